@@ -1,0 +1,81 @@
+# A folder of src/ (or local/) is one library, one test program and one benchmark program.
+#
+#   tessary_folder(wire USES foundation LIBRARIES ...)
+#
+# src/wire/*.cpp   -> library wire           #include "wire/..." works only for those who name it in USES
+# tests/wire/*.cpp -> program wire_tests     every test case is a test of CTest
+# bench/wire*.cpp  -> program bench_wire
+# Folders that do not exist yet are passed over.
+
+include(GoogleTest)
+set(TESSARY_INCLUDES ${CMAKE_SOURCE_DIR}/build/include)  # one place for all presets, so that ccache serves them all
+
+function(tessary_folder folder)
+    cmake_parse_arguments(ARG "" "" "USES;LIBRARIES" ${ARGN})
+    if(folder MATCHES "^local/")
+        set(source ${CMAKE_SOURCE_DIR}/${folder})
+    else()
+        set(source ${CMAKE_SOURCE_DIR}/src/${folder})
+    endif()
+    if(NOT IS_DIRECTORY ${source})
+        return()
+    endif()
+    string(REPLACE "/" "_" name ${folder})
+
+    set(uses)
+    foreach(used ${ARG_USES})
+        if(TARGET ${used})
+            list(APPEND uses ${used})
+        endif()
+    endforeach()
+
+    # The folder's headers stand alone under their own include path: an include of a folder that is not linked fails.
+    get_filename_component(parent ${folder} DIRECTORY)
+    file(MAKE_DIRECTORY ${TESSARY_INCLUDES}/${name}/${parent})
+    if(NOT EXISTS ${TESSARY_INCLUDES}/${name}/${folder})
+        file(CREATE_LINK ${source} ${TESSARY_INCLUDES}/${name}/${folder} SYMBOLIC)
+    endif()
+
+    file(GLOB_RECURSE files CONFIGURE_DEPENDS ${source}/*.cpp)
+    list(FILTER files EXCLUDE REGEX "/main\\.cpp$")
+    if(files)
+        add_library(${name} STATIC ${files})
+        set(scope PUBLIC)
+    else()
+        add_library(${name} INTERFACE)
+        set(scope INTERFACE)
+    endif()
+    target_include_directories(${name} ${scope} ${TESSARY_INCLUDES}/${name})
+    target_link_libraries(${name} ${scope} ${uses} ${ARG_LIBRARIES})
+
+    file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
+    if(tests)
+        add_executable(${name}_tests ${tests})
+        target_include_directories(${name}_tests PRIVATE ${CMAKE_SOURCE_DIR})
+        target_compile_definitions(${name}_tests PRIVATE TESSARY_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+        target_link_libraries(${name}_tests PRIVATE ${name} GTest::gmock GTest::gtest_main)
+        gtest_discover_tests(${name}_tests TEST_PREFIX "${folder}: " DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+    endif()
+
+    file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/${name}.cpp ${CMAKE_SOURCE_DIR}/bench/${name}_*.cpp)
+    if(benches)
+        add_executable(bench_${name} ${benches})
+        target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR})
+        target_link_libraries(bench_${name} PRIVATE ${name} benchmark::benchmark)
+    endif()
+endfunction()
+
+# Main programs: apps/NAME.cpp opens with the line "// uses: folder folder", and becomes the program NAME.
+function(tessary_programs)
+    file(GLOB programs CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/apps/*.cpp)
+    foreach(program ${programs})
+        get_filename_component(name ${program} NAME_WE)
+        string(REPLACE "_" "-" name ${name})
+        file(STRINGS ${program} uses REGEX "^// uses: " LIMIT_COUNT 1)
+        string(REGEX REPLACE "^// uses: +" "" uses "${uses}")
+        string(REPLACE " " ";" uses "${uses}")
+        add_executable(${name} ${program})
+        target_compile_definitions(${name} PRIVATE TESSARY_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+        target_link_libraries(${name} PRIVATE ${uses})
+    endforeach()
+endfunction()

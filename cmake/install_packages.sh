@@ -1,0 +1,17 @@
+# Sourced by the commands of the repository: installs the Debian packages that are missing, quietly.
+packages=(g++ cmake ninja-build libboost1.81-dev nlohmann-json3-dev libssl-dev libglm-dev libgtest-dev libgmock-dev
+    libbenchmark-dev)
+missing=()
+for package in "${packages[@]}"; do
+    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q '^install ok installed$' || missing+=("$package")
+done
+if [ ${#missing[@]} -gt 0 ]; then
+    echo "installing ${missing[*]}"
+    as_root=
+    [ "$(id -u)" = 0 ] || as_root=sudo
+    log=$(mktemp)
+    { $as_root apt-get update -qq &&
+        DEBIAN_FRONTEND=noninteractive $as_root apt-get install -y -qq --no-install-recommends "${missing[@]}"; } \
+        >"$log" 2>&1 || { cat "$log"; echo "could not install ${missing[*]}"; exit 1; }
+    rm -f "$log"
+fi

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <exception>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "foundation/text.h"
+
+namespace tessary {
+
+class Exception;
+using ExceptionRef = std::shared_ptr<const Exception>;
+
+/// The root of all errors of the system: a message and, where one error caused another, the inner error.
+class Exception : public std::exception {
+public:
+    explicit Exception(std::string message = {}, ExceptionRef inner = nullptr)
+        : message_(std::move(message)), inner_(std::move(inner)) {}
+
+    const char* what() const noexcept override { return message_.c_str(); }
+    const std::string& Message() const { return message_; }
+    const ExceptionRef& Inner() const { return inner_; }
+    /// "ClassName: message", followed by the inner errors behind " ---> ".
+    std::string ToString() const;
+
+private:
+    std::string message_;
+    ExceptionRef inner_;
+};
+
+/// An argument that cannot be used. ParamName is the parameter's name, empty when none is to blame.
+class ArgumentException : public Exception {
+public:
+    explicit ArgumentException(std::string message, std::string paramName = {}, ExceptionRef inner = nullptr)
+        : Exception(std::move(message), std::move(inner)), paramName_(std::move(paramName)) {}
+    const std::string& ParamName() const { return paramName_; }
+
+private:
+    std::string paramName_;
+};
+class ArgumentNullException : public ArgumentException {
+public:
+    explicit ArgumentNullException(std::string paramName, std::string message = "Value cannot be null.")
+        : ArgumentException(std::move(message), std::move(paramName)) {}
+};
+class ArgumentOutOfRangeException : public ArgumentException {
+public:
+    ArgumentOutOfRangeException(std::string paramName, std::string message)
+        : ArgumentException(std::move(message), std::move(paramName)) {}
+};
+
+#define TESSARY_EXCEPTION(Name, Base)  \
+    class Name : public Base {         \
+    public:                            \
+        using Base::Base;              \
+    }
+TESSARY_EXCEPTION(InvalidOperationException, Exception);
+TESSARY_EXCEPTION(InvalidCastException, Exception);
+TESSARY_EXCEPTION(NotSupportedException, Exception);
+TESSARY_EXCEPTION(PlatformNotSupportedException, NotSupportedException);
+TESSARY_EXCEPTION(OverflowException, Exception);
+TESSARY_EXCEPTION(FormatException, Exception);
+TESSARY_EXCEPTION(TimeoutException, Exception);
+TESSARY_EXCEPTION(IOException, Exception);
+TESSARY_EXCEPTION(OperationCanceledException, Exception);
+
+/// Several errors at once.
+class AggregateException : public Exception {
+public:
+    AggregateException(std::string message, std::vector<ExceptionRef> inners)
+        : Exception(std::move(message), inners.empty() ? nullptr : inners.front()), inners_(std::move(inners)) {}
+    const std::vector<ExceptionRef>& Inners() const { return inners_; }
+
+private:
+    std::vector<ExceptionRef> inners_;
+};
+
+/// The exception that is being handled, as an object that can be kept, for use inside a catch block.
+/// Errors of foreign libraries are wrapped into an Exception with their text.
+ExceptionRef CurrentException();
+
+/// Finds an error of kind T: the error itself, one of an aggregate's errors, or one further down the inner causes.
+template <class T>
+const T* TryExtract(const Exception* exception) {
+    if (!exception) return nullptr;
+    if (const auto* found = dynamic_cast<const T*>(exception)) return found;
+    if (const auto* aggregate = dynamic_cast<const AggregateException*>(exception)) {
+        for (const ExceptionRef& inner : aggregate->Inners())
+            if (const T* found = TryExtract<T>(inner.get())) return found;
+        return nullptr;
+    }
+    return TryExtract<T>(exception->Inner().get());
+}
+
+}  // namespace tessary

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cmath>
+#include <concepts>
+#include <limits>
+#include <utility>
+
+namespace tessary {
+
+/// Converts a number that may come from a peer or a file: what does not fit becomes the nearest value that does,
+/// not-a-number becomes 0.
+template <std::integral To, class From>
+constexpr To SaturateCast(From value) {
+    if constexpr (std::floating_point<From>) {
+        if (value != value) return 0;
+        // The largest integer may round up when widened, so the upper bound is tested with "not below".
+        if (value >= static_cast<From>(std::numeric_limits<To>::max())) return std::numeric_limits<To>::max();
+        if (value <= static_cast<From>(std::numeric_limits<To>::min())) return std::numeric_limits<To>::min();
+    } else {
+        if (std::cmp_greater(value, std::numeric_limits<To>::max())) return std::numeric_limits<To>::max();
+        if (std::cmp_less(value, std::numeric_limits<To>::min())) return std::numeric_limits<To>::min();
+    }
+    return static_cast<To>(value);
+}
+
+/// a + b, held at the limits of the type instead of overflowing.
+template <std::signed_integral T>
+constexpr T SaturateAdd(T a, T b) {
+    T sum;
+    if (!__builtin_add_overflow(a, b, &sum)) return sum;
+    return b < 0 ? std::numeric_limits<T>::min() : std::numeric_limits<T>::max();
+}
+
+/// a - b, held at the limits of the type instead of overflowing.
+template <std::signed_integral T>
+constexpr T SaturateSubtract(T a, T b) {
+    T difference;
+    if (!__builtin_sub_overflow(a, b, &difference)) return difference;
+    return b > 0 ? std::numeric_limits<T>::min() : std::numeric_limits<T>::max();
+}
+
+}  // namespace tessary

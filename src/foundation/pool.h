@@ -1,0 +1,139 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "foundation/errors.h"
+
+namespace tessary {
+
+template <class T>
+class Pool;
+
+/// An object on loan from a pool. It goes back when the handle is reset or destroyed, once; the handle keeps its pool
+/// alive, so streams may outlast the connection that made them.
+template <class T>
+class Pooled {
+public:
+    Pooled() = default;
+    Pooled(Pooled&&) noexcept = default;
+    Pooled& operator=(Pooled&& other) noexcept {
+        if (this != &other) {
+            Return();
+            item_ = std::move(other.item_);
+            pool_ = std::move(other.pool_);
+        }
+        return *this;
+    }
+    ~Pooled() { Return(); }
+
+    /// Hands the object back now.
+    void Return() {
+        if (item_) std::exchange(pool_, nullptr)->TakeBack(std::move(item_));
+    }
+    T* Get() const { return item_.get(); }
+    T& operator*() const { return *item_; }
+    T* operator->() const { return item_.get(); }
+    explicit operator bool() const { return item_ != nullptr; }
+
+private:
+    friend class Pool<T>;
+    Pooled(std::unique_ptr<T> item, std::shared_ptr<Pool<T>> pool) : item_(std::move(item)), pool_(std::move(pool)) {}
+    std::unique_ptr<T> item_;
+    std::shared_ptr<Pool<T>> pool_;
+};
+
+/// Objects that are made often and used again. Renting hands out the object that came back last; with none at hand a
+/// new one is made. Neither renting nor returning allocates once warm.
+///     auto pool = Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(1280); })
+///                     .WithReturnAction([](OutOctetStream& s) { s.Reset(); }).Concurrent().Build();
+template <class T>
+class Pool : public std::enable_shared_from_this<Pool<T>> {
+public:
+    static constexpr int DefaultPrefillSize = 32;
+    using Generator = std::function<std::unique_ptr<T>()>;
+    using Action = std::function<void(T&)>;
+
+    class PoolBuilder {
+    public:
+        explicit PoolBuilder(Generator generator) : generator_(std::move(generator)) {}
+        PoolBuilder& Prefill(int size) { return prefillSize_ = size, *this; }
+        PoolBuilder& WithRentAction(Action action) { return rentActions_.push_back(std::move(action)), *this; }
+        PoolBuilder& WithReturnAction(Action action) { return returnActions_.push_back(std::move(action)), *this; }
+        /// Clears each object that comes back with its own ResetState.
+        PoolBuilder& WithReusables() {
+            returnActions_.insert(returnActions_.begin(), [](T& item) { item.ResetState(); });
+            return *this;
+        }
+        /// Any thread may rent and return.
+        PoolBuilder& Concurrent() { return isConcurrent_ = true, *this; }
+
+        std::shared_ptr<Pool> Build() {
+            if (std::exchange(isBuilt_, true)) throw InvalidOperationException("Pool has already been built.");
+            if (!generator_) throw ArgumentNullException("objectGenerator");
+            std::shared_ptr<Pool> pool(new Pool(generator_, rentActions_, returnActions_, isConcurrent_));
+            for (int i = 0; i < prefillSize_; ++i) pool->storage_.push_back(pool->Generate());
+            return pool;
+        }
+
+    private:
+        Generator generator_;
+        std::vector<Action> rentActions_, returnActions_;
+        int prefillSize_ = DefaultPrefillSize;
+        bool isConcurrent_ = false;
+        bool isBuilt_ = false;
+    };
+    static PoolBuilder Builder(Generator generator) { return PoolBuilder(std::move(generator)); }
+
+    Pooled<T> Rent() {
+        std::unique_ptr<T> item = Take();
+        if (!item) item = Generate();
+        for (const Action& action : rentActions_) action(*item);
+        return Pooled<T>(std::move(item), this->shared_from_this());
+    }
+
+private:
+    friend class Pooled<T>;
+    Pool(Generator generator, std::vector<Action> rentActions, std::vector<Action> returnActions, bool isConcurrent)
+        : generator_(std::move(generator)),
+          rentActions_(std::move(rentActions)),
+          returnActions_(std::move(returnActions)),
+          isConcurrent_(isConcurrent) {}
+
+    std::unique_lock<std::mutex> Lock() { return isConcurrent_ ? std::unique_lock(lock_) : std::unique_lock<std::mutex>(); }
+
+    std::unique_ptr<T> Take() {
+        const auto guard = Lock();
+        if (storage_.empty()) return nullptr;
+        std::unique_ptr<T> item = std::move(storage_.back());
+        storage_.pop_back();
+        return item;
+    }
+
+    /// Reserves the place that the object needs when it comes back, so that returning never allocates.
+    std::unique_ptr<T> Generate() {
+        std::unique_ptr<T> item = generator_();
+        const auto guard = Lock();
+        if (++generatedCount_ > storage_.capacity()) storage_.reserve(generatedCount_ * 2);
+        return item;
+    }
+
+    void TakeBack(std::unique_ptr<T> item) {
+        for (const Action& action : returnActions_) action(*item);
+        const auto guard = Lock();
+        storage_.push_back(std::move(item));
+    }
+
+    const Generator generator_;
+    const std::vector<Action> rentActions_, returnActions_;
+    const bool isConcurrent_;
+    std::mutex lock_;
+    std::vector<std::unique_ptr<T>> storage_;
+    size_t generatedCount_ = 0;
+};
+
+}  // namespace tessary

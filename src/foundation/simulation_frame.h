@@ -1,0 +1,31 @@
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <string>
+
+#include "foundation/text.h"
+
+namespace tessary {
+
+/// A count of simulation frames, 60 per second. Frames of peers are any 64-bit values: subtract them with SaturateSubtract.
+struct AbsoluteSimulationFrame {
+    int64_t Frame = 0;
+    static const AbsoluteSimulationFrame Invalid;
+
+    constexpr AbsoluteSimulationFrame() = default;
+    constexpr AbsoluteSimulationFrame(int64_t frame) : Frame(frame) {}  // NOLINT: a frame is a plain count
+    constexpr explicit operator int64_t() const { return Frame; }
+    constexpr AbsoluteSimulationFrame& operator++() {
+        Frame = static_cast<int64_t>(static_cast<uint64_t>(Frame) + 1);
+        return *this;
+    }
+    friend constexpr auto operator<=>(AbsoluteSimulationFrame, AbsoluteSimulationFrame) = default;
+    std::string ToString() const { return Format("[simframe {0} ({1})]", Frame, static_cast<uint8_t>(Frame)); }
+};
+inline constexpr AbsoluteSimulationFrame AbsoluteSimulationFrame::Invalid{-1};
+
+/// Frames in so many milliseconds, at 16 ms a frame.
+constexpr int64_t FromElapsedMilliseconds(int64_t milliseconds) { return milliseconds / 16; }
+
+}  // namespace tessary

@@ -1,0 +1,135 @@
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <concepts>
+#include <cstdint>
+#include <exception>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "foundation/enums.h"
+
+/// The one text form of values, for log arguments, messages and texts of records.
+/// Numbers are written without a locale, floats as the shortest text that reads back, flags as True and False.
+/// A type of your own joins in with a member ToString() or with a function AppendText(std::string&, const T&).
+namespace tessary {
+
+/// Spans of time count 100 nanoseconds; points in time do so since 1970, in UTC.
+using TimeSpan = std::chrono::duration<int64_t, std::ratio<1, 10'000'000>>;
+using DateTime = std::chrono::time_point<std::chrono::system_clock, TimeSpan>;
+
+template <class T>
+concept HasToString = requires(const T& value) {
+    { value.ToString() } -> std::convertible_to<std::string_view>;
+};
+
+void AppendText(std::string& out, bool value);
+void AppendText(std::string& out, char value);
+void AppendText(std::string& out, int64_t value);
+void AppendText(std::string& out, uint64_t value);
+void AppendText(std::string& out, float value);
+void AppendText(std::string& out, double value);
+void AppendText(std::string& out, TimeSpan value);  ///< [-][d.]hh:mm:ss[.fffffff]
+void AppendText(std::string& out, const std::exception& value);
+inline void AppendText(std::string& out, std::string_view value) { out += value; }
+inline void AppendText(std::string& out, const std::string& value) { out += value; }
+inline void AppendText(std::string& out, const char* value) {
+    if (value) out += value;
+}
+
+template <std::signed_integral T>
+    requires(!std::same_as<T, int64_t> && !std::same_as<T, char>)
+void AppendText(std::string& out, T value) {
+    AppendText(out, static_cast<int64_t>(value));
+}
+template <std::unsigned_integral T>
+    requires(!std::same_as<T, uint64_t> && !std::same_as<T, bool>)
+void AppendText(std::string& out, T value) {
+    AppendText(out, static_cast<uint64_t>(value));
+}
+template <class T>
+    requires std::is_enum_v<T>
+void AppendText(std::string& out, T value) {
+    if constexpr (NamedEnum<T>) {
+        if (const std::string_view name = EnumName(value); !name.empty()) {
+            out += name;
+            return;
+        }
+    }
+    AppendText(out, static_cast<int64_t>(value));
+}
+template <HasToString T>
+    requires(!std::derived_from<T, std::exception>)
+void AppendText(std::string& out, const T& value) {
+    out += value.ToString();
+}
+template <class T>
+void AppendText(std::string& out, const std::optional<T>& value) {
+    if (value) AppendText(out, *value);
+}
+template <class T>
+    requires requires(std::string& out, const T& value) { AppendText(out, value); }
+void AppendText(std::string& out, const std::shared_ptr<T>& value) {
+    if (value) AppendText(out, *value);
+}
+
+template <class T>
+std::string ToText(const T& value) {
+    std::string out;
+    AppendText(out, value);
+    return out;
+}
+
+namespace detail {
+struct FormatArgument {
+    const void* value;
+    void (*append)(std::string& out, const void* value);
+};
+std::string FormatArguments(std::string_view pattern, const FormatArgument* arguments, size_t count);
+}  // namespace detail
+
+/// Fills {0}, {1} ... of the pattern with the text forms of the arguments. Other braces stay as they are.
+template <class... Args>
+std::string Format(std::string_view pattern, const Args&... args) {
+    const std::array<detail::FormatArgument, sizeof...(Args) + 1> arguments{
+        detail::FormatArgument{&args, [](std::string& out, const void* value) {
+                                   AppendText(out, *static_cast<const std::remove_reference_t<Args>*>(value));
+                               }}...};
+    return detail::FormatArguments(pattern, arguments.data(), sizeof...(Args));
+}
+
+/// Reads a whole text as a number, in the same plain form in which numbers are written; none when anything is left.
+std::optional<float> ParseFloat(std::string_view text);
+std::optional<double> ParseDouble(std::string_view text);
+template <std::integral T>
+std::optional<T> ParseInteger(std::string_view text) {
+    if (text.starts_with('+')) text.remove_prefix(1);
+    T value{};
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (text.empty() || error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
+    return value;
+}
+
+std::string_view Trim(std::string_view text);
+
+/// Joins the text forms of a range's values.
+template <class Range>
+std::string Join(const Range& values, std::string_view separator) {
+    std::string out;
+    bool first = true;
+    for (const auto& value : values) {
+        if (!first) out += separator;
+        first = false;
+        AppendText(out, value);
+    }
+    return out;
+}
+
+/// The text with U+FFFD in place of every octet that is not valid UTF-8. Texts of peers pass through here once.
+std::string ToValidUtf8(std::string_view text);
+
+}  // namespace tessary

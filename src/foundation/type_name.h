@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string_view>
+#include <typeinfo>
+
+namespace tessary {
+
+/// The simple name of a class as its source spells it, without namespaces: "ClientCore".
+template <class T>
+constexpr std::string_view TypeName() {
+    std::string_view name = __PRETTY_FUNCTION__;  // "... TypeName() [with T = tessary::ClientCore; std::... ]"
+    name.remove_prefix(name.find("T = ") + 4);
+    name = name.substr(0, name.find_first_of(";]"));
+    const size_t arguments = name.find('<');
+    const size_t colons = name.substr(0, arguments).rfind("::");
+    return colons == std::string_view::npos ? name : name.substr(colons + 2);
+}
+
+/// The same for the class that an object really has. The text lives as long as the process.
+std::string_view TypeName(const std::type_info& type);
+
+}  // namespace tessary

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <glm/gtc/quaternion.hpp>
+#include <glm/vec2.hpp>
+#include <glm/vec3.hpp>
+#include <glm/vec4.hpp>
+#include <string>
+
+#ifdef GLM_FORCE_CTOR_INIT
+#error "GLM_FORCE_CTOR_INIT makes the default rotation the identity; a default record value is all zero"
+#endif
+
+/// The one set of math types, for engine and wire. Write Quaternion{} for all zero; the constructor takes w first.
+namespace tessary {
+
+using Vector2 = glm::vec2;
+using Vector3 = glm::vec3;
+using Vector4 = glm::vec4;
+using Quaternion = glm::quat;
+
+/// Red, green, blue and alpha, each from 0 to 1.
+struct Color {
+    float r = 0, g = 0, b = 0, a = 0;
+    friend constexpr bool operator==(const Color&, const Color&) = default;
+};
+
+/// A position that needs more range than single precision, above all the floating origin.
+struct Vector3d {
+    double x = 0, y = 0, z = 0;
+    static const Vector3d zero;
+
+    constexpr Vector3d() = default;
+    constexpr Vector3d(double x, double y, double z) : x(x), y(y), z(z) {}
+    friend constexpr Vector3d operator+(const Vector3d& a, const Vector3d& b) {
+        return {a.x + b.x, a.y + b.y, a.z + b.z};
+    }
+    friend constexpr Vector3d operator-(const Vector3d& a, const Vector3d& b) {
+        return {a.x - b.x, a.y - b.y, a.z - b.z};
+    }
+    friend constexpr bool operator==(const Vector3d&, const Vector3d&) = default;
+    /// Every component lies within [-range, range]; false for not-a-number.
+    constexpr bool IsWithinRange(double range) const {
+        return -range <= x && x <= range && -range <= y && y <= range && -range <= z && z <= range;
+    }
+    /// The single-precision vector; fails when a component does not fit.
+    Vector3 ToCoreVector3() const;
+};
+inline constexpr Vector3d Vector3d::zero{};
+
+/// The four-vector in which rotations are smoothed.
+struct Vector4d {
+    double x = 0, y = 0, z = 0, w = 0;
+    static const Vector4d zero;
+
+    constexpr Vector4d() = default;
+    constexpr Vector4d(double x, double y, double z, double w) : x(x), y(y), z(z), w(w) {}
+    friend constexpr Vector4d operator*(const Vector4d& v, double f) { return {v.x * f, v.y * f, v.z * f, v.w * f}; }
+    friend constexpr Vector4d operator/(const Vector4d& v, double f) { return {v.x / f, v.y / f, v.z / f, v.w / f}; }
+    friend constexpr bool operator==(const Vector4d&, const Vector4d&) = default;
+
+    static double Magnitude(const Vector4d& v);
+    static Vector4d Normalize(const Vector4d& v);  ///< zero for a magnitude up to 1e-5
+    static constexpr double Dot(const Vector4d& a, const Vector4d& b) {
+        return ((a.x * b.x + a.y * b.y) + a.z * b.z) + a.w * b.w;
+    }
+    static constexpr Vector4d Project(const Vector4d& a, const Vector4d& b) { return b * (Dot(a, b) / Dot(b, b)); }
+    Vector4d normalized() const { return Normalize(*this); }
+};
+inline constexpr Vector4d Vector4d::zero{};
+
+// Text forms: "(1, 2.5, 3)". They stand in the math library's namespace, where ToText finds them.
+}  // namespace tessary
+namespace glm {
+void AppendText(std::string& out, const vec2& value);
+void AppendText(std::string& out, const vec3& value);
+void AppendText(std::string& out, const vec4& value);
+void AppendText(std::string& out, const quat& value);
+}  // namespace glm
+namespace tessary {
+void AppendText(std::string& out, const Color& value);
+void AppendText(std::string& out, const Vector3d& value);
+void AppendText(std::string& out, const Vector4d& value);
+}  // namespace tessary
