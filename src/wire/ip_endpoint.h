@@ -1,0 +1,24 @@
+#pragma once
+
+#include <array>
+#include <compare>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace tessary {
+
+/// The address and port of a peer. The default value is no address.
+struct IPEndpoint {
+    std::array<uint8_t, 16> address{};  ///< in network order; IPv4 uses the first four octets
+    uint16_t port = 0;
+    bool isIPv6 = false;
+
+    friend constexpr auto operator<=>(const IPEndpoint&, const IPEndpoint&) = default;
+    std::string ToString() const;  ///< "127.0.0.1:32001", "[::1]:32001"
+    /// Only an address literal; host names are resolved elsewhere.
+    static std::optional<IPEndpoint> Parse(std::string_view address, uint16_t port);
+};
+
+}  // namespace tessary
