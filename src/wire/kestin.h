@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "foundation/clock.h"
+#include "foundation/ids.h"
+#include "wire/packet.h"
+#include "wire/transport.h"
+
+namespace tessary {
+
+struct ConnectResponse;
+
+TESSARY_ENUM(ConnectionState, uint8_t, Disconnected = 0, Opening = 1, Connecting = 2, Connected = 3)
+
+/// Where payload packets go out.
+class IOutConnection {
+public:
+    virtual ~IOutConnection() = default;
+    /// A send slot has come and a reliable packet may leave now.
+    virtual bool CanSend() const = 0;
+    virtual bool UseDebugStreams() const = 0;
+    /// A packet with its headers written; the payload follows, up to the capacity of the stream.
+    virtual OutPacket CreatePacket(bool reliable) = 0;
+    /// Sends a packet of CreatePacket. Its id is used up as soon as the transport gets the packet, even if that throws.
+    virtual void Send(OutPacket packet) = 0;
+};
+
+/// What connections are built with. Owners copy it and put their own functions in.
+struct KestinServices {
+    std::function<bool()> KeepAliveProvider;  ///< asked once for each connection that has been established
+    std::function<std::unique_ptr<IStopwatch>()> SendTimerProvider;
+    std::function<std::unique_ptr<IStopwatch>()> ConnectionTimerProvider;
+    std::function<std::shared_ptr<ITransport>(const Logger&)> TransportFactory;  ///< a new transport for each Connect
+
+    /// Shared by the process: system stopwatches, keep-alive on, no transport factory. Main thread only.
+    static KestinServices& Default();
+};
+
+/// The client's connection to the replication server: handshake, send slots, acknowledgements, keep-alive and delivery
+/// reports over one transport. Owned by the client core; main thread only.
+/// An error changes no state: the owner answers every OnError with Disconnect. From inside any event it may disconnect,
+/// connect again and destroy the connection; nothing of the old connection is delivered afterwards.
+class Kestin final : public IOutConnection {
+public:
+    static constexpr uint16_t DefaultMTU = 1280, MinMTU = 256, MaxMTU = 32767;
+
+    explicit Kestin(const Logger& logger, KestinServices services = KestinServices::Default());
+    /// Closes the transport; raises no event and tells the server nothing.
+    ~Kestin() override;
+    Kestin(const Kestin&) = delete;
+    Kestin& operator=(const Kestin&) = delete;
+
+    Event<const ConnectResponse&> OnConnect;
+    Event<ConnectionCloseReason> OnDisconnect;  ///< only for a connection that was established
+    Event<const ConnectionException&> OnError;
+    Event<const DeliveryInfo&> OnDeliveryInfo;  ///< for the packets of CreatePacket alone, in the order of their ids
+
+    uint32_t InitialScene = 0;  ///< sent with the connect request
+
+    void Connect(const EndpointData& endpoint, ConnectionType connectionType, const ConnectionSettings& settings = {});
+    /// Tells the server unless it is the one that ended the connection.
+    void Disconnect(ConnectionCloseReason reason, bool serverInitiated = false);
+    /// Appends the payload packets that have arrived, each stream standing at its payload.
+    void Receive(std::vector<InPacket>& buffer);
+    /// Once a frame, after the payload packets: uses a send slot that is still free.
+    void Update();
+
+    bool CanSend() const override;
+    bool UseDebugStreams() const override;
+    OutPacket CreatePacket(bool reliable) override;
+    void Send(OutPacket packet) override;
+
+    ConnectionState State() const;
+    tessary::ClientID ClientID() const;  ///< 0 until the server has answered
+    tessary::Ping Ping() const;
+    uint8_t SendFrequency() const;  ///< packets per second
+    uint16_t ConnectionMTU() const;
+    std::string TransportDescription() const;  ///< empty without a transport
+
+private:
+    class Session;
+    std::shared_ptr<Session> session_;
+};
+
+}  // namespace tessary
