@@ -1,0 +1,76 @@
+#pragma once
+
+#include <bit>
+#include <cstdint>
+
+#include "foundation/enums.h"
+#include "foundation/vectors.h"
+
+/// How floats and rotations become small whole numbers on the wire, and what a receiver makes of them. Change detection
+/// compares the received forms, so that a change too small to travel is none.
+namespace tessary {
+
+TESSARY_ENUM(FloatCompression, uint8_t, None = 0, Truncated = 1, FixedPoint = 2)
+
+/// The encoding of one float field. Make it with one of the factories, which check that it is possible.
+struct FloatMeta {
+    FloatCompression Compression = FloatCompression::None;
+    int32_t BitCount = 32;
+    int32_t Minimum = 0, Maximum = 0;  ///< the range of a fixed-point value
+    double Precision = 0;              ///< its step
+
+    static constexpr FloatMeta NoCompression() { return {}; }
+    /// The upper bits of the float's pattern, 10 to 32.
+    static FloatMeta ForTruncated(int32_t bits);
+    static FloatMeta ForFixedPoint(int32_t minRange, int32_t maxRange, double precision);
+    static void EnsureValidTruncatedBitCount(int32_t bits);
+
+    /// The number that travels, in BitCount bits, and the value that a receiver makes of it.
+    uint32_t Encode(float value) const {
+        return Compression == FloatCompression::None ? std::bit_cast<uint32_t>(value) : EncodeCompressed(value);
+    }
+    float Decode(uint32_t code) const {
+        return Compression == FloatCompression::None ? std::bit_cast<float>(code) : DecodeCompressed(code);
+    }
+
+private:
+    uint32_t EncodeCompressed(float value) const;
+    float DecodeCompressed(uint32_t code) const;
+};
+
+/// The upper bits of the pattern, 10 to 32, moved down to the low end.
+uint32_t TruncateFloat(float value, int32_t bits);
+/// The pattern with only its upper bits, 13 to 64, in their places.
+uint64_t TruncateDouble(double value, int32_t bits);
+/// These codes taken as patterns: equal for two values exactly when their codes are.
+float GetTruncatedFloatValue(float value, int32_t bits);
+double GetTruncatedDoubleValue(double value, int32_t bits);
+
+/// Codes 0 to MaxCursor, spread evenly over a range of whole numbers.
+class FixedPointCode {
+public:
+    /// Fails for an empty range and for more codes than 32 bits hold.
+    FixedPointCode(int64_t minRange, int64_t maxRange, double precision);
+    uint32_t MaxCursor() const { return maxCursor_; }
+    int32_t BitCount() const { return std::bit_width(maxCursor_); }
+    uint32_t Encode(double value) const;  ///< a value outside the range takes its nearest end, not-a-number the lower
+    double Decode(uint32_t cursor) const;
+
+private:
+    double minimum_, range_;
+    uint32_t maxCursor_;
+};
+int32_t GetNumberOfBitsForFixedPointCompression(int64_t minRange, int64_t maxRange, double precision);
+/// The value that a receiver makes of this one.
+double CompressFixedPoint(double value, int64_t minRange, int64_t maxRange, double precision);
+
+/// Three components of a unit quaternion as two's-complement numbers of 2 to 32 bits, and the sign of the fourth.
+struct QuaternionCode {
+    uint32_t x = 0, y = 0, z = 0, isNegativeW = 0;
+};
+QuaternionCode EncodeQuaternion(const Quaternion& q, int32_t bitsPerComponent);
+Quaternion DecodeQuaternion(const QuaternionCode& code, int32_t bitsPerComponent);
+/// The rotation that a receiver makes of this one.
+Quaternion CompressQuaternion(const Quaternion& q, int32_t bitsPerComponent);
+
+}  // namespace tessary
