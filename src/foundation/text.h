@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <vector>
 
 #include "foundation/enums.h"
 
@@ -115,6 +116,9 @@ std::optional<T> ParseInteger(std::string_view text) {
 }
 
 std::string_view Trim(std::string_view text);
+
+/// The pieces between the separators, empty ones included. An empty text is one empty piece.
+std::vector<std::string_view> Split(std::string_view text, char separator);
 
 /// Joins the text forms of a range's values.
 template <class Range>

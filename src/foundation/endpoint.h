@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "foundation/enums.h"
+
+namespace tessary {
+
+/// The kind of server behind an endpoint, as EndpointData::simulatorType names it.
+TESSARY_ENUM(EndpointSimulatorType, int32_t, world = 0, room = 1)
+
+/// Where and how a client connects. Its text form never holds the token, the runtime key or the room secret.
+struct EndpointData {
+    static constexpr std::string_view LocalRegion = "local";  ///< the region of a server on this machine
+    using SimulatorType = EndpointSimulatorType;
+
+    std::string host;
+    int32_t port = 0;
+    std::string authToken;
+    std::string runtimeKey;
+    uint16_t roomId = 0;        ///< inside the server
+    uint64_t uniqueRoomId = 0;  ///< in the whole cloud
+    uint64_t worldId = 0;       ///< 0 for a room
+    std::string region;
+    std::string schemaId;
+    std::string simulatorType;
+    std::string roomSecret;
+    std::string rsVersion;
+    bool customLocalToken = false;  ///< the caller brings its own token for a local server
+
+    /// Whether a client can connect with this, and if not, what is missing. Unless ignoreIpAddressValidation is set,
+    /// the host must be an address of this machine.
+    std::pair<bool, std::string> Validate(bool ignoreIpAddressValidation) const;
+
+    std::string ToString() const;
+    std::string GetHostAndPort() const;  ///< "http://host:port/"
+    std::string WorldIdString() const;   ///< empty for a room
+
+    /// Reads the text form back; none unless all its members are there.
+    static std::optional<EndpointData> TryParse(std::string_view text);
+
+    struct HostAndPort {
+        std::string host;
+        uint16_t port = 0;
+        uint16_t roomId = 0;
+    };
+    /// Reads "host:port" or "host:port:roomId".
+    static std::optional<HostAndPort> TryGetHostAndPort(std::string_view text);
+
+    static bool IsValidDomain(std::string_view text);
+    /// Whether the text is one of GetAllLocalIPAddresses.
+    static bool IsValidIpAddress(std::string_view text);
+    /// The IPv4 addresses of the network interfaces that are up.
+    static std::vector<std::string> GetAllLocalIPAddresses();
+};
+
+}  // namespace tessary

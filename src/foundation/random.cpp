@@ -1,0 +1,23 @@
+#include "foundation/random.h"
+
+#include <cmath>
+#include <cstdio>
+
+namespace tessary {
+
+double IRandom::NextNormalDistribution(double mean, double deviation) {
+    const double u1 = NextDouble();
+    const double u2 = NextDouble();
+    return std::sqrt(-2 * std::log(1 - u1)) * std::sin(6.283185307179586 * (1 - u2)) * deviation + mean;
+}
+
+std::string NewGuid() {
+    std::random_device device;
+    const uint32_t version4 = (device() & 0xFFFF0FFF) | 0x4000;
+    const uint32_t variant1 = (device() & 0x3FFFFFFF) | 0x80000000;
+    char digits[33];
+    std::snprintf(digits, sizeof digits, "%08x%08x%08x%08x", device(), version4, variant1, device());
+    return digits;
+}
+
+}  // namespace tessary

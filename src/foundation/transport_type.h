@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/enums.h"
+
+namespace tessary {
+
+/// The transport that a client asks for.
+TESSARY_ENUM(TransportType, uint8_t, UDPWithTCPFallback = 0, UDPOnly = 1, TCPOnly = 2)
+
+/// Which implementation of the transports runs.
+TESSARY_ENUM(TransportConfiguration, int32_t, Default = 0, ManagedOnly = 1, ManagedWithExperimentalUDP = 2)
+
+TESSARY_ENUM(TransportState, uint8_t, Closed = 0, Opening = 1, Open = 2)
+
+}  // namespace tessary
