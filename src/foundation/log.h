@@ -22,6 +22,15 @@ namespace tessary {
 
 TESSARY_ENUM(LogLevel, int32_t, Trace = 0, Debug = 1, Info = 2, Warning = 3, Error = 4)
 
+namespace detail {
+/// Pointers and optional values: the log shows what they hold, or that they are empty.
+template <class T>
+concept PointsToValue = !HasToString<T> && requires(const T& value) {
+    static_cast<bool>(value);
+    requires std::is_lvalue_reference_v<decltype(*value)>;
+};
+}  // namespace detail
+
 /// The value of a log argument: a view that lives as long as the log call.
 class LogValue {
 public:
@@ -30,8 +39,8 @@ public:
     constexpr LogValue() = default;
     constexpr LogValue(std::nullptr_t) {}
     template <class T>
-        requires(!std::same_as<std::remove_cvref_t<T>, LogValue>)
-    LogValue(const T& value) {  // NOLINT: an argument is written as it is
+    requires(!std::same_as<std::remove_cvref_t<T>, LogValue>)
+        LogValue(const T& value) {  // NOLINT: an argument is written as it is
         if constexpr (std::same_as<T, bool>) {
             kind_ = Kind::Bool, unsigned_ = value;
         } else if constexpr (std::same_as<T, char>) {
@@ -50,6 +59,8 @@ public:
             kind_ = Kind::Text, text_ = std::string_view(value);
         } else if constexpr (std::same_as<T, LogContext>) {
             kind_ = Kind::Context, object_ = &value;
+        } else if constexpr (detail::PointsToValue<T>) {
+            if (value) *this = LogValue(*value);
         } else {
             kind_ = Kind::Other, object_ = &value;
             append_ = [](std::string& out, const void* object) { AppendText(out, *static_cast<const T*>(object)); };
@@ -107,12 +118,16 @@ public:
     Logger(std::string source, LogContext context, std::vector<std::shared_ptr<ILogTarget>> targets);
 
     void Info(std::string_view text, Args args = {}) const { LogImpl(LogLevel::Info, text, args); }
-    void Warning(tessary::Warning id, Args args = {}) const { LogEvent(id, LogTextMap::GetText(id), args); }
-    void Warning(tessary::Warning id, std::string_view text, Args args = {}) const { LogEvent(id, text, args); }
-    void Error(tessary::Error id, Args args = {}) const { LogEvent(id, LogTextMap::GetText(id), args); }
-    void Error(tessary::Error id, std::string_view text, Args args = {}) const { LogEvent(id, text, args); }
+    void Warning(tessary::Warning id, Args args = {}) const { Warning(id, LogTextMap::GetText(id), args); }
+    void Warning(tessary::Warning id, std::string_view text, Args args = {}) const {
+        Write(LogLevel::Warning, text, args, id);
+    }
+    void Error(tessary::Error id, Args args = {}) const { Error(id, LogTextMap::GetText(id), args); }
+    void Error(tessary::Error id, std::string_view text, Args args = {}) const {
+        Write(LogLevel::Error, text, args, id);
+    }
     /// One record without an event. Trace and Debug go through the macros below.
-    void LogImpl(LogLevel level, std::string_view text, LogArgs args) const;
+    void LogImpl(LogLevel level, std::string_view text, LogArgs args) const { Write(level, text, args, {}); }
 
     /// A logger for another source, with this one as its parent.
     Logger With(std::string source) const;
@@ -153,19 +168,20 @@ public:
         std::string_view text;
         std::string_view source;
         LogArgs args;
+        const Logger& logger;
     };
     static Event<const Record&>& OnLog();
 
 private:
     struct State;
-    template <class Id>
-    void LogEvent(Id id, std::string_view text, Args args) const;
+    void Write(LogLevel level, std::string_view text, LogArgs args, const LogValue& eventId) const;
     void SetPrefixArg(std::string key, LogValue value, std::shared_ptr<const void> storage);
 
     std::shared_ptr<State> state_;
 };
 
 struct LogSettings;
+class IDateTimeProvider;
 
 /// The entry of logging: the shared targets and their settings, set up on first use. Never call it from a static
 /// initialiser, because reading the command line can fail.
@@ -182,18 +198,25 @@ public:
     using Source = std::function<Logger(std::string source, std::vector<std::shared_ptr<ILogTarget>> sharedTargets)>;
     static void SetLoggerSource(Source source);
 
+    /// The time that records carry.
+    static DateTime UtcNow();
+    /// Replaces the system's clock, for tests; null restores it. The clock stays the caller's.
+    static void SetClock(const IDateTimeProvider* clock);
+
     /// Forgets settings, targets and parsed options, for tests.
     static void Reset();
 };
 
 /// Trace and Debug records vanish from the build, arguments included, unless it defines the switch.
 #ifdef TESSARY_LOG_TRACE
-#define TESSARY_TRACE(logger, text, ...) (logger).LogImpl(::tessary::LogLevel::Trace, text, ::tessary::Logger::Args{__VA_ARGS__})
+#define TESSARY_TRACE(logger, text, ...) \
+    (logger).LogImpl(::tessary::LogLevel::Trace, text, ::tessary::Logger::Args{__VA_ARGS__})
 #else
 #define TESSARY_TRACE(logger, text, ...) static_cast<void>(0)
 #endif
 #ifdef TESSARY_LOG_DEBUG
-#define TESSARY_DEBUG(logger, text, ...) (logger).LogImpl(::tessary::LogLevel::Debug, text, ::tessary::Logger::Args{__VA_ARGS__})
+#define TESSARY_DEBUG(logger, text, ...) \
+    (logger).LogImpl(::tessary::LogLevel::Debug, text, ::tessary::Logger::Args{__VA_ARGS__})
 #else
 #define TESSARY_DEBUG(logger, text, ...) static_cast<void>(0)
 #endif
