@@ -1,0 +1,91 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "foundation/log.h"
+#include "schema/record/command_record.h"
+#include "schema/record/component_record.h"
+#include "schema/record/input_data.h"
+
+namespace tessary {
+
+class InBitStream;
+
+/// The registry of the game's component and command types. It reads and writes their records by type id and makes the
+/// few built-in ones that the core handles itself, so that the core names no record type. It has no state: any thread
+/// may use it.
+struct Definition {
+    static constexpr std::string_view schemaId = "92f82edabf446ba42e31c884059ee7705f945197";
+
+    /// All types; the index of a component is its id.
+    static std::span<const ComponentType> ComponentTypes();
+    static std::span<const CommandType> CommandTypes();
+    /// None for an id that no type has.
+    static const ComponentType* FindComponentType(uint32_t componentType);
+    static const CommandType* FindCommandType(uint32_t commandType);
+    /// The record's name, or "" for an unknown id.
+    static std::string_view ComponentNameForTypeId(uint32_t componentType);
+    /// Whether components of this type need the ordered path.
+    static bool IsSendOrderedComponent(uint32_t componentType);
+
+    // Reading. An unknown type id fails with ArgumentOutOfRangeException, a body that ends early with
+    // EndOfStreamException.
+
+    /// The body of one component; frames of fields count from the reference frame.
+    static ComponentRecord ReadComponentUpdate(uint32_t componentType, AbsoluteSimulationFrame referenceSimulationFrame,
+                                               InBitStream& stream);
+    /// One command: target, routing, type id and body.
+    static CommandRecord ReadCommand(InBitStream& stream);
+    /// A count in 8 bits and so many commands.
+    static std::vector<CommandRecord> ReadCommands(InBitStream& stream);
+    /// As there are no input types, only an empty message can be read.
+    static std::vector<InputData> ReadInputs(InBitStream& stream);
+
+    // Writing the body alone. An unknown type id is logged and writes none.
+
+    /// Returns the bits of the record's FieldsMask that belong to no field. Fails when the record is not of that type.
+    static uint32_t WriteComponentUpdate(const ComponentRecord& record, uint32_t serializeAs, bool isRefSimFrameValid,
+                                         AbsoluteSimulationFrame referenceSimulationFrame, OutProtocolBitStream& stream,
+                                         const Logger& logger);
+    static void WriteCommand(const CommandRecord& command, uint32_t commandType, OutProtocolBitStream& stream,
+                             const Logger& logger);
+    static void WriteInput(const InputData& input, uint32_t inputType, OutProtocolBitStream& stream,
+                           const Logger& logger);
+
+    // Authority commands.
+
+    struct AuthorityRequest {
+        ClientID requester;
+        AuthorityType authorityType = AuthorityType::None;
+    };
+    struct AuthorityTransfer {
+        ClientID newAuthority;
+        bool accepted = false;
+        AuthorityType authorityType = AuthorityType::None;
+    };
+    static CommandRecord CreateAuthorityRequest(Entity entity, ClientID requester, AuthorityType authorityType);
+    static CommandRecord CreateAuthorityTransfer(Entity entity, ClientID newAuthority, bool accepted,
+                                                 AuthorityType authorityType);
+    /// Addressed by whoever sends it.
+    static CommandRecord CreateAdoptOrphanCommand();
+    /// None for a command of another type.
+    static std::optional<AuthorityRequest> TryGetAuthorityRequestCommand(const CommandRecord& command);
+    static std::optional<AuthorityTransfer> TryGetAuthorityTransferCommand(const CommandRecord& command);
+
+    // Built-in components and commands.
+
+    static ComponentRecord GenerateTessaryUUIDData(std::string_view uuid, AbsoluteSimulationFrame simulationFrame);
+    static ComponentRecord GenerateGlobalQueryComponent();
+    /// The extractors fail for a record of another type. Texts are views into the record.
+    static std::string_view ExtractTessaryUUID(const ComponentRecord& record);
+    static std::string_view ExtractTessaryTag(const ComponentRecord& record);
+    static bool IsConnectedEntity(const ComponentRecord& record);
+    static Entity ExtractConnectedEntityID(const ComponentRecord& record);
+    static CommandRecord CreateSceneIndexChangedCommand(Entity entity, int32_t sceneIndex);
+    static std::optional<int32_t> TryGetSceneIndexChangedCommand(const CommandRecord& command);
+};
+
+}  // namespace tessary

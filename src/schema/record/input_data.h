@@ -1,0 +1,20 @@
+#pragma once
+
+#include "foundation/entity.h"
+#include "foundation/ids.h"
+
+namespace tessary {
+
+/// An input on its way to an entity. The schema defines no input types yet, so it has no body.
+struct InputData {
+    tessary::Entity Entity;
+    tessary::ChannelID ChannelID;
+    MessageTarget Routing = MessageTarget::AuthorityOnly;
+    uint32_t Sender = 0;
+    int64_t Frame = 0;  ///< the simulation frame that the input belongs to
+    uint32_t InputType = 0;
+
+    uint32_t GetComponentType() const { return InputType; }
+};
+
+}  // namespace tessary
