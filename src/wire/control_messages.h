@@ -1,0 +1,92 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <variant>
+
+#include "foundation/ids.h"
+#include "wire/octet_streams.h"
+
+/// The messages with which client and server open, keep and end their connection. One follows the headers of a packet
+/// whose mode says so.
+namespace tessary {
+
+/// The octet behind the reliable-delivery header. Everything but OobMode counts as normal.
+TESSARY_ENUM(Mode, uint8_t, NormalMode = 1, OobMode = 2)
+struct KestinHeader {
+    tessary::Mode Mode = tessary::Mode::NormalMode;
+    void Serialize(OutOctetStream& stream) const { stream.WriteUint8(static_cast<uint8_t>(Mode)); }
+    static KestinHeader Deserialize(InOctetStream& stream) { return {static_cast<tessary::Mode>(stream.ReadUint8())}; }
+    std::string ToString() const { return Format("Mode: {0}", Mode); }
+};
+
+TESSARY_ENUM(OobMessageType, uint8_t, ChangeSendFrequencyRequest = 1, KeepAlive = 2, ConnectRequest = 7,
+             ConnectResponse = 8, DisconnectRequest = 9, Ack = 11)
+
+/// Who wants to join which room, and with what.
+struct ConnectInfo {
+    uint32_t ProtocolVersion = 4;
+    uint64_t RoomUid = 0;
+    std::string SchemaId;
+    std::string AuthToken;
+    std::string RoomSecret;  ///< empty for none
+    bool IsSimulator = false;
+    uint32_t Scene = 0;
+    std::string RSVersion;  ///< the server version that the client expects
+    uint16_t MTU = 1280;    ///< octets of a packet that the client proposes
+
+    /// Fails when a text is longer than its length field can say. Writing does this too.
+    void Validate() const;
+    std::string ToString() const;  ///< shows neither token nor secret
+};
+
+struct ChangeSendFrequencyRequest {
+    static constexpr OobMessageType Type = OobMessageType::ChangeSendFrequencyRequest;
+    static constexpr bool IsReliable = true;
+    uint8_t sendFrequency = 0;  ///< packets per second
+    std::string ToString() const;
+};
+struct KeepAlive {
+    static constexpr OobMessageType Type = OobMessageType::KeepAlive;
+    static constexpr bool IsReliable = false;
+    std::string ToString() const { return "KeepAlive"; }
+};
+struct ConnectRequest {
+    static constexpr OobMessageType Type = OobMessageType::ConnectRequest;
+    static constexpr bool IsReliable = false;
+    ConnectInfo Info;
+    std::string ToString() const;
+};
+struct ConnectResponse {
+    static constexpr OobMessageType Type = OobMessageType::ConnectResponse;
+    static constexpr bool IsReliable = false;
+    tessary::ClientID ClientID;
+    uint8_t SendFrequency = 0;  ///< packets per second
+    uint64_t SimulationFrame = 0;
+    uint16_t MTU = 1280;  ///< octets of a packet that the server allows
+    std::string ToString() const;
+};
+struct DisconnectRequest {
+    static constexpr OobMessageType Type = OobMessageType::DisconnectRequest;
+    static constexpr bool IsReliable = false;
+    ConnectionCloseReason Reason = ConnectionCloseReason::Unknown;
+    std::string ToString() const;
+};
+/// Empty: its header acknowledges.
+struct Ack {
+    static constexpr OobMessageType Type = OobMessageType::Ack;
+    static constexpr bool IsReliable = true;
+    std::string ToString() const { return "Ack"; }
+};
+
+using OobMessage =
+    std::variant<ChangeSendFrequencyRequest, KeepAlive, ConnectRequest, ConnectResponse, DisconnectRequest, Ack>;
+OobMessageType TypeOf(const OobMessage& message);
+bool IsReliable(const OobMessage& message);
+void AppendText(std::string& out, const OobMessage& message);
+
+/// The type, then the fields. Version 1 of the protocol knows no packet size.
+void SerializeOobMessage(OutOctetStream& stream, const OobMessage& message, uint32_t protocolVersion = 4);
+OobMessage DeserializeOobMessage(InOctetStream& stream, uint32_t protocolVersion = 4);
+
+}  // namespace tessary

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+
+#include "foundation/log.h"
+#include "wire/packet.h"
+
+namespace tessary {
+
+/// Which of the 32 reliable packets up to the newest one arrived: bit k stands for the id k before it.
+struct ReceiveMask {
+    static constexpr uint32_t Range = 32;
+    uint32_t Bits = 0;
+    friend constexpr bool operator==(ReceiveMask, ReceiveMask) = default;
+    std::string ToString() const;  ///< "[Mask:00000000000000000000000000000101]"
+};
+
+/// Opens every packet of a connection, behind the transport's own header. Only reliable packets carry an id and
+/// acknowledge what arrived from the peer.
+struct OmbryHeader {
+    bool isReliable = false;
+    SequenceId packetId;
+    SequenceId receivedId;  ///< the newest packet that the sender has accepted from its peer
+    ReceiveMask receiveMask;
+
+    void Serialize(OutOctetStream& stream) const;
+    static OmbryHeader Deserialize(InOctetStream& stream);
+    friend constexpr bool operator==(const OmbryHeader&, const OmbryHeader&) = default;
+    std::string ToString() const;
+};
+
+/// The delivery reports that one header brought, in the order of their ids: an array with room for a whole window.
+class DeliveryReports {
+public:
+    void Add(DeliveryInfo info) { items_[count_++] = info; }
+    bool IsEmpty() const { return count_ == 0; }
+    const DeliveryInfo* begin() const { return items_.data(); }
+    const DeliveryInfo* end() const { return items_.data() + count_; }
+
+private:
+    std::array<DeliveryInfo, ReceiveMask::Range> items_;
+    uint32_t count_ = 0;
+};
+
+/// The peer acknowledged an id that lies outside the window.
+class UnorderedPacketException : public Exception {
+public:
+    using Exception::Exception;
+    UnorderedPacketException(std::string_view message, SequenceId last, SequenceId received)
+        : Exception(Format("last: {0} received:{1} msg:{2}", last, received, message)) {}
+};
+
+/// The reliable-delivery state of one connection: numbers the packets, refuses repeated and late ones, and tells of
+/// each own packet once, in order, whether it arrived. It never sends anything again. Owned by the connection, which
+/// makes a new one for every attempt; it calls nobody back, so the reports may end the connection while they are
+/// handled. Main thread only, but any thread may write unreliable headers.
+class Ombry {
+public:
+    explicit Ombry(const Logger& logger) : logger_(logger.With<Ombry>()) {}
+
+    /// Until the handshake is done, incoming reliable packets are refused.
+    bool Connected = false;
+
+    /// A reliable packet may go out: fewer than 32 are unacknowledged.
+    bool CanSend() const { return NumberOfPacketsPending() <= ReceiveMask::Range; }
+    SequenceId OutgoingSequenceId() const { return outgoing_; }  ///< of the next reliable packet
+    SequenceId LastReceivedByRemote() const { return lastReceivedByRemote_; }
+    /// The unacknowledged reliable packets plus one.
+    uint8_t NumberOfPacketsPending() const { return lastReceivedByRemote_.Distance(outgoing_); }
+
+    /// Writes the header of the next packet, whose id is the header's.
+    OmbryHeader WriteHeader(OutOctetStream& stream, bool isReliable) const;
+    /// Once for each packet on its way out. A packet that is sent again changes nothing.
+    void OnPacketSent(SequenceId sequenceId, bool isReliable);
+
+    /// Reads the header of a received packet; false refuses the packet. There are reports exactly when the header
+    /// acknowledged something new.
+    bool ReadHeader(InOctetStream& stream, OmbryHeader& header, DeliveryReports& reports);
+
+private:
+    Logger logger_;
+    SequenceId outgoing_;
+    SequenceId lastReceivedByRemote_ = SequenceId::Max;
+    SequenceId lastReceivedToUs_ = SequenceId::Max;
+    ReceiveMask receiveMask_;
+};
+
+}  // namespace tessary
