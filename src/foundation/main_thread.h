@@ -5,7 +5,11 @@
 #include <stop_token>
 #include <vector>
 
+#include "foundation/text.h"
+
 namespace tessary {
+
+class IDateTimeProvider;
 
 /// What other threads hand to the main thread. Entries run in posting order when the main thread drains the queue, once
 /// a frame; never inside Post. What is posted during a drain runs at the next one. An entry that throws is logged, and
@@ -17,18 +21,32 @@ public:
 
     /// Any thread. An entry whose token is stopped by the time it would run is dropped.
     void Post(std::function<void()> entry, std::stop_token cancellation = {});
+    /// The same for the first drain after the delay, ahead of what was posted without one.
+    void PostAfter(TimeSpan delay, std::function<void()> entry, std::stop_token cancellation = {});
     /// Main thread only. Returns how many entries ran.
     size_t Drain();
     void Clear();
+
+    /// Replaces the clock of the delays, for tests; null restores the system's. The clock stays the caller's.
+    void SetClock(const IDateTimeProvider* clock);
 
 private:
     struct Entry {
         std::function<void()> run;
         std::stop_token cancellation;
     };
+    struct DelayedEntry {
+        DateTime due;
+        Entry entry;
+    };
+    DateTime UtcNow() const;
+    void TakeDueEntries(std::vector<Entry>& batch);
+
     std::mutex lock_;
     std::vector<Entry> posted_;
-    std::vector<Entry> running_;
+    std::vector<DelayedEntry> delayed_;  ///< by due time
+    const IDateTimeProvider* clock_ = nullptr;
+    std::vector<Entry> spare_;  ///< main thread only; keeps the room of the last drain
 };
 
 }  // namespace tessary

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string_view>
+
+#include "foundation/errors.h"
+
+/// The end of the road for errors that no caller is left to handle.
+namespace tessary {
+
+/// Logs the error with the source's name. Never fails, any thread.
+void LogUnhandled(std::string_view source, const Exception& error) noexcept;
+
+/// Makes the call and logs what it throws.
+template <class Call>
+void GuardedCall(std::string_view source, Call&& call) noexcept {
+    try {
+        call();
+    } catch (...) {
+        LogUnhandled(source, *CurrentException());
+    }
+}
+
+}  // namespace tessary
