@@ -11,18 +11,12 @@
 /// once that it has lost the layout; raw bits carry no tag.
 namespace tessary {
 
-/// A packet that ended early.
-class EndOfStreamException : public Exception {
-public:
-    using Exception::Exception;
-    EndOfStreamException(int64_t requestedBits, int64_t remainingBits)
-        : Exception(Format("requested:{0} remaining:{1}", requestedBits, remainingBits)) {}
-};
-
 TESSARY_ENUM(DebugSerializeType, uint8_t, SignedBits = 0, UnsignedBits = 1, Int64 = 2, Uint64 = 3)
 constexpr uint32_t DebugTypeBitCount = 3, DebugBitCountBitCount = 7;
 /// Bits that the tags of so many writes take.
-constexpr uint32_t DebugBitsSize(uint32_t writes) { return writes * (DebugTypeBitCount + DebugBitCountBitCount); }
+constexpr uint32_t DebugBitsSize(uint32_t writes) {
+    return writes * (DebugTypeBitCount + DebugBitCountBitCount);
+}
 
 /// Writes bits behind the present position of an octet stream. It never fails because a packet is full: it counts what
 /// did not fit, and the writer above rolls back with Seek.
@@ -31,31 +25,22 @@ public:
     explicit OutBitStream(OutOctetStream& octets, bool isTagged = false)
         : octets_(octets),
           start_(octets.Memory().data() + octets.Position()),
-          next_(start_),
           capacity_(octets.RemainingOctetCount() * 8),
           limit_(capacity_),
           isTagged_(isTagged) {}
     OutBitStream(const OutBitStream&) = delete;
     OutBitStream& operator=(const OutBitStream&) = delete;
 
-    /// Appends the low bits of a value that must fit into them, 0 to 32.
+    /// Appends a value that must fit into 0 to 32 bits.
     void WriteBits(uint32_t value, uint32_t count) {
+        CheckValue(value, count);
         if (isTagged_) [[unlikely]]
             WriteTag(DebugSerializeType::UnsignedBits, count);
-        WriteRawBits(value, count);
+        Append(value, count);
     }
     void WriteRawBits(uint32_t value, uint32_t count) {
-        if (count > 32 || uint64_t{value} >> count != 0) [[unlikely]]
-            FailValue(value, count);
-        if (count > limit_ - position_) [[unlikely]]
-            return CountOverflow(count);
-        accumulator_ = accumulator_ << count | value;
-        occupied_ += count;
-        position_ += count;
-        if (occupied_ >= 32) {
-            occupied_ -= 32;
-            Store(static_cast<uint32_t>(accumulator_ >> occupied_));
-        }
+        CheckValue(value, count);
+        Append(value, count);
     }
     void WriteUint8(uint8_t value) { WriteBits(value, 8); }
     void WriteUint16(uint16_t value) { WriteBits(value, 16); }
@@ -64,15 +49,15 @@ public:
     void WriteUint64(uint64_t value) {
         if (isTagged_) [[unlikely]]
             WriteTag(DebugSerializeType::Uint64, 64);
-        WriteRawBits(static_cast<uint32_t>(value >> 32), 32);
-        WriteRawBits(static_cast<uint32_t>(value), 32);
+        Append(static_cast<uint32_t>(value >> 32), 32);
+        Append(static_cast<uint32_t>(value), 32);
     }
     /// A sign bit, 1 for a negative value, then the magnitude in the other bits.
     void WriteSignedBits(int32_t value, uint32_t count);
     /// Whole octets, then the high bits of the next one. Untagged.
     void WriteBytesUnaligned(Octets octets, uint32_t bitCount);
 
-    /// Brings everything to the octet stream, the last octet filled up with zero bits. Called once, after the last field.
+    /// Brings everything to the octet stream, the last octet filled up with zero bits. Needed after the last field.
     void Flush();
     /// Back to an earlier position; what was written behind it is gone, and so is the overflow.
     void Seek(uint32_t position);
@@ -85,26 +70,34 @@ public:
     bool IsTagged() const { return isTagged_; }
 
 private:
-    void Store(uint32_t word) {
-        word = __builtin_bswap32(word);
-        std::memcpy(next_, &word, 4);
-        next_ += 4;
+    static void CheckValue(uint32_t value, uint32_t count) {
+        if (count > 32 || uint64_t{value} >> count != 0) [[unlikely]]
+            FailValue(value, count);
+    }
+    void Append(uint32_t value, uint32_t count) {
+        if (count > limit_ - position_) [[unlikely]]
+            return CountOverflow(count);
+        const uint32_t occupied = position_ % 32 + count;
+        accumulator_ = accumulator_ << count | value;
+        if (occupied >= 32) {
+            const uint32_t word = __builtin_bswap32(static_cast<uint32_t>(accumulator_ >> (occupied - 32)));
+            std::memcpy(start_ + position_ / 32 * 4, &word, 4);
+        }
+        position_ += count;
     }
     void WriteTag(DebugSerializeType type, uint32_t count) {
-        WriteRawBits(static_cast<uint32_t>(type), DebugTypeBitCount);
-        WriteRawBits(count, DebugBitCountBitCount);
+        Append(static_cast<uint32_t>(type), DebugTypeBitCount);
+        Append(count, DebugBitCountBitCount);
     }
     void CountOverflow(uint32_t count);
     [[noreturn]] static void FailValue(uint32_t value, uint32_t count);
 
     OutOctetStream& octets_;
     uint8_t* start_;
-    uint8_t* next_;              // where the accumulator's bits go
-    uint64_t accumulator_ = 0;   // the low `occupied_` bits are not stored yet
-    uint32_t occupied_ = 0;      // always below 32
+    uint64_t accumulator_ = 0;  // its low bits are those of the present 32-bit word, which is not stored yet
     uint32_t position_ = 0;
     uint32_t capacity_;
-    uint32_t limit_;             // the capacity, or the position at which a write first did not fit
+    uint32_t limit_;  // the capacity, or the position at which a write first did not fit
     uint32_t overflow_ = 0;
     bool isTagged_;
 };

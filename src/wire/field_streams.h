@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -9,9 +10,41 @@
 #include "wire/bit_streams.h"
 #include "wire/quantisation.h"
 
-/// The fields of records on a bit stream. Both classes are thin views that are made on the stack for each record.
+/// The fields of records on a bit stream. Both classes are thin views, made on the stack for each record.
 /// A value that does not fit into its field throws and writes nothing; a full packet is the bit stream's matter.
 namespace tessary {
+
+/// The layouts of the composite fields, each described once for both directions: Transfer writes a value into an
+/// OutProtocolBitStream and fills it in from an InProtocolBitStream.
+namespace layout {
+
+void TransferEntity(auto& stream, auto& entity) {
+    stream.Transfer(entity.Index, Entity::NumIndexBits);
+    stream.Transfer(entity.Version, Entity::NumVersionBits);
+}
+void TransferVector(auto& stream, auto& vector, const FloatMeta& meta) {
+    for (int i = 0; i < vector.length(); ++i) stream.Transfer(vector[i], meta);
+}
+void TransferVector3d(auto& stream, auto& vector) {
+    stream.Transfer(vector.x);
+    stream.Transfer(vector.y);
+    stream.Transfer(vector.z);
+}
+void TransferQuaternion(auto& stream, auto& code, uint32_t bitsPerComponent) {
+    stream.Transfer(code.x, bitsPerComponent);
+    stream.Transfer(code.y, bitsPerComponent);
+    stream.Transfer(code.z, bitsPerComponent);
+    stream.Transfer(code.isNegativeW, 1);
+}
+/// The number of octets, then the octets.
+void TransferOctets(auto& stream, auto& octets, uint32_t lengthBits) {
+    auto length = static_cast<uint32_t>(octets.size());
+    stream.Transfer(length, lengthBits);
+    if constexpr (requires { octets.resize(length); }) octets.resize(length);
+    for (auto& octet : octets) stream.Transfer(octet, 8);
+}
+
+}  // namespace layout
 
 class OutProtocolBitStream {
 public:
@@ -23,49 +56,53 @@ public:
     OutProtocolBitStream(OutBitStream& bitStream, const Logger& logger) : bits_(bitStream), logger_(logger) {}
 
     void WriteBits(uint32_t value, uint32_t count) { bits_.WriteBits(value, count); }
-    void WriteByte(uint8_t value) { bits_.WriteBits(value, 8); }
-    void WriteSByte(int8_t value) { bits_.WriteBits(static_cast<uint8_t>(value), 8); }
-    void WriteShort(int16_t value) { bits_.WriteBits(static_cast<uint16_t>(value), 16); }
-    void WriteUShort(uint16_t value) { bits_.WriteBits(value, 16); }
-    void WriteChar(char16_t value) { bits_.WriteBits(value, 16); }
+    void WriteByte(uint8_t value) { Transfer(value, 8); }
+    void WriteSByte(int8_t value) { Transfer(value, 8); }
+    void WriteShort(int16_t value) { Transfer(value, 16); }
+    void WriteUShort(uint16_t value) { Transfer(value, 16); }
+    void WriteChar(char16_t value) { Transfer(value, 16); }
+    /// The distance from the offset.
     void WriteIntegerRange(int32_t value, uint32_t bitCount, int32_t offset) {
-        bits_.WriteBits(static_cast<uint32_t>(value) - static_cast<uint32_t>(offset), bitCount);
+        WriteUIntegerRange(static_cast<uint32_t>(value), bitCount, static_cast<uint32_t>(offset));
     }
-    void WriteUIntegerRange(uint32_t value, uint32_t bitCount, uint32_t offset) {
-        bits_.WriteBits(value - offset, bitCount);
-    }
+    void WriteUIntegerRange(uint32_t value, uint32_t bitCount, uint32_t offset) { WriteBits(value - offset, bitCount); }
     void WriteLong(int64_t value) { bits_.WriteUint64(static_cast<uint64_t>(value)); }
     void WriteULong(uint64_t value) { bits_.WriteUint64(value); }
-    void WriteDouble(double value) { bits_.WriteUint64(std::bit_cast<uint64_t>(value)); }
-    void WriteFloat(float value, const FloatMeta& meta) {
-        bits_.WriteBits(meta.Encode(value), static_cast<uint32_t>(meta.BitCount));
-    }
-    void WriteVector2(const Vector2& v, const FloatMeta& meta) { WriteFloat(v.x, meta), WriteFloat(v.y, meta); }
-    void WriteVector3(const Vector3& v, const FloatMeta& meta) {
-        WriteFloat(v.x, meta), WriteFloat(v.y, meta), WriteFloat(v.z, meta);
-    }
-    void WriteVector4(const Vector4& v, const FloatMeta& meta) {
-        WriteFloat(v.x, meta), WriteFloat(v.y, meta), WriteFloat(v.z, meta), WriteFloat(v.w, meta);
-    }
+    void WriteDouble(double value) { Transfer(value); }
+    void WriteFloat(float value, const FloatMeta& meta) { Transfer(value, meta); }
+    void WriteVector2(const Vector2& value, const FloatMeta& meta) { layout::TransferVector(*this, value, meta); }
+    void WriteVector3(const Vector3& value, const FloatMeta& meta) { layout::TransferVector(*this, value, meta); }
+    void WriteVector4(const Vector4& value, const FloatMeta& meta) { layout::TransferVector(*this, value, meta); }
     void WriteColor(const Color& c, const FloatMeta& meta) { WriteVector4({c.r, c.g, c.b, c.a}, meta); }
-    void WriteVector3d(const Vector3d& v) { WriteDouble(v.x), WriteDouble(v.y), WriteDouble(v.z); }
-    void WriteQuaternion(const Quaternion& q, int32_t bitsPerComponent);
+    void WriteVector3d(const Vector3d& value) { layout::TransferVector3d(*this, value); }
+    void WriteQuaternion(const Quaternion& value, int32_t bitsPerComponent) {
+        const auto code = QuaternionCode::Encode(value, bitsPerComponent);
+        layout::TransferQuaternion(*this, code, static_cast<uint32_t>(bitsPerComponent));
+    }
     /// At most 63 octets of UTF-8; the rest is cut off.
     void WriteShortString(std::string_view text);
-    void WriteBool(bool value) { bits_.WriteBits(value, 1); }
+    void WriteBool(bool value) { WriteBits(value, 1); }
     void WriteEnum(uint32_t value);
-    /// A bit that tells whether something follows; returned so that the caller can branch on it.
+    /// One bit, returned so that the caller can branch on it.
     bool WriteMask(bool value) {
-        bits_.WriteBits(value, 1);
+        WriteBits(value, 1);
         return value;
     }
-    void WriteMaskBits(uint32_t mask, uint32_t numBits) { bits_.WriteBits(mask, numBits); }
+    void WriteMaskBits(uint32_t mask, uint32_t numBits) { WriteBits(mask, numBits); }
     void WriteEntity(Entity entity) {
         entity.AssertRelative();
-        bits_.WriteBits(entity.Index, Entity::NumIndexBits);
-        bits_.WriteBits(entity.Version, Entity::NumVersionBits);
+        layout::TransferEntity(*this, entity);
     }
     void WriteBytesList(Octets data);
+
+    template <std::integral T>
+    void Transfer(T value, uint32_t count) {
+        WriteBits(static_cast<std::make_unsigned_t<T>>(value), count);
+    }
+    void Transfer(float value, const FloatMeta& meta) {
+        WriteBits(meta.Encode(value), static_cast<uint32_t>(meta.BitCount));
+    }
+    void Transfer(double value) { bits_.WriteUint64(std::bit_cast<uint64_t>(value)); }
 
 private:
     OutBitStream& bits_;
@@ -77,43 +114,63 @@ public:
     explicit InProtocolBitStream(InBitStream& bitStream) : bits_(bitStream) {}
 
     uint32_t ReadBits(uint32_t count) { return bits_.ReadBits(count); }
-    uint8_t ReadByte() { return static_cast<uint8_t>(bits_.ReadBits(8)); }
-    int8_t ReadSByte() { return static_cast<int8_t>(bits_.ReadBits(8)); }
-    int16_t ReadShort() { return static_cast<int16_t>(bits_.ReadBits(16)); }
-    uint16_t ReadUShort() { return static_cast<uint16_t>(bits_.ReadBits(16)); }
-    char16_t ReadChar() { return static_cast<char16_t>(bits_.ReadBits(16)); }
+    uint8_t ReadByte() { return static_cast<uint8_t>(ReadBits(8)); }
+    int8_t ReadSByte() { return static_cast<int8_t>(ReadBits(8)); }
+    int16_t ReadShort() { return static_cast<int16_t>(ReadBits(16)); }
+    uint16_t ReadUShort() { return static_cast<uint16_t>(ReadBits(16)); }
+    char16_t ReadChar() { return static_cast<char16_t>(ReadBits(16)); }
     int32_t ReadIntegerRange(uint32_t bitCount, int32_t offset) {
-        return static_cast<int32_t>(bits_.ReadBits(bitCount) + static_cast<uint32_t>(offset));
+        return static_cast<int32_t>(ReadUIntegerRange(bitCount, static_cast<uint32_t>(offset)));
     }
-    uint32_t ReadUIntegerRange(uint32_t bitCount, uint32_t offset) { return bits_.ReadBits(bitCount) + offset; }
+    uint32_t ReadUIntegerRange(uint32_t bitCount, uint32_t offset) { return ReadBits(bitCount) + offset; }
     int64_t ReadLong() { return static_cast<int64_t>(bits_.ReadUint64()); }
     uint64_t ReadULong() { return bits_.ReadUint64(); }
     double ReadDouble() { return std::bit_cast<double>(bits_.ReadUint64()); }
-    float ReadFloat(const FloatMeta& meta) { return meta.Decode(bits_.ReadBits(static_cast<uint32_t>(meta.BitCount))); }
-    // The members of a braced list are read from left to right.
-    Vector2 ReadVector2(const FloatMeta& meta) { return Vector2{ReadFloat(meta), ReadFloat(meta)}; }
-    Vector3 ReadVector3(const FloatMeta& meta) { return Vector3{ReadFloat(meta), ReadFloat(meta), ReadFloat(meta)}; }
-    Vector4 ReadVector4(const FloatMeta& meta) {
-        return Vector4{ReadFloat(meta), ReadFloat(meta), ReadFloat(meta), ReadFloat(meta)};
-    }
+    float ReadFloat(const FloatMeta& meta) { return meta.Decode(ReadBits(static_cast<uint32_t>(meta.BitCount))); }
+    Vector2 ReadVector2(const FloatMeta& meta) { return ReadVector<Vector2>(meta); }
+    Vector3 ReadVector3(const FloatMeta& meta) { return ReadVector<Vector3>(meta); }
+    Vector4 ReadVector4(const FloatMeta& meta) { return ReadVector<Vector4>(meta); }
     Color ReadColor(const FloatMeta& meta) {
-        return Color{ReadFloat(meta), ReadFloat(meta), ReadFloat(meta), ReadFloat(meta)};
+        const Vector4 c = ReadVector4(meta);
+        return {c.x, c.y, c.z, c.w};
     }
-    Vector3d ReadVector3d() { return Vector3d{ReadDouble(), ReadDouble(), ReadDouble()}; }
-    Quaternion ReadQuaternion(int32_t bitsPerComponent);
+    Vector3d ReadVector3d() {
+        Vector3d value;
+        layout::TransferVector3d(*this, value);
+        return value;
+    }
+    Quaternion ReadQuaternion(int32_t bitsPerComponent) {
+        QuaternionCode code;
+        layout::TransferQuaternion(*this, code, static_cast<uint32_t>(bitsPerComponent));
+        return code.Decode(bitsPerComponent);
+    }
+    /// Octets that are not valid UTF-8 come out as replacement characters.
     std::string ReadShortString();
-    bool ReadBool() { return bits_.ReadBits(1) != 0; }
-    uint32_t ReadEnum() { return bits_.ReadBits(OutProtocolBitStream::EnumLengthBits); }
-    bool ReadMask() { return bits_.ReadBits(1) != 0; }
-    uint32_t ReadMaskBits(uint32_t numBits) { return bits_.ReadBits(numBits); }
+    bool ReadBool() { return ReadBits(1) != 0; }
+    uint32_t ReadEnum() { return ReadBits(OutProtocolBitStream::EnumLengthBits); }
+    bool ReadMask() { return ReadBool(); }
+    uint32_t ReadMaskBits(uint32_t numBits) { return ReadBits(numBits); }
     Entity ReadEntity() {
-        const uint32_t index = bits_.ReadBits(Entity::NumIndexBits);
-        const uint32_t version = bits_.ReadBits(Entity::NumVersionBits);
-        return {static_cast<uint16_t>(index), static_cast<uint8_t>(version), Entity::Relative};
+        Entity entity;
+        layout::TransferEntity(*this, entity);
+        return entity;
     }
     std::vector<uint8_t> ReadBytesList();
 
+    template <std::integral T>
+    void Transfer(T& value, uint32_t count) {
+        value = static_cast<T>(ReadBits(count));
+    }
+    void Transfer(float& value, const FloatMeta& meta) { value = ReadFloat(meta); }
+    void Transfer(double& value) { value = ReadDouble(); }
+
 private:
+    template <class Vector>
+    Vector ReadVector(const FloatMeta& meta) {
+        Vector value;
+        layout::TransferVector(*this, value, meta);
+        return value;
+    }
     InBitStream& bits_;
 };
 

@@ -12,6 +12,14 @@ namespace tessary {
 
 using Octets = std::span<const uint8_t>;
 
+/// A packet that ended early.
+class EndOfStreamException : public Exception {
+public:
+    using Exception::Exception;
+    EndOfStreamException(int64_t requestedBits, int64_t remainingBits)
+        : Exception(Format("requested:{0} remaining:{1}", requestedBits, remainingBits)) {}
+};
+
 /// Reads a received packet. Integers are little-endian. A stream made with a capacity owns its buffer and is filled
 /// again and again; one made over octets reads them in place.
 class InOctetStream {
@@ -36,7 +44,7 @@ public:
     uint32_t RemainingOctetCount() const { return Length() - position_; }
     Octets GetBuffer() const { return data_; }
     Octets GetOffsetBuffer() const { return data_.subspan(position_); }  ///< what is not read yet
-    std::string ToString() const;                                       ///< "01-AB-FF"
+    std::string ToString() const;                                        ///< "01-AB-FF"
 
 private:
     template <class T>

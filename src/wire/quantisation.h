@@ -46,30 +46,33 @@ uint64_t TruncateDouble(double value, int32_t bits);
 float GetTruncatedFloatValue(float value, int32_t bits);
 double GetTruncatedDoubleValue(double value, int32_t bits);
 
-/// Codes 0 to MaxCursor, spread evenly over a range of whole numbers.
-class FixedPointCode {
+/// Fixed point: the codes 0 to MaxCursor, spread evenly over a range of whole numbers.
+class FixedPointCodec {
 public:
-    /// Fails for an empty range and for more codes than 32 bits hold.
-    FixedPointCode(int64_t minRange, int64_t maxRange, double precision);
+    /// Fails for an empty range, and when the precision asks for more codes than 32 bits hold.
+    FixedPointCodec(int64_t minRange, int64_t maxRange, double precision);
     uint32_t MaxCursor() const { return maxCursor_; }
     int32_t BitCount() const { return std::bit_width(maxCursor_); }
-    uint32_t Encode(double value) const;  ///< a value outside the range takes its nearest end, not-a-number the lower
+    /// A value outside the range takes its nearest end, not-a-number the lower one.
+    uint32_t Encode(double value) const;
     double Decode(uint32_t cursor) const;
 
 private:
     double minimum_, range_;
-    uint32_t maxCursor_;
+    uint32_t maxCursor_ = 0;
 };
 int32_t GetNumberOfBitsForFixedPointCompression(int64_t minRange, int64_t maxRange, double precision);
 /// The value that a receiver makes of this one.
 double CompressFixedPoint(double value, int64_t minRange, int64_t maxRange, double precision);
 
-/// Three components of a unit quaternion as two's-complement numbers of 2 to 32 bits, and the sign of the fourth.
+/// A unit quaternion: three components as two's-complement numbers of 2 to 32 bits, and the sign of the fourth.
 struct QuaternionCode {
-    uint32_t x = 0, y = 0, z = 0, isNegativeW = 0;
+    uint32_t x = 0, y = 0, z = 0;
+    uint32_t isNegativeW = 0;
+
+    static QuaternionCode Encode(const Quaternion& q, int32_t bitsPerComponent);
+    Quaternion Decode(int32_t bitsPerComponent) const;
 };
-QuaternionCode EncodeQuaternion(const Quaternion& q, int32_t bitsPerComponent);
-Quaternion DecodeQuaternion(const QuaternionCode& code, int32_t bitsPerComponent);
 /// The rotation that a receiver makes of this one.
 Quaternion CompressQuaternion(const Quaternion& q, int32_t bitsPerComponent);
 
