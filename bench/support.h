@@ -24,10 +24,11 @@ private:
     int64_t before_;
 };
 
-void* operator new(size_t size) {
+// Not inlined, because the compiler would then take free for the wrong partner of new.
+[[gnu::noinline]] void* operator new(size_t size) {
     allocationCount.fetch_add(1, std::memory_order_relaxed);
     if (void* memory = std::malloc(size)) return memory;
     throw std::bad_alloc();
 }
-void operator delete(void* memory) noexcept { std::free(memory); }
-void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }

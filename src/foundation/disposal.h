@@ -1,0 +1,52 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "foundation/type_name.h"
+
+namespace tessary {
+
+/// Notices objects that are destroyed although nobody disposed them, and remembers where they were made. A member of
+/// each class that owns sockets or tasks; the final class asks it in its own destructor:
+///     void Dispose() { if (disposal_.OnDisposed()) return; ... }
+///     ~Service() {
+///         if (!disposal_.OnFinalized(*this))
+///             logger_.Warning(Warning::ServiceResourceLeak, disposal_.GetResourceLeakWarningMessage<Service>());
+///     }
+class DisposalTracker {
+public:
+    static constexpr std::string_view InitializationStackTrace = "<Stack trace available only in debug mode>";
+
+    DisposalTracker();
+    /// What the program is doing, for the reports of objects made from now on.
+    static void SetCurrentInitializationContext(std::string context);
+
+    const std::string& InitializationContext() const { return context_; }
+    bool IsDisposed() const { return isDisposed_; }
+
+    /// Whether the object had been disposed; from now on it is.
+    bool OnDisposed() { return std::exchange(isDisposed_, true); }
+    /// Whether the object had been disposed; if not, disposes it. Never throws.
+    template <class T>
+    bool OnFinalized(T& object) {
+        if (isDisposed_) return true;
+        DisposeForgotten(TypeName<T>(), [&] { object.Dispose(); });
+        return false;
+    }
+    template <class T>
+    std::string GetResourceLeakWarningMessage() const {
+        return LeakText(TypeName<T>());
+    }
+
+private:
+    void DisposeForgotten(std::string_view className, const std::function<void()>& dispose) const noexcept;
+    std::string LeakText(std::string_view className) const;
+
+    std::string context_;
+    bool isDisposed_ = false;
+};
+
+}  // namespace tessary
