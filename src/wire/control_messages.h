@@ -86,7 +86,7 @@ bool IsReliable(const OobMessage& message);
 void AppendText(std::string& out, const OobMessage& message);
 
 /// The type, then the fields. Version 1 of the protocol knows no packet size.
-void SerializeOobMessage(OutOctetStream& stream, const OobMessage& message, uint32_t protocolVersion = 4);
+void SerializeOobMessage(OutOctetStream& stream, OobMessage message, uint32_t protocolVersion = 4);
 OobMessage DeserializeOobMessage(InOctetStream& stream, uint32_t protocolVersion = 4);
 
 }  // namespace tessary

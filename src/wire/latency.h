@@ -19,7 +19,7 @@ public:
 
 private:
     size_t size_;
-    size_t minSamplesForStability_;
+    int32_t minSamplesForStability_;
     int32_t maxStableDeviation_;
     std::vector<uint16_t> latencies_;  // the oldest first
 };
