@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -17,15 +16,20 @@ struct ComponentTraits {
     bool sendOrdered = false;  ///< must travel on an ordered path
 };
 
-/// What a record type has beyond its fields. Types are rows of the tables in schema/builtin and schema/project.
+/// What components and commands have in common. Types are rows of the tables in schema/builtin and schema/project.
 struct RecordType {
     std::string_view name;
     std::span<const FieldSpec> fields;
-    uint32_t id = 0;  ///< given by the registry
+    uint32_t id = 0;           ///< given by the registry
+    uint32_t packedSize = 0;   ///< octets of the packed record
+    bool hasEntities = false;  ///< some field refers to an entity
 
-    constexpr size_t PackedSize() const { return fields.empty() ? 0 : fields.back().position + fields.back().size; }
-    constexpr bool HasEntities() const {
-        return std::ranges::find(fields, FieldKind::Entity, &FieldSpec::kind) != fields.end();
+    constexpr RecordType() = default;
+    constexpr RecordType(std::string_view name, std::span<const FieldSpec> fields) : name(name), fields(fields) {
+        for (const FieldSpec& field : fields) {
+            packedSize += field.size;
+            hasEntities |= field.kind == KindOf<Entity>();
+        }
     }
 };
 
@@ -34,7 +38,7 @@ struct ComponentType : RecordType {
 
     constexpr ComponentType() = default;
     constexpr ComponentType(std::string_view name, std::span<const FieldSpec> fields, ComponentTraits traits = {})
-        : RecordType{name, fields}, traits(traits) {}
+        : RecordType(name, fields), traits(traits) {}
     /// The mask of all fields.
     constexpr uint32_t InitialFieldsMask() const { return static_cast<uint32_t>((uint64_t{1} << fields.size()) - 1); }
 };
@@ -49,25 +53,18 @@ struct CommandType : RecordType {
 
     constexpr CommandType() = default;
     constexpr CommandType(std::string_view name, std::span<const FieldSpec> arguments, CommandTraits traits = {})
-        : RecordType{name, arguments}, traits(traits) {}
+        : RecordType(name, arguments), traits(traits) {}
 };
 
-/// Names one field of one component type, with the type of its value. Made by FindField, which fails to compile for a
-/// name or type that does not exist.
+/// Names one field of one record type, with the type of its value. FindField and FindArgument make it from names while
+/// compiling.
 template <class T>
-struct ComponentField {
-    uint32_t type;
-    uint16_t index;
-    uint16_t position;
+struct Slot {
+    const RecordType* type;
+    uint32_t index;
+
+    constexpr const FieldSpec& Spec() const { return type->fields[index]; }
     constexpr uint32_t Mask() const { return 1u << index; }
-};
-
-/// The same for an argument of a command, made by FindArgument.
-template <class T>
-struct CommandArgument {
-    uint32_t type;
-    uint16_t index;
-    uint16_t position;
 };
 
 }  // namespace tessary

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "schema/record/record_type.h"
+
+/// The commands of the replication layer itself. Type ids 0 to 6, in this order, which peers rely on.
+namespace tessary::builtin {
+
+inline constexpr auto noArguments = Fields();
+inline constexpr auto authorityRequest = Fields(Field<uint32_t>("requester"), Bits("authorityType", 2));
+inline constexpr auto authorityTransfer =
+    Fields(Field<uint32_t>("newAuthority"), Field<bool>("accepted"), Bits("authorityType", 2));
+inline constexpr auto querySynced = Fields(Field<bool>("liveQuerySynced"), Field<bool>("globalQuerySynced"));
+inline constexpr auto sceneIndexChanged = Fields(Field<int32_t>("sceneIndex"));
+inline constexpr auto genericCommand =
+    Fields(Field<std::string_view>("name"), Field<Octets>("commandData"), Field<Entity>("entityParam1"),
+           Field<Entity>("entityParam2"), Field<Entity>("entityParam3"), Field<Entity>("entityParam4"));
+
+inline constexpr auto commands = std::to_array<CommandType>({
+    {"AuthorityRequest", authorityRequest},
+    {"AuthorityTransfer", authorityTransfer},
+    {"QuerySynced", querySynced},
+    {"AdoptOrphan", noArguments},
+    {"PersistenceReady", noArguments},
+    {"SceneIndexChanged", sceneIndexChanged},
+    {"GenericCommand", genericCommand},
+});
+
+}  // namespace tessary::builtin

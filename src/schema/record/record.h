@@ -1,0 +1,126 @@
+#pragma once
+
+#include <array>
+#include <cstring>
+#include <string>
+
+#include "foundation/errors.h"
+#include "schema/record/entity_mapper.h"
+#include "schema/record/record_type.h"
+
+namespace tessary {
+
+class InProtocolBitStream;
+class OutProtocolBitStream;
+
+/// What components and commands share: a type and a value for each of its fields. The values stand in one block with
+/// the layout of the packed record. Texts and byte arrays follow each other in a string, and the block holds their
+/// lengths. So a record of any type is moved as a whole and allocates nothing, long texts apart.
+class Record {
+public:
+    uint32_t GetComponentType() const { return type_->id; }
+    std::span<const FieldSpec> Fields() const { return type_->fields; }
+
+    /// A value. Fails for a record of another type. Texts and byte arrays are views into the record.
+    template <class T>
+    T Get(Slot<T> slot) const {
+        CheckType(slot.type);
+        return Load<T>(slot.Spec());
+    }
+    /// A field that is found at run time; fails when there is none or when it holds another type of value.
+    template <class T>
+    Slot<T> SlotAt(size_t index) const {
+        if (index >= type_->fields.size() || type_->fields[index].kind != KindOf<T>()) FailField(index);
+        return {type_, static_cast<uint32_t>(index)};
+    }
+
+    bool HasRefFields() const { return type_->hasEntities; }
+    /// Calls visit(Entity) for every field that refers to an entity, valid or not.
+    template <class Visit>
+    void VisitEntityRefs(Visit&& visit) const {
+        if (!type_->hasEntities) return;
+        for (const FieldSpec& field : type_->fields)
+            if (field.kind == KindOf<Entity>()) visit(Load<Entity>(field));
+    }
+
+protected:
+    explicit Record(const RecordType& type) : type_(&type) {}
+    ~Record() = default;
+    Record(const Record&) = default;
+    Record(Record&&) = default;
+    Record& operator=(const Record&) = default;
+    Record& operator=(Record&&) = default;
+    /// The same type and the same values, bit for bit.
+    bool operator==(const Record&) const = default;
+
+    /// Back to zero values. Keeps the memory of long texts.
+    void ResetValues(const RecordType& type);
+    void CheckType(const RecordType* type) const {
+        if (type != type_) FailType(*type);
+    }
+
+    template <class T>
+    T Load(const FieldSpec& field) const {
+        if constexpr (std::is_same_v<T, std::string_view>) {
+            return {texts_.data() + TextOffset(field), LoadPlain<uint64_t>(field)};
+        } else if constexpr (std::is_same_v<T, Octets>) {
+            const auto text = Load<std::string_view>(field);
+            return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+        } else {
+            return LoadPlain<T>(field);
+        }
+    }
+    template <class T>
+    void Store(const FieldSpec& field, const T& value) {
+        if constexpr (std::is_same_v<T, std::string_view>) {
+            StoreText(field, value);
+        } else if constexpr (std::is_same_v<T, Octets>) {
+            StoreText(field, {reinterpret_cast<const char*>(value.data()), value.size()});
+        } else {
+            StorePlain(field, value);
+        }
+    }
+
+    /// Asks map(entity, mapped) for each entity, puts the mapped one in its place and stops at the first failure.
+    template <class Map>
+    IEntityMapper::Error MapEntities(Map&& map) {
+        for (const FieldSpec& field : type_->fields) {
+            if (field.kind != KindOf<Entity>()) continue;
+            Entity mapped;
+            if (const auto error = map(Load<Entity>(field), mapped); error != IEntityMapper::Error::None) return error;
+            Store(field, mapped);
+        }
+        return IEntityMapper::Error::None;
+    }
+
+    /// Takes over one value of a record of the same type.
+    void CopyField(const Record& from, const FieldSpec& field);
+    /// Appends a value in its text form.
+    void AppendValue(std::string& out, const FieldSpec& field) const;
+    void WriteField(OutProtocolBitStream& stream, const FieldSpec& field) const;
+    void ReadField(InProtocolBitStream& stream, const FieldSpec& field);
+
+    const RecordType* type_;
+
+private:
+    template <class T>
+    T LoadPlain(const FieldSpec& field) const {
+        T value;
+        std::memcpy(&value, block_.data() + field.position, sizeof(T));
+        return value;
+    }
+    template <class T>
+    void StorePlain(const FieldSpec& field, const T& value) {
+        std::memcpy(block_.data() + field.position, &value, sizeof(T));
+    }
+    /// Where a text begins in texts_: behind those of the fields before it.
+    size_t TextOffset(const FieldSpec& field) const;
+    void StoreText(const FieldSpec& field, std::string_view text);
+    [[noreturn]] void FailType(const RecordType& expected) const;
+    [[noreturn]] void FailField(size_t index) const;
+
+    std::string texts_;
+    std::array<std::byte, 72> block_{};  // as large as the largest packed record
+};
+
+}  // namespace tessary
