@@ -1,4 +1,3 @@
-#include <thread>
 #include <vector>
 
 #include "bench/support.h"
@@ -87,9 +86,3 @@ BENCHMARK(BaselineThreeFunctionPointers);
 
 }  // namespace
 }  // namespace tessary
-
-int main(int argc, char** argv) {
-    std::thread([] {}).join();  // as in the game, where the libraries must count references across threads
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

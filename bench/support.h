@@ -3,13 +3,13 @@
 #include <benchmark/benchmark.h>
 
 #include <atomic>
-#include <cstdlib>
-#include <new>
+#include <cstdint>
 
-/// What every benchmark program includes once: it counts allocations. A benchmark that must not allocate once warm says
+/// How many allocations the program has made; support.cpp, a part of every benchmark program, counts them.
+/// A benchmark that must not allocate once warm says
 ///     AllocationCounter allocations(state);
 /// in front of its loop, and the column "allocs" shows how many an iteration made.
-inline std::atomic<int64_t> allocationCount{0};
+extern std::atomic<int64_t> allocationCount;
 
 class AllocationCounter {
 public:
@@ -23,12 +23,3 @@ private:
     benchmark::State& state_;
     int64_t before_;
 };
-
-// Not inlined, because the compiler would then take free for the wrong partner of new.
-[[gnu::noinline]] void* operator new(size_t size) {
-    allocationCount.fetch_add(1, std::memory_order_relaxed);
-    if (void* memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept { std::free(memory); }

@@ -59,7 +59,7 @@ function(tessary_folder folder)
 
     file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/${name}.cpp ${CMAKE_SOURCE_DIR}/bench/${name}_*.cpp)
     if(benches)
-        add_executable(bench_${name} ${benches})
+        add_executable(bench_${name} ${benches} ${CMAKE_SOURCE_DIR}/bench/support.cpp)
         target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR})
         target_link_libraries(bench_${name} PRIVATE ${name} benchmark::benchmark)
     endif()
