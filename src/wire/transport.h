@@ -62,6 +62,9 @@ public:
     virtual void PrepareDisconnect() {}
 };
 
+/// The endpoint's host, which must be an address literal, and its port. Fails for anything else.
+IPEndpoint AddressOf(const EndpointData& endpoint);
+
 /// The server's side of a transport.
 class IListenTransport {
 public:

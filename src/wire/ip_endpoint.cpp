@@ -1,0 +1,24 @@
+#include "wire/ip_endpoint.h"
+
+#include <arpa/inet.h>
+
+#include "foundation/text.h"
+
+namespace tessary {
+
+std::string IPEndpoint::ToString() const {
+    char text[INET6_ADDRSTRLEN] = "";
+    inet_ntop(isIPv6 ? AF_INET6 : AF_INET, address.data(), text, sizeof text);
+    return Format(isIPv6 ? "[{0}]:{1}" : "{0}:{1}", text, port);
+}
+
+std::optional<IPEndpoint> IPEndpoint::Parse(std::string_view address, uint16_t port) {
+    IPEndpoint endpoint{.port = port, .isIPv6 = address.find(':') != std::string_view::npos};
+    const std::string text(address);  // ends with a zero
+    if (text.size() != address.size() ||
+        inet_pton(endpoint.isIPv6 ? AF_INET6 : AF_INET, text.c_str(), endpoint.address.data()) != 1)
+        return std::nullopt;
+    return endpoint;
+}
+
+}  // namespace tessary

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+#include <utility>
+
+#include "foundation/clock.h"
+
+namespace tessary {
+
+/// Tells a transport that its peer has been silent for too long. Main thread only.
+class SilenceWatch {
+public:
+    explicit SilenceWatch(std::shared_ptr<const IDateTimeProvider> clock) : clock_(std::move(clock)) {}
+
+    void Start(TimeSpan limit) {
+        limit_ = limit;
+        lastArrival_ = clock_->UtcNow();
+    }
+    TimeSpan Limit() const { return limit_; }
+
+    /// Ask after every receive step, telling whether it brought anything. The answer stays true until something does.
+    bool HasExpired(bool hasArrived) {
+        const DateTime now = clock_->UtcNow();
+        if (hasArrived) lastArrival_ = now;
+        return !hasArrived && now - lastArrival_ >= limit_;
+    }
+
+private:
+    std::shared_ptr<const IDateTimeProvider> clock_;
+    TimeSpan limit_{};
+    DateTime lastArrival_{};
+};
+
+}  // namespace tessary

@@ -1,0 +1,17 @@
+#include "wire/udp_transport_v2.h"
+
+namespace tessary {
+
+constexpr UdpTransport::Variant UdpTransportV2::Experimental{
+    .description = "UDPv2",
+    .openFailure = "Open failed",
+    .listenFailure = "Listen failed",
+    .wrongSender = Warning::UDPReceivedFromInvalidIP,
+    .wrongRoom = Warning::UDPWrongRoomID,
+    .senderKey = "actual",
+    .roomKey = "actual",
+    .isConnected = true,
+    .logsTimeout = true,
+};
+
+}  // namespace tessary
