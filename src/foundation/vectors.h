@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <glm/gtc/quaternion.hpp>
 #include <glm/vec2.hpp>
 #include <glm/vec3.hpp>
@@ -22,6 +23,11 @@ using Quaternion = glm::quat;
 struct Color {
     float r = 0, g = 0, b = 0, a = 0;
     friend constexpr bool operator==(const Color&, const Color&) = default;
+};
+/// The same with an octet each.
+struct Color32 {
+    uint8_t r = 0, g = 0, b = 0, a = 0;
+    friend constexpr bool operator==(const Color32&, const Color32&) = default;
 };
 
 /// A position that needs more range than single precision, above all the floating origin.

@@ -1,0 +1,255 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <functional>
+#include <glm/fwd.hpp>
+#include <nlohmann/json_fwd.hpp>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+
+#include "foundation/enums.h"
+#include "foundation/errors.h"
+#include "foundation/type_name.h"
+
+/// Values as JSON texts and back. A record lists its members once, for both directions, and is written in that order:
+///     struct RoomHost {
+///         std::string ip;
+///         std::optional<int32_t> port;
+///         void DescribeJson(JsonRecord& json) { json("ip", ip)("port", port, {.omitEmpty = true}); }
+///     };
+///     const auto host = TessaryJson::DeserializeObject<RoomHost>(text);
+/// Members that the text does not mention keep their values. A JSON null is the none of an optional and an empty text,
+/// list or map; nothing else takes it.
+namespace tessary {
+
+/// Any JSON value. Who looks inside includes <nlohmann/json.hpp>.
+using Json = nlohmann::ordered_json;
+
+/// JSON that does not fit the value to be read. Texts may hold secrets, so messages name only members and kinds.
+TESSARY_EXCEPTION(JsonException, Exception);
+/// A text that is not JSON.
+TESSARY_EXCEPTION(JsonSyntaxException, JsonException);
+
+enum class JsonFormatting : uint8_t { None, Indented };
+
+/// Any thread.
+struct TessaryJson {
+    template <class T>
+    static std::string SerializeObject(const T& value, JsonFormatting formatting = JsonFormatting::None);
+    static Json DeserializeObject(std::string_view text);
+    template <class T>
+    static T DeserializeObject(std::string_view text);
+    /// Reads into an object that exists. When that fails, some members may have changed.
+    template <class T>
+    static void DeserializeObject(std::string_view text, T& value);
+
+private:
+    static std::string Indent(std::string_view text);
+    static void Read(std::string_view text, const std::function<void(const Json&)>& read);
+};
+
+struct JsonOptions {
+    bool omitEmpty = false;  ///< leave the member out while it has the default value of its type
+    bool enumName = false;   ///< write an enumeration's name in place of its number; reading takes both
+};
+
+/// The object that DescribeJson lists its members to, be it for writing or for reading.
+class JsonRecord {
+public:
+    explicit JsonRecord(std::string& target) : target_(&target) {}
+    explicit JsonRecord(const Json& source);
+
+    template <class T>
+    JsonRecord& operator()(std::string_view name, T& value, JsonOptions options = {});
+
+private:
+    void WriteName(std::string_view name);
+    void Read(std::string_view name, const std::function<void(const Json&)>& read) const;
+
+    std::string* target_ = nullptr;
+    const Json* source_ = nullptr;
+};
+
+// What has a JSON form besides records, enumerations, optionals, lists and maps. Other types join in with overloads of
+// their own.
+void WriteJson(std::string& out, bool value);
+void WriteJson(std::string& out, int64_t value);
+void WriteJson(std::string& out, uint64_t value);
+void WriteJson(std::string& out, float value);
+void WriteJson(std::string& out, double value);
+void WriteJson(std::string& out, std::string_view value);
+void WriteJson(std::string& out, const Json& value);
+void ReadJson(const Json& json, bool& value);
+void ReadJson(const Json& json, int64_t& value);
+void ReadJson(const Json& json, uint64_t& value);
+void ReadJson(const Json& json, float& value);
+void ReadJson(const Json& json, double& value);
+void ReadJson(const Json& json, std::string& value);
+void ReadJson(const Json& json, Json& value);
+
+/// Vectors, rotations and colours are one text of their components: "1.5,-2,0".
+struct Color;
+struct Color32;
+template <class T>
+concept JsonComponents = std::same_as<T, glm::vec2> || std::same_as<T, glm::vec3> || std::same_as<T, glm::quat> ||
+    std::same_as<T, Color> || std::same_as<T, Color32>;
+template <JsonComponents T>
+void WriteJson(std::string& out, const T& value);
+template <JsonComponents T>
+void ReadJson(const Json& json, T& value);
+
+TESSARY_ENUM(JsonToken, uint8_t, Null, Boolean, Integer, Float, String, StartArray, StartObject)
+JsonToken GetToken(const Json& json);
+void ForEachElement(const Json& json, const std::function<void(const Json& element)>& visit);
+void ForEachMember(const Json& json, const std::function<void(const std::string& name, const Json& member)>& visit);
+
+template <class T>
+concept JsonOptional = requires(T value) {
+    value.has_value();
+};
+template <class T>
+concept JsonMap = requires {
+    typename T::mapped_type;
+};
+template <class T>
+concept JsonList = !JsonMap<T> && requires(T value) {
+    value.push_back(*value.begin());
+};
+
+template <class T>
+void WriteJson(std::string& out, const T& value) {
+    if constexpr (JsonOptional<T>) {
+        value ? WriteJson(out, *value) : void(out += "null");
+    } else if constexpr (std::is_enum_v<T>) {
+        WriteJson(out, static_cast<std::underlying_type_t<T>>(value));
+    } else if constexpr (std::integral<T>) {
+        WriteJson(out, static_cast<std::conditional_t<std::signed_integral<T>, int64_t, uint64_t>>(value));
+    } else if constexpr (std::convertible_to<T, std::string_view>) {
+        WriteJson(out, std::string_view(value));
+    } else if constexpr (JsonMap<T>) {
+        char separator = '{';
+        for (const auto& [key, member] : value) {
+            out += std::exchange(separator, ',');
+            WriteJson(out, std::string_view(ToText(key)));
+            out += ':';
+            WriteJson(out, member);
+        }
+        out += separator == '{' ? "{}" : "}";
+    } else if constexpr (JsonList<T>) {
+        char separator = '[';
+        for (const typename T::value_type& element : value) {
+            out += std::exchange(separator, ',');
+            WriteJson(out, element);
+        }
+        out += separator == '[' ? "[]" : "]";
+    } else {
+        out += '{';
+        JsonRecord record(out);
+        const_cast<T&>(value).DescribeJson(record);  // one description for both directions; this one only reads
+        out += '}';
+    }
+}
+
+/// The key of a map from the name of a member.
+template <class Key>
+Key ParseJsonName(const std::string& name) {
+    if constexpr (std::integral<Key>) {
+        const auto number = ParseInteger<Key>(name);
+        if (!number) throw JsonException("Name of a member is not a number");
+        return *number;
+    } else {
+        return Key(name);
+    }
+}
+
+template <class T>
+void ReadJson(const Json& json, T& value) {
+    if constexpr (JsonOptional<T>) {
+        value.reset();
+        if (GetToken(json) != JsonToken::Null) ReadJson(json, value.emplace());
+    } else if constexpr (std::is_enum_v<T>) {
+        if (GetToken(json) == JsonToken::String) {
+            std::string name;
+            ReadJson(json, name);
+            const auto member = ParseEnum<T>(name, true);
+            if (!member) throw JsonException(Format("Not a member of {0}", TypeName<T>()));
+            value = *member;
+        } else {
+            std::underlying_type_t<T> number;
+            ReadJson(json, number);
+            value = static_cast<T>(number);
+        }
+    } else if constexpr (std::integral<T>) {
+        std::conditional_t<std::signed_integral<T>, int64_t, uint64_t> number;
+        ReadJson(json, number);
+        if (!std::in_range<T>(number)) throw JsonException("Number out of range");
+        value = static_cast<T>(number);
+    } else if constexpr (JsonMap<T>) {
+        value.clear();
+        ForEachMember(json, [&](const std::string& name, const Json& member) {
+            typename T::mapped_type read{};
+            ReadJson(member, read);
+            value.insert_or_assign(ParseJsonName<typename T::key_type>(name), std::move(read));
+        });
+    } else if constexpr (JsonList<T>) {
+        value.clear();
+        ForEachElement(json, [&](const Json& element) {
+            typename T::value_type read{};
+            ReadJson(element, read);
+            value.push_back(std::move(read));
+        });
+    } else {
+        JsonRecord record(json);
+        value.DescribeJson(record);
+    }
+}
+
+template <class T>
+JsonRecord& JsonRecord::operator()(std::string_view name, T& value, JsonOptions options) {
+    if (source_) {
+        Read(name, [&](const Json& json) { ReadJson(json, value); });
+        return *this;
+    }
+    if (options.omitEmpty) {
+        if constexpr (requires { value.empty(); }) {
+            if (value.empty()) return *this;
+        } else if constexpr (JsonOptional<T>) {
+            if (!value) return *this;
+        } else {
+            if (value == T{}) return *this;
+        }
+    }
+    WriteName(name);
+    if constexpr (NamedEnum<T>) {
+        if (options.enumName) {
+            WriteJson(*target_, EnumName(value));
+            return *this;
+        }
+    }
+    WriteJson(*target_, value);
+    return *this;
+}
+
+template <class T>
+std::string TessaryJson::SerializeObject(const T& value, JsonFormatting formatting) {
+    std::string text;
+    WriteJson(text, value);
+    return formatting == JsonFormatting::Indented ? Indent(text) : text;
+}
+
+template <class T>
+void TessaryJson::DeserializeObject(std::string_view text, T& value) {
+    Read(text, [&](const Json& json) { ReadJson(json, value); });
+}
+
+template <class T>
+T TessaryJson::DeserializeObject(std::string_view text) {
+    T value{};
+    DeserializeObject(text, value);
+    return value;
+}
+
+}  // namespace tessary
