@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace tessary {
+
+class JsonRecord;
+
+/// A store of small settings that outlive the process. A key holds one value of one kind: read as another kind it
+/// counts as missing; flags are kept as the integers 0 and 1. Main thread only.
+class IPrefsImplementation {
+public:
+    virtual ~IPrefsImplementation() = default;
+
+    /// Writes the store out; nothing lasts without it. False when there was nothing to write.
+    virtual bool Save() = 0;
+    virtual void DeleteAll() = 0;
+    virtual void DeleteKey(const std::string& key) = 0;
+    bool HasKey(const std::string& key) const { return Find(key) != nullptr; }
+
+    void SetBool(const std::string& key, bool value) { SetInt(key, value); }
+    void SetFloat(const std::string& key, float value) { Store(key, {.Float = value}); }
+    void SetInt(const std::string& key, int32_t value) { Store(key, {.Int = value}); }
+    void SetString(const std::string& key, std::optional<std::string> value) {
+        Store(key, {.String = std::move(value)});
+    }
+
+    bool GetBool(const std::string& key, bool defaultValue) const { return GetInt(key, defaultValue) != 0; }
+    float GetFloat(const std::string& key, float defaultValue = 0) const {
+        return Get(key, &PrefsObject::Float).value_or(defaultValue);
+    }
+    int32_t GetInt(const std::string& key, int32_t defaultValue = 0) const {
+        return Get(key, &PrefsObject::Int).value_or(defaultValue);
+    }
+    std::optional<std::string> GetString(const std::string& key) const { return Get(key, &PrefsObject::String); }
+    std::string GetString(const std::string& key, std::string defaultValue) const {
+        return GetString(key).value_or(std::move(defaultValue));
+    }
+
+protected:
+    struct PrefsObject {
+        std::optional<int32_t> Int;
+        std::optional<float> Float;
+        std::optional<std::string> String;
+        void DescribeJson(JsonRecord& json);
+    };
+    virtual const PrefsObject* Find(const std::string& key) const = 0;
+    virtual void Store(const std::string& key, PrefsObject value) = 0;
+
+private:
+    template <class T>
+    std::optional<T> Get(const std::string& key, std::optional<T> PrefsObject::*slot) const {
+        const PrefsObject* found = Find(key);
+        return found ? found->*slot : std::nullopt;
+    }
+};
+
+/// Preferences in a file that only its owner may read. Its content is masked, not protected: encrypt what is secret
+/// before you store it.
+class DotnetPrefs final : public IPrefsImplementation {
+public:
+    /// Makes the folder of the path and reads the file. A file that is not JSON counts as empty.
+    explicit DotnetPrefs(std::filesystem::path prefsFilePath);
+
+    /// Keeps the file's previous content under the name ".bak". An empty store deletes the file. After a failure the
+    /// file is as it was.
+    bool Save() override;
+    void DeleteAll() override { prefsByKey_.clear(); }
+    void DeleteKey(const std::string& key) override { prefsByKey_.erase(key); }
+
+private:
+    const PrefsObject* Find(const std::string& key) const override;
+    void Store(const std::string& key, PrefsObject value) override { prefsByKey_[key] = std::move(value); }
+
+    std::filesystem::path prefsFilePath_;
+    std::map<std::string, PrefsObject> prefsByKey_;
+};
+
+/// For platforms that let a program keep nothing.
+class DummyPrefs final : public IPrefsImplementation {
+public:
+    bool Save() override { return true; }
+    void DeleteAll() override {}
+    void DeleteKey(const std::string&) override {}
+
+private:
+    const PrefsObject* Find(const std::string&) const override { return nullptr; }
+    void Store(const std::string&, PrefsObject) override {}
+};
+
+}  // namespace tessary
