@@ -58,10 +58,11 @@ public:
         });
     }
 
-    bool HasHandlers() const { return !state_->Snapshot()->empty(); }
+    bool HasHandlers() const { return state_->hasHandlers; }
 
     /// Calls the handlers. The first exception skips the later ones and reaches the caller.
     void Raise(Args... args) const {
+        if (!HasHandlers()) return;
         const auto entries = state_->Snapshot();
         for (const auto& entry : *entries)
             if (entry->isActive) entry->handler(args...);
@@ -97,8 +98,10 @@ private:
             const std::lock_guard guard(lock);
             auto changed = std::make_shared<Entries>(*entries);
             edit(*changed);
+            hasHandlers = !changed->empty();
             old = std::exchange(entries, std::move(changed));
         }
+        std::atomic<bool> hasHandlers{false};
         mutable std::mutex lock;
         std::shared_ptr<const Entries> entries = std::make_shared<Entries>();
     };

@@ -25,7 +25,7 @@ public:
         if (this != &other) {
             Return();
             item_ = std::move(other.item_);
-            pool_ = std::move(other.pool_);
+            pool_ = other.pool_;
         }
         return *this;
     }
@@ -33,7 +33,7 @@ public:
 
     /// Hands the object back now.
     void Return() {
-        if (item_) std::exchange(pool_, nullptr)->TakeBack(std::move(item_));
+        if (item_) pool_->TakeBack(std::move(item_));
     }
     T* Get() const { return item_.get(); }
     T& operator*() const { return *item_; }
@@ -42,9 +42,9 @@ public:
 
 private:
     friend class Pool<T>;
-    Pooled(std::unique_ptr<T> item, std::shared_ptr<Pool<T>> pool) : item_(std::move(item)), pool_(std::move(pool)) {}
+    Pooled(std::unique_ptr<T> item, Pool<T>* pool) : item_(std::move(item)), pool_(pool) {}
     std::unique_ptr<T> item_;
-    std::shared_ptr<Pool<T>> pool_;
+    Pool<T>* pool_ = nullptr;
 };
 
 /// Objects that are made often and used again. Renting hands out the object that came back last; with none at hand a
@@ -52,7 +52,7 @@ private:
 ///     auto pool = Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(1280); })
 ///                     .WithReturnAction([](OutOctetStream& s) { s.Reset(); }).Concurrent().Build();
 template <class T>
-class Pool : public std::enable_shared_from_this<Pool<T>> {
+class Pool {
 public:
     static constexpr int DefaultPrefillSize = 32;
     using Generator = std::function<std::unique_ptr<T>()>;
@@ -75,7 +75,8 @@ public:
         std::shared_ptr<Pool> Build() {
             if (std::exchange(isBuilt_, true)) throw InvalidOperationException("Pool has already been built.");
             if (!generator_) throw ArgumentNullException("objectGenerator");
-            std::shared_ptr<Pool> pool(new Pool(generator_, rentActions_, returnActions_, isConcurrent_));
+            std::shared_ptr<Pool> pool(new Pool(generator_, rentActions_, returnActions_, isConcurrent_),
+                                       [](Pool* released) { released->Release(); });
             for (int i = 0; i < prefillSize_; ++i) pool->storage_.push_back(pool->Generate());
             return pool;
         }
@@ -90,10 +91,10 @@ public:
     static PoolBuilder Builder(Generator generator) { return PoolBuilder(std::move(generator)); }
 
     Pooled<T> Rent() {
-        std::unique_ptr<T> item = Take();
-        if (!item) item = Generate();
+        std::unique_ptr<T> stored = Take();
+        Pooled<T> item(stored ? std::move(stored) : Generate(), this);
         for (const Action& action : rentActions_) action(*item);
-        return Pooled<T>(std::move(item), this->shared_from_this());
+        return item;
     }
 
 private:
@@ -104,7 +105,9 @@ private:
           returnActions_(std::move(returnActions)),
           isConcurrent_(isConcurrent) {}
 
-    std::unique_lock<std::mutex> Lock() { return isConcurrent_ ? std::unique_lock(lock_) : std::unique_lock<std::mutex>(); }
+    std::unique_lock<std::mutex> Lock() {
+        return isConcurrent_ ? std::unique_lock(lock_) : std::unique_lock<std::mutex>();
+    }
 
     std::unique_ptr<T> Take() {
         const auto guard = Lock();
@@ -124,8 +127,23 @@ private:
 
     void TakeBack(std::unique_ptr<T> item) {
         for (const Action& action : returnActions_) action(*item);
-        const auto guard = Lock();
+        auto guard = Lock();
         storage_.push_back(std::move(item));
+        Unlock(std::move(guard));
+    }
+
+    /// The owners have let go.
+    void Release() {
+        auto guard = Lock();
+        isReleased_ = true;
+        Unlock(std::move(guard));
+    }
+
+    /// The pool lives until its owners have let go and every object is back.
+    void Unlock(std::unique_lock<std::mutex> guard) {
+        const bool isUnused = isReleased_ && storage_.size() == generatedCount_;
+        if (guard) guard.unlock();
+        if (isUnused) delete this;
     }
 
     const Generator generator_;
@@ -134,6 +152,7 @@ private:
     std::mutex lock_;
     std::vector<std::unique_ptr<T>> storage_;
     size_t generatedCount_ = 0;
+    bool isReleased_ = false;
 };
 
 }  // namespace tessary
