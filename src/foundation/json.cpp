@@ -2,10 +2,10 @@
 
 #include <array>
 #include <cmath>
+#include <cstdio>
 #include <nlohmann/json.hpp>
 #include <vector>
 
-#include "foundation/log_format.h"
 #include "foundation/vectors.h"
 
 namespace tessary {
@@ -218,7 +218,20 @@ void WriteJson(std::string& out, double value) {
     WriteFloating(out, value);
 }
 void WriteJson(std::string& out, std::string_view value) {
-    JsonLogFormatter::AppendText(out, value);
+    out += '"';
+    for (const char c : ToValidUtf8(value)) {
+        if (c == '"' || c == '\\') {
+            out += '\\';
+            out += c;
+        } else if (static_cast<unsigned char>(c) < 0x20) {
+            char escape[8];
+            std::snprintf(escape, sizeof escape, "\\u%04x", c);
+            out += escape;
+        } else {
+            out += c;
+        }
+    }
+    out += '"';
 }
 void WriteJson(std::string& out, const Json& value) {
     out += value.dump(-1, ' ', false, Json::error_handler_t::replace);

@@ -80,7 +80,7 @@ void WriteJson(std::string& out, int64_t value);
 void WriteJson(std::string& out, uint64_t value);
 void WriteJson(std::string& out, float value);
 void WriteJson(std::string& out, double value);
-void WriteJson(std::string& out, std::string_view value);
+void WriteJson(std::string& out, std::string_view value);  ///< replaces octets that are not valid UTF-8
 void WriteJson(std::string& out, const Json& value);
 void ReadJson(const Json& json, bool& value);
 void ReadJson(const Json& json, int64_t& value);

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cmath>
 #include <mutex>
 
 #include "foundation/clock.h"
+#include "foundation/json.h"
 #include "foundation/log_format.h"
 #include "foundation/log_settings.h"
 #include "foundation/log_targets.h"
@@ -147,32 +147,29 @@ void LogValue::AppendTo(std::string& out) const {
 }
 
 void LogValue::AppendJson(std::string& out) const {
-    const bool isFinite =
-        kind_ == Kind::Float ? std::isfinite(float_) : kind_ != Kind::Double || std::isfinite(double_);
     switch (kind_) {
-        case Kind::Bool:
-            out += unsigned_ ? "true" : "false";
-            return;
-        case Kind::Signed:
-        case Kind::Unsigned:
-            AppendTo(out);
-            return;
-        case Kind::Float:
-        case Kind::Double:
-            if (isFinite) return AppendTo(out);
-            break;
-        case Kind::Context:
-            if (!Context()->expired()) break;
-            [[fallthrough]];
         case Kind::None:
             out += "null";
             return;
+        case Kind::Bool:
+            return WriteJson(out, unsigned_ != 0);
+        case Kind::Signed:
+            return WriteJson(out, signed_);
+        case Kind::Unsigned:
+            return WriteJson(out, unsigned_);
+        case Kind::Float:
+            return WriteJson(out, float_);
+        case Kind::Double:
+            return WriteJson(out, double_);
+        case Kind::Context:
+            if (Context()->expired()) return LogValue().AppendJson(out);
+            break;
         default:
             break;
     }
     std::string text;
     AppendTo(text);
-    JsonLogFormatter::AppendText(out, text);
+    WriteJson(out, std::string_view(text));
 }
 
 struct Logger::State {

@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <ctime>
 
+#include "foundation/json.h"
+
 namespace tessary {
 namespace {
 
@@ -87,41 +89,24 @@ std::string JsonLogFormatter::Format(LogLevel level, std::string_view message, L
     std::string line = R"({"time":")";
     AppendRfc3339(line, Log::UtcNow());
     line += R"(","level":")";
-    tessary::AppendText(line, level);
+    AppendText(line, level);
     line += R"(","message":)";
-    AppendText(line, message);
+    WriteJson(line, message);
     line += R"(,"logger":)";
     if (source.empty()) {
         line += "null";
     } else {
-        AppendText(line, source);
+        WriteJson(line, source);
     }
     for (const LogArg& arg : args) {
         const bool isTaken = arg.key == "time" || arg.key == "level" || arg.key == "message" || arg.key == "logger";
         line += ',';
-        AppendText(line, isTaken ? "_" + std::string(arg.key) : arg.key);
+        WriteJson(line, isTaken ? "_" + std::string(arg.key) : arg.key);
         line += ':';
         arg.value.AppendJson(line);
     }
     line += "}\n";
     return line;
-}
-
-void JsonLogFormatter::AppendText(std::string& out, std::string_view text) {
-    out += '"';
-    for (const char c : ToValidUtf8(text)) {
-        if (c == '"' || c == '\\') {
-            out += '\\';
-            out += c;
-        } else if (static_cast<unsigned char>(c) < 0x20) {
-            char escape[8];
-            std::snprintf(escape, sizeof escape, "\\u%04x", c);
-            out += escape;
-        } else {
-            out += c;
-        }
-    }
-    out += '"';
 }
 
 }  // namespace tessary

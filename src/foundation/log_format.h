@@ -23,8 +23,6 @@ struct LogFormatter {
 /// A record as one JSON object with a line end. The order of the arguments and repeated keys are kept.
 struct JsonLogFormatter {
     static std::string Format(LogLevel level, std::string_view message, LogArgs args, std::string_view source);
-    /// The text in quotes, escaped; octets that are not valid UTF-8 are replaced.
-    static void AppendText(std::string& out, std::string_view text);
 };
 
 }  // namespace tessary

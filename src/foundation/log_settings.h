@@ -10,6 +10,8 @@
 
 namespace tessary {
 
+class JsonRecord;
+
 /// Whether the named sources are the only ones that log, or the ones that do not.
 TESSARY_ENUM(LogFilterMode, int32_t, Include = 0, Exclude = 1)
 
@@ -39,13 +41,14 @@ struct LogSettings {
     /// Takes the log options of the process: the last one of a kind wins. Fails for an option without its value.
     void ReadCommandLine();
 
+    void DescribeJson(JsonRecord& json);
+
     /// The names of SourceFilters as of the last Save or Load; none while SourceFilters is empty.
     const std::vector<std::string>* GetSourceFilter() const { return SourceFilters.empty() ? nullptr : &sourceFilter_; }
 
 private:
     void ProcessSourceFilters();
-    void Read(const std::string& path);
-    void Write() const;
+    void Write();
 
     std::string savePath_;
     std::vector<std::string> sourceFilter_;
