@@ -54,6 +54,7 @@ public:
 
     /// The logger hears of texts that are too long.
     OutProtocolBitStream(OutBitStream& bitStream, const Logger& logger) : bits_(bitStream), logger_(logger) {}
+    OutProtocolBitStream(OutBitStream& bitStream, const Logger&& temporary) = delete;
 
     void WriteBits(uint32_t value, uint32_t count) { bits_.WriteBits(value, count); }
     void WriteByte(uint8_t value) { Transfer(value, 8); }

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "foundation/log.h"
+
+/// What is logged while it lives, one line a record: "Warning text key=value ...".
+class LogLines {
+public:
+    std::vector<std::string> lines;
+
+private:
+    tessary::Subscription subscription_ = tessary::Logger::OnLog().Subscribe([this](const auto& record) {
+        std::string line = tessary::Format("{0} {1}", record.level, record.text);
+        for (const tessary::LogArg& arg : record.args) {
+            if (arg.key == tessary::Logger::IDArg) continue;
+            line.append(" ").append(arg.key).append("=");
+            arg.value.AppendTo(line);
+        }
+        lines.push_back(line);
+    });
+};
