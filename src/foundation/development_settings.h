@@ -1,0 +1,24 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "foundation/platform.h"
+
+namespace tessary {
+
+class JsonRecord;
+
+/// What a game and the servers that a developer runs beside it have to agree on. It stands in a file that both read;
+/// its secrets are never logged.
+struct DevelopmentSettings {
+    std::string LocalDevelopmentSecret;  ///< signs the tokens for a local replication server
+
+    static std::filesystem::path DefaultPath() { return Platform::Current().contentPath / "settings/development.json"; }
+    /// Fails when the file is missing or says nothing of a secret.
+    static DevelopmentSettings Load(const std::filesystem::path& path = DefaultPath());
+
+    void DescribeJson(JsonRecord& json);
+};
+
+}  // namespace tessary
