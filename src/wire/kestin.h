@@ -8,12 +8,11 @@
 
 #include "foundation/clock.h"
 #include "foundation/ids.h"
+#include "wire/control_messages.h"
 #include "wire/packet.h"
 #include "wire/transport.h"
 
 namespace tessary {
-
-struct ConnectResponse;
 
 TESSARY_ENUM(ConnectionState, uint8_t, Disconnected = 0, Opening = 1, Connecting = 2, Connected = 3)
 
@@ -62,6 +61,7 @@ public:
 
     uint32_t InitialScene = 0;  ///< sent with the connect request
 
+    /// Where this fails with an exception, disconnect before the next attempt.
     void Connect(const EndpointData& endpoint, ConnectionType connectionType, const ConnectionSettings& settings = {});
     /// Tells the server unless it is the one that ended the connection.
     void Disconnect(ConnectionCloseReason reason, bool serverInitiated = false);
@@ -74,6 +74,8 @@ public:
     bool UseDebugStreams() const override;
     OutPacket CreatePacket(bool reliable) override;
     void Send(OutPacket packet) override;
+    /// Needs a transport that is open. A reliable message that is lost goes out again, except an Ack.
+    void SendOOBMessage(const OobMessage& message);
 
     ConnectionState State() const;
     tessary::ClientID ClientID() const;  ///< 0 until the server has answered
@@ -84,7 +86,12 @@ public:
 
 private:
     class Session;
-    std::shared_ptr<Session> session_;
+
+    const Logger logger_;
+    const KestinServices services_;
+    const std::unique_ptr<IStopwatch> sendTimer_, connectionTimer_;
+    const std::shared_ptr<Pool<OutOctetStream>> oobStreamPool_;
+    std::shared_ptr<Session> session_;  ///< the present attempt or the last one
 };
 
 }  // namespace tessary
