@@ -26,4 +26,20 @@ std::string_view TypeName(const std::type_info& type) {
     return entry->second;
 }
 
+std::string WithoutNamespaces(std::string_view typeName) {
+    std::string out;
+    for (size_t i = 0; i < typeName.size(); ++i) {
+        if (typeName.substr(i).starts_with("::")) {
+            out.erase(out.find_last_of("<, ") + 1);
+            ++i;
+        } else {
+            if (typeName[i] == '>' && out.ends_with(' ')) out.pop_back();
+            out += typeName[i];
+        }
+    }
+    constexpr std::string_view text = "basic_string<char>";
+    for (size_t at; (at = out.find(text)) != std::string::npos;) out.replace(at, text.size(), "string");
+    return out;
+}
+
 }  // namespace tessary

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 #include <typeinfo>
 
@@ -18,5 +19,12 @@ constexpr std::string_view TypeName() {
 
 /// The same for the class that an object really has. The text lives as long as the process.
 std::string_view TypeName(const std::type_info& type);
+
+/// A type's name with its template arguments, all without namespaces: "vector<ClientID>".
+std::string WithoutNamespaces(std::string_view typeName);
+template <class T>
+std::string ToStringWithGenericArguments() {
+    return WithoutNamespaces(TypeName<T>());
+}
 
 }  // namespace tessary
