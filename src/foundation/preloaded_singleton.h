@@ -1,0 +1,47 @@
+#pragma once
+
+#include <string_view>
+
+#include "foundation/type_name.h"
+
+namespace tessary {
+
+[[noreturn]] void FailMissingSingleton(std::string_view typeName);
+
+/// Base of the settings assets that exist once and are loaded before any scene. The engine owns them and says when they
+/// are enabled and disabled. Main thread only.
+template <class T>
+class PreloadedSingleton {
+public:
+    /// Fails, with advice, when no such asset was loaded.
+    static T& Instance() {
+        if (!instance_) FailMissingSingleton(TypeName<T>());
+        return *instance_;
+    }
+    static T* InstanceUnsafe() { return instance_; }  ///< null when there is none
+
+    bool IsActiveInstance() const { return instance_ == this; }
+
+    /// Makes this the instance. False when there is one already: then the owner has to destroy this object, but only
+    /// after the call.
+    virtual bool OnEnable() {
+        if (!instance_) instance_ = static_cast<T*>(this);
+        return IsActiveInstance();
+    }
+    virtual void OnDisable() {
+        if (IsActiveInstance()) instance_ = nullptr;
+    }
+
+protected:
+    PreloadedSingleton() = default;
+    PreloadedSingleton(const PreloadedSingleton&) {}  // a copy is another object, and not the instance
+    PreloadedSingleton& operator=(const PreloadedSingleton&) { return *this; }
+    ~PreloadedSingleton() {
+        if (IsActiveInstance()) instance_ = nullptr;
+    }
+
+private:
+    static inline T* instance_ = nullptr;
+};
+
+}  // namespace tessary
