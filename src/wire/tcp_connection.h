@@ -52,8 +52,7 @@ private:
     void TakePackets(std::vector<ReceivedPacket>& buffer);
     void FailReceiving(const std::string& message, std::error_code cause = {});
 
-    const std::shared_ptr<Pool<InOctetStream>> streamPool_ =
-        Pool<InOctetStream>::Builder([] { return std::make_unique<InOctetStream>(0); }).Concurrent().Build();
+    const std::shared_ptr<Pool<InOctetStream>> streamPool_ = MakeReceivePool();
     IPEndpoint peer_;
     std::optional<uint64_t> uniqueRoomId_;
     std::vector<uint8_t> received_;  ///< the start of a packet that is not complete

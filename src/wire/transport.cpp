@@ -10,6 +10,13 @@ std::string SessionID::ToString() const {
     return text;
 }
 
+std::shared_ptr<Pool<InOctetStream>> MakeReceivePool() {
+    return Pool<InOctetStream>::Builder([] { return std::make_unique<InOctetStream>(0); })
+        .Prefill(0)
+        .Concurrent()
+        .Build();
+}
+
 IPEndpoint AddressOf(const EndpointData& endpoint) {
     if (endpoint.port < 0 || endpoint.port > 65535)
         throw ArgumentOutOfRangeException("port", Format("Invalid port: {0}", endpoint.port));

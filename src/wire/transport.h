@@ -62,6 +62,9 @@ public:
     virtual void PrepareDisconnect() {}
 };
 
+/// The streams in which a transport hands over what it received. Any thread may let go of one.
+std::shared_ptr<Pool<InOctetStream>> MakeReceivePool();
+
 /// The endpoint's host, which must be an address literal, and its port. Fails for anything else.
 IPEndpoint AddressOf(const EndpointData& endpoint);
 

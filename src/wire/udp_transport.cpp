@@ -49,7 +49,7 @@ UdpTransport::UdpTransport(const Variant& variant, size_t maxDatagramSize, std::
     : variant_(variant),
       stats_(std::move(stats)),
       logger_(logger),
-      streamPool_(Pool<InOctetStream>::Builder([] { return std::make_unique<InOctetStream>(0); }).Concurrent().Build()),
+      streamPool_(MakeReceivePool()),
       isBlocked_(std::ranges::count(CommandLine::Arguments(), "--dev-blockudp") > 0),
       silence_(std::move(clock)),
       received_(maxDatagramSize) {}

@@ -13,9 +13,7 @@ WebBridge::WebBridge() {
 }
 
 WebTransport::WebTransport(WebBridge bridge, std::shared_ptr<ITrafficCounter> stats, const Logger& logger)
-    : bridge_(std::move(bridge)),
-      stats_(std::move(stats)),
-      streamPool_(Pool<InOctetStream>::Builder([] { return std::make_unique<InOctetStream>(0); }).Build()) {
+    : bridge_(std::move(bridge)), stats_(std::move(stats)), streamPool_(MakeReceivePool()) {
     logger.With<WebTransport>().Error(Error::WebTransportNotSupported);
     interopId_ =
         bridge_.InitializeConnection({[this] { HandleOpen(); }, [this](Octets octets) { HandlePacket(octets); },
