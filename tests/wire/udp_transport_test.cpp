@@ -162,7 +162,7 @@ TEST_F(UdpTransportV2Test, DropsWhatArrivesCut) {
         datagram.resize(length);
         server.SendTo(clientEndpoint, datagram);
     }
-    EXPECT_EQ(ReceivePackets(*client, 1), (std::vector{OctetList(996)}));
+    EXPECT_EQ(ReceivePackets(*client, 1), (std::vector<OctetList>{OctetList(996)}));
 }
 
 TEST_F(UdpTransportV2Test, ReportsOnceThatNobodyListens) {
