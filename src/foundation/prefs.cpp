@@ -4,6 +4,7 @@
 
 #include "foundation/files.h"
 #include "foundation/json.h"
+#include "foundation/platform.h"
 
 namespace tessary {
 namespace {
@@ -18,6 +19,11 @@ constexpr std::array<char, 256> xorTable = [] {
     }
     return table;
 }();
+
+std::unique_ptr<IPrefsImplementation>& TheImplementation() {
+    static auto& implementation = *new std::unique_ptr<IPrefsImplementation>;  // saved to during shutdown too
+    return implementation;
+}
 
 /// Masks a text, and unmasks it again.
 std::string Mask(std::string octets) {
@@ -52,6 +58,28 @@ bool DotnetPrefs::Save() {
 const IPrefsImplementation::PrefsObject* DotnetPrefs::Find(const std::string& key) const {
     const auto found = prefsByKey_.find(key);
     return found == prefsByKey_.end() ? nullptr : &found->second;
+}
+
+std::unique_ptr<IPrefsImplementation> PrefsFactory::Create() {
+    const Platform& platform = Platform::Current();
+    switch (platform.running) {
+        case RunningPlatform::Editor:  // which runs in the folder of the project
+            return std::make_unique<DotnetPrefs>("Library/tessary/prefs.bin");
+        case RunningPlatform::NintendoSwitch:
+            return std::make_unique<DummyPrefs>();
+        default:
+            return std::make_unique<DotnetPrefs>(platform.persistentDataPath / "prefs.bin");
+    }
+}
+
+IPrefsImplementation& Prefs::Implementation() {
+    auto& implementation = TheImplementation();
+    if (!implementation) implementation = PrefsFactory::Create();
+    return *implementation;
+}
+
+void Prefs::SetImplementation(std::unique_ptr<IPrefsImplementation> implementation) {
+    TheImplementation() = std::move(implementation);
 }
 
 }  // namespace tessary

@@ -93,4 +93,37 @@ private:
     void Store(const std::string&, PrefsObject) override {}
 };
 
+struct PrefsFactory {
+    /// The store of the running platform.
+    static std::unique_ptr<IPrefsImplementation> Create();
+};
+
+/// The preferences of the process, in a store that is chosen on first use.
+struct Prefs {
+    static IPrefsImplementation& Implementation();
+    static void SetImplementation(std::unique_ptr<IPrefsImplementation> implementation);
+    /// Forgets the store, so that the next use chooses again. First step of start-up.
+    static void ResetPoolInOrvel() { SetImplementation(nullptr); }
+
+    static bool Save() { return Implementation().Save(); }
+    static void DeleteAll() { Implementation().DeleteAll(); }
+    static void DeleteKey(const std::string& key) { Implementation().DeleteKey(key); }
+    static bool HasKey(const std::string& key) { return Implementation().HasKey(key); }
+    static void SetFloat(const std::string& key, float value) { Implementation().SetFloat(key, value); }
+    static float GetFloat(const std::string& key, float defaultValue = 0) {
+        return Implementation().GetFloat(key, defaultValue);
+    }
+    static void SetInt(const std::string& key, int32_t value) { Implementation().SetInt(key, value); }
+    static int32_t GetInt(const std::string& key, int32_t defaultValue = 0) {
+        return Implementation().GetInt(key, defaultValue);
+    }
+    static void SetString(const std::string& key, std::optional<std::string> value) {
+        Implementation().SetString(key, std::move(value));
+    }
+    static std::optional<std::string> GetString(const std::string& key) { return Implementation().GetString(key); }
+    static std::string GetString(const std::string& key, std::string defaultValue) {
+        return Implementation().GetString(key, std::move(defaultValue));
+    }
+};
+
 }  // namespace tessary

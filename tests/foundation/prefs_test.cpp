@@ -11,6 +11,7 @@
 #include "foundation/files.h"
 #include "foundation/hash.h"
 #include "foundation/json.h"
+#include "foundation/platform.h"
 
 namespace tessary {
 namespace {
@@ -131,12 +132,34 @@ TEST_F(PrefsFile, DamagedFile) {
     EXPECT_THROW(DotnetPrefs{path_}, JsonException);
 }
 
-TEST(DummyPrefs, KeepsNothing) {
-    DummyPrefs prefs;
-    prefs.SetBool("key", false);
-    EXPECT_TRUE(prefs.Save());
-    EXPECT_TRUE(prefs.GetBool("key", true));
-    EXPECT_FALSE(prefs.HasKey("key"));
+TEST_F(PrefsFile, EachPlatformHasItsStore) {
+    Platform& platform = Platform::Current();
+    const Platform before = platform;
+    const fs::path workingDirectory = fs::current_path();
+    fs::create_directories(folder_);
+    fs::current_path(folder_);
+    platform.persistentDataPath = folder_ / "data";
+
+    const struct {
+        RunningPlatform platform;
+        fs::path file;
+    } cases[] = {{RunningPlatform::Player, "data/prefs.bin"},
+                 {RunningPlatform::Editor, "Library/tessary/prefs.bin"},
+                 {RunningPlatform::NintendoSwitch, {}}};
+    for (const auto& [running, file] : cases) {
+        platform.running = running;
+        Prefs::ResetPoolInOrvel();
+        Prefs::SetString("name", ToText(running));
+        EXPECT_TRUE(Prefs::Save());
+        EXPECT_EQ(Prefs::HasKey("name"), !file.empty());
+        if (!file.empty()) {
+            EXPECT_EQ(LoadText(file), ToText(running));
+        }
+    }
+
+    Prefs::ResetPoolInOrvel();
+    platform = before;
+    fs::current_path(workingDirectory);
 }
 
 }  // namespace
