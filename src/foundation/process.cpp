@@ -1,0 +1,278 @@
+#include "foundation/process.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <chrono>
+#include <condition_variable>
+#include <csignal>
+#include <cstring>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <utility>
+
+#include "foundation/errors.h"
+#include "foundation/unhandled.h"
+
+extern char** environ;
+
+namespace tessary {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+/// The reading end of a pipe, and the lines that come out of it.
+class LineReader {
+public:
+    explicit LineReader(ProcessStart::LineHandler onLine) : onLine_(std::move(onLine)) {
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC) != 0) throw IOException(Format("No pipe: {0}", std::strerror(errno)));
+        readEnd_ = ends[0];
+        writeEnd_ = ends[1];
+    }
+    ~LineReader() {
+        close(readEnd_);
+        CloseWriteEnd();
+    }
+    LineReader(const LineReader&) = delete;
+
+    int ReadEnd() const { return readEnd_; }
+    int WriteEnd() const { return writeEnd_; }
+    void CloseWriteEnd() {
+        if (writeEnd_ >= 0) close(std::exchange(writeEnd_, -1));
+    }
+
+    /// Takes what has arrived; false at the end of the pipe.
+    bool Read() {
+        char buffer[4096];
+        const ssize_t count = read(readEnd_, buffer, sizeof buffer);
+        if (count < 0) return errno == EINTR;
+        rest_.append(buffer, count);
+        size_t start = 0;
+        for (size_t end; (end = rest_.find('\n', start)) != std::string::npos; start = end + 1)
+            Report(std::string_view(rest_).substr(start, end - start));
+        rest_.erase(0, start);
+        return count > 0;
+    }
+    /// The last line may lack its end.
+    void Flush() {
+        if (!rest_.empty()) Report(rest_);
+        rest_.clear();
+    }
+
+private:
+    void Report(std::string_view line) const {
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        if (onLine_) GuardedCall("ChildProcess", [&] { onLine_(line); });
+    }
+
+    ProcessStart::LineHandler onLine_;
+    int readEnd_ = -1, writeEnd_ = -1;
+    std::string rest_;
+};
+
+std::vector<char*> Pointers(std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (std::string& text : texts) pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
+std::vector<std::string> EnvironmentWith(const std::map<std::string, std::string>& additions) {
+    std::vector<std::string> all;
+    for (char** entry = environ; *entry; ++entry) {
+        const std::string_view text(*entry);
+        if (!additions.contains(std::string(text.substr(0, text.find('='))))) all.emplace_back(text);
+    }
+    for (const auto& [name, value] : additions) all.push_back(name + '=' + value);
+    return all;
+}
+
+pid_t Spawn(ProcessStart& start, const LineReader& output, const LineReader* errors) {
+    std::vector<std::string> arguments = std::move(start.arguments);
+    arguments.insert(arguments.begin(), start.executable);
+    std::vector<std::string> environment = EnvironmentWith(start.environment);
+
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, output.WriteEnd(), STDOUT_FILENO);
+    if (errors) posix_spawn_file_actions_adddup2(&files, errors->WriteEnd(), STDERR_FILENO);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // sockets and log files stay ours
+
+    pid_t id = 0;
+    const int failure = posix_spawnp(&id, start.executable.c_str(), &files, nullptr, Pointers(arguments).data(),
+                                     Pointers(environment).data());
+    posix_spawn_file_actions_destroy(&files);
+    if (failure != 0) throw IOException(Format("Cannot run {0}: {1}", start.executable, std::strerror(failure)));
+    return id;
+}
+
+}  // namespace
+
+/// Shared with the thread that watches the process.
+struct ChildProcess::State {
+    explicit State(ProcessStart& start) : output(std::move(start.onOutput)), onExit(std::move(start.onExit)) {
+        if (start.onErrors) errors = std::make_unique<LineReader>(std::move(start.onErrors));
+        id = Spawn(start, output, errors.get());
+        output.CloseWriteEnd();
+        if (errors) errors->CloseWriteEnd();
+    }
+
+    void Watch();
+    bool Collect(bool mayWait);
+
+    LineReader output;
+    std::unique_ptr<LineReader> errors;
+    std::function<void(int)> onExit;
+    pid_t id = 0;
+
+    std::mutex lock;
+    std::condition_variable changed;
+    bool hasExited = false;
+    bool isOutputRead = false;
+    int exitCode = 0;
+};
+
+/// Reads until both pipes are closed. A process of the process may hold them open for ever, so after the end a second
+/// has to do.
+void ChildProcess::State::Watch() {
+    std::array<pollfd, 2> pipes{{{output.ReadEnd(), POLLIN, 0}, {errors ? errors->ReadEnd() : -1, POLLIN, 0}}};
+    std::optional<Clock::time_point> deadline;
+    while ((pipes[0].fd >= 0 || pipes[1].fd >= 0) && (!deadline || Clock::now() < *deadline)) {
+        poll(pipes.data(), pipes.size(), 100);
+        if (pipes[0].revents && !output.Read()) pipes[0].fd = -1;
+        if (pipes[1].revents && !errors->Read()) pipes[1].fd = -1;
+        if (!deadline && Collect(false)) deadline = Clock::now() + 1s;
+    }
+    output.Flush();
+    if (errors) errors->Flush();
+    if (!deadline) Collect(true);
+    {
+        const std::lock_guard guard(lock);
+        isOutputRead = true;
+        changed.notify_all();
+    }
+    if (onExit) GuardedCall("ChildProcess", [this] { onExit(exitCode); });
+}
+
+/// Takes the exit code. The id is free for another process only after that, so Kill holds the same lock.
+bool ChildProcess::State::Collect(bool mayWait) {
+    siginfo_t info{};
+    while (waitid(P_PID, id, &info, WEXITED | WNOWAIT | (mayWait ? 0 : WNOHANG)) != 0 && errno == EINTR) continue;
+    if (info.si_pid == 0 && !mayWait) return false;
+    const std::lock_guard guard(lock);
+    int status = 0;
+    waitpid(id, &status, 0);
+    exitCode = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+    hasExited = true;
+    changed.notify_all();
+    return true;
+}
+
+ChildProcess::ChildProcess(ProcessStart start) : state_(std::make_shared<State>(start)) {
+    std::thread([state = state_] { state->Watch(); }).detach();
+}
+
+int32_t ChildProcess::Id() const {
+    return state_->id;
+}
+
+bool ChildProcess::Wait(TimeSpan timeout) const {
+    std::unique_lock guard(state_->lock);
+    if (!state_->changed.wait_for(guard, timeout, [this] { return state_->hasExited; })) return false;
+    state_->changed.wait(guard, [this] { return state_->isOutputRead; });
+    return true;
+}
+
+void ChildProcess::Kill() {
+    const std::lock_guard guard(state_->lock);
+    if (!state_->hasExited) kill(state_->id, SIGKILL);
+}
+
+int ChildProcess::ExitCode() const {
+    const std::lock_guard guard(state_->lock);
+    if (!state_->hasExited) throw InvalidOperationException("The process has not ended.");
+    return state_->exitCode;
+}
+
+std::unique_ptr<ChildProcess> ProcessUtil::RunOutsideTerminal(const std::string& executable, std::string_view arguments,
+                                                              ProcessStart handlers) {
+    handlers.executable = executable;
+    handlers.arguments = SplitArguments(arguments);
+    return std::make_unique<ChildProcess>(std::move(handlers));
+}
+
+void ProcessUtil::RunInTerminal(std::string_view, std::string_view) {
+    throw PlatformNotSupportedException("This platform has no terminal to run a command in.");
+}
+
+std::string ProcessUtil::CommandFromExecutableAndArguments(std::string_view executable, std::string_view arguments) {
+    return Format("\"{0}\" {1}", executable, arguments);
+}
+
+std::vector<std::string> ProcessUtil::SplitArguments(std::string_view text) {
+    std::vector<std::string> arguments;
+    const auto isBlank = [](char c) { return c == ' ' || c == '\t'; };
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (isBlank(text[i])) continue;
+        std::string& argument = arguments.emplace_back();
+        for (bool isQuoted = false; i < text.size() && (isQuoted || !isBlank(text[i])); ++i) {
+            if (text[i] == '\\') {  // in front of a quote, two make one and a single one makes the quote plain
+                const size_t end = std::min(text.find_first_not_of('\\', i), text.size());
+                const size_t count = end - i;
+                const bool isBeforeQuote = end < text.size() && text[end] == '"';
+                argument.append(isBeforeQuote ? count / 2 : count, '\\');
+                i = end - 1;
+                if (isBeforeQuote && count % 2 == 1) argument += text[++i];
+            } else if (text[i] != '"') {
+                argument += text[i];
+            } else if (isQuoted && text.substr(i + 1).starts_with('"')) {
+                argument += text[++i];
+            } else {
+                isQuoted = !isQuoted;
+            }
+        }
+    }
+    return arguments;
+}
+
+ProcessUtil::Result ProcessUtil::RunProcess(const std::string& application, std::string_view arguments,
+                                            int32_t waitTimeMs) {
+    struct Collected {
+        std::mutex lock;
+        std::string output, errors;
+    };
+    const auto collected = std::make_shared<Collected>();  // the process may outlive this call
+    const auto collectInto = [&](std::string Collected::*text) {
+        return [collected, text](std::string_view line) {
+            const std::lock_guard guard(collected->lock);
+            (*collected.*text).append(line) += '\n';
+        };
+    };
+    const auto process =
+        RunOutsideTerminal(application, arguments,
+                           {.onOutput = collectInto(&Collected::output), .onErrors = collectInto(&Collected::errors)});
+    process->Wait(std::chrono::milliseconds(waitTimeMs));
+    const int exitCode = process->ExitCode();
+
+    const auto withoutEnd = [](std::string_view text) {
+        return std::string(text.substr(0, text.find_last_not_of(" \t\r\n\f\v") + 1));
+    };
+    const std::lock_guard guard(collected->lock);
+    return {exitCode, withoutEnd(collected->output), withoutEnd(collected->errors)};
+}
+
+void ProcessUtil::FixUnixPermissions(const std::filesystem::path& path) {
+    std::error_code failure;
+    std::filesystem::permissions(path, std::filesystem::perms(0755), failure);
+    if (failure)
+        throw IOException(Format("Cannot change the permissions of {0}: {1}", path.string(), failure.message()));
+}
+
+}  // namespace tessary
