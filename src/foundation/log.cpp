@@ -141,7 +141,11 @@ void LogValue::AppendTo(std::string& out) const {
             if (const auto object = Context()->lock()) out += object->ToString();
             break;
         case Kind::Other:
-            append_(out, object_);
+            try {
+                append_(out, object_);
+            } catch (...) {
+                out += "<no text>";  // one argument must not cost the record
+            }
             break;
     }
 }
