@@ -1,0 +1,9 @@
+// uses: engine
+// Prints in which order the engine calls the components of a small scene.
+#include "engine_trace.h"
+
+#include <iostream>
+
+int main() {
+    std::cout << trace::Run(TESSARY_SOURCE_DIR "/content");
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+
+#include "engine/object.h"
+
+namespace engine {
+
+/// Data that belongs to no scene: settings, lists, whatever several objects share. It comes from a content file or is
+/// made at run time, see assets.h.
+class Asset : public Object {
+public:
+    static const ClassInfo& Class();
+
+    virtual void OnEnabled() {}    ///< once it is complete; it may destroy itself here
+    virtual void OnDisabled() {}   ///< before it is destroyed
+    virtual void OnDestroyed() {}  ///< it counts as alive until this is over
+    /// Memory is wanted: drop what can be loaded again when it is next used.
+    virtual void OnReleaseMemory() {}
+
+    const std::string& Name() const override { return name_; }
+    void SetName(std::string name) { ChangeName(name_, std::move(name)); }
+
+private:
+    friend class Lifecycle;
+    std::string name_;
+    bool isEnabled_ = false;
+};
+
+}  // namespace engine

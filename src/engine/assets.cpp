@@ -1,0 +1,93 @@
+#include "engine/assets.h"
+
+#include "engine/content_file.h"
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "engine/guarded_call.h"
+#include "engine/lifecycle.h"
+
+namespace engine {
+
+const ClassInfo& Asset::Class() {
+    static const ClassInfo info =
+        Describe<Asset, Object>("OrvelEngine.Asset").Property<&Asset::Name, &Asset::SetName>("name").Stored();
+    return info;
+}
+
+Assets::Assets(Engine& engine, const std::filesystem::path& folder) : engine_(engine) {
+    if (folder.empty()) return;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
+        if (entry.path().extension() != ".json") continue;
+        std::string path = entry.path().lexically_relative(folder).generic_string();
+        path.resize(path.size() - 5);
+        files_[path].file = entry.path();
+    }
+}
+
+Asset& Assets::Create(const ClassInfo& assetClass, std::string name) {
+    Asset& asset = engine_.lifecycle_->CreateAsset(assetClass, std::move(name));
+    Keep(asset);
+    engine_.lifecycle_->Enable(asset);
+    return asset;
+}
+
+void Assets::Keep(Object& content) {
+    std::erase_if(all_, [](const Ref<Object>& kept) { return !kept; });
+    all_.push_back(content);
+}
+
+const std::filesystem::path* Assets::FindFile(std::string_view path) const {
+    const auto found = files_.find(path);
+    return found == files_.end() ? nullptr : &found->second.file;
+}
+
+Ref<Object> Assets::LoadObject(std::string_view path) {
+    const auto found = files_.find(path);
+    if (found == files_.end()) return {};
+    Entry& entry = found->second;
+    if (entry.content || entry.isFaulty) return entry.content;
+    try {
+        Load(entry);
+    } catch (const tessary::Exception& error) {
+        entry.isFaulty = true;
+        if (entry.content) DestroyNow(entry.content);
+        tessary::EngineConsole::Error(error.Message());
+    }
+    return entry.content;
+}
+
+void Assets::Load(Entry& entry) {
+    Lifecycle& lifecycle = *engine_.lifecycle_;
+    ContentFile file(lifecycle, entry.file);
+    if (const ClassInfo* const assetClass = file.AssetClass()) {
+        Asset& asset = lifecycle.CreateAsset(*assetClass, entry.file.stem());
+        entry.content = asset;  // from here on, those to which it refers can refer back to it
+        file.LoadAsset(asset);
+        lifecycle.Enable(asset);
+    } else {
+        entry.content = *file.CreateTemplate();
+        file.LoadObjects();
+    }
+    Keep(*entry.content);
+}
+
+std::vector<std::string> Assets::PathsIn(const std::string& folder) const {
+    std::vector<std::string> paths;
+    const std::string start = folder.empty() ? "" : folder + "/";
+    for (auto file = files_.lower_bound(start); file != files_.end() && file->first.starts_with(start); ++file)
+        paths.push_back(file->first);
+    return paths;
+}
+
+void Assets::ReleaseMemory() {
+    for (const Ref<Object>& content : std::vector(all_))
+        if (Asset* const asset = dynamic_cast<Asset*>(content.OrNull()))
+            CallGuarded<&Asset::OnReleaseMemory>(*asset, "OnReleaseMemory");
+}
+
+void Assets::DestroyAll() {
+    while (!all_.empty())
+        for (const Ref<Object>& content : std::exchange(all_, {})) DestroyNow(content);
+}
+
+}  // namespace engine

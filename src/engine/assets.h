@@ -1,0 +1,69 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/asset.h"
+#include "engine/scene_object.h"
+
+namespace engine {
+
+/// The assets and object templates of one engine. Those of the content folder are found by their path in it, without
+/// ".json", such as "creatures/Lamb", and loaded when they are first asked for. Paths may come from peers: they are
+/// only ever compared with those of the files that were there at the start.
+class Assets {
+public:
+    Assets(Engine& engine, const std::filesystem::path& folder);
+
+    /// Makes an asset without a file. It is enabled when this returns.
+    template <std::derived_from<Asset> T>
+    T& Create(std::string name) {
+        return static_cast<T&>(Create(ClassOf<T>(), std::move(name)));
+    }
+
+    /// The asset, or for T = SceneObject the template, of that path. None when there is no such file, when it holds
+    /// something else, or when it is faulty, which the console then tells.
+    template <class T>
+    Ref<T> Load(std::string_view path) {
+        return dynamic_cast<T*>(LoadObject(path).OrNull());
+    }
+    /// All Ts in a folder and below it, by their paths.
+    template <class T>
+    std::map<std::string, Ref<T>> LoadAll(const std::string& folder) {
+        std::map<std::string, Ref<T>> found;
+        for (const std::string& path : PathsIn(folder))
+            if (const Ref<T> asset = Load<T>(path)) found.emplace(path, asset);
+        return found;
+    }
+    /// Lets the loaded assets drop what they can load again.
+    void ReleaseMemory();
+
+private:
+    friend class Engine;
+    friend class Scenes;
+
+    /// Null when there is none.
+    const std::filesystem::path* FindFile(std::string_view path) const;
+
+    struct Entry {
+        std::filesystem::path file;
+        Ref<Object> content;  ///< none until it is loaded
+        bool isFaulty = false;
+    };
+
+    Asset& Create(const ClassInfo& assetClass, std::string name);
+    Ref<Object> LoadObject(std::string_view path);
+    void Load(Entry& entry);
+    void Keep(Object& content);
+    std::vector<std::string> PathsIn(const std::string& folder) const;
+    void DestroyAll();
+
+    Engine& engine_;
+    std::map<std::string, Entry, std::less<>> files_;  ///< by path
+    std::vector<Ref<Object>> all_;                     ///< to be destroyed when the game ends
+};
+
+}  // namespace engine

@@ -1,0 +1,155 @@
+#pragma once
+
+#include <any>
+#include <array>
+#include <span>
+#include <typeinfo>
+
+#include "engine/value_type.h"
+
+/// Descriptions of classes as data. A class describes itself once (describe.h); content files, copies of templates,
+/// synced members and commands by name all work from that one description.
+namespace engine {
+
+/// What layers above attach to a class, a member or a method: values of any type, found again by their type.
+class Marks {
+public:
+    void Add(std::any mark) { marks_.push_back(std::move(mark)); }
+    template <class T>
+    const T* Find() const {
+        for (const std::any& mark : marks_)
+            if (const T* found = std::any_cast<T>(&mark)) return found;
+        return nullptr;
+    }
+
+private:
+    std::vector<std::any> marks_;
+};
+
+/// A field or a property of a class. Access checks the object's class and the exact type of the value.
+struct Member {
+    std::string name;
+    std::vector<std::string> formerNames;  ///< content files may still use them
+    const ValueType* type = nullptr;
+    const ClassInfo& (*owner)() = nullptr;
+    bool isPublic = true;
+    bool isStored = true;  ///< content files may set it, and copies take it over
+    Marks marks;
+
+    void* (*address)(void* object) = nullptr;  ///< null for a property
+    void (*get)(const void* object, void* value) = nullptr;
+    void (*set)(void* object, const void* value) = nullptr;  ///< null when it can only be read
+
+    template <class T>
+    T Get(const Object& object) const {
+        T value{};
+        get(CheckAccess(object, valueType<T>, get), &value);
+        return value;
+    }
+    template <class T>
+    void Set(Object& object, const T& value) const {
+        set(CheckAccess(object, valueType<T>, set), &value);
+    }
+    /// Where a field lies, for those who need it in every frame.
+    template <class T>
+    T& Address(Object& object) const {
+        return *static_cast<T*>(address(CheckAccess(object, valueType<T>, address)));
+    }
+
+private:
+    void* CheckAccess(const Object& object, const ValueType& valueType, bool isPossible) const;
+};
+
+/// An argument for a method. It refers to the value, so it serves for one call.
+struct Argument {
+    const ValueType* type;
+    const void* value;
+
+    template <class T>
+    Argument(const T& argument) : type(&valueType<T>), value(&argument) {}  // NOLINT: written as the value itself
+    Argument(const ValueType& type, const void* value) : type(&type), value(value) {}
+};
+
+struct Method {
+    struct Parameter {
+        std::string name;
+        const ValueType* type;
+    };
+
+    std::string name;
+    std::vector<Parameter> parameters;
+    const ValueType* result = nullptr;  ///< &valueType<void> when there is none
+    const ClassInfo& (*owner)() = nullptr;
+    bool isPublic = true;
+    bool isStatic = false;
+    Marks marks;
+
+    void (*call)(void* object, const Argument* arguments, void* result) = nullptr;
+
+    /// Calls the method after a check of the object's class and of the number and exact types of the arguments.
+    template <class Result = void>
+    Result Call(Object& object, std::span<const Argument> arguments) const {
+        CheckCall(object, arguments, valueType<Result>);
+        if constexpr (std::is_void_v<Result>) {
+            call(&object, arguments.data(), nullptr);
+        } else {
+            Result value{};
+            call(&object, arguments.data(), &value);
+            return value;
+        }
+    }
+    template <class Result = void>
+    Result Call(Object& object, std::initializer_list<Argument> arguments = {}) const {
+        return Call<Result>(object, std::span(arguments.begin(), arguments.size()));
+    }
+    bool Takes(std::span<const Argument> arguments) const;
+
+private:
+    void CheckCall(const Object& object, std::span<const Argument> arguments, const ValueType& resultType) const;
+};
+
+/// The steps of a frame in which components are called.
+enum class ComponentStep : uint8_t { FixedUpdate, Update, LateUpdate };
+
+/// The description of one class. Members and methods stand in the order in which they were described.
+struct ClassInfo {
+    std::string fullName;  ///< "Tessary.Toolkit.TessarySync": a key, in content files and on the wire
+    const ClassInfo* base = nullptr;
+    const std::type_info* type = nullptr;
+    std::vector<Member> members;
+    std::vector<Method> methods;
+    Marks marks;
+
+    // Rules for components.
+    int32_t executionOrder = 0;  ///< classes with a lower one get their callbacks first
+    bool isOnePerObject = false;
+    std::vector<const ClassInfo& (*)()> requirements;  ///< what must stand on the same object
+    bool hasStart = false;                             ///< it overrides OnStart
+    std::array<bool, 3> steps{};  ///< by ComponentStep: whether it overrides that callback; the others cost nothing
+
+    std::shared_ptr<Object> (*createObject)() = nullptr;  ///< null for records and abstract classes
+    void* (*createRecord)() = nullptr;                    ///< null for objects and abstract records
+    void (*beforeStoring)(void* target) = nullptr;        ///< its OnBeforeSerialize, if it has one
+    void (*afterLoading)(void* target) = nullptr;         ///< likewise OnAfterDeserialize
+
+    std::string_view ShortName() const;  ///< behind the last dot
+    bool IsA(const ClassInfo& other) const;
+
+    // By name in this class, then in its bases; null when there is none.
+    const Member* FindMember(std::string_view memberName) const;
+    const Method* FindMethod(std::string_view methodName) const;
+    const Method* FindMethod(std::string_view methodName, std::span<const Argument> arguments) const;
+};
+
+/// The description of T; throws when T only inherits one.
+template <Described T>
+const ClassInfo& ClassOf() {
+    if (*T::Class().type == typeid(T)) return T::Class();
+    throw tessary::InvalidOperationException(tessary::Format("{0} has no Class() of its own", tessary::TypeName<T>()));
+}
+
+/// Makes classes known by their full names, for content files and peers. They stay known to the whole process.
+void RegisterClasses(std::initializer_list<const ClassInfo*> classes);
+const ClassInfo* FindClass(std::string_view fullName);
+
+}  // namespace engine

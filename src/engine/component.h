@@ -1,0 +1,92 @@
+#pragma once
+
+#include <vector>
+
+#include "engine/object.h"
+#include "engine/routine.h"
+#include "foundation/event.h"
+#include "foundation/task.h"
+
+namespace engine {
+
+class SceneObject;
+class Transform;
+
+/// What an object of a scene can do. A class of your own derives from this one, overrides the callbacks that it needs
+/// and describes itself (describe.h):
+///
+///     class Spinner : public engine::Component {
+///     public:
+///         static const engine::ClassInfo& Class();
+///         void OnUpdate() override;
+///         float speed = 90;
+///     };
+///
+/// The engine makes components, calls them and destroys them. What a callback throws is reported, and the engine goes
+/// on with the next one.
+class Component : public Object {
+public:
+    static const ClassInfo& Class();
+
+    // The life of a component, in this order. Classes with a lower execution order come first, others follow the
+    // hierarchy.
+    virtual void OnWake() {}     ///< once, when its object becomes active for the first time, also when switched off
+    virtual void OnEnabled() {}  ///< switched on, and the object active; when it wakes, directly after OnWake
+    virtual void OnStart() {}    ///< once, before its first fixed or frame update
+    virtual void OnFixedUpdate() {}  ///< in every fixed step: none, one or several in a frame
+    virtual void OnUpdate() {}       ///< once a frame
+    virtual void OnLateUpdate() {}   ///< once a frame, after all updates and routines
+    virtual void OnDisabled() {}     ///< switched off, or the object inactive or about to be destroyed
+    virtual void OnDestroyed() {}    ///< once, when it has ever woken; it counts as alive until this is over
+    virtual void OnQuit() {}         ///< once, when the game ends, before anything is destroyed
+
+    /// The object on which the component stands; also after the destruction. A constructor does not know it yet.
+    SceneObject& GetObject() const;
+    Transform& GetTransform() const;
+    const std::string& Name() const override;  ///< that of the object
+
+    bool IsEnabled() const { return isEnabled_; }
+    /// Takes effect before it returns. Setting what is set already does nothing.
+    void SetEnabled(bool enabled);
+    /// Switched on, and the object active in its scene.
+    bool IsActive() const;
+
+    /// Runs the routine to its first wait at once. It ends with this component, or when the object is deactivated.
+    RoutineHandle StartRoutine(Routine routine);
+
+    /// Handles the event until this component is destroyed.
+    template <class... Args, class Handler>
+    void Listen(tessary::Event<Args...>& event, Handler handler) {
+        subscriptions_.push_back(event.Subscribe([self = Ref<Component>(*this), handler](Args... args) {
+            if (self) handler(args...);
+        }));
+    }
+    /// For tasks that must not outlive this component: they begin with "co_await tessary::OwnedBy(GetTaskOwner())".
+    tessary::TaskOwner& GetTaskOwner() { return tasks_; }
+
+private:
+    friend class Lifecycle;
+    friend class SceneObject;
+    friend class ComponentList;
+    friend class ComponentSteps;
+    friend class Routines;
+
+    /// Whether it may wake, be enabled or start: nothing new begins on what waits for its destruction.
+    bool MayBegin() const;
+
+    SceneObject* object_ = nullptr;
+    std::shared_ptr<Object> objectMemory_;  ///< set by the destruction, which takes the component off its object
+
+    bool isEnabled_ = true;  ///< the switch
+    enum class WakeState : uint8_t { Asleep, Waking, Awake, Failed } wakeState_ = WakeState::Asleep;
+    bool isRunning_ = false;  ///< between OnEnabled and OnDisabled
+    bool hasStarted_ = false;
+    bool hasRoutines_ = false;  ///< it has started some, which may have ended
+    enum class Participation : uint8_t { None, Waiting, Member } participation_ = Participation::None;
+    uint32_t places_[4] = {};  ///< in the lists of ComponentSteps
+
+    std::vector<tessary::Subscription> subscriptions_;
+    tessary::TaskOwner tasks_;
+};
+
+}  // namespace engine

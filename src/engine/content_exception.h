@@ -1,0 +1,38 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "foundation/errors.h"
+#include "foundation/text.h"
+
+namespace engine {
+
+/// A fault in a content file: 'scenes/pen.json, object "Pen/Lamb", component "Mover", field "speed": what is wrong'.
+class ContentException : public tessary::Exception {
+public:
+    explicit ContentException(std::string fault, std::string place = {})
+        : Exception(place.empty() ? fault : place + ": " + fault), fault_(std::move(fault)), place_(std::move(place)) {}
+
+    /// The error with one more place in front.
+    static ContentException At(std::string place, const tessary::Exception& error) {
+        const auto* inner = dynamic_cast<const ContentException*>(&error);
+        if (!inner) return ContentException(error.Message(), std::move(place));
+        return ContentException(inner->fault_, inner->place_.empty() ? place : place + ", " + inner->place_);
+    }
+
+private:
+    std::string fault_, place_;
+};
+
+/// Does a part of the loading and tells, when that fails, where: LoadAt("component", "Mover", ...).
+template <class Work>
+decltype(auto) LoadAt(std::string_view kind, std::string_view name, Work work) {
+    try {
+        return work();
+    } catch (const tessary::Exception& error) {
+        throw ContentException::At(tessary::Format("{0} \"{1}\"", kind, name), error);
+    }
+}
+
+}  // namespace engine

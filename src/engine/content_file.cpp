@@ -1,0 +1,162 @@
+#include "engine/content_file.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "engine/class_info.h"
+#include "engine/engine.h"
+#include "engine/lifecycle.h"
+#include "foundation/files.h"
+
+namespace engine {
+namespace {
+
+using tessary::Json;
+
+std::string ReadText(const Json& json, const char* name) {
+    std::string text;
+    if (json.is_object() && json.contains(name)) tessary::ReadJson(json[name], text);
+    return text;
+}
+
+const ClassInfo& FindRegistered(const std::string& name) {
+    if (const ClassInfo* const info = FindClass(name)) return *info;
+    throw ContentException("no class of this name is registered");
+}
+
+/// The placement and the structure of an object; all else is a described member.
+void LoadObjectMember(SceneObject& object, const std::string& name, const Json& json, const ContentReader& reader) {
+    if (name == "components" || name == "children" || name == "template") return;
+    if (name != "position" && name != "angles" && name != "scale")
+        return LoadMember(&object, SceneObject::Class(), name, json, reader);
+    Transform& transform = object.GetTransform();
+    Vector3 vector;
+    LoadAt("field", name, [&] { tessary::ReadJson(json, vector); });
+    if (name == "position") transform.SetLocalPosition(vector);
+    if (name == "angles") transform.SetLocalRotation(FromEulerAngles(vector));
+    if (name == "scale") transform.SetLocalScale(vector);
+}
+
+}  // namespace
+
+ContentFile::ContentFile(Lifecycle& lifecycle, const std::filesystem::path& file) : lifecycle_(lifecycle), file_(file) {
+    InFile([&] { json_ = std::make_shared<Json>(tessary::TessaryJson::DeserializeObject(tessary::ReadFile(file))); });
+}
+
+template <class Work>
+void ContentFile::InFile(Work work) const {
+    try {
+        work();
+    } catch (const tessary::Exception& error) {
+        for (const Ref<SceneObject>& root : roots_) DestroyNow(root);
+        throw ContentException::At(file_.string(), error);
+    }
+}
+
+const ClassInfo* ContentFile::AssetClass() const {
+    const std::string name = ReadText(*json_, "class");
+    const ClassInfo* info = nullptr;
+    if (!name.empty()) InFile([&] { LoadAt("class", name, [&] { info = &FindRegistered(name); }); });
+    return info;
+}
+
+void ContentFile::LoadAsset(Asset& asset) const {
+    InFile([&] { LoadMembers(&asset, asset.GetClass(), *json_, *this); });
+}
+
+std::vector<Ref<SceneObject>> ContentFile::CreateScene() {
+    InFile([&] {
+        if (!json_->is_object() || !json_->contains("objects")) throw ContentException("a scene has \"objects\"");
+        tessary::ForEachElement((*json_)["objects"], [&](const Json& json) { CreateObject(json, {}, {}); });
+    });
+    return roots_;
+}
+
+Ref<SceneObject> ContentFile::CreateTemplate() {
+    InFile([&] { CreateObject(*json_, {}, {}); });
+    return roots_.front();
+}
+
+void ContentFile::CreateObject(const Json& json, const Ref<SceneObject>& parent, std::string path) {
+    const std::string name = ReadText(json, "name"), source = ReadText(json, "template");
+    Ref<SceneObject> object;
+    path += name;
+    LoadAt("object", path, [&] {
+        if (source.empty()) {
+            if (name.empty()) throw ContentException("it has no name");
+            object = lifecycle_.CreateObject(name);
+        } else {
+            const Ref<SceneObject> original = lifecycle_.engine.assets.Load<SceneObject>(source);
+            if (!original) throw ContentException(tessary::Format("there is no template \"{0}\"", source));
+            object = lifecycle_.Copy(*original);
+        }
+        if (parent) {
+            lifecycle_.Attach(*object, &parent->GetTransform(), {});
+        } else {
+            roots_.push_back(object);
+        }
+        entries_.push_back({path, object, &json});
+        if (json.contains("components")) CreateComponents(*object, json["components"], path);
+    });
+    if (json.contains("children"))
+        tessary::ForEachElement(json["children"], [&](const Json& child) { CreateObject(child, object, path + "/"); });
+}
+
+void ContentFile::CreateComponents(SceneObject& object, const Json& json, const std::string& path) {
+    std::vector<const Component*> described;
+    tessary::ForEachElement(json, [&](const Json& entry) {
+        const std::string name = ReadText(entry, "class");
+        LoadAt("component", name, [&] {
+            const ClassInfo& info = FindRegistered(name);
+            const auto present = std::ranges::find_if(object.Components(), [&](const Component* component) {
+                return &component->GetClass() == &info && std::ranges::find(described, component) == described.end();
+            });
+            Component& component = present != object.Components().end() ? **present : object.Add(info);
+            described.push_back(&component);
+            entries_.push_back({path, component, &entry});
+        });
+    });
+}
+
+void ContentFile::LoadObjects() {
+    InFile([&] {
+        for (const Entry& entry : entries_) {
+            LoadAt("object", entry.objectPath, [&] {
+                const ClassInfo& info = entry.target->GetClass();
+                if (auto* const object = dynamic_cast<SceneObject*>(entry.target.OrNull())) {
+                    tessary::ForEachMember(*entry.json, [&](const std::string& name, const Json& value) {
+                        LoadObjectMember(*object, name, value, *this);
+                    });
+                } else {
+                    LoadAt("component", info.fullName, [&] { LoadMembers(&*entry.target, info, *entry.json, *this); });
+                }
+            });
+        }
+    });
+}
+
+Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
+    const bool isAsset = wanted.isAsset || json.is_object();
+    std::string path;
+    tessary::ReadJson(json.is_object() && json.contains("asset") ? json["asset"] : json, path);
+    const Ref<Object> found = isAsset ? lifecycle_.engine.assets.Load<Object>(path) : FindObject(path);
+    if (!found) throw ContentException(tessary::Format("there is no {0} \"{1}\"", isAsset ? "asset" : "object", path));
+    if (wanted.fits(*found)) return &*found;
+    if (const auto* const object = dynamic_cast<const SceneObject*>(&*found))
+        for (Component* component : object->Components())
+            if (wanted.fits(*component)) return component;
+    throw ContentException(tessary::Format("\"{0}\" has no {1}", path, wanted.typeName));
+}
+
+Ref<Object> ContentFile::FindObject(std::string_view path) const {
+    const std::string_view name = path.substr(0, path.find('/'));
+    for (const Ref<SceneObject>& root : roots_) {
+        if (root->Name() != name) continue;
+        if (name.size() == path.size()) return root;
+        if (const Ref<Transform> below = root->GetTransform().Find(path.substr(name.size() + 1)))
+            return below->GetObject();
+    }
+    return {};
+}
+
+}  // namespace engine

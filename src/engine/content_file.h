@@ -1,0 +1,59 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "engine/scene_object.h"
+#include "engine/value_type.h"
+
+namespace engine {
+
+/// One file of the content folder while it becomes an asset or objects. An asset is {"class": "Recipe", "energy": 3}, a
+/// scene {"objects": [...]}, and a template one object:
+///
+///     {"name": "Pen", "tag": "Home", "position": "0,0,5", "angles": "0,90,0",
+///      "components": [{"class": "Gate", "width": 2, "opensFor": "Pen/Lamb"}],
+///      "children": [{"name": "Lamb", "template": "creatures/Lamb", "active": false}]}
+///
+/// An entry for a component that came with the template, or that another component requires, changes that one; any
+/// other adds one. Failures are ContentExceptions that name file, object, component and field.
+class ContentFile final : public ContentReader {
+public:
+    ContentFile(Lifecycle& lifecycle, const std::filesystem::path& file);
+
+    /// The class of an asset; null when the file holds objects.
+    const ClassInfo* AssetClass() const;
+    void LoadAsset(Asset& asset) const;
+
+    /// Makes the objects of a scene, or the one of a template, with their components, asleep and outside of all scenes.
+    /// LoadObjects then gives them their values; in between, others can already refer to them. When either fails, no
+    /// object remains.
+    std::vector<Ref<SceneObject>> CreateScene();
+    Ref<SceneObject> CreateTemplate();
+    void LoadObjects();
+
+    Object* Find(const tessary::Json& json, const Wanted& wanted) const override;
+
+private:
+    /// An object or component with what the file says about it.
+    struct Entry {
+        std::string objectPath;
+        Ref<Object> target;
+        const tessary::Json* json;
+    };
+
+    template <class Work>
+    void InFile(Work work) const;
+    void CreateObject(const tessary::Json& json, const Ref<SceneObject>& parent, std::string path);
+    void CreateComponents(SceneObject& object, const tessary::Json& json, const std::string& path);
+    Ref<Object> FindObject(std::string_view path) const;
+
+    Lifecycle& lifecycle_;
+    std::filesystem::path file_;
+    std::shared_ptr<const tessary::Json> json_;
+    std::vector<Ref<SceneObject>> roots_;
+    std::vector<Entry> entries_;
+};
+
+}  // namespace engine

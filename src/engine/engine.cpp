@@ -1,0 +1,124 @@
+#include "engine/engine.h"
+
+#include <chrono>
+#include <thread>
+
+#include "engine/class_info.h"
+#include "engine/lifecycle.h"
+#include "foundation/main_thread.h"
+#include "foundation/unhandled.h"
+
+namespace engine {
+
+Engine::Engine(EngineSettings settings)
+    : clock(settings.fixedTimeStep, settings.maximumDeltaTime),
+      scenes(*this, settings.content),
+      assets(*this, settings.content),
+      lifecycle_(std::make_unique<Lifecycle>(*this)),
+      frameLoop_(std::make_shared<FrameLoop>(DefaultFrameLoop())) {
+    RegisterClasses(
+        {&Object::Class(), &SceneObject::Class(), &Component::Class(), &Transform::Class(), &Asset::Class()});
+}
+
+Engine::~Engine() {
+    End();
+}
+
+FrameLoop Engine::DefaultFrameLoop() {
+    using namespace FrameSteps;
+    using Wait = RoutineWait::Step;
+    const auto call = [this](ComponentStep step) { return [this, step] { lifecycle_->steps.Run(step); }; };
+    const auto resume = [this](Wait step) { return [this, step] { lifecycle_->routines.Run(step); }; };
+    const auto destroy = [this] {
+        scenes.FinishUnloads();
+        lifecycle_->DestroyDue();
+    };
+
+    FrameStep start(FrameStart);
+    start.steps = {{PostedWork, [] { tessary::MainThreadQueue::Instance().Drain(); }},
+                   {SceneLoading, [this] { scenes.ContinueLoads(); }}};
+    FrameStep fixed(FixedUpdate);
+    fixed.isNeeded = [this] { return clock.NextFixedStep(); };
+    fixed.steps = {{ComponentFixedUpdate, call(ComponentStep::FixedUpdate)},
+                   {Physics},
+                   {DelayedFixedWork, resume(Wait::DelayedFixedWork)}};
+    FrameStep update(Update);
+    update.steps = {{ComponentUpdate, call(ComponentStep::Update)}, {DelayedTasks, resume(Wait::DelayedTasks)}};
+    FrameStep late(PreLateUpdate);
+    late.steps = {{ComponentLateUpdate, call(ComponentStep::LateUpdate)}};
+    FrameStep end(FrameEnd);
+    end.steps = {{Drawing}, {EndOfFrameWaits, resume(Wait::EndOfFrame)}, {Destruction, destroy}};
+    return {start, fixed, update, late, end};
+}
+
+void Engine::SetFrameLoop(FrameLoop loop) {
+    frameLoop_ = std::make_shared<FrameLoop>(std::move(loop));
+}
+
+SceneObject& Engine::Create(std::string name) {
+    const Scene& scene = scenes.ForNewObjects();
+    SceneObject& object = lifecycle_->CreateObject(std::move(name));
+    lifecycle_->Attach(object, nullptr, scene);
+    lifecycle_->Refresh(object);
+    return object;
+}
+
+bool Engine::RunFrame(double seconds) {
+    if (isInFrame_) throw tessary::InvalidOperationException("A frame cannot run within a frame.");
+    if (!isRunning_) return false;
+    isInFrame_ = true;
+    clock.BeginFrame(seconds);
+    const std::shared_ptr<const FrameLoop> loop = frameLoop_;
+    RunSteps(*loop);
+    isInFrame_ = false;
+    if (isQuitting_) End();
+    return isRunning_;
+}
+
+void Engine::RunSteps(const FrameLoop& steps) {
+    for (const FrameStep& step : steps) {
+        if (!step.isNeeded) {
+            RunStep(step);
+        } else {
+            while (step.isNeeded()) RunStep(step);
+        }
+    }
+}
+
+void Engine::RunStep(const FrameStep& step) {
+    if (step.run) tessary::GuardedCall(step.name, step.run);
+    RunSteps(step.steps);
+}
+
+void Engine::Run() {
+    using std::chrono::steady_clock;
+    auto last = steady_clock::now();
+    while (isRunning_) {
+        const auto now = steady_clock::now();
+        RunFrame(std::chrono::duration<double>(now - std::exchange(last, now)).count());
+        std::this_thread::sleep_until(now + std::chrono::duration<double>(1 / targetFrameRate));
+    }
+}
+
+void Engine::End() {
+    if (!isRunning_) return;
+    lifecycle_->Quit(scenes.FindAll<SceneObject>(Inactive::Include));
+    scenes.DestroyAll();
+    assets.DestroyAll();
+    lifecycle_->DestroyDue();
+    isRunning_ = false;
+}
+
+SceneObject& Instantiate(const Ref<SceneObject>& source, const Placement& placement) {
+    Lifecycle& lifecycle = source->GetLifecycle();
+    Transform* const parent = placement.parent.OrNull();
+    const Scene scene = parent ? parent->GetObject().GetScene() : lifecycle.engine.scenes.ForNewObjects();
+    SceneObject& copy = lifecycle.Copy(*source);
+    lifecycle.Attach(copy, parent, scene);
+    if (placement.position) copy.GetTransform().SetPosition(*placement.position);
+    if (placement.rotation) copy.GetTransform().SetRotation(*placement.rotation);
+    lifecycle.Refresh(copy);
+    return copy;
+}
+
+}  // namespace engine

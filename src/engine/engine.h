@@ -1,0 +1,77 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "engine/assets.h"
+#include "engine/clock.h"
+#include "engine/frame_loop.h"
+#include "engine/scenes.h"
+
+namespace engine {
+
+class Lifecycle;
+
+struct EngineSettings {
+    std::filesystem::path content;  ///< the folder with scenes, templates and assets; none when empty
+    double fixedTimeStep = 0.02;
+    double maximumDeltaTime = 1.0 / 3;
+};
+
+/// One running game: it owns scenes, objects and assets, and runs the frames. Several can live in one process, for
+/// nothing of theirs is global. Main thread only.
+class Engine {
+public:
+    explicit Engine(EngineSettings settings = {});
+    ~Engine();  ///< ends the game, unless it has ended
+    Engine(const Engine&) = delete;
+    Engine& operator=(const Engine&) = delete;
+
+    Clock clock;
+    Scenes scenes;
+    Assets assets;
+
+    /// A new object without a parent in the active scene.
+    SceneObject& Create(std::string name);
+
+    /// Runs the next frame, so many real seconds after the last one. False when the game has ended.
+    bool RunFrame(double seconds);
+    /// Runs frames in real time until the game ends.
+    void Run();
+    double targetFrameRate = 60;  ///< of Run
+    /// Ends the game when the running frame is over: components hear OnQuit, then all objects and assets are destroyed.
+    void Quit() { isQuitting_ = true; }
+    bool IsRunning() const { return isRunning_; }
+
+    FrameLoop GetFrameLoop() const { return *frameLoop_; }
+    FrameLoop DefaultFrameLoop();
+    void SetFrameLoop(FrameLoop loop);  ///< acts from the next frame on
+
+private:
+    friend class Assets;
+    friend class Scenes;
+    void RunSteps(const FrameLoop& steps);
+    void RunStep(const FrameStep& step);
+    void End();
+
+    std::unique_ptr<Lifecycle> lifecycle_;
+    std::shared_ptr<const FrameLoop> frameLoop_;  ///< replaced, never changed, for a frame may be running
+    bool isInFrame_ = false;
+    bool isQuitting_ = false;
+    bool isRunning_ = true;
+};
+
+/// Where a copy appears: position and rotation in the world, without them the source's local ones.
+struct Placement {
+    std::optional<Vector3> position;
+    std::optional<Quaternion> rotation;
+    Ref<Transform> parent;  ///< none: the copy has no parent and is in the active scene
+};
+
+/// Copies a template or a scene object, with components, children and stored fields. References inside the source point
+/// into the copy. An active copy has woken when this returns; an inactive one runs nothing before it is activated.
+SceneObject& Instantiate(const Ref<SceneObject>& source, const Placement& placement = {});
+
+}  // namespace engine

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string_view>
+
+#include "engine/object.h"
+
+namespace engine {
+
+/// Tells the console about the exception that is being handled: whose it is and what was running.
+void ReportFailure(const Object& object, std::string_view what);
+
+/// Makes one callback of an object. What it throws is reported, and the answer is then false.
+template <auto callback, class T>
+bool CallGuarded(T& object, std::string_view name) {
+    try {
+        (object.*callback)();
+        return true;
+    } catch (...) {
+        ReportFailure(object, name);
+        return false;
+    }
+}
+
+}  // namespace engine

@@ -1,0 +1,259 @@
+#include "engine/lifecycle.h"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+#include <utility>
+
+#include "engine/assets.h"
+#include "engine/engine.h"
+#include "engine/guarded_call.h"
+
+namespace engine {
+namespace {
+
+void SortByExecutionOrder(std::vector<Component*>& components) {
+    const auto order = [](const Component* component) { return component->GetClass().executionOrder; };
+    std::ranges::stable_sort(components, {}, order);
+}
+
+/// A copy, because callbacks may add and destroy components.
+std::vector<Component*> ComponentsInOrder(const SceneObject& object) {
+    std::vector<Component*> components = object.Components();
+    SortByExecutionOrder(components);
+    return components;
+}
+
+}  // namespace
+
+Lifecycle::Lifecycle(Engine& engine) : engine(engine), routines(engine.clock) {}
+
+std::shared_ptr<Object> Lifecycle::Create(const ClassInfo& info) {
+    if (!info.createObject) throw tessary::ArgumentException(info.fullName + " cannot be created");
+    std::shared_ptr<Object> object = info.createObject();
+    object->lifecycle_ = this;
+    object->class_ = &info;
+    object->self_ = object;
+    return object;
+}
+
+SceneObject& Lifecycle::CreateObject(std::string name) {
+    const auto object = std::static_pointer_cast<SceneObject>(Create(SceneObject::Class()));
+    object->name_ = std::move(name);
+    Transform& transform = static_cast<Transform&>(AddComponent(*object, Transform::Class()));
+    object->transform_ = KeepMemory(transform);
+    return *object;
+}
+
+Component& Lifecycle::AddComponent(SceneObject& object, const ClassInfo& componentClass) {
+    const auto component = std::dynamic_pointer_cast<Component>(Create(componentClass));
+    if (!component) throw tessary::ArgumentException(componentClass.fullName + " is no component");
+    component->object_ = &object;
+    object.components_.push_back(component.get());
+    return *component;
+}
+
+Asset& Lifecycle::CreateAsset(const ClassInfo& assetClass, std::string name) {
+    auto asset = std::dynamic_pointer_cast<Asset>(Create(assetClass));
+    if (!asset) throw tessary::ArgumentException(assetClass.fullName + " cannot be an asset");
+    asset->name_ = std::move(name);
+    return *asset;
+}
+
+void Lifecycle::Enable(Asset& asset) {
+    asset.isEnabled_ = true;
+    CallGuarded<&Asset::OnEnabled>(asset, "OnEnabled");
+}
+
+void Lifecycle::Attach(SceneObject& object, Transform* parent, const Scene& scene) {
+    Transform& transform = *object.transform_;
+    if (TransformList* const siblings = transform.Siblings()) siblings->Remove(transform);
+    transform.parent_ = parent;
+    const auto enter = [](auto& self, SceneObject& entering, const Scene& scene) -> void {
+        entering.scene_ = scene;
+        for (Transform* child = entering.transform_->children_.first; child; child = child->next_)
+            self(self, *child->object_, scene);
+    };
+    if (object.scene_ != scene) enter(enter, object, scene);
+    if (TransformList* const siblings = transform.Siblings()) siblings->Append(transform);
+}
+
+void Lifecycle::Refresh(SceneObject& object) {
+    SceneObject* const one = &object;
+    Refresh(std::span(&one, 1));
+}
+
+void Lifecycle::Refresh(std::span<SceneObject* const> objects) {
+    std::vector<Component*> beginning;
+    for (SceneObject* object : objects) {
+        const bool shouldBeActive = object->ShouldBeActive();
+        if (shouldBeActive && !object->isActive_) Activate(*object, beginning);
+        if (!shouldBeActive && object->isActive_) Deactivate(*object);
+    }
+    SortByExecutionOrder(beginning);
+    for (Component* component : beginning) Refresh(*component);
+}
+
+void Lifecycle::Activate(SceneObject& object, std::vector<Component*>& beginning) {
+    object.isActive_ = true;
+    beginning.insert(beginning.end(), object.components_.begin(), object.components_.end());
+    for (Transform* child = object.transform_->children_.first; child; child = child->next_)
+        if (child->object_->ShouldBeActive()) Activate(*child->object_, beginning);
+}
+
+/// Goes down object by object. Who is moved out by a callback before its turn stays as it is.
+void Lifecycle::Deactivate(SceneObject& object) {
+    object.isActive_ = false;
+    for (Component* component : ComponentsInOrder(object)) {
+        if (component->hasRoutines_) routines.StopAll(*component);
+        Refresh(*component);
+    }
+    for (const Ref<Transform>& child : object.transform_->Children())
+        if (child && child->parent_ == object.transform_.get()) Refresh(*child->object_);
+}
+
+void Lifecycle::Refresh(Component& component) {
+    using enum Component::WakeState;
+    if (component.isRunning_ && !component.IsActive()) {
+        component.isRunning_ = false;
+        steps.Leave(component);
+        CallGuarded<&Component::OnDisabled>(component, "OnDisabled");
+        return;
+    }
+    if (component.wakeState_ == Asleep && component.MayBegin()) {
+        component.wakeState_ = Waking;
+        component.wakeState_ = CallGuarded<&Component::OnWake>(component, "OnWake") ? Awake : Failed;
+    }
+    if (component.wakeState_ == Awake && !component.isRunning_ && component.isEnabled_ && component.MayBegin()) {
+        component.isRunning_ = true;  // first, so that it may switch itself off in its OnEnabled
+        steps.Join(component);
+        CallGuarded<&Component::OnEnabled>(component, "OnEnabled");
+    }
+}
+
+void Lifecycle::Destroy(Object& target, double delay) {
+    const bool isNow = !(delay > 0);  // delays come from peers: not-a-number means now as well
+    if (isNow) target.isDoomed_ = true;
+    if (!std::isinf(delay) || isNow) doomed_.push_back({target, isNow ? 0 : engine.clock.Time() + delay});
+}
+
+void Lifecycle::DestroyNow(Object& target) {
+    if (!target.IsAlive() || target.isDying_) return;
+    target.isDying_ = true;
+    if (auto* object = dynamic_cast<SceneObject*>(&target)) {
+        DestroyTree(*object);
+    } else if (auto* component = dynamic_cast<Component*>(&target)) {
+        Refresh(*component);
+        if (component->wakeState_ != Component::WakeState::Asleep)
+            CallGuarded<&Component::OnDestroyed>(*component, "OnDestroyed");
+        std::erase(component->object_->components_, component);
+        Bury(*component);
+    } else if (auto* asset = dynamic_cast<Asset*>(&target)) {
+        if (asset->isEnabled_) {
+            CallGuarded<&Asset::OnDisabled>(*asset, "OnDisabled");
+            CallGuarded<&Asset::OnDestroyed>(*asset, "OnDestroyed");
+        }
+        EndLife(*asset);
+    }
+}
+
+void Lifecycle::DestroyTree(SceneObject& object) {
+    Refresh(object);  // dying things are inactive
+    std::vector<SceneObject*> tree;
+    SayGoodbye(object, tree);
+    for (SceneObject* dying : tree)  // what a goodbye hung below them goes too
+        for (const Ref<Transform>& child : dying->transform_->Children())
+            if (child) DestroyNow(*child->object_);
+    for (SceneObject* dying : tree | std::views::reverse) Bury(*dying);  // from below, while positions can be told
+}
+
+void Lifecycle::SayGoodbye(SceneObject& object, std::vector<SceneObject*>& tree) {
+    object.isDying_ = true;
+    tree.push_back(&object);
+    for (Component* component : ComponentsInOrder(object)) {
+        if (component->wakeState_ == Component::WakeState::Asleep || component->isDying_) continue;
+        component->isDying_ = true;
+        CallGuarded<&Component::OnDestroyed>(*component, "OnDestroyed");
+    }
+    for (const Ref<Transform>& child : object.transform_->Children())
+        if (child && child->parent_ == object.transform_.get()) SayGoodbye(*child->object_, tree);
+}
+
+/// Takes the object out of the hierarchy. Its placement, scene and transform stay readable for who keeps its memory.
+void Lifecycle::Bury(SceneObject& object) {
+    Transform& transform = *object.transform_;
+    if (transform.parent_) {
+        const Vector3 position = transform.Position(), scale = transform.LossyScale();
+        transform.localRotation_ = transform.Rotation();
+        transform.localPosition_ = position;
+        transform.localScale_ = scale;
+    }
+    if (TransformList* const siblings = transform.Siblings()) siblings->Remove(transform);
+    transform.parent_ = nullptr;
+    for (Component* component : std::exchange(object.components_, {})) Bury(*component);
+    EndLife(object);
+}
+
+void Lifecycle::Bury(Component& component) {
+    if (component.hasRoutines_) routines.StopAll(component);
+    component.subscriptions_.clear();
+    component.tasks_.DropTasks();
+    if (&component != component.object_->transform_.get())
+        component.objectMemory_ = component.object_->shared_from_this();
+    EndLife(component);
+}
+
+void Lifecycle::EndLife(Object& object) {
+    object.EndLife();
+    graveyard_.push_back(std::move(object.self_));
+}
+
+void Lifecycle::DestroyDue() {
+    const double now = engine.clock.Time();
+    const size_t count = doomed_.size();  // what the callbacks doom waits for the next frame
+    for (size_t i = 0; i < count; ++i) {
+        const Ref<Object> target = doomed_[i].target;
+        if (target && doomed_[i].due <= now) DestroyNow(*target);
+    }
+    std::erase_if(doomed_, [](const Doomed& doomed) { return !doomed.target; });
+    std::exchange(graveyard_, {}).clear();
+}
+
+void Lifecycle::Quit(const std::vector<Ref<SceneObject>>& objects) {
+    std::vector<Component*> hearing;
+    for (const Ref<SceneObject>& object : objects)
+        hearing.insert(hearing.end(), object->components_.begin(), object->components_.end());
+    SortByExecutionOrder(hearing);
+    for (Component* component : hearing)
+        if (component->IsAlive() && component->wakeState_ != Component::WakeState::Asleep)
+            CallGuarded<&Component::OnQuit>(*component, "OnQuit");
+}
+
+SceneObject& Lifecycle::Copy(const SceneObject& source) {
+    ObjectMap copies;
+    SceneObject& copy = CopyTree(source, copies);
+    CopyValues(source, copy, copies);
+    return copy;
+}
+
+SceneObject& Lifecycle::CopyTree(const SceneObject& source, ObjectMap& copies) {
+    SceneObject& copy = CreateObject(source.name_);
+    copies.Add(source, copy);
+    copies.Add(*source.transform_, *copy.transform_);
+    for (const Component* component : source.components_)
+        if (component != source.transform_.get()) copies.Add(*component, AddComponent(copy, component->GetClass()));
+    for (const Transform* child = source.transform_->children_.first; child; child = child->next_)
+        Attach(CopyTree(*child->object_, copies), copy.transform_.get(), {});
+    return copy;
+}
+
+void Lifecycle::CopyValues(const SceneObject& source, SceneObject& copy, const ObjectMap& copies) {
+    CopyMembers(&copy, &source, SceneObject::Class(), copies);
+    for (size_t i = 0; i < source.components_.size(); ++i)
+        CopyMembers(copy.components_[i], source.components_[i], source.components_[i]->GetClass(), copies);
+    const Transform* from = source.transform_->children_.first;
+    for (Transform* to = copy.transform_->children_.first; to; to = to->next_, from = from->next_)
+        CopyValues(*from->object_, *to->object_, copies);
+}
+
+}  // namespace engine

@@ -1,0 +1,145 @@
+#pragma once
+
+#include <atomic>
+#include <concepts>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "foundation/console.h"
+#include "foundation/errors.h"
+#include "foundation/type_name.h"
+
+/// What the engine owns, and how everybody else refers to it.
+namespace engine {
+
+struct ClassInfo;
+class Engine;
+class Lifecycle;
+
+/// The use of something that does not exist, or does not exist any more.
+using tessary::InvalidOperationException;
+TESSARY_EXCEPTION(MissingObjectException, InvalidOperationException);
+
+/// Where a reference asks whether its object lives. Places are reused but never freed, so anybody may ask at any time.
+struct LifePlace {
+    std::atomic<int64_t> instanceId{0};
+};
+
+/// The root of scene objects, components and assets. The engine makes it and decides when it is destroyed; others keep
+/// a Ref to it. The memory of what is destroyed in a frame stays valid until the frame ends, so a plain reference is
+/// good for the length of a callback.
+class Object : public tessary::LogContextObject, public std::enable_shared_from_this<Object> {
+public:
+    static const ClassInfo& Class();
+    Object(const Object&) = delete;
+    Object& operator=(const Object&) = delete;
+
+    Engine& GetEngine() const;
+    const ClassInfo& GetClass() const { return *class_; }
+    /// Unique in the process and never used again.
+    int64_t InstanceId() const { return instanceId_; }
+    virtual const std::string& Name() const = 0;
+
+    bool IsAlive() const override { return life_->instanceId.load(std::memory_order_relaxed) == instanceId_; }
+    /// "Lamb (OrvelEngine.GameObject)". Any thread may ask, also after the destruction.
+    std::string ToString() const override;
+    tessary::LogContext AsLogContext() const { return weak_from_this(); }
+
+    /// For the engine itself. Like GetEngine it fails in a constructor, when the object belongs to no engine yet.
+    Lifecycle& GetLifecycle() const;
+
+protected:
+    Object();
+    ~Object() override;
+    /// How a class with a name of its own changes it, because other threads may be reading it for their log lines.
+    static void ChangeName(std::string& name, std::string newName);
+
+private:
+    friend class Lifecycle;
+    friend class Component;
+    friend class SceneObject;
+    template <class T>
+    friend class Ref;
+    void EndLife();
+
+    LifePlace* life_;
+    int64_t instanceId_;
+    Lifecycle* lifecycle_ = nullptr;
+    const ClassInfo* class_ = nullptr;
+    std::shared_ptr<Object> self_;  ///< from creation to destruction: that long the object lives without help
+    bool isDoomed_ = false;         ///< to be destroyed at the end of this frame
+    bool isDying_ = false;          ///< its destruction is running
+};
+
+/// A reference to an object of the engine, or to an interface that one of its components has. From the moment in which
+/// the object is destroyed it reads as none and equals none; using it then throws. It never keeps the object alive.
+template <class T>
+class Ref {
+public:
+    Ref() = default;
+    Ref(std::nullptr_t) {}            // NOLINT: none
+    Ref(T& target) : Ref(&target) {}  // NOLINT: a reference is written as the object itself
+    Ref(T* target) {                  // NOLINT
+        if (!target) return;
+        const Object* object = nullptr;
+        if constexpr (std::derived_from<T, Object>) {
+            object = target;
+        } else {
+            object = &dynamic_cast<const Object&>(*target);
+        }
+        target_ = target, life_ = object->life_, instanceId_ = object->instanceId_;
+    }
+    template <class U>
+    requires(!std::same_as<U, T> && std::convertible_to<U*, T*>) Ref(const Ref<U>& other)  // NOLINT
+        : target_(other ? static_cast<T*>(other.target_) : nullptr),
+          life_(other.life_),
+          instanceId_(other.instanceId_) {}
+
+    explicit operator bool() const { return life_ && life_->instanceId.load(std::memory_order_relaxed) == instanceId_; }
+    T& operator*() const { return *operator->(); }
+    T* operator->() const {
+        if (*this) return target_;
+        throw MissingObjectException(
+            tessary::Format(instanceId_ ? "The {0} was destroyed" : "There is no {0}", tessary::TypeName<T>()));
+    }
+    T* OrNull() const { return *this ? target_ : nullptr; }
+    /// Stays readable after the destruction; 0 for a reference that never named anything.
+    int64_t InstanceId() const { return instanceId_; }
+
+    friend bool operator==(const Ref& a, const Ref& b) { return a.instanceId_ == b.instanceId_ || (!a && !b); }
+
+private:
+    template <class U>
+    friend class Ref;
+
+    T* target_ = nullptr;
+    const LifePlace* life_ = nullptr;
+    int64_t instanceId_ = 0;
+};
+
+/// Destroys a scene object with all below it, a component or an asset at the end of the running frame, or so many
+/// scaled seconds later. A negative delay means none, an infinite one never. What is gone already stays gone.
+void Destroy(const Ref<Object>& target, double delay = 0);
+/// Destroys at once; the callbacks of the target run before this returns.
+void DestroyNow(const Ref<Object>& target);
+
+/// Keeps the memory of an object for code that goes on after the object's destruction, such as a task that disposes it.
+template <std::derived_from<Object> T>
+std::shared_ptr<T> KeepMemory(T& object) {
+    return std::static_pointer_cast<T>(object.shared_from_this());
+}
+
+}  // namespace engine
+
+/// As keys, references compare by the object they were made for, whether it lives or not.
+template <class T>
+struct std::hash<engine::Ref<T>> {
+    size_t operator()(const engine::Ref<T>& ref) const noexcept { return std::hash<int64_t>()(ref.InstanceId()); }
+};
+template <class T>
+struct std::equal_to<engine::Ref<T>> {
+    bool operator()(const engine::Ref<T>& a, const engine::Ref<T>& b) const { return a.InstanceId() == b.InstanceId(); }
+};

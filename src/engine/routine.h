@@ -1,0 +1,142 @@
+#pragma once
+
+#include <coroutine>
+#include <cstdint>
+#include <exception>
+#include <memory>
+#include <type_traits>
+#include <utility>
+
+/// Code that spreads over many frames, written as one function:
+///
+///     Routine Door::OpenSlowly() {
+///         for (; angle < 90; ++angle) co_await NextFrame();
+///         co_await Seconds(5);
+///         Close();
+///     }
+///
+/// A component runs it with StartRoutine(OpenSlowly()). Write it as a method or a function that takes its parameters by
+/// value: the captures of a lambda are gone after the first wait.
+namespace engine {
+
+class Clock;
+
+/// What a routine waits for. It is asked once a frame, from the next frame on.
+class RoutineWait {
+public:
+    enum class Step { DelayedTasks, DelayedFixedWork, EndOfFrame };  ///< where in the frame the routine goes on
+
+    explicit RoutineWait(Step step = Step::DelayedTasks) : step(step) {}
+    virtual ~RoutineWait() = default;
+    virtual void Begin(const Clock&) {}
+    virtual bool IsOver(const Clock&) { return true; }
+
+    const Step step;
+};
+
+struct NextFrame : RoutineWait {};
+/// The end of the next fixed step.
+struct NextFixedStep : RoutineWait {
+    NextFixedStep() : RoutineWait(Step::DelayedFixedWork) {}
+};
+/// The end of this frame, after drawing.
+struct EndOfFrame : RoutineWait {
+    EndOfFrame() : RoutineWait(Step::EndOfFrame) {}
+};
+/// So many seconds of scaled time; the next frame for 0.
+class Seconds : public RoutineWait {
+public:
+    explicit Seconds(double seconds) : due_(seconds) {}
+    void Begin(const Clock& clock) override;
+    bool IsOver(const Clock& clock) override;
+
+private:
+    double due_;
+};
+/// The same in real time.
+class RealSeconds : public RoutineWait {
+public:
+    explicit RealSeconds(double seconds) : due_(seconds) {}
+    void Begin(const Clock& clock) override;
+    bool IsOver(const Clock& clock) override;
+
+private:
+    double due_;
+};
+/// Until the condition holds.
+template <class Condition>
+class Until : public RoutineWait {
+public:
+    explicit Until(Condition condition) : condition_(std::move(condition)) {}
+    bool IsOver(const Clock&) override { return condition_(); }
+
+private:
+    Condition condition_;
+};
+
+/// A routine that nobody has started yet. It can also wait for anything that has IsDone(): another routine, a scene
+/// that loads.
+class Routine {
+public:
+    struct promise_type;
+    using Frame = std::coroutine_handle<promise_type>;
+
+    Routine(Routine&& other) noexcept : frame_(std::exchange(other.frame_, nullptr)) {}
+    Routine& operator=(Routine&& other) noexcept {
+        std::swap(frame_, other.frame_);
+        return *this;
+    }
+    ~Routine() {
+        if (frame_) frame_.destroy();
+    }
+
+private:
+    friend class Routines;
+    explicit Routine(Frame frame) : frame_(frame) {}
+    Frame frame_;
+};
+
+struct Routine::promise_type {
+    RoutineWait* wait = nullptr;  ///< lives in the routine's own frame while it waits
+    std::exception_ptr failure;
+
+    template <class Wait>
+    struct Awaiter {
+        Wait wait;
+        bool await_ready() const noexcept { return false; }
+        void await_suspend(Frame frame) noexcept { frame.promise().wait = &wait; }
+        void await_resume() const noexcept {}
+    };
+    template <class T>
+    auto await_transform(T awaited) {
+        if constexpr (std::is_base_of_v<RoutineWait, T>) {
+            return Awaiter<T>{std::move(awaited)};
+        } else {
+            auto isDone = [operation = std::move(awaited)] { return operation.IsDone(); };
+            return Awaiter<Until<decltype(isDone)>>{Until(std::move(isDone))};
+        }
+    }
+
+    Routine get_return_object() { return Routine(Frame::from_promise(*this)); }
+    std::suspend_always initial_suspend() noexcept { return {}; }
+    std::suspend_always final_suspend() noexcept { return {}; }
+    void return_void() {}
+    void unhandled_exception() { failure = std::current_exception(); }
+};
+
+/// A routine that was started. A default handle counts as done.
+class RoutineHandle {
+public:
+    RoutineHandle() = default;
+    /// Ended, stopped or failed.
+    bool IsDone() const;
+    /// Harmless when it is done, and allowed from code that the routine itself runs: it then ends at its next wait.
+    void Stop();
+
+private:
+    friend class Routines;
+    struct State;
+    std::shared_ptr<State> state_;
+};
+
+}  // namespace engine

@@ -1,0 +1,95 @@
+#include "engine/routines.h"
+
+#include "engine/clock.h"
+#include "engine/component.h"
+#include "engine/guarded_call.h"
+
+namespace engine {
+
+struct RoutineHandle::State {
+    Routine::Frame frame;
+    Component* owner;
+    int64_t waitingSince = 0;  ///< frame count
+    bool isRunning = false;
+    bool isStopped = false;
+
+    State(Routine::Frame frame, Component& owner) : frame(frame), owner(&owner) {}
+    State(const State&) = delete;
+    ~State() { End(); }
+
+    void End() {
+        if (auto ended = std::exchange(frame, nullptr)) ended.destroy();
+    }
+
+    /// Runs to the next wait, unless the present one is not over yet.
+    void Continue(const Clock& clock) {
+        isRunning = true;
+        try {
+            RoutineWait* const wait = frame.promise().wait;
+            if (!wait || wait->IsOver(clock)) {
+                frame.resume();
+                if (frame.promise().failure) std::rethrow_exception(frame.promise().failure);
+                waitingSince = clock.FrameCount();
+                if (!frame.done()) frame.promise().wait->Begin(clock);
+            }
+        } catch (...) {
+            ReportFailure(*owner, "A routine");
+            isStopped = true;
+        }
+        isRunning = false;
+        if (isStopped || frame.done()) End();
+    }
+};
+
+bool RoutineHandle::IsDone() const {
+    return !state_ || !state_->frame || state_->isStopped;
+}
+
+void RoutineHandle::Stop() {
+    if (IsDone()) return;
+    state_->isStopped = true;
+    if (!state_->isRunning) state_->End();
+}
+
+void Seconds::Begin(const Clock& clock) {
+    due_ += clock.Time();
+}
+bool Seconds::IsOver(const Clock& clock) {
+    return !(clock.Time() < due_);  // over for not-a-number too
+}
+void RealSeconds::Begin(const Clock& clock) {
+    due_ += clock.FrameUnscaledTime();
+}
+bool RealSeconds::IsOver(const Clock& clock) {
+    return !(clock.FrameUnscaledTime() < due_);
+}
+
+RoutineHandle Routines::Start(Component& owner, Routine routine) {
+    RoutineHandle handle;
+    handle.state_ = std::make_shared<RoutineHandle::State>(std::exchange(routine.frame_, nullptr), owner);
+    routines_.push_back(handle.state_);
+    handle.state_->Continue(clock_);
+    return handle;
+}
+
+void Routines::StopAll(Component& owner) {
+    for (size_t i = 0; i < routines_.size(); ++i) {  // what a routine holds may start another one while it goes
+        RoutineHandle handle;
+        handle.state_ = routines_[i];
+        if (handle.state_->owner == &owner) handle.Stop();
+    }
+}
+
+void Routines::Run(RoutineWait::Step step) {
+    const size_t count = routines_.size();
+    bool hasEnded = false;
+    for (size_t i = 0; i < count; ++i) {
+        const std::shared_ptr<RoutineHandle::State> routine = routines_[i];
+        const bool isNew = step == RoutineWait::Step::DelayedTasks && routine->waitingSince == clock_.FrameCount();
+        if (routine->frame && !isNew && routine->frame.promise().wait->step == step) routine->Continue(clock_);
+        hasEnded |= !routine->frame;
+    }
+    if (hasEnded) std::erase_if(routines_, [](const auto& routine) { return !routine->frame; });
+}
+
+}  // namespace engine

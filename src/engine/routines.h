@@ -1,0 +1,26 @@
+#pragma once
+
+#include <vector>
+
+#include "engine/routine.h"
+
+namespace engine {
+
+class Component;
+
+/// The running routines of one engine. Each ends with the component that started it.
+class Routines {
+public:
+    explicit Routines(const Clock& clock) : clock_(clock) {}
+
+    RoutineHandle Start(Component& owner, Routine routine);
+    void StopAll(Component& owner);
+    /// Goes on with those whose wait ends in this step of the frame.
+    void Run(RoutineWait::Step step);
+
+private:
+    const Clock& clock_;
+    std::vector<std::shared_ptr<RoutineHandle::State>> routines_;  ///< in the order in which they started
+};
+
+}  // namespace engine

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/object.h"
+
+namespace engine {
+
+class SceneObject;
+struct SceneState;
+struct TransformList;
+
+/// A scene as a value: it names the scene, also after that is gone, and serves as a key. The default one is invalid.
+class Scene {
+public:
+    Scene() = default;
+
+    int32_t Handle() const;  ///< unique in the process; 0 for the invalid scene
+    const std::string& Name() const;
+    int32_t BuildIndex() const;  ///< the place in content/scenes.json; negative when it is not there
+    int32_t LocalPhysicsMode() const;
+    bool IsValid() const;   ///< until it is unloaded
+    bool IsLoaded() const;  ///< from the moment in which its objects wake until it begins to unload
+    std::vector<Ref<SceneObject>> Roots() const;
+
+    friend bool operator==(const Scene& a, const Scene& b) { return a.state_ == b.state_; }
+
+private:
+    friend class Scenes;
+    friend class Transform;
+    explicit Scene(std::shared_ptr<SceneState> state) : state_(std::move(state)) {}
+    TransformList* RootList() const;
+
+    std::shared_ptr<SceneState> state_;
+};
+
+}  // namespace engine
+
+template <>
+struct std::hash<engine::Scene> {
+    size_t operator()(const engine::Scene& scene) const noexcept { return std::hash<int32_t>()(scene.Handle()); }
+};

@@ -1,0 +1,121 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/class_info.h"
+#include "engine/scene.h"
+#include "engine/transform.h"
+
+namespace engine {
+
+/// Where to look for a component. Parents and children are searched from the object itself on, children depth first in
+/// sibling order.
+enum class Where { Object, Parents, Children };
+/// Whether a search also looks at objects that are not active in their scene.
+enum class Inactive { Skip, Include };
+
+/// A thing in a scene: a name, a place in the hierarchy, and components that make it do something. Templates are scene
+/// objects outside every scene; nothing on them ever wakes.
+class SceneObject final : public Object {
+public:
+    static const ClassInfo& Class();
+    ~SceneObject() override;
+
+    const std::string& Name() const override { return name_; }
+    void SetName(std::string name) { ChangeName(name_, std::move(name)); }
+    std::string tag;
+    std::string layer;
+    /// 61 hides an object from tools and keeps it out of saved scenes; the bit 32 in it keeps it across scene loads.
+    int32_t hideFlags = 0;
+    static constexpr int32_t KeptAcrossLoads = 32;
+
+    Transform& GetTransform() const { return *transform_; }
+    /// Invalid for a template. Stays readable after the destruction.
+    const Scene& GetScene() const { return scene_; }
+
+    bool IsActiveSelf() const { return isActiveSelf_; }
+    /// Active itself and below active parents only, in a loaded scene.
+    bool IsActive() const { return isActive_; }
+    /// What this wakes, enables and disables has been called when it returns.
+    void SetActive(bool active);
+
+    /// Adds a component, and before it those that it requires. On an active object it wakes before this returns.
+    template <std::derived_from<Component> T>
+    T& Add() {
+        return static_cast<T&>(Add(ClassOf<T>()));
+    }
+    Component& Add(const ClassInfo& componentClass);
+    /// In the order in which they were added, the transform first.
+    const std::vector<Component*>& Components() const { return components_; }
+
+    /// The first component that is a T, a class or an interface; the other form gives all.
+    template <class T>
+    Ref<T> Get(Where where = Where::Object, Inactive inactive = Inactive::Skip) const {
+        Ref<T> found;
+        VisitComponents<T>(where, inactive, [&](T& match) { return found = match, false; });
+        return found;
+    }
+    template <class T>
+    std::vector<Ref<T>> GetAll(Where where = Where::Object, Inactive inactive = Inactive::Skip) const {
+        std::vector<Ref<T>> found;
+        VisitComponents<T>(where, inactive, [&](T& match) { return found.emplace_back(match), true; });
+        return found;
+    }
+
+private:
+    friend class Lifecycle;
+    friend class Component;
+    friend class Scenes;
+
+    friend class Transform;
+
+    // These call the visitor until it answers false, and tell whether it never did.
+    template <class Visitor>
+    bool VisitTree(Inactive inactive, Visitor&& visit) const;
+    template <class T, class Visitor>
+    bool VisitComponents(Visitor&& visit) const;
+    template <class T, class Visitor>
+    bool VisitComponents(Where where, Inactive inactive, Visitor&& visit) const;
+
+    /// What its flag, its parent and its scene ask for; IsActive follows when the engine has made the callbacks.
+    bool ShouldBeActive() const;
+    /// It, or something above it, is destroyed at the end of this frame.
+    bool IsDoomed() const;
+
+    std::string name_;
+    std::shared_ptr<Transform> transform_;
+    std::vector<Component*> components_;
+    Scene scene_;
+    bool isActiveSelf_ = true;
+    bool isActive_ = false;
+};
+
+template <class Visitor>
+bool SceneObject::VisitTree(Inactive inactive, Visitor&& visit) const {
+    if ((isActive_ || inactive == Inactive::Include) && !visit(transform_->GetObject())) return false;
+    for (const Transform* child = transform_->children_.first; child; child = child->next_)
+        if (!child->GetObject().VisitTree(inactive, visit)) return false;
+    return true;
+}
+
+template <class T, class Visitor>
+bool SceneObject::VisitComponents(Visitor&& visit) const {
+    for (Component* component : components_)
+        if (T* match = dynamic_cast<T*>(component); match && !visit(*match)) return false;
+    return true;
+}
+
+template <class T, class Visitor>
+bool SceneObject::VisitComponents(Where where, Inactive inactive, Visitor&& visit) const {
+    if (where == Where::Object) return VisitComponents<T>(visit);
+    if (where == Where::Children)
+        return VisitTree(inactive, [&](const SceneObject& object) { return object.VisitComponents<T>(visit); });
+    for (const Transform* above = transform_.get(); above; above = above->parent_) {
+        const SceneObject& object = above->GetObject();
+        if ((object.isActive_ || inactive == Inactive::Include) && !object.VisitComponents<T>(visit)) return false;
+    }
+    return true;
+}
+
+}  // namespace engine

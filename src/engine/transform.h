@@ -1,0 +1,88 @@
+#pragma once
+
+#include <glm/mat4x4.hpp>
+#include <string_view>
+#include <vector>
+
+#include "engine/component.h"
+#include "engine/math.h"
+
+namespace engine {
+
+class Transform;
+
+/// Transforms under one parent, or the roots of one scene, in their order.
+struct TransformList {
+    Transform* first = nullptr;
+    Transform* last = nullptr;
+    size_t count = 0;
+
+    void Append(Transform& transform);
+    void Remove(Transform& transform);
+};
+
+/// Where an object is, and what it hangs on. Every scene object has exactly one. Local values are relative to the
+/// parent.
+class Transform final : public Component {
+public:
+    static const ClassInfo& Class();
+
+    Vector3 Position() const;
+    Quaternion Rotation() const;
+    Vector3 EulerAngles() const { return ToEulerAngles(Rotation()); }
+    Vector3 Forward() const { return Rotation() * Vector3(0, 0, 1); }
+    void SetPosition(const Vector3& position);
+    void SetRotation(const Quaternion& rotation);
+    void SetEulerAngles(const Vector3& degrees) { SetRotation(FromEulerAngles(degrees)); }
+
+    const Vector3& LocalPosition() const { return localPosition_; }
+    const Quaternion& LocalRotation() const { return localRotation_; }
+    const Vector3& LocalScale() const { return localScale_; }
+    void SetLocalPosition(const Vector3& position) { localPosition_ = position; }
+    void SetLocalRotation(const Quaternion& rotation) { localRotation_ = rotation; }
+    void SetLocalScale(const Vector3& scale) { localScale_ = scale; }
+    /// The scale in the world, as near as three numbers can tell it under turned and stretched parents.
+    Vector3 LossyScale() const;
+
+    glm::mat4 LocalToWorld() const;
+    glm::mat4 WorldToLocal() const;
+
+    Ref<Transform> Parent() const { return parent_; }
+    enum class Keep { WorldPlacement, LocalValues };
+    /// Hangs the object under another one, or on none. Refused, with an error on the console and the answer false, when
+    /// the parent stands below this transform or is part of a template.
+    bool SetParent(const Ref<Transform>& parent, Keep keep = Keep::WorldPlacement);
+
+    size_t ChildCount() const { return children_.count; }
+    /// The child at that place; throws when there is none.
+    Transform& Child(size_t index) const;
+    /// A copy of the list, so that the children may move while it is walked.
+    std::vector<Ref<Transform>> Children() const;
+    size_t SiblingIndex() const;
+    /// The object below with that path of names, "Name/lvl", inactive ones included.
+    Ref<Transform> Find(std::string_view path) const;
+
+private:
+    friend class Lifecycle;
+    friend class Scene;
+    friend class SceneObject;
+    friend class Scenes;
+    friend struct TransformList;
+
+    Vector3 ToWorld(const Vector3& point) const;
+    Vector3 ToLocal(const Vector3& point) const;
+    std::string_view WhyNotBelow(const Transform* newParent) const;
+    /// The list in which it stands; null for the top of a template.
+    TransformList* Siblings() const;
+
+    Vector3 localPosition_{0, 0, 0};
+    Quaternion localRotation_ = noRotation;
+    Vector3 localScale_{1, 1, 1};
+
+    Transform* parent_ = nullptr;
+    Transform* previous_ = nullptr;  ///< among the siblings
+    Transform* next_ = nullptr;
+    TransformList children_;
+};
+
+}  // namespace engine

@@ -1,0 +1,87 @@
+#include "engine/value_type.h"
+
+#include <algorithm>
+#include <nlohmann/json.hpp>
+
+#include "engine/class_info.h"
+
+namespace engine {
+namespace {
+
+const Member* FindStored(const ClassInfo* info, std::string_view name) {
+    for (; info; info = info->base)
+        for (const Member& member : info->members)
+            if (member.isStored &&
+                (member.name == name || std::ranges::find(member.formerNames, name) != member.formerNames.end()))
+                return &member;
+    return nullptr;
+}
+
+/// A property's value on its way from or to the object.
+class TemporaryValue {
+public:
+    explicit TemporaryValue(const ValueType& type) : type_(type), value_(type.create()) {}
+    TemporaryValue(const TemporaryValue&) = delete;
+    TemporaryValue& operator=(const TemporaryValue&) = delete;
+    ~TemporaryValue() { type_.release(value_); }
+    void* Get() const { return value_; }
+
+private:
+    const ValueType& type_;
+    void* value_;
+};
+
+}  // namespace
+
+void LoadMember(void* target, const ClassInfo& info, std::string_view name, const tessary::Json& json,
+                const ContentReader& reader) {
+    LoadAt("field", name, [&] {
+        const Member* member = FindStored(&info, name);
+        if (!member) throw ContentException(info.fullName + " has no such field");
+        if (member->address) return member->type->load(member->address(target), json, reader);
+        const TemporaryValue value(*member->type);
+        member->type->load(value.Get(), json, reader);
+        member->set(target, value.Get());
+    });
+}
+
+void LoadMembers(void* target, const ClassInfo& info, const tessary::Json& json, const ContentReader& reader) {
+    tessary::ForEachMember(json, [&](const std::string& name, const tessary::Json& value) {
+        if (name != "class") LoadMember(target, info, name, value, reader);
+    });
+    if (info.afterLoading) info.afterLoading(target);
+}
+
+void CopyMembers(void* to, const void* from, const ClassInfo& info, const ObjectMap& copies) {
+    if (info.beforeStoring) info.beforeStoring(const_cast<void*>(from));
+    for (const ClassInfo* part = &info; part; part = part->base) {
+        for (const Member& member : part->members) {
+            if (!member.isStored) continue;
+            if (member.address) {
+                member.type->copy(member.address(to), member.address(const_cast<void*>(from)), copies);
+            } else {
+                const TemporaryValue value(*member.type), copy(*member.type);
+                member.get(from, value.Get());
+                member.type->copy(copy.Get(), value.Get(), copies);
+                member.set(to, copy.Get());
+            }
+        }
+    }
+    if (info.afterLoading) info.afterLoading(to);
+}
+
+const ClassInfo& FindRecordClass(const ClassInfo& base, const tessary::Json& json) {
+    if (!json.is_object() || !json.contains("class")) return base;
+    std::string name;
+    tessary::ReadJson(json["class"], name);
+    const ClassInfo* const info = FindClass(name);
+    if (info && info->IsA(base)) return *info;
+    throw ContentException(tessary::Format("\"{0}\" is no known kind of {1}", name, base.fullName));
+}
+
+void* CreateRecord(const ClassInfo& info) {
+    if (info.createRecord) return info.createRecord();
+    throw ContentException(info.fullName + " is abstract; \"class\" must name a kind of it");
+}
+
+}  // namespace engine

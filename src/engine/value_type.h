@@ -1,0 +1,246 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "engine/asset.h"
+#include "engine/content_exception.h"
+#include "foundation/json.h"
+#include "foundation/vectors.h"
+
+/// The types that described members and parameters can have: their names, how content files give their values and how
+/// copied objects take them over. Numbers, texts, enumerations, vectors, rotations, colours and records with
+/// DescribeJson are stored as foundation/json.h has them. Besides there are
+///   Ref<T>              the path of an object in the same file, "Pen/Lamb", or the path of an asset; null for none.
+///                       A template as an object is written {"asset": "creatures/Lamb"}.
+///   records with Class  a JSON object with the described members
+///   std::unique_ptr<T>  the same; "class" may name a class that derives from T
+///   lists, optionals and maps from text of all these
+namespace engine {
+
+struct ClassInfo;
+class ContentReader;
+class ObjectMap;
+
+/// One for each type, found as &valueType<T>; its address identifies the type.
+struct ValueType {
+    std::string_view (*fullName)();  ///< "System.Int32": part of signatures, keys and log lines
+    void* (*create)();
+    void (*release)(void* value);
+    void (*load)(void* value, const tessary::Json& json, const ContentReader& reader);
+    void (*copy)(void* to, const void* from, const ObjectMap& copies);
+};
+
+// clang-format off
+/// Full names of types that are no described classes. Specialise it for types of your own.
+template <class T> inline constexpr std::string_view fullTypeName = tessary::TypeName<T>();
+template <> inline constexpr std::string_view fullTypeName<void> = "System.Void";
+template <> inline constexpr std::string_view fullTypeName<bool> = "System.Boolean";
+template <> inline constexpr std::string_view fullTypeName<int8_t> = "System.SByte";
+template <> inline constexpr std::string_view fullTypeName<uint8_t> = "System.Byte";
+template <> inline constexpr std::string_view fullTypeName<int16_t> = "System.Int16";
+template <> inline constexpr std::string_view fullTypeName<uint16_t> = "System.UInt16";
+template <> inline constexpr std::string_view fullTypeName<char16_t> = "System.Char";
+template <> inline constexpr std::string_view fullTypeName<int32_t> = "System.Int32";
+template <> inline constexpr std::string_view fullTypeName<uint32_t> = "System.UInt32";
+template <> inline constexpr std::string_view fullTypeName<int64_t> = "System.Int64";
+template <> inline constexpr std::string_view fullTypeName<uint64_t> = "System.UInt64";
+template <> inline constexpr std::string_view fullTypeName<float> = "System.Single";
+template <> inline constexpr std::string_view fullTypeName<double> = "System.Double";
+template <> inline constexpr std::string_view fullTypeName<std::string> = "System.String";
+template <> inline constexpr std::string_view fullTypeName<std::vector<uint8_t>> = "System.Byte[]";
+template <> inline constexpr std::string_view fullTypeName<tessary::Vector2> = "OrvelEngine.Vector2";
+template <> inline constexpr std::string_view fullTypeName<tessary::Vector3> = "OrvelEngine.Vector3";
+template <> inline constexpr std::string_view fullTypeName<tessary::Vector4> = "OrvelEngine.Vector4";
+template <> inline constexpr std::string_view fullTypeName<tessary::Quaternion> = "OrvelEngine.Quaternion";
+template <> inline constexpr std::string_view fullTypeName<tessary::Color> = "OrvelEngine.Color";
+// clang-format on
+
+/// A class or record that describes its members, see describe.h.
+template <class T>
+concept Described = requires {
+    { T::Class() } -> std::same_as<const ClassInfo&>;
+};
+/// A type with a stored form of its own, such as StoredEvent.
+template <class T>
+concept StoresItself = requires(T& value, const tessary::Json& json, const ContentReader& reader,
+                                const ObjectMap& copies) {
+    value.Load(json, reader);
+    value.CopyFrom(value, copies);
+};
+
+/// What a value that is being loaded can ask of its file. Failures are ContentExceptions.
+class ContentReader {
+public:
+    virtual ~ContentReader() = default;
+
+    struct Wanted {
+        std::string_view typeName;
+        bool isAsset;
+        std::function<bool(Object& object)> fits;
+    };
+    /// The object, component or asset that the JSON value names. Never null.
+    virtual Object* Find(const tessary::Json& json, const Wanted& wanted) const = 0;
+};
+
+/// The objects of a copied tree with their copies.
+class ObjectMap {
+public:
+    void Add(const Object& original, Object& copy) { copies_.emplace(&original, &copy); }
+    /// Null for an object outside the tree.
+    Object* Find(const Object* original) const {
+        const auto found = copies_.find(original);
+        return found == copies_.end() ? nullptr : found->second;
+    }
+
+private:
+    std::unordered_map<const Object*, Object*> copies_;
+};
+
+/// Loads one stored member, by its name or a former one. That there is none, or that the value does not fit, is an
+/// error.
+void LoadMember(void* target, const ClassInfo& info, std::string_view name, const tessary::Json& json,
+                const ContentReader& reader);
+/// Loads all that the JSON object has, save for "class".
+void LoadMembers(void* target, const ClassInfo& info, const tessary::Json& json, const ContentReader& reader);
+void CopyMembers(void* to, const void* from, const ClassInfo& info, const ObjectMap& copies);
+/// The class that "class" names, or without that the base itself.
+const ClassInfo& FindRecordClass(const ClassInfo& base, const tessary::Json& json);
+const ClassInfo& FindRecordClass(const std::type_info& type);
+void* CreateRecord(const ClassInfo& info);
+
+namespace detail {
+
+std::string_view FullNameOf(const ClassInfo& info);
+
+/// What ReadJson reads by itself, lists and the like aside.
+template <class T>
+concept HasJsonForm = std::is_arithmetic_v<T> || std::is_enum_v<T> || std::same_as<T, std::string> ||
+    std::same_as<T, tessary::Vector2> || std::same_as<T, tessary::Vector3> || std::same_as<T, tessary::Quaternion> ||
+    std::same_as<T, tessary::Color> || requires(T& value, tessary::JsonRecord& record) {
+    value.DescribeJson(record);
+};
+
+template <class T>
+inline constexpr bool isRef = false;
+template <class T>
+inline constexpr bool isRef<Ref<T>> = true;
+template <class T>
+inline constexpr bool isOwned = false;
+template <class T>
+inline constexpr bool isOwned<std::unique_ptr<T>> = true;
+
+template <class T>
+void Load(T& value, const tessary::Json& json, const ContentReader& reader) {
+    const bool isNone = tessary::GetToken(json) == tessary::JsonToken::Null;
+    if constexpr (StoresItself<T>) {
+        value.Load(json, reader);
+    } else if constexpr (isRef<T>) {
+        using Target = std::remove_reference_t<decltype(*value)>;
+        value = isNone ? nullptr
+                       : dynamic_cast<Target*>(reader.Find(
+                             json, {tessary::TypeName<Target>(), std::derived_from<Target, Asset>,
+                                    [](Object& object) { return dynamic_cast<Target*>(&object) != nullptr; }}));
+    } else if constexpr (isOwned<T>) {
+        value.reset();
+        if (isNone) return;
+        using Record = typename T::element_type;
+        const ClassInfo& info = FindRecordClass(Record::Class(), json);
+        value.reset(static_cast<Record*>(CreateRecord(info)));
+        LoadMembers(value.get(), info, json, reader);
+    } else if constexpr (Described<T>) {
+        LoadMembers(&value, T::Class(), json, reader);
+    } else if constexpr (tessary::JsonOptional<T>) {
+        value.reset();
+        if (!isNone) Load(value.emplace(), json, reader);
+    } else if constexpr (tessary::JsonMap<T>) {
+        value.clear();
+        tessary::ForEachMember(
+            json, [&](const std::string& name, const tessary::Json& member) { Load(value[name], member, reader); });
+    } else if constexpr (tessary::JsonList<T> && !std::same_as<T, std::string>) {
+        value.clear();
+        tessary::ForEachElement(json, [&](const tessary::Json& element) {
+            typename T::value_type loaded{};
+            Load(loaded, element, reader);
+            value.push_back(std::move(loaded));
+        });
+    } else if constexpr (HasJsonForm<T>) {
+        tessary::ReadJson(json, value);
+    } else {
+        throw ContentException(tessary::Format("A {0} cannot stand in a content file", tessary::TypeName<T>()));
+    }
+}
+
+/// Whether assigning is all it takes to copy a value.
+template <class T>
+constexpr bool IsPlain() {
+    if constexpr (tessary::JsonMap<T>) {
+        return IsPlain<typename T::mapped_type>();
+    } else if constexpr (tessary::JsonOptional<T> || tessary::JsonList<T>) {
+        return IsPlain<typename T::value_type>();
+    } else {
+        return !StoresItself<T> && !isRef<T> && !isOwned<T> && !Described<T>;
+    }
+}
+
+template <class T>
+void Copy(T& to, const T& from, const ObjectMap& copies) {
+    if constexpr (IsPlain<T>()) {
+        to = from;
+    } else if constexpr (StoresItself<T>) {
+        to.CopyFrom(from, copies);
+    } else if constexpr (isRef<T>) {
+        auto* const original = from.OrNull();
+        Object* const copy = original ? copies.Find(dynamic_cast<const Object*>(original)) : nullptr;
+        to = copy ? dynamic_cast<decltype(original)>(copy) : original;
+    } else if constexpr (isOwned<T>) {
+        to.reset();
+        if (!from) return;
+        const ClassInfo& info = FindRecordClass(typeid(*from));
+        to.reset(static_cast<typename T::element_type*>(CreateRecord(info)));
+        CopyMembers(to.get(), from.get(), info, copies);
+    } else if constexpr (Described<T>) {
+        CopyMembers(&to, &from, T::Class(), copies);
+    } else if constexpr (tessary::JsonOptional<T>) {
+        to.reset();
+        if (from) Copy(to.emplace(), *from, copies);
+    } else if constexpr (tessary::JsonMap<T>) {
+        to.clear();
+        for (const auto& [key, value] : from) Copy(to[key], value, copies);
+    } else {
+        to.clear();
+        for (const auto& element : from) Copy(to.emplace_back(), element, copies);
+    }
+}
+
+template <class T>
+std::string_view FullName() {
+    if constexpr (isRef<T>) {
+        return FullName<std::remove_reference_t<decltype(*std::declval<T>())>>();
+    } else if constexpr (Described<T>) {
+        return FullNameOf(T::Class());
+    } else {
+        return fullTypeName<T>;
+    }
+}
+
+}  // namespace detail
+
+template <class T>
+inline constexpr ValueType valueType{
+    .fullName = &detail::FullName<T>,
+    .create = [] { return static_cast<void*>(new T()); },
+    .release = [](void* value) { delete static_cast<T*>(value); },
+    .load = [](void* value, const tessary::Json& json,
+               const ContentReader& reader) { detail::Load(*static_cast<T*>(value), json, reader); },
+    .copy = [](void* to, const void* from,
+               const ObjectMap& copies) { detail::Copy(*static_cast<T*>(to), *static_cast<const T*>(from), copies); }};
+template <>
+inline constexpr ValueType valueType<void>{.fullName = &detail::FullName<void>};
+
+}  // namespace engine
