@@ -6,6 +6,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "foundation/errors.h"
 #include "foundation/files.h"
@@ -130,6 +131,19 @@ TEST_F(PrefsFile, DamagedFile) {
     list[1] ^= '"' ^ ']';
     ReplaceFile(path_, list);
     EXPECT_THROW(DotnetPrefs{path_}, JsonException);
+}
+
+class ConcurrentPrefsFile : public PrefsFile {};
+
+// Two clients on one machine share the file, and they may quit at the same moment.
+TEST_F(ConcurrentPrefsFile, SaversDoNotDisturbEachOther) {
+    const auto saveOften = [&] {
+        for (int i = 0; i < 10; ++i) SaveText(std::string(10'000, 'x'));
+    };
+    std::jthread other(saveOften);
+    saveOften();
+    other.join();
+    EXPECT_EQ(LoadText(path_).size(), 10'000u);
 }
 
 TEST_F(PrefsFile, EachPlatformHasItsStore) {
