@@ -1,0 +1,83 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "client_link.h"
+#include "foundation/clock.h"
+#include "simulation_clock.h"
+#include "wire/control_messages.h"
+#include "wire/kestin.h"
+#include "wire/ombry.h"
+#include "wire/send_cadence.h"
+
+namespace tessary::local {
+
+/// The server's end of one client's connection, from the accepted connect request on: acknowledgements, send slots and
+/// control messages. It decides nothing; the room asks it whether the client has gone.
+class ClientConnection final : public IOutConnection {
+public:
+    static constexpr uint16_t PacketSize = 1280;
+
+    struct Options {
+        tessary::ClientID ClientID;
+        uint8_t SendFrequency, ReceiveFrequency;
+        TimeSpan DisconnectTimeout;
+        bool DebugStreams;
+    };
+    ClientConnection(std::unique_ptr<IClientLink> link, const Options& options, SimulationClock frames,
+                     std::shared_ptr<const IDateTimeProvider> clock, const Logger& logger);
+
+    /// What became of a reliable payload packet, in the order of sending.
+    std::function<void(const DeliveryInfo&)> OnDelivery;
+
+    /// Answers the connect request. A repeated one is answered by itself.
+    void Accept();
+    /// Tells the client to go.
+    void Refuse(ConnectionCloseReason reason);
+    /// Reads the headers of a received packet and handles control messages. Appends the packet when it is a payload.
+    void HandlePacket(PooledInStream packet, std::vector<PooledInStream>& payloads);
+    /// Uses a send slot that is still free, so that acknowledgements keep flowing.
+    void Update();
+
+    bool CanSend() const override { return isEstablished_ && ombry_.CanSend() && IsSlotFree(); }
+    bool UseDebugStreams() const override { return options_.DebugStreams; }
+    OutPacket CreatePacket(bool reliable) override { return CreatePacket(reliable, Mode::NormalMode); }
+    void Send(OutPacket packet) override;
+
+    /// The client's first reliable packet has come, so it has read the answer to its request.
+    bool IsEstablished() const { return isEstablished_; }
+    /// Why the client is to be dropped, none while all is well.
+    std::optional<ConnectionCloseReason> Ended() const;
+    tessary::ClientID ClientID() const { return options_.ClientID; }
+    std::string ToString() const { return link_->ToString(); }
+
+private:
+    bool IsSlotFree() const { return cadence_.IsDue(clock_->UtcNow() - lastSent_); }
+    OutPacket CreatePacket(bool reliable, Mode mode);
+    void SendControl(const OobMessage& message);
+    void HandleControl(const OobMessage& message);
+    bool CountPacket();
+
+    std::unique_ptr<IClientLink> link_;
+    const Options options_;
+    SimulationClock frames_;
+    std::shared_ptr<const IDateTimeProvider> clock_;
+    Logger logger_;
+    Ombry ombry_;
+    SendCadence cadence_;
+    std::shared_ptr<Pool<OutOctetStream>> pool_;
+    std::vector<uint8_t> lastReliable_;   // sent again while the window is full
+    std::vector<SequenceId> controlIds_;  // reliable control packets whose delivery nobody asks for
+    DateTime lastSent_, lastHeard_;
+    double allowance_;  // packets that the client may still send now
+    DateTime lastAllowance_;
+    bool isEstablished_ = false;
+    std::optional<ConnectionCloseReason> ended_;
+};
+
+/// Sends a client that has no connection away.
+void SendRefusal(IClientLink& link, ConnectionCloseReason reason);
+
+}  // namespace tessary::local

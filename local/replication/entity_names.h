@@ -1,0 +1,47 @@
+#pragma once
+
+#include "core/entity_map.h"
+#include "schema/record/entity_mapper.h"
+
+namespace tessary::local {
+
+/// What one client calls the entities of the room. It keeps its own ids for those that it made; all others it knows by
+/// the room's ids.
+class EntityNames final : public IEntityMapper {
+public:
+    /// The client's own entity.
+    void Add(Entity clientId, Entity roomId) {
+        toRoom_.Set(clientId, roomId);
+        toClient_.Set(roomId, clientId);
+    }
+    /// The client may use its id again.
+    void Forget(Entity roomId) {
+        if (const Entity* clientId = toClient_.Find(roomId)) toRoom_.Remove(*clientId);
+        toClient_.Remove(roomId);
+    }
+
+    /// The invalid entity for one that the client never made.
+    Entity ToRoom(Entity clientId) const {
+        if (!clientId.IsClientCreated()) return {clientId.Index, clientId.Version, Entity::Absolute};
+        const Entity* roomId = toRoom_.Find(clientId);
+        return roomId ? *roomId : Entity::InvalidAbsolute;
+    }
+    Entity ToClient(Entity roomId) const {
+        const Entity* clientId = toClient_.Find(roomId);
+        return clientId ? *clientId : Entity(roomId.Index, roomId.Version, Entity::Relative);
+    }
+
+    Error MapToAbsoluteEntity(Entity relativeEntity, bool, Entity& mapped) override {
+        mapped = ToRoom(relativeEntity);
+        return Error::None;
+    }
+    Error MapToRelativeEntity(Entity absoluteEntity, bool, Entity& mapped) override {
+        mapped = ToClient(absoluteEntity);
+        return Error::None;
+    }
+
+private:
+    EntityMap<Entity> toRoom_, toClient_;
+};
+
+}  // namespace tessary::local

@@ -1,0 +1,84 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "http_server.h"
+#include "room.h"
+#include "settings.h"
+#include "simulation_clock.h"
+
+namespace tessary::local {
+
+/// A replication server for development and tests: one world or many rooms, over UDP and TCP on one port, with a small
+/// HTTP API. Whoever owns it calls Update many times a second; a test does so between the updates of its clients.
+class ReplicationServer {
+public:
+    /// Opens its ports; fails when one is taken.
+    ReplicationServer(const ServerSettings& settings, const Logger& logger,
+                      std::shared_ptr<IDateTimeProvider> clock = SystemDateTimeProvider::Instance());
+    ~ReplicationServer();
+
+    uint16_t UdpPort() const { return udpPort_; }
+    uint16_t ApiPort() const { return api_->Port(); }
+
+    void Update();
+    /// The time without a client is over.
+    bool HasEnded() const;
+
+    Room* FindRoom(uint16_t id);
+    Room& AddRoom(RoomSettings settings);
+    bool RemoveRoom(uint16_t id);
+
+private:
+    /// A client from its first valid request on. Until it has read the answer it is in no room.
+    struct Client {
+        ClientID id;
+        tessary::ConnectionType type;
+        uint16_t roomId;
+        SessionID session;  ///< only for datagrams
+        bool knowsSession = false;
+        std::shared_ptr<TcpConnection> stream;  ///< only for TCP
+        std::unique_ptr<ClientConnection> entering;
+    };
+    struct Stream {
+        std::shared_ptr<TcpConnection> connection;
+        IPEndpoint from;
+        DateTime since;
+        std::optional<Client> client;
+    };
+
+    void ReceiveDatagrams();
+    void AcceptStreams();
+    bool ReceiveStream(Stream& stream);
+    std::optional<Client> Enter(InOctetStream& packet, std::optional<uint16_t> roomId, SessionID session,
+                                std::unique_ptr<IClientLink> link);
+    std::optional<ConnectionCloseReason> Examine(const ConnectInfo& info, const Room* room) const;
+    void HandlePacket(Client& client, PooledInStream packet);
+    bool IsGone(const Client& client);
+    Room* FindRoomByUniqueId(uint64_t uniqueId);
+
+    HttpServer::Response HandleApi(const HttpServer::Request& request);
+    std::string ListRooms() const;
+    HttpServer::Response AddRoom(const std::string& request);
+
+    const ServerSettings settings_;
+    std::shared_ptr<IDateTimeProvider> clock_;
+    Logger logger_;
+    SimulationClock frames_;
+    std::shared_ptr<UdpListenTransport> datagrams_;
+    Socket streamListener_;
+    uint16_t udpPort_ = 0;
+    std::unique_ptr<HttpServer> api_;
+
+    std::map<uint16_t, std::unique_ptr<Room>> rooms_;
+    std::map<IPEndpoint, Client> datagramClients_;
+    std::vector<std::unique_ptr<Stream>> streams_;
+    std::vector<ReceivedPacket> received_;
+    uint32_t lastClientId_ = 0;
+    uint16_t lastSession_ = 0;
+    DateTime lastOccupied_;
+};
+
+}  // namespace tessary::local

@@ -1,0 +1,357 @@
+#include "room.h"
+
+#include "schema/registry.h"
+
+namespace tessary::local {
+namespace {
+
+constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
+constexpr auto queryCenter = FindField<Vector3>("WorldPositionQuery", "position");
+constexpr auto queryRadius = FindField<float>("WorldPositionQuery", "radius");
+constexpr auto queryTag = FindField<std::string_view>("TagQuery", "tag");
+constexpr auto connectionId = FindField<uint32_t>("Connection", "id");
+constexpr auto connectionType = FindField<int32_t>("Connection", "type");
+
+constexpr uint32_t Type(const ComponentType& component) { return component.id; }
+constexpr uint32_t global = Type(FindComponent("Global")), persistence = Type(FindComponent("Persistence")),
+                   tag = Type(FindComponent("Tag")), uniqueID = Type(FindComponent("UniqueID")),
+                   areaQuery = Type(FindComponent("WorldPositionQuery")), tagQuery = Type(FindComponent("TagQuery")),
+                   globalQuery = Type(FindComponent("GlobalQuery"));
+
+/// Commands that only the server says.
+bool IsOfTheServer(const CommandRecord& command) {
+    const CommandType* types[] = {&FindCommand("QuerySynced"), &FindCommand("PersistenceReady"), &FindCommand("SceneIndexChanged")};
+    return std::ranges::find(types, &command.Type()) != std::end(types);
+}
+
+CommandRecord QuerySynced(Entity entity, bool live, bool globalEntities) {
+    CommandRecord command(FindCommand("QuerySynced"), entity);
+    command.Set(FindArgument<bool>("QuerySynced", "liveQuerySynced"), live);
+    command.Set(FindArgument<bool>("QuerySynced", "globalQuerySynced"), globalEntities);
+    return command;
+}
+
+}  // namespace
+
+Room::Room(const RoomSettings& settings, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
+    : settings_(settings),
+      clock_(std::move(clock)),
+      logger_(logger.With<Room>().WithArg("room", settings.Id)),
+      lastOccupied_(clock_->UtcNow()) {}
+
+const WorldEntity* Room::Find(Entity entity) const { return const_cast<Room*>(this)->FindEntity(entity); }
+
+WorldEntity* Room::FindEntity(Entity entity) {
+    EntityHandle* found = entities_.Find(entity);
+    return found ? found->get() : nullptr;
+}
+
+Participant* Room::Find(ClientID client) {
+    const auto found = participants_.find(client);
+    return found == participants_.end() ? nullptr : found->second.get();
+}
+
+// Clients come and go.
+
+Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type) {
+    const ClientID client = connection->ClientID();
+    logger_.Info("client joined", {{"client", client}, {"type", type}, {"from", connection->ToString()}});
+    Participant& participant =
+        *(participants_[client] = std::make_unique<Participant>(*this, std::move(connection), clock_, logger_));
+
+    ComponentRecord record(FindComponent("Connection"));
+    record.Set(connectionId, client.value, 0);
+    record.Set(connectionType, static_cast<int32_t>(type), 0);
+    if (WorldEntity* entity = Create(client)) {
+        entity->IsConnection = true;
+        entity->State.Update(std::move(record));
+        participant.ConnectionEntity = entity->Id;
+    }
+    UpdateInterest(participant);
+    for (const auto& [id, other] : participants_)
+        if (const WorldEntity* entity = FindEntity(participant.ConnectionEntity)) UpdateVisibility(*other, *entity);
+    return participant;
+}
+
+void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
+    const ClientID client = participant.ClientID();
+    logger_.Info("client left", {{"client", client}, {"reason", reason}});
+    participant.Connection().Refuse(reason);
+    const std::unique_ptr<Participant> leaving = std::move(participants_[client]);
+    participants_.erase(client);
+    lastOccupied_ = clock_->UtcNow();
+
+    std::vector<Entity> orphans, dying;
+    for (const auto& [id, entity] : entities_) {
+        if (entity->InputHolder == client) entity->InputHolder = entity->StateHolder == client ? ClientID::Server : entity->StateHolder;
+        if (entity->StateHolder != client) continue;
+        (entity->State.Contains(persistence) ? orphans : dying).push_back(id);
+    }
+    for (const Entity entity : dying) Destroy(entity, DestroyReason::ClientDestroy);
+    for (const Entity entity : orphans) MoveAuthority(*FindEntity(entity), AuthorityType::Full, ClientID::Server);
+}
+
+void Room::DisconnectAll(ConnectionCloseReason reason) {
+    while (!participants_.empty()) Leave(*participants_.begin()->second, reason);
+}
+
+bool Room::IsAbandoned() const {
+    return settings_.CleanupTimeout && participants_.empty() && clock_->UtcNow() - lastOccupied_ >= *settings_.CleanupTimeout;
+}
+
+void Room::Update(AbsoluteSimulationFrame frame) {
+    for (auto next = participants_.begin(); next != participants_.end();) {
+        Participant& participant = *(next++)->second;
+        if (const auto reason = participant.Ended()) {
+            Leave(participant, *reason);
+            continue;
+        }
+        if (participant.Connection().CanSend()) {
+            UpdateInterest(participant);
+            TellOfSync(participant);
+        }
+        participant.Update(frame);
+    }
+}
+
+// Entities.
+
+WorldEntity* Room::Create(ClientID holder) {
+    const auto id = ids_.GetEntity();
+    if (!id) return nullptr;
+    auto entity = std::make_unique<WorldEntity>();
+    entity->Id = *id;
+    entity->StateHolder = entity->InputHolder = holder;
+    return entities_.Set(*id, std::move(entity)).get();
+}
+
+void Room::Apply(WorldEntity& entity, const ComponentChanges& changes, const Vector3d& origin) {
+    for (const uint32_t type : changes.Destroys()) entity.State.Drop(type);
+    for (const ComponentRecord& record : changes.Updates()) entity.State.Update(record);
+    if (const ComponentRecord* record = changes.Find(Type(FindComponent("WorldPosition")))) {
+        const Vector3 value = record->Get(worldPosition);
+        entity.Position = Vector3d(value.x, value.y, value.z) + (entity.HasParent() ? Vector3d() : origin);
+    }
+}
+
+void Room::HandleCreate(Participant& sender, Entity clientId, ComponentChanges& components, const Vector3d& origin) {
+    const ComponentRecord* unique = components.Find(uniqueID);
+    const std::string uuid(unique ? Definition::ExtractTessaryUUID(*unique) : std::string_view());
+    if (!uuid.empty() && uniqueIds_.contains(uuid)) return sender.Reject(clientId, DestroyReason::DuplicateDestroy);
+    WorldEntity* entity =
+        static_cast<int32_t>(entities_.Count()) < settings_.MaxEntities ? Create(sender.ClientID()) : nullptr;
+    if (!entity) return sender.Reject(clientId, DestroyReason::MaxEntitiesReached);
+
+    if (!uuid.empty()) uniqueIds_[uuid] = entity->Id;
+    sender.AddOwn(clientId, entity->Id);
+    sender.RememberComponents(entity->Id, components);
+    Apply(*entity, components, origin);
+    NoteQueries(sender, *entity);
+    for (const auto& [id, participant] : participants_) UpdateVisibility(*participant, *entity);
+}
+
+void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
+    WorldEntity* entity = FindEntity(id);
+    if (!entity || entity->StateHolder != sender.ClientID()) return;  // it may have lost it without knowing yet
+    sender.RememberComponents(id, components);
+    Apply(*entity, components, origin);
+    NoteQueries(sender, *entity);
+    for (const auto& [client, participant] : participants_) {
+        if (participant.get() == &sender) continue;
+        if (participant->Sees(id)) {
+            ShowReferences(*participant, components);
+            participant->Update(*entity, components);
+        } else if (components.Contains(tag) || components.Contains(global)) {
+            UpdateVisibility(*participant, *entity);
+        }
+    }
+}
+
+void Room::HandleDestroy(Participant& sender, Entity id) {
+    const WorldEntity* entity = FindEntity(id);
+    if (!entity || entity->StateHolder != sender.ClientID() || entity->IsConnection) return;
+    sender.ForgetDestroyed(id);
+    Destroy(id, DestroyReason::ClientDestroy);
+}
+
+void Room::Destroy(Entity id, DestroyReason reason) {
+    const EntityHandle entity = entities_.Take(id);
+    if (const ComponentRecord* unique = entity->State.Find(uniqueID))
+        uniqueIds_.erase(std::string(Definition::ExtractTessaryUUID(*unique)));
+    ids_.ReleaseEntity(id);
+    for (const auto& [client, participant] : participants_)
+        if (participant->Sees(id)) participant->Hide(id, reason);
+}
+
+// Authority.
+
+void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holder) {
+    const ClientID before[] = {entity.StateHolder, entity.InputHolder};
+    const bool wasOrphan = entity.IsOrphan;
+    entity.SetHolder(type, holder);
+    entity.IsOrphan = entity.StateHolder == ClientID::Server;
+    for (const auto& [client, participant] : participants_) {
+        const bool isConcerned = client == holder || client == before[0] || client == before[1];
+        if (client == holder) Reveal(*participant, entity);
+        if ((isConcerned || wasOrphan != entity.IsOrphan) && participant->Sees(entity.Id)) participant->UpdateMeta(entity);
+    }
+}
+
+void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity, const TransferCommand& transfer) {
+    if (!transfer.accepted) {
+        if (Participant* asking = Find(transfer.newAuthority))
+            asking->SendCommand(Definition::CreateAuthorityTransfer(entity.Id, transfer.newAuthority, false, transfer.authorityType));
+        return;
+    }
+    const bool isGone = transfer.newAuthority != ClientID::Server && !Find(transfer.newAuthority);
+    if (isGone || !CanTransfer(entity.AuthorityOf(sender.ClientID()), transfer.authorityType)) {
+        logger_.Warning(Warning::EntityManagerAuthorityTransferFailed, "An authority transfer is refused.",
+                        {{"entity", entity.Id}, {"sender", sender.ClientID()}, {"newAuthority", transfer.newAuthority}});
+        sender.UpdateMeta(entity);  // it has let go already and must learn that it still holds the entity
+        return;
+    }
+    MoveAuthority(entity, transfer.authorityType, transfer.newAuthority);
+}
+
+// Commands.
+
+bool Room::MaySend(const Participant& sender, const CommandRecord& command) {
+    if (IsOfTheServer(command)) return false;
+    if (!command.Type().traits.senderOwnsFirstEntity) return true;
+    std::optional<Entity> first;
+    command.VisitEntityRefs([&](Entity entity) {
+        if (!first) first = entity;
+    });
+    const WorldEntity* entity = first ? FindEntity(*first) : nullptr;
+    return entity && entity->StateHolder == sender.ClientID();
+}
+
+void Room::HandleCommand(Participant& sender, CommandRecord& command) {
+    WorldEntity* entity = FindEntity(command.Entity);
+    if (!entity) return;
+    if (!MaySend(sender, command)) {
+        logger_.Warning(Warning::ReplicationManagerInPacketReaderInvalidRouting, "A client may not send this command. It is dropped.",
+                        {{"client", sender.ClientID()}, {"command", command.GetComponentType()}});
+        return;
+    }
+    if (const auto request = Definition::TryGetAuthorityRequestCommand(command)) {
+        Participant* holder = Find(entity->StateHolder);
+        if (holder && holder != &sender)
+            holder->SendCommand(Definition::CreateAuthorityRequest(entity->Id, sender.ClientID(), request->authorityType));
+    } else if (const auto transfer = Definition::TryGetAuthorityTransferCommand(command)) {
+        HandleAuthorityTransfer(sender, *entity, *transfer);
+    } else if (&command.Type() == &FindCommand("AdoptOrphan")) {
+        if (entity->IsOrphan) MoveAuthority(*entity, AuthorityType::Full, sender.ClientID());
+    } else {
+        Relay(sender, *entity, command);
+    }
+}
+
+void Room::Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command) {
+    for (const auto& [client, participant] : participants_) {
+        if (participant.get() == &sender || !participant->Sees(entity.Id)) continue;
+        if (command.Routing != MessageTarget::AuthorityOnly || client == entity.StateHolder) participant->SendCommand(command);
+    }
+}
+
+// Who sees what.
+
+void Room::NoteQueries(Participant& owner, const WorldEntity& entity) {
+    const bool isQuery =
+        entity.State.Contains(areaQuery) || entity.State.Contains(tagQuery) || entity.State.Contains(globalQuery);
+    if (isQuery) owner.QueryEntities.Add(entity.Id);
+}
+
+Participant::Interest Room::InterestOf(Participant& participant) {
+    Participant::Interest interest;
+    for (size_t i = participant.QueryEntities.Count(); i-- > 0;) {
+        const Entity id = participant.QueryEntities.At(i);
+        const WorldEntity* entity = FindEntity(id);
+        if (!entity || entity->StateHolder != participant.ClientID()) {
+            participant.QueryEntities.Remove(id);
+            continue;
+        }
+        interest.global |= entity->State.Contains(globalQuery);
+        if (const ComponentRecord* query = entity->State.Find(tagQuery)) interest.tag = query->Get(queryTag);
+        if (const ComponentRecord* query = entity->State.Find(areaQuery)) {
+            const Vector3 center = query->Get(queryCenter);
+            interest.center = participant.FloatingOrigin() + Vector3d(center.x, center.y, center.z);
+            interest.radius = query->Get(queryRadius);
+            interest.hasArea = interest.radius > 0;
+        }
+    }
+    return interest;
+}
+
+bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) const {
+    const Participant::Interest& wants = participant.Wants;
+    if (entity.AuthorityOf(participant.ClientID()) != AuthorityType::None) return true;
+    if (entity.IsConnection || entity.State.Contains(global)) return wants.global;
+    if (!wants.hasArea) return true;
+    const Vector3d distance = entity.Position - wants.center;
+    if (distance.x * distance.x + distance.y * distance.y + distance.z * distance.z <= double{wants.radius} * wants.radius)
+        return true;
+    const ComponentRecord* record = entity.State.Find(tag);
+    return record && !wants.tag.empty() && Definition::ExtractTessaryTag(*record) == wants.tag;
+}
+
+void Room::UpdateInterest(Participant& participant) {
+    Participant::Interest interest = InterestOf(participant);
+    const bool isFirst = participant.VisibleCount() == 0;
+    if (interest == participant.Wants && !interest.hasArea && !isFirst) return;
+    participant.Wants = std::move(interest);
+
+    // What a wanted entity refers to is wanted too, because the client holds it back until it has that.
+    wanted_.Clear();
+    toVisit_.clear();
+    const auto want = [&](const WorldEntity& entity) {
+        if (wanted_.Add(entity.Id)) toVisit_.push_back(&entity);
+    };
+    for (const auto& [id, entity] : entities_)
+        if (IsWanted(participant, *entity)) want(*entity);
+    while (!toVisit_.empty()) {
+        const WorldEntity& entity = *toVisit_.back();
+        toVisit_.pop_back();
+        VisitReferences(entity.State, want);
+    }
+    for (size_t i = participant.VisibleCount(); i-- > 0;)
+        if (const Entity id = participant.VisibleAt(i); !wanted_.Contains(id)) participant.Hide(id, DestroyReason::QueryMoved);
+    for (size_t i = 0; i < wanted_.Count(); ++i)
+        if (const Entity id = wanted_.At(i); !participant.Sees(id)) participant.Show(*FindEntity(id));
+}
+
+void Room::UpdateVisibility(Participant& participant, const WorldEntity& entity) {
+    if (IsWanted(participant, entity)) Reveal(participant, entity);
+}
+
+template <class Visit>
+void Room::VisitReferences(const ComponentChanges& changes, Visit visit) {
+    for (const ComponentRecord& record : changes.Updates())
+        record.VisitEntityRefs([&](Entity id) {
+            if (const WorldEntity* entity = FindEntity(id)) visit(*entity);
+        });
+}
+
+void Room::Reveal(Participant& participant, const WorldEntity& entity) {
+    std::vector<const WorldEntity*> toShow{&entity};
+    while (!toShow.empty()) {
+        const WorldEntity& next = *toShow.back();
+        toShow.pop_back();
+        if (!participant.Sees(next.Id) && participant.Show(next))
+            VisitReferences(next.State, [&](const WorldEntity& reference) { toShow.push_back(&reference); });
+    }
+}
+
+void Room::ShowReferences(Participant& participant, const ComponentChanges& changes) {
+    VisitReferences(changes, [&](const WorldEntity& reference) { Reveal(participant, reference); });
+}
+
+void Room::TellOfSync(Participant& participant) {
+    const bool isGlobalNews = participant.Wants.global && !participant.IsGlobalQuerySynced;
+    if ((participant.IsLiveQuerySynced && !isGlobalNews) || !participant.HasReceivedAll()) return;
+    participant.SendCommand(QuerySynced(participant.ConnectionEntity, !participant.IsLiveQuerySynced, isGlobalNews));
+    participant.IsLiveQuerySynced = true;
+    participant.IsGlobalQuerySynced = participant.Wants.global;
+}
+
+}  // namespace tessary::local

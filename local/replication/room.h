@@ -1,0 +1,82 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <unordered_map>
+
+#include "core/entity_ids.h"
+#include "participant.h"
+#include "schema/definition.h"
+#include "settings.h"
+
+namespace tessary::local {
+
+/// A world with its clients: keeps the entities, decides who holds authority over them, and passes on what the holders
+/// say and what clients command.
+class Room {
+public:
+    Room(const RoomSettings& settings, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
+
+    const RoomSettings& Settings() const { return settings_; }
+    bool IsFull() const { return static_cast<int32_t>(participants_.size()) >= settings_.MaxClients; }
+    size_t ClientCount() const { return participants_.size(); }
+    size_t EntityCount() const { return entities_.Count(); }
+
+    Participant& Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type);
+    Participant* Find(ClientID client);
+    /// Sends to everybody whose turn it is, and lets those go whose connection has ended.
+    void Update(AbsoluteSimulationFrame frame);
+    void DisconnectAll(ConnectionCloseReason reason);
+    /// Nobody has been here for as long as the room's settings allow.
+    bool IsAbandoned() const;
+
+    // Participants report what their clients say. Entity ids are the room's.
+
+    void HandleCreate(Participant& sender, Entity clientId, ComponentChanges& components, const Vector3d& origin);
+    void HandleUpdate(Participant& sender, Entity entity, ComponentChanges& components, const Vector3d& origin);
+    void HandleDestroy(Participant& sender, Entity entity);
+    void HandleCommand(Participant& sender, CommandRecord& command);
+    const WorldEntity* Find(Entity entity) const;
+
+private:
+    using EntityHandle = std::unique_ptr<WorldEntity>;
+    using TransferCommand = Definition::AuthorityTransfer;
+
+    WorldEntity* FindEntity(Entity entity);
+    /// None when there are too many.
+    WorldEntity* Create(ClientID holder);
+    void Apply(WorldEntity& entity, const ComponentChanges& changes, const Vector3d& origin);
+    void Destroy(Entity entity, DestroyReason reason);
+    void Leave(Participant& participant, ConnectionCloseReason reason);
+
+    void HandleAuthorityTransfer(Participant& sender, WorldEntity& entity, const TransferCommand& transfer);
+    void MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holder);
+    bool MaySend(const Participant& sender, const CommandRecord& command);
+    void Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command);
+
+    void NoteQueries(Participant& owner, const WorldEntity& entity);
+    Participant::Interest InterestOf(Participant& participant);
+    bool IsWanted(const Participant& participant, const WorldEntity& entity) const;
+    void UpdateInterest(Participant& participant);
+    void UpdateVisibility(Participant& participant, const WorldEntity& entity);
+    /// Shows the entity and all that it refers to.
+    void Reveal(Participant& participant, const WorldEntity& entity);
+    void ShowReferences(Participant& participant, const ComponentChanges& changes);
+    template <class Visit>
+    void VisitReferences(const ComponentChanges& changes, Visit visit);
+    void TellOfSync(Participant& participant);
+
+    const RoomSettings settings_;
+    std::shared_ptr<IDateTimeProvider> clock_;
+    Logger logger_;
+    EntityIDGenerator ids_{1, Entity::ClientInitialIndex - 1, Entity::Absolute};
+    EntityMap<EntityHandle> entities_;
+    std::unordered_map<std::string, Entity> uniqueIds_;
+    std::map<ClientID, std::unique_ptr<Participant>> participants_;
+    EntitySet wanted_;                         // scratch
+    std::vector<const WorldEntity*> toVisit_;  // scratch
+    DateTime lastOccupied_;
+};
+
+}  // namespace tessary::local

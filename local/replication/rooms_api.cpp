@@ -1,0 +1,98 @@
+#include "foundation/hash.h"
+#include "foundation/json.h"
+#include "replication_server.h"
+
+// The HTTP API of a server on this machine: its health for everybody, its rooms for those who know the secret.
+namespace tessary::local {
+namespace {
+
+struct AddRoomRequest {
+    uint64_t uniqueId = 0;
+    int32_t maxClients = 10, maxEntities = 1000, disconnectTimeout = 6000, cleanupTimeout = 60;
+    bool debugStreams = false;
+    std::string schemaName, projectId, secret;
+    std::map<std::string, std::string> keyValues;
+    std::vector<std::string> tags;
+
+    void DescribeJson(JsonRecord& json) {
+        json("UniqueID", uniqueId)("MaxClients", maxClients)("MaxEntities", maxEntities)("SchemaName", schemaName);
+        json("DisconnectTimeout", disconnectTimeout)("DebugStreams", debugStreams)("CleanupTimeout", cleanupTimeout);
+        json("ProjectID", projectId)("KVP", keyValues)("Tags", tags)("Secret", secret);
+    }
+};
+struct AddedRoom {
+    uint16_t roomId = 0;
+    std::string secret;
+    void DescribeJson(JsonRecord& json) { json("RoomID", roomId)("Secret", secret); }
+};
+struct RemoveRoomRequest {
+    uint16_t roomId = 0;
+    void DescribeJson(JsonRecord& json) { json("RoomID", roomId); }
+};
+struct ListedRoom {
+    uint64_t uniqueId = 0;
+    uint16_t id = 0;
+    int32_t maxClients = 0, connectionCount = 0;
+    std::string schemaName, lastCheckTime, projectId;
+    std::map<std::string, std::string> keyValues;
+    std::vector<std::string> tags;
+    void DescribeJson(JsonRecord& json) {
+        json("UniqueID", uniqueId)("ID", id)("MaxClients", maxClients)("SchemaName", schemaName);
+        json("ConnectionCount", connectionCount)("LastCheckTime", lastCheckTime)("ProjectID", projectId);
+        json("KVP", keyValues)("Tags", tags);
+    }
+};
+struct RoomList {
+    std::vector<ListedRoom> rooms;
+    void DescribeJson(JsonRecord& json) { json("Rooms", rooms); }
+};
+
+}  // namespace
+
+std::string ReplicationServer::ListRooms() const {
+    RoomList list;
+    for (const auto& [id, room] : rooms_) {
+        const RoomSettings& settings = room->Settings();
+        list.rooms.push_back({settings.UniqueId, id, settings.MaxClients, static_cast<int32_t>(room->ClientCount()),
+                              settings.SchemaName, "", settings.ProjectId, settings.KeyValues, settings.Tags});
+    }
+    return TessaryJson::SerializeObject(list);
+}
+
+HttpServer::Response ReplicationServer::AddRoom(const std::string& text) {
+    const auto request = TessaryJson::DeserializeObject<AddRoomRequest>(text);
+    if (FindRoomByUniqueId(request.uniqueId)) return {409, {}};
+    uint16_t id = 1;
+    while (rooms_.contains(id) && id < UINT16_MAX) ++id;
+    if (rooms_.contains(id)) return {503, {}};
+    AddRoom({.Id = id,
+             .UniqueId = request.uniqueId,
+             .MaxClients = request.maxClients,
+             .MaxEntities = request.maxEntities,
+             .Secret = request.secret,
+             .DisconnectTimeout = std::chrono::milliseconds(std::max(request.disconnectTimeout, 0)),
+             .DebugStreams = request.debugStreams,
+             .CleanupTimeout = std::chrono::seconds(std::max(request.cleanupTimeout, 0)),
+             .SchemaName = request.schemaName,
+             .ProjectId = request.projectId,
+             .KeyValues = request.keyValues,
+             .Tags = request.tags});
+    return {200, TessaryJson::SerializeObject(AddedRoom{id, request.secret})};
+}
+
+HttpServer::Response ReplicationServer::HandleApi(const HttpServer::Request& request) {
+    if (request.method == "GET" && request.path == "/health") return {};
+    const bool isAllowed = !settings_.Secret.empty() && EqualsInConstantTime(request.authorization, "Bearer " + settings_.Secret);
+    if (!settings_.ServesRooms || !isAllowed) return {401, {}};
+    try {
+        if (request.method == "GET" && request.path == "/get") return {200, ListRooms()};
+        if (request.method == "POST" && request.path == "/add") return AddRoom(request.body);
+        if (request.method == "POST" && request.path == "/remove")
+            return {RemoveRoom(TessaryJson::DeserializeObject<RemoveRoomRequest>(request.body).roomId) ? 200u : 404u, "{}"};
+    } catch (const JsonException&) {
+        return {400, {}};
+    }
+    return {401, {}};
+}
+
+}  // namespace tessary::local

@@ -1,0 +1,216 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "core/entity_ids.h"
+#include "core/host_resolver.h"
+#include "core/incoming/in_connection.h"
+#include "core/network_time.h"
+#include "core/outgoing/out_connection.h"
+#include "core/stats.h"
+#include "schema/record/input_data.h"
+#include "wire/kestin.h"
+#include "wire/transport_conditioner.h"
+
+namespace tessary {
+
+struct AuthorityChange {
+    Entity EntityID;
+    AuthorityType NewAuthorityType;
+};
+struct AuthorityRequest {
+    Entity EntityID;
+    ClientID RequesterID;
+    tessary::AuthorityType AuthorityType;
+};
+struct AuthorityRequestRejection {
+    Entity EntityID;
+    tessary::AuthorityType AuthorityType;
+};
+struct SceneIndexChanged {
+    Entity EntityID;
+    int32_t SceneIndex;
+};
+
+/// What a client is made with. Everything has a default but the token for local servers, which needs their secret.
+struct ClientOptions {
+    std::shared_ptr<ITransportFactory> TransportFactory;  ///< UDP with TCP as fallback when there is none
+    std::shared_ptr<IDomainNameResolver> Resolver;
+    std::optional<KestinServices> Services;  ///< the shared default services when there are none
+    std::function<std::string(tessary::ConnectionType)> MakeLocalToken;
+    std::shared_ptr<IDateTimeProvider> Clock;
+};
+
+/// The client of a replication server: the one object through which a game connects, shares its entities and hears of
+/// those of others. Its owner calls UpdateReceiving and UpdateSending once a frame. Main thread only.
+///
+/// Handlers may disconnect, connect again, destroy entities and let go of the client from inside any event; nothing of
+/// the old connection is delivered afterwards. An exception of a handler is logged, and the client goes on; only the
+/// events of the last group pass it on.
+class ClientCore final : public std::enable_shared_from_this<ClientCore>, private IReceivedDataHandler {
+public:
+    /// Letting go of the last reference disconnects.
+    static std::shared_ptr<ClientCore> Create(const Logger& logger, ClientOptions options = {});
+    ~ClientCore() override;
+
+    Event<tessary::ClientID> OnConnected;
+    Event<ConnectionCloseReason> OnDisconnected;  ///< only after OnConnected
+    Event<const ConnectionException&> OnConnectionError;
+    Event<const EndpointData&> OnConnectedEndpoint;  ///< the connection attempt has begun
+    Event<Entity, IncomingEntityUpdate&> OnEntityCreated;
+    Event<Entity, IncomingEntityUpdate&> OnEntityUpdated;
+    Event<Entity, DestroyReason> OnEntityDestroyed;
+    Event<const CommandRecord&, MessageTarget, Entity> OnCommand;
+    Event<const AuthorityRequest&> OnAuthorityRequested;
+    Event<const AuthorityRequestRejection&> OnAuthorityRequestRejected;
+    Event<const AuthorityChange&> OnAuthorityChange;
+    Event<const SceneIndexChanged&> OnSceneIndexChanged;
+
+    Event<Entity> OnAuthorityTransferred;  ///< everything this client changed of the entity has arrived
+    Event<Entity> DebugOnEntityAcked;
+    Event<const PacketSentDebugInfo&> DebugOnPacketSent;
+    Event<int32_t> DebugOnPacketReceived;  ///< octets
+
+    // Connection.
+
+    void Connect(EndpointData data, std::optional<tessary::ConnectionSettings> settings = {},
+                 tessary::ConnectionType type = ConnectionType::Client);
+    void Reconnect();
+    void Disconnect() { Disconnect(ConnectionCloseReason::GracefulClose, false); }
+    void Disconnect(ConnectionCloseReason reason, bool serverInitiated);
+
+    /// Raises everything that has arrived.
+    void UpdateReceiving();
+    /// Sends at most one packet of changes. When something cannot be written, throws a SerializerException that names it;
+    /// the change is dropped, and the next call goes on.
+    void UpdateSending();
+
+    tessary::ConnectionState ConnectionState() const { return connection_.State(); }
+    bool IsConnected() const { return ConnectionState() == ConnectionState::Connected; }
+    bool IsConnecting() const { return ConnectionState() == ConnectionState::Connecting; }
+    bool IsDisconnected() const { return ConnectionState() == ConnectionState::Disconnected; }
+    tessary::ClientID ClientID() const { return connection_.ClientID(); }
+    tessary::ConnectionType ConnectionType() const { return lastConnectionType_; }
+    const std::string& Hostname() const { return hostname_; }
+    tessary::Ping Ping() const { return connection_.Ping(); }
+    uint8_t SendFrequency() const { return connection_.SendFrequency(); }
+    const EndpointData& LastEndpointData() const { return lastConnectData_; }
+    const std::optional<tessary::ConnectionSettings>& ConnectionSettings() const { return lastConnectionSettings_; }
+    uint32_t InitialScene() const { return connection_.InitialScene; }
+    void SetInitialScene(uint32_t scene) { connection_.InitialScene = scene; }
+    tessary::NetworkTime& NetworkTime() { return networkTime_; }
+    tessary::Stats& Stats() { return *stats_; }
+
+    // Entities. Records are taken over.
+
+    /// An entity with full authority, or one that the server holds from the start when it is an orphan.
+    Entity CreateEntity(std::span<ComponentRecord> data, bool orphan = false);
+    /// Without state authority, this and the next one do nothing.
+    void UpdateComponents(Entity entity, std::span<ComponentRecord> data);
+    void RemoveComponents(Entity entity, std::span<const uint32_t> components);
+    void DestroyEntity(Entity entity);
+    bool EntityExists(Entity entity) const { return knownEntities_.Contains(entity); }
+    bool HasAuthorityOverEntity(Entity entity, AuthorityType type) const { return Contains(AuthorityOver(entity), type); }
+    bool CanSendUpdates(Entity entity) const;
+    bool IsEntityInAuthTransfer(Entity entity) const { return outConnection_.IsEntityInAuthTransfer(entity); }
+
+    // Commands and authority.
+
+    /// Does nothing when the entity is unknown, or when the command is for the authority and this client has it: the
+    /// caller runs it then.
+    void SendCommand(CommandRecord command, MessageTarget target, Entity entity, ChannelID channel = ChannelID::Default);
+    /// The schema knows no inputs: logs that and sends nothing.
+    void SendInput(const InputData& input);
+    void SendAuthorityRequest(Entity entity, AuthorityType type);
+    void SendAdoptOrphanRequest(Entity entity);
+    /// Gives authority away, or refuses it when not authorized. False when this client may not do that.
+    bool SendAuthorityTransfer(Entity entity, tessary::ClientID newAuthority, bool authorized, AuthorityType type);
+
+    /// The point from which the positions of this client's entities count.
+    void SetFloatingOrigin(const Vector3d& origin);
+    const Vector3d& GetFloatingOrigin() const { return floatingOrigin_; }
+
+    // Transport, from the next connection on.
+
+    void SetTransportType(TransportType type, TransportConfiguration configuration);
+    void SetTransportFactory(std::shared_ptr<ITransportFactory> factory);
+
+    // Test hooks. They last across connections.
+
+    std::string DebugGetTransportDescription() const { return connection_.TransportDescription(); }
+    void DebugHoldAllPackets(bool hold);
+    void DebugReleaseAllHeldPackets();
+    void DebugSetNetworkCondition(const Condition& condition);
+    void DebugStopSerializingUpdates(bool stop);
+    void DebugDropNextOutPacket(std::function<void()> onDropped);
+    void DebugOnNextPacketSentOneShot(std::function<void()> onSent);
+
+private:
+    ClientCore(const Logger& logger, ClientOptions options);
+    KestinServices MakeServices(std::optional<KestinServices> services);
+
+    // Connection life cycle.
+    void StartConnection(const IPEndpoint& address);
+    void HandleConnectResponse(const ConnectResponse& response);
+    void HandleConnectionError(const ConnectionException& exception);
+    void Reset();
+    void ProcessPacket(const InPacket& packet);
+
+    // IReceivedDataHandler
+    void HandleSimulationFrame(AbsoluteSimulationFrame frame) override;
+    void HandleEntityUpdate(IncomingEntityUpdate& update) override;
+    void HandleCommand(CommandRecord& command) override;
+    void HandlePacketProcessed(uint32_t octetCount) override;
+
+    void HandleCreate(Entity entity, IncomingEntityUpdate& update);
+    void HandleUpdate(Entity entity, IncomingEntityUpdate& update);
+    void HandleDestroy(Entity entity, DestroyReason reason);
+    void RememberComponents(Entity entity, const ComponentChanges& components);
+    AuthorityType AuthorityOver(Entity entity) const;
+    /// Returns whether it changed.
+    bool SetAuthority(Entity entity, AuthorityType authority);
+    void ReleaseId(Entity entity);
+
+    template <class... Args>
+    void Raise(const Event<Args...>& event, std::string_view caller, std::type_identity_t<Args>... args) {
+        event.RaiseGuarded([&](const Exception& exception) { LogHandlerException(caller, exception); },
+                           std::forward<Args>(args)...);
+    }
+    void LogHandlerException(std::string_view caller, const Exception& exception) const;
+
+    Logger logger_;
+    std::shared_ptr<tessary::Stats> stats_ = std::make_shared<tessary::Stats>();
+    tessary::NetworkTime networkTime_;
+    std::shared_ptr<IDateTimeProvider> clock_;
+    std::shared_ptr<ITransportFactory> transportFactory_;
+    std::shared_ptr<IDomainNameResolver> resolver_;
+    std::function<std::string(tessary::ConnectionType)> makeLocalToken_;
+    std::shared_ptr<TransportConditioner::Configuration> conditions_ = std::make_shared<TransportConditioner::Configuration>();
+    std::weak_ptr<TransportConditioner> conditioner_;  // around the present transport
+
+    EntityIDGenerator entityIds_{Entity::ClientInitialIndex, Entity::MaxID, Entity::Relative};
+    EntitySet knownEntities_;
+    EntityMap<AuthorityType> authorityByEntity_;  // never None
+    Vector3d floatingOrigin_;
+
+    Kestin connection_;
+    InConnection inConnection_;
+    OutConnection outConnection_;
+    std::vector<Subscription> subscriptions_;
+    std::vector<InPacket> receiveBuffer_;
+
+    std::string hostname_;
+    EndpointData lastConnectData_;
+    tessary::ConnectionType lastConnectionType_ = ConnectionType::Client;
+    std::optional<tessary::ConnectionSettings> lastConnectionSettings_;
+    std::optional<std::stop_source> pendingLookup_;
+    uint32_t resetCount_ = 0;  // tells running loops that their connection is gone
+};
+
+}  // namespace tessary

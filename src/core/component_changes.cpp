@@ -1,0 +1,177 @@
+#include "core/component_changes.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "foundation/text.h"
+#include "schema/definition.h"
+
+namespace tessary {
+namespace {
+
+auto SortKey(const ComponentRecord& record) {
+    return std::tuple(record.GetComponentOrder(), record.GetComponentType());
+}
+
+/// The field mask in binary, a digit for each field but the first.
+std::string MaskText(const ComponentRecord& record) {
+    std::string digits;
+    for (uint32_t mask = record.FieldsMask; mask != 0; mask >>= 1) digits.insert(digits.begin(), mask & 1 ? '1' : '0');
+    const size_t width = record.HasFields() ? std::max(record.GetFieldCount() - 1, 1) : 1;
+    return digits.size() < width ? std::string(width - digits.size(), '0') + digits : digits;
+}
+
+}  // namespace
+
+std::vector<ComponentRecord>::iterator ComponentChanges::Place(const ComponentRecord& record) {
+    return std::ranges::lower_bound(updates_, SortKey(record), {}, SortKey);
+}
+
+bool ComponentChanges::Contains(uint32_t componentType) const {
+    return Find(componentType) || std::ranges::binary_search(destroys_, componentType);
+}
+
+const ComponentRecord* ComponentChanges::Find(uint32_t componentType) const {
+    const auto place = std::ranges::find(updates_, componentType, &ComponentRecord::GetComponentType);
+    return place == updates_.end() ? nullptr : &*place;
+}
+
+void ComponentChanges::Update(ComponentRecord&& newer) {
+    std::erase(destroys_, newer.GetComponentType());
+    const auto place = Place(newer);
+    if (place != updates_.end() && place->GetComponentType() == newer.GetComponentType()) {
+        place->MergeWith(newer);
+    } else {
+        updates_.insert(place, std::move(newer));
+    }
+}
+
+void ComponentChanges::Update(const ComponentRecord& newer) {
+    const auto place = Place(newer);
+    if (place != updates_.end() && place->GetComponentType() == newer.GetComponentType()) {
+        place->MergeWith(newer);
+    } else {
+        Update(newer.Clone());
+    }
+}
+
+void ComponentChanges::Remove(uint32_t componentType) {
+    DropUpdate(componentType);
+    const auto place = std::ranges::lower_bound(destroys_, componentType);
+    if (place == destroys_.end() || *place != componentType) destroys_.insert(place, componentType);
+}
+
+void ComponentChanges::DropUpdate(uint32_t componentType) {
+    std::erase_if(updates_, [&](const ComponentRecord& r) { return r.GetComponentType() == componentType; });
+}
+
+void ComponentChanges::Drop(uint32_t componentType) {
+    DropUpdate(componentType);
+    std::erase(destroys_, componentType);
+}
+
+void ComponentChanges::Merge(ComponentChanges&& newer) {
+    for (const uint32_t type : newer.destroys_) Remove(type);
+    for (ComponentRecord& record : newer.updates_) Update(std::move(record));
+    OrderedUpdateTime = std::max(OrderedUpdateTime, newer.OrderedUpdateTime);
+}
+
+void ComponentChanges::MergeCopy(const ComponentChanges& newer) {
+    for (const uint32_t type : newer.destroys_) Remove(type);
+    for (const ComponentRecord& record : newer.updates_) Update(record);
+    OrderedUpdateTime = std::max(OrderedUpdateTime, newer.OrderedUpdateTime);
+}
+
+void ComponentChanges::Subtract(const ComponentChanges& sent) {
+    for (const uint32_t type : sent.destroys_) Drop(type);
+    for (const ComponentRecord& record : sent.updates_) {
+        std::erase(destroys_, record.GetComponentType());
+        const auto place = Place(record);
+        if (place == updates_.end() || place->GetComponentType() != record.GetComponentType()) continue;
+        place->FieldsMask &= ~record.FieldsMask;
+        place->StoppedMask &= ~record.FieldsMask;
+        if (place->FieldsMask == 0) updates_.erase(place);
+    }
+    if (!ContainsOrderedComponent()) OrderedUpdateTime = 0;
+}
+
+bool ComponentChanges::ContainsOrderedComponent() const {
+    return std::ranges::any_of(updates_, &ComponentRecord::IsSendOrdered) ||
+           std::ranges::any_of(destroys_, Definition::IsSendOrderedComponent);
+}
+
+void ComponentChanges::ResetState() {
+    updates_.clear();
+    destroys_.clear();
+    OrderedUpdateTime = 0;
+    FloatingOriginDelta = {};
+}
+
+std::string ComponentChanges::ToString() const {
+    std::string text;
+    if (!updates_.empty()) {
+        std::string types, records;
+        for (const ComponentRecord& record : updates_) {
+            const std::string_view separator = types.empty() ? "" : ", ";
+            types += Format("{0}{1}", separator, record.GetComponentType());
+            records += Format("{0}(T: {1} M: {2} D: {3})", separator, record.GetComponentType(), MaskText(record), record);
+        }
+        text += Format("Updates: Comps:[{0}] Store: {1}", types, records);
+    }
+    if (!destroys_.empty()) text += (text.empty() ? "Destroys: " : ", Destroys: ") + Join(destroys_, ", ");
+    if (text.empty()) text = "Empty";
+    if (OrderedUpdateTime) text += Format(" OrderedUpdateTime: {0}", OrderedUpdateTime);
+    return text;
+}
+
+void IncomingEntityUpdate::Merge(IncomingEntityUpdate&& newer) {
+    const EntityOperation operation = tessary::Merge(Meta.Operation, newer.Meta.Operation);
+    Meta = newer.Meta;
+    Meta.Operation = operation;
+    Components.Merge(std::move(newer.Components));
+}
+
+void IncomingEntityUpdate::ResetState() {
+    Meta = {};
+    Components.ResetState();
+}
+
+std::string IncomingEntityUpdate::ToString() const {
+    return Format("Meta: [{0}], Components: [{1}]", Meta, Components);
+}
+
+void OutgoingEntityUpdate::Add(OutgoingEntityUpdate&& newer) {
+    IsTooBig = false;
+    if (Operation == EntityOperation::Destroy) return;
+    if (newer.Operation == EntityOperation::Destroy) {
+        Operation = newer.Operation;
+        DestroyReason = newer.DestroyReason;
+        return;
+    }
+    Components.Merge(std::move(newer.Components));
+    if (newer.Operation == EntityOperation::Create) Operation = newer.Operation;
+}
+
+void OutgoingEntityUpdate::Subtract(const OutgoingEntityUpdate& sent) {
+    IsTooBig = false;
+    if (Operation == EntityOperation::Destroy) return;
+    if (sent.Operation == EntityOperation::Destroy) {
+        Operation = sent.Operation;
+        return;
+    }
+    Components.Subtract(sent.Components);
+}
+
+void OutgoingEntityUpdate::ResetState() {
+    Operation = EntityOperation::Unknown;
+    DestroyReason = DestroyReason::ClientDestroy;
+    Priority = 0;
+    IsTooBig = false;
+    Components.ResetState();
+}
+
+std::string OutgoingEntityUpdate::ToString() const {
+    return Format("Op: {0} Prio: {1} Comps: {2}", Operation, Priority, Components);
+}
+
+}  // namespace tessary

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "core/entity_update.h"
+#include "foundation/pool.h"
+#include "foundation/vectors.h"
+#include "schema/record/component_record.h"
+
+namespace tessary {
+
+/// All the changes of one entity: the components that changed, each with its latest record, and the types that were
+/// removed from it. A type is never in both. Kept in the order in which changes are written and applied.
+class ComponentChanges {
+public:
+    std::span<const ComponentRecord> Updates() const { return updates_; }
+    std::span<ComponentRecord> Updates() { return updates_; }
+    std::span<const uint32_t> Destroys() const { return destroys_; }
+    size_t Count() const { return updates_.size() + destroys_.size(); }
+    bool Contains(uint32_t componentType) const;
+    /// The changed record of that type, none when there is none.
+    const ComponentRecord* Find(uint32_t componentType) const;
+
+    /// Merges a newer record into the one of its type, or adds it. Takes back a removal.
+    void Update(ComponentRecord&& newer);
+    void Update(const ComponentRecord& newer);
+    void Remove(uint32_t componentType);
+    /// Forgets the changed record; a removal stays.
+    void DropUpdate(uint32_t componentType);
+    void Drop(uint32_t componentType);
+
+    /// Applies newer changes on top.
+    void Merge(ComponentChanges&& newer);
+    /// The same with copies of the records.
+    void MergeCopy(const ComponentChanges& newer);
+    /// Takes out what `sent` carries: removed types, and the fields of changed ones.
+    void Subtract(const ComponentChanges& sent);
+
+    /// Some change belongs to a component that must travel on an ordered path.
+    bool ContainsOrderedComponent() const;
+    /// When the set last gained or lost such a component, as a count that only rises; 0 for never. Those changes are
+    /// sent again until the peer has acknowledged them.
+    uint64_t OrderedUpdateTime = 0;
+    /// From the floating origin of the packet to the receiver's. Merging keeps that of the older changes.
+    Vector3 FloatingOriginDelta{};
+
+    void ResetState();  ///< empty; keeps its memory
+    std::string ToString() const;
+
+private:
+    std::vector<ComponentRecord>::iterator Place(const ComponentRecord& record);
+
+    std::vector<ComponentRecord> updates_;  // by component order, then by type
+    std::vector<uint32_t> destroys_;        // by type
+};
+
+/// A received update of one entity.
+struct IncomingEntityUpdate {
+    EntityMeta Meta;
+    ComponentChanges Components;
+
+    tessary::Entity Entity() const { return Meta.EntityId; }
+    void Merge(IncomingEntityUpdate&& newer);
+    void ResetState();
+    std::string ToString() const;
+};
+
+/// An update of one entity that waits to be sent, or that a packet in flight carries.
+struct OutgoingEntityUpdate {
+    EntityOperation Operation = EntityOperation::Unknown;
+    tessary::DestroyReason DestroyReason = DestroyReason::ClientDestroy;
+    int64_t Priority = 0;  ///< the highest goes first
+    /// It fits into no packet as it is. It stays pending and holds up nobody until it changes.
+    bool IsTooBig = false;
+    ComponentChanges Components;
+
+    bool HasExistenceOperation() const {
+        return Operation == EntityOperation::Create || Operation == EntityOperation::Destroy;
+    }
+    /// Folds a later update into this one. A destroy wins, a create stays one.
+    void Add(OutgoingEntityUpdate&& newer);
+    /// Takes out what a newer packet carries anyway.
+    void Subtract(const OutgoingEntityUpdate& sent);
+    void ResetState();
+    std::string ToString() const;
+};
+
+/// Updates come from pools, with the memory of their lists, so that a steady flow of changes allocates nothing.
+using IncomingUpdateHandle = Pooled<IncomingEntityUpdate>;
+using OutgoingUpdateHandle = Pooled<OutgoingEntityUpdate>;
+template <class Update>
+std::shared_ptr<Pool<Update>> MakeUpdatePool() {
+    return Pool<Update>::Builder([] { return std::make_unique<Update>(); }).Prefill(0).WithReusables().Build();
+}
+
+}  // namespace tessary

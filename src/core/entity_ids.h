@@ -1,0 +1,32 @@
+#pragma once
+
+#include <bitset>
+#include <deque>
+#include <optional>
+
+#include "foundation/entity.h"
+
+namespace tessary {
+
+/// Hands out the ids of the entities that are created here. An index is used again, with the next version, only when
+/// all fresh ones are gone.
+class EntityIDGenerator {
+public:
+    EntityIDGenerator(uint16_t startID, uint16_t endID, bool isAbsolute);
+
+    /// None when all ids are in use.
+    std::optional<Entity> GetEntity();
+    /// Takes an id back; fails for one that is not out.
+    void ReleaseEntity(Entity id);
+    void Reset();
+    uint16_t MaxIndex() const { return endID_; }
+
+private:
+    const uint16_t startID_, endID_;
+    const bool isAbsolute_;
+    uint32_t runningEntityID_;
+    std::deque<Entity> reusableIDs_;
+    std::bitset<Entity::MaxIndex + 1> reusableIndexes_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,150 @@
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "foundation/entity.h"
+
+namespace tessary {
+
+/// Values by entity id: index, version and kind. The entries lie side by side in one list, so walking thousands of them
+/// is cheap, and no operation allocates once the map has held as many entries before.
+/// Removing moves the last entry into the gap: walk backwards to remove on the way.
+template <class T>
+class EntityMap {
+public:
+    struct Entry {
+        Entity entity;
+        T value;
+    };
+
+    size_t Count() const { return entries_.size(); }
+    bool IsEmpty() const { return entries_.empty(); }
+    bool Contains(Entity entity) const { return FindSlot(entity) != None; }
+
+    T* Find(Entity entity) {
+        const size_t slot = FindSlot(entity);
+        return slot == None ? nullptr : &entries_[slots_[slot]].value;
+    }
+    const T* Find(Entity entity) const { return const_cast<EntityMap*>(this)->Find(entity); }
+
+    /// The entity's value, made by default when there is none.
+    T& operator[](Entity entity) {
+        if (T* found = Find(entity)) return *found;
+        return Add(entity, T{});
+    }
+    /// Adds the value or replaces the present one.
+    T& Set(Entity entity, T value) {
+        if (T* found = Find(entity)) return *found = std::move(value);
+        return Add(entity, std::move(value));
+    }
+    bool Remove(Entity entity) {
+        const size_t slot = FindSlot(entity);
+        if (slot == None) return false;
+        RemoveSlot(slot);
+        return true;
+    }
+    /// Removes the entry and hands its value out, a default value when there is none.
+    T Take(Entity entity) {
+        const size_t slot = FindSlot(entity);
+        if (slot == None) return T{};
+        T value = std::move(entries_[slots_[slot]].value);
+        RemoveSlot(slot);
+        return value;
+    }
+    void Clear() {
+        entries_.clear();
+        std::fill(slots_.begin(), slots_.end(), Free);
+    }
+
+    Entry& At(size_t position) { return entries_[position]; }
+    const Entry& At(size_t position) const { return entries_[position]; }
+    auto begin() { return entries_.begin(); }
+    auto end() { return entries_.end(); }
+    auto begin() const { return entries_.begin(); }
+    auto end() const { return entries_.end(); }
+
+private:
+    static constexpr size_t None = SIZE_MAX;
+    static constexpr uint32_t Free = UINT32_MAX;
+
+    size_t Home(Entity entity) const { return EntityHash()(entity) >> 32 & (slots_.size() - 1); }
+    size_t Next(size_t slot) const { return (slot + 1) & (slots_.size() - 1); }
+
+    size_t FindSlot(Entity entity) const {
+        if (slots_.empty()) return None;
+        for (size_t slot = Home(entity);; slot = Next(slot)) {
+            if (slots_[slot] == Free) return None;
+            if (entries_[slots_[slot]].entity.Equals(entity)) return slot;
+        }
+    }
+
+    T& Add(Entity entity, T value) {
+        if (slots_.size() < 2 * (entries_.size() + 1)) Grow();
+        entries_.push_back({entity, std::move(value)});
+        Place(static_cast<uint32_t>(entries_.size() - 1));
+        return entries_.back().value;
+    }
+
+    void Place(uint32_t position) {
+        size_t slot = Home(entries_[position].entity);
+        while (slots_[slot] != Free) slot = Next(slot);
+        slots_[slot] = position;
+    }
+
+    void Grow() {
+        slots_.assign(std::bit_ceil(std::max<size_t>(32, 4 * (entries_.size() + 1))), Free);
+        for (uint32_t position = 0; position < entries_.size(); ++position) Place(position);
+    }
+
+    void RemoveSlot(size_t slot) {
+        const uint32_t position = slots_[slot];
+        const auto last = static_cast<uint32_t>(entries_.size() - 1);
+        if (position != last) {
+            slots_[FindSlot(entries_[last].entity)] = position;
+            entries_[position] = std::move(entries_[last]);
+        }
+        entries_.pop_back();
+        // Entries behind the gap move up, so that a search never has to pass over removed ones.
+        for (size_t gap = slot, next = Next(slot);; next = Next(next)) {
+            if (slots_[next] == Free) {
+                slots_[gap] = Free;
+                return;
+            }
+            const size_t home = Home(entries_[slots_[next]].entity);
+            if (((next - home) & (slots_.size() - 1)) >= ((next - gap) & (slots_.size() - 1))) {
+                slots_[gap] = slots_[next];
+                gap = next;
+            }
+        }
+    }
+
+    std::vector<Entry> entries_;
+    std::vector<uint32_t> slots_;  // positions in entries_, at most half full
+};
+
+/// A set of entities.
+class EntitySet {
+public:
+    bool Contains(Entity entity) const { return map_.Contains(entity); }
+    /// Whether it was new.
+    bool Add(Entity entity) {
+        if (map_.Contains(entity)) return false;
+        map_.Set(entity, {});
+        return true;
+    }
+    bool Remove(Entity entity) { return map_.Remove(entity); }
+    void Clear() { map_.Clear(); }
+    size_t Count() const { return map_.Count(); }
+    bool IsEmpty() const { return map_.IsEmpty(); }
+    Entity At(size_t position) const { return map_.At(position).entity; }
+
+private:
+    struct Nothing {};
+    EntityMap<Nothing> map_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <functional>
+#include <stop_token>
+#include <string>
+
+#include "foundation/log.h"
+#include "wire/ip_endpoint.h"
+
+namespace tessary {
+
+/// Turns a host name into an address without blocking the main thread. Tests put their own in its place.
+class IDomainNameResolver {
+public:
+    virtual ~IDomainNameResolver() = default;
+    /// Calls exactly one of the two on the main thread, or none once the token is stopped. An address literal is
+    /// answered at once, inside the call; port 0 in the answer.
+    virtual void Resolve(const std::string& hostname, std::stop_token cancellation, const Logger& logger,
+                         std::function<void(IPEndpoint)> onSuccess, std::function<void()> onFailure) = 0;
+};
+
+/// Asks the system. From a name only IPv4 addresses are used.
+class DomainNameResolver final : public IDomainNameResolver {
+public:
+    void Resolve(const std::string& hostname, std::stop_token cancellation, const Logger& logger,
+                 std::function<void(IPEndpoint)> onSuccess, std::function<void()> onFailure) override;
+};
+
+}  // namespace tessary

@@ -1,0 +1,95 @@
+#include "core/incoming/in_channel.h"
+
+#include "core/payload/entity_messages.h"
+#include "core/payload/entity_updates.h"
+#include "schema/definition.h"
+
+namespace tessary {
+
+bool InNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) {
+    bool hasUpdates = false;
+    for (MessageType type; ReadMessageType(stream, type);) {
+        int32_t count = 0;
+        if (type == MessageType::EcsWorldUpdate) {
+            hasUpdates = true;
+            updates_.clear();
+            ReadEntityUpdates(stream, frame, floatingOriginDelta, *pool_, updates_);
+            count = static_cast<int32_t>(updates_.size());
+            for (IncomingUpdateHandle& update : updates_) buffer_.AddChange(std::move(update));
+            updates_.clear();
+        } else if (type == MessageType::Command) {
+            const DateTime now = clock_->UtcNow();
+            for (CommandRecord& command : Definition::ReadCommands(stream)) {
+                buffer_.AddCommand(std::move(command), now);
+                ++count;
+            }
+        } else if (type == MessageType::Input) {
+            count = static_cast<int32_t>(Definition::ReadInputs(stream).size());  // fails for any, as no input types exist
+        } else {
+            logger_.Warning(Warning::CoreInNetworkChannelUnknownMessage,
+                            {{"MessageCode", type}, {"SimFrame", frame}, {"RemainingBits", stream.RemainingBits()}});
+            continue;
+        }
+        if (stats_) stats_->TrackIncomingMessages(type, count);
+    }
+    return hasUpdates;
+}
+
+void InNetworkChannel::FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) {
+    const uint32_t clearCount = clearCount_;
+    // Handlers may bring this channel to release again, so the lists are theirs while they run.
+    std::vector<IncomingUpdateHandle> updates = std::move(updates_);
+    updates.clear();
+    buffer_.TakeUpdates(updates, resolver);
+    for (size_t i = 0; i < updates.size() && clearCount == clearCount_; ++i) handler.HandleEntityUpdate(*updates[i]);
+    updates.clear();
+    updates_ = std::move(updates);
+    if (clearCount != clearCount_) return;
+
+    std::vector<CommandRecord> commands = std::move(commands_);
+    commands.clear();
+    buffer_.TakeCommands(commands, resolver, clock_->UtcNow());
+    for (size_t i = 0; i < commands.size() && clearCount == clearCount_; ++i) handler.HandleCommand(commands[i]);
+    commands.clear();
+    commands_ = std::move(commands);
+}
+
+void InNetworkChannel::Clear() {
+    ++clearCount_;
+    buffer_.Clear();
+}
+
+bool InOrderedNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame, const Vector3&) {
+    ReadOrderedCommands(stream, [&](MessageID id, CommandRecord&& command) {
+        // What lies behind the window was released before; what lies ahead of it comes again.
+        if (nextID_.Distance(id) < SequenceBufferSize) window_.Insert(id, std::move(command));
+    });
+    return false;
+}
+
+void InOrderedNetworkChannel::FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) {
+    const DateTime now = clock_->UtcNow();
+    for (CommandRecord* next; (next = window_.Find(nextID_)); nextID_ = nextID_.Next()) {
+        received_.push_back({std::move(*next), now + ExpirableMessage::TimeToLive});
+        window_.Remove(nextID_);
+    }
+    const uint32_t clearCount = clearCount_;
+    while (clearCount == clearCount_ && !received_.empty()) {
+        const bool isResolvable = resolver.IsKnownOrResolvable(received_.front().command.Entity);
+        if (!isResolvable && !received_.front().HasExpired(now)) return;
+        CommandRecord command = std::move(received_.front().command);
+        received_.pop_front();
+        if (!isResolvable) continue;
+        command.ChannelID = ChannelID::Ordered;
+        handler.HandleCommand(command);
+    }
+}
+
+void InOrderedNetworkChannel::Clear() {
+    ++clearCount_;
+    received_.clear();
+    window_.ClearBuffer();
+    nextID_ = MessageID();
+}
+
+}  // namespace tessary

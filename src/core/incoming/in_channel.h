@@ -1,0 +1,77 @@
+#pragma once
+
+#include <deque>
+
+#include "core/incoming/receive_buffer.h"
+#include "core/sequence_buffer.h"
+#include "core/stats.h"
+#include "wire/bit_streams.h"
+
+namespace tessary {
+
+/// Takes what the incoming side releases. Any call may reset the incoming side, which then releases nothing more.
+class IReceivedDataHandler {
+public:
+    virtual ~IReceivedDataHandler() = default;
+    /// The sender's simulation frame, for each payload before anything else of it.
+    virtual void HandleSimulationFrame(AbsoluteSimulationFrame frame) = 0;
+    virtual void HandleEntityUpdate(IncomingEntityUpdate& update) = 0;
+    virtual void HandleCommand(CommandRecord& command) = 0;
+    /// A payload was processed to its end.
+    virtual void HandlePacketProcessed(uint32_t octetCount) = 0;
+};
+
+/// One channel of the incoming side: reads its section of each payload, then releases what can be applied.
+class IInNetworkChannel {
+public:
+    virtual ~IInNetworkChannel() = default;
+    /// Returns whether the section held entity updates.
+    virtual bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) = 0;
+    virtual void CollectReferences(ReferenceResolver&) const {}
+    virtual void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) = 0;
+    virtual void Clear() = 0;
+};
+
+/// Entity updates, and commands whose order does not matter.
+class InNetworkChannel final : public IInNetworkChannel {
+public:
+    InNetworkChannel(std::shared_ptr<Stats> stats, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
+        : stats_(std::move(stats)), clock_(std::move(clock)), logger_(logger.With<InNetworkChannel>()) {}
+
+    bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) override;
+    void CollectReferences(ReferenceResolver& resolver) const override { buffer_.CollectReferences(resolver); }
+    void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) override;
+    void Clear() override;
+
+private:
+    std::shared_ptr<Pool<IncomingEntityUpdate>> pool_ = MakeUpdatePool<IncomingEntityUpdate>();
+    ReceiveChangeBuffer buffer_;
+    std::vector<IncomingUpdateHandle> updates_;  // scratch
+    std::vector<CommandRecord> commands_;        // scratch
+    std::shared_ptr<Stats> stats_;
+    std::shared_ptr<IDateTimeProvider> clock_;
+    Logger logger_;
+    uint32_t clearCount_ = 0;
+};
+
+/// Commands that are released exactly in the order in which they were sent. The first one in line holds the others back
+/// until its entity is there, but not for longer than five seconds.
+class InOrderedNetworkChannel final : public IInNetworkChannel {
+public:
+    static constexpr int SequenceBufferSize = 512;
+
+    explicit InOrderedNetworkChannel(std::shared_ptr<IDateTimeProvider> clock) : clock_(std::move(clock)) {}
+
+    bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) override;
+    void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) override;
+    void Clear() override;
+
+private:
+    SequenceBuffer<CommandRecord> window_{SequenceBufferSize};
+    MessageID nextID_;                       // the next command to leave the window
+    std::deque<ExpirableMessage> received_;  // in order, waiting for their entities
+    std::shared_ptr<IDateTimeProvider> clock_;
+    uint32_t clearCount_ = 0;
+};
+
+}  // namespace tessary

@@ -1,0 +1,75 @@
+#include "core/incoming/in_connection.h"
+
+#include <cmath>
+#include <limits>
+
+#include "core/payload/payload_header.h"
+#include "wire/field_streams.h"
+
+namespace tessary {
+
+InConnection::InConnection(const EntitySet& knownEntities, IReceivedDataHandler& handler, std::shared_ptr<Stats> stats,
+                           std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
+    : handler_(handler), resolver_(knownEntities), logger_(logger.With<InConnection>()) {
+    AddChannel(ChannelID::Default, std::make_shared<InNetworkChannel>(std::move(stats), clock, logger));
+    AddChannel(ChannelID::Ordered, std::make_shared<InOrderedNetworkChannel>(std::move(clock)));
+}
+
+void InConnection::ProcessIncomingPacket(InOctetStream& payload) {
+    const PayloadHeader header = PayloadHeader::Read(payload);
+    const uint32_t octetCount = payload.RemainingOctetCount();
+    const uint32_t clearCount = clearCount_;
+    handler_.HandleSimulationFrame(header.SimulationFrame);
+    if (clearCount != clearCount_) return;
+
+    InBitStream stream(payload, header.IsDebugStream);
+    const bool hasUpdates = ReadChannels(stream, header.SimulationFrame);
+    Flush();
+    if (clearCount != clearCount_) return;
+    if (!hasUpdates && static_cast<int32_t>(octetCount) >= fullPacketThreshold_)
+        logger_.Warning(Warning::CoreInConnectionPacketFullOfMessages);
+    handler_.HandlePacketProcessed(octetCount);
+}
+
+bool InConnection::ReadChannels(InBitStream& stream, AbsoluteSimulationFrame frame) {
+    ReadFloatingOrigin(stream);
+    const Vector3 delta = FloatingOriginDelta();
+    bool hasUpdates = false;
+    for (uint8_t id; (id = static_cast<uint8_t>(stream.ReadBits(4))) != ChannelID::EndOfChannels;) {
+        IInNetworkChannel* channel = channels_.Find(ChannelID(id));
+        if (!channel) throw Exception(Format("Unexpected channelID: {0} does not exist", id));
+        hasUpdates |= channel->Deserialize(stream, frame, delta);
+    }
+    return hasUpdates;
+}
+
+void InConnection::ReadFloatingOrigin(InBitStream& stream) {
+    receivedOrigin_ = InProtocolBitStream(stream).ReadVector3d();
+    if (!std::isnan(receivedOrigin_.x) && !std::isnan(receivedOrigin_.y) && !std::isnan(receivedOrigin_.z)) return;
+    logger_.Warning(Warning::CoreInConnectionFloatingOriginNaN, {{"received origin", receivedOrigin_}});
+    receivedOrigin_ = {};
+}
+
+Vector3 InConnection::FloatingOriginDelta() const {
+    const Vector3d delta = receivedOrigin_ - floatingOrigin_;
+    if (delta.IsWithinRange(std::numeric_limits<float>::max())) return delta.ToCoreVector3();
+    logger_.Warning(Warning::CoreInConnectionFloatingOriginDelta,
+                    {{"current origin", floatingOrigin_}, {"received origin", receivedOrigin_}});
+    return {};
+}
+
+void InConnection::Flush() {
+    resolver_.Start();
+    for (const auto& [id, channel] : channels_) channel->CollectReferences(resolver_);
+    resolver_.Resolve();
+    const uint32_t clearCount = clearCount_;
+    for (const auto& [id, channel] : channels_)
+        if (clearCount == clearCount_) channel->FlushBuffer(resolver_, handler_);
+}
+
+void InConnection::Clear() {
+    ++clearCount_;
+    for (const auto& [id, channel] : channels_) channel->Clear();
+}
+
+}  // namespace tessary

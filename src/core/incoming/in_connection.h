@@ -1,0 +1,44 @@
+#pragma once
+
+#include "core/channel_map.h"
+#include "core/incoming/in_channel.h"
+#include "foundation/vectors.h"
+
+namespace tessary {
+
+/// The receiving half of a peer: reads each payload, channel by channel, and releases what can be applied to its
+/// handler. Main thread only; the handler may clear it at any time.
+class InConnection {
+public:
+    /// The known entities belong to the owner, who keeps them up to date while updates are released.
+    InConnection(const EntitySet& knownEntities, IReceivedDataHandler& handler, std::shared_ptr<Stats> stats,
+                 std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
+
+    void AddChannel(ChannelID id, std::shared_ptr<IInNetworkChannel> channel) { channels_.Add(id, std::move(channel)); }
+    /// The packet size of the connection. A payload nearly as large that brings no entity update is reported.
+    void SetMaximumTransmissionUnit(uint16_t mtu) { fullPacketThreshold_ = mtu - FullPacketMargin; }
+    void SetFloatingOrigin(const Vector3d& origin) { floatingOrigin_ = origin; }
+    /// From where the positions of the last payload count.
+    const Vector3d& ReceivedFloatingOrigin() const { return receivedOrigin_; }
+
+    /// Throws when the payload cannot be read.
+    void ProcessIncomingPacket(InOctetStream& payload);
+    void Clear();
+
+private:
+    static constexpr int32_t FullPacketMargin = 128;
+    void ReadFloatingOrigin(InBitStream& stream);
+    Vector3 FloatingOriginDelta() const;
+    bool ReadChannels(InBitStream& stream, AbsoluteSimulationFrame frame);
+    void Flush();
+
+    IReceivedDataHandler& handler_;
+    ReferenceResolver resolver_;
+    ChannelMap<IInNetworkChannel> channels_;
+    Vector3d floatingOrigin_, receivedOrigin_;
+    int32_t fullPacketThreshold_ = 0;
+    Logger logger_;
+    uint32_t clearCount_ = 0;
+};
+
+}  // namespace tessary

@@ -1,0 +1,81 @@
+#include "core/incoming/receive_buffer.h"
+
+#include <algorithm>
+
+namespace tessary {
+namespace {
+
+/// An update of an entity that is not known here waits for the create.
+bool IsPartial(const IncomingEntityUpdate& update, const ReferenceResolver& resolver) {
+    const EntityOperation operation = update.Meta.Operation;
+    return operation != EntityOperation::Create && operation != EntityOperation::Destroy &&
+           !resolver.IsKnown(update.Entity());
+}
+
+/// Creates, destroys, updates, records without an operation; among equals the one with the fewest references.
+uint32_t ReleaseOrder(const IncomingUpdateHandle& update) {
+    constexpr uint32_t ranks[] = {3, 0, 2, 1};  // by operation
+    uint32_t references = 0;
+    for (const ComponentRecord& record : update->Components.Updates())
+        if (record.HasRefFields()) record.VisitEntityRefs([&](Entity) { ++references; });
+    return ranks[static_cast<size_t>(update->Meta.Operation) & 3] << 16 | references;
+}
+
+}  // namespace
+
+void ReceiveChangeBuffer::AddChange(IncomingUpdateHandle update) {
+    const Entity entity = update->Entity();
+    if (update->Meta.IsDestroyed()) {
+        std::erase_if(commands_, [&](const ExpirableMessage& message) { return message.command.Entity.Equals(entity); });
+        for (ExpirableMessage& message : commands_) message.command.NullEntityRefs(entity);
+    }
+    IncomingUpdateHandle& waiting = updates_[entity];
+    if (waiting) {
+        waiting->Merge(std::move(*update));
+    } else {
+        waiting = std::move(update);
+    }
+}
+
+void ReceiveChangeBuffer::AddCommand(CommandRecord command, DateTime now) {
+    commands_.push_back({std::move(command), now + ExpirableMessage::TimeToLive});
+}
+
+void ReceiveChangeBuffer::CollectReferences(ReferenceResolver& resolver) const {
+    for (const auto& [entity, update] : updates_)
+        if (!update->Meta.IsDestroyed() && !IsPartial(*update, resolver)) resolver.Add(*update);
+}
+
+void ReceiveChangeBuffer::TakeUpdates(std::vector<IncomingUpdateHandle>& taken, const ReferenceResolver& resolver) {
+    for (auto& [entity, update] : updates_) {
+        const bool isDestroy = update->Meta.IsDestroyed();
+        if (isDestroy && !resolver.IsKnown(entity)) {
+            update.Return();
+        } else if (isDestroy || (!IsPartial(*update, resolver) && resolver.IsResolvable(entity))) {
+            taken.push_back(std::move(update));
+        }
+    }
+    for (size_t i = updates_.Count(); i-- > 0;)
+        if (!updates_.At(i).value) updates_.Remove(updates_.At(i).entity);
+    std::ranges::sort(taken, {}, ReleaseOrder);
+}
+
+void ReceiveChangeBuffer::TakeCommands(std::vector<CommandRecord>& taken, const ReferenceResolver& resolver, DateTime now) {
+    for (size_t i = commands_.size(); i-- > 0;) {
+        ExpirableMessage& message = commands_[i];
+        bool isResolvable = resolver.IsKnownOrResolvable(message.command.Entity);
+        message.command.VisitEntityRefs([&](Entity reference) {
+            isResolvable = isResolvable && (!reference.IsValid() || resolver.IsKnownOrResolvable(reference));
+        });
+        if (!isResolvable && !message.HasExpired(now)) continue;
+        if (isResolvable) taken.push_back(std::move(message.command));
+        commands_.erase(commands_.begin() + static_cast<ptrdiff_t>(i));
+    }
+}
+
+void ReceiveChangeBuffer::Clear() {
+    updates_.Clear();
+    commands_.clear();
+}
+
+}  // namespace tessary

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <vector>
+
+#include "core/incoming/reference_resolver.h"
+#include "foundation/clock.h"
+#include "schema/record/command_record.h"
+
+namespace tessary {
+
+/// A command that waits for its entities and is dropped when they do not come in time.
+struct ExpirableMessage {
+    static constexpr TimeSpan TimeToLive = std::chrono::seconds(5);
+    CommandRecord command;
+    DateTime expires;
+    bool HasExpired(DateTime now) const { return now >= expires; }
+};
+
+/// Received entity updates and commands that wait until they can be applied. The updates of one entity are merged
+/// meanwhile. Owned by one incoming channel; main thread only.
+class ReceiveChangeBuffer {
+public:
+    void AddChange(IncomingUpdateHandle update);
+    void AddCommand(CommandRecord command, DateTime now);
+
+    /// Hands the resolver every update that could be applied but for its references.
+    void CollectReferences(ReferenceResolver& resolver) const;
+    /// Moves out what can be applied: creates first, then destroys, then updates, each by fewest references. A destroy
+    /// of an unknown entity is dropped.
+    void TakeUpdates(std::vector<IncomingUpdateHandle>& taken, const ReferenceResolver& resolver);
+    /// Moves out the commands whose target and references are there, the newest first, and drops the expired ones.
+    void TakeCommands(std::vector<CommandRecord>& taken, const ReferenceResolver& resolver, DateTime now);
+    void Clear();
+
+private:
+    EntityMap<IncomingUpdateHandle> updates_;
+    std::vector<ExpirableMessage> commands_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,44 @@
+#include "core/incoming/reference_resolver.h"
+
+#include <algorithm>
+
+namespace tessary {
+
+void ReferenceResolver::Start() {
+    waiting_.Clear();
+    unresolvable_.Clear();
+    references_.clear();
+    toSpread_.clear();
+}
+
+void ReferenceResolver::Add(const IncomingEntityUpdate& update) {
+    waiting_.Add(update.Entity());
+    for (const ComponentRecord& record : update.Components.Updates()) {
+        if (!record.HasRefFields()) continue;
+        record.VisitEntityRefs([&](Entity to) {
+            if (to.IsValid()) references_.push_back({to, update.Entity()});
+        });
+    }
+}
+
+void ReferenceResolver::Resolve() {
+    for (const Reference& reference : references_)
+        if (!IsKnown(reference.to) && !waiting_.Contains(reference.to)) MarkUnresolvable(reference.from);
+    if (toSpread_.empty()) return;
+
+    // The data decides how long the chains are, so they are followed with a list, not by recursion.
+    const auto byTarget = [](const Reference& reference) { return reference.to.Packed(); };
+    std::ranges::sort(references_, {}, byTarget);
+    while (!toSpread_.empty()) {
+        const Entity entity = toSpread_.back();
+        toSpread_.pop_back();
+        for (const Reference& reference : std::ranges::equal_range(references_, entity.Packed(), {}, byTarget))
+            MarkUnresolvable(reference.from);
+    }
+}
+
+void ReferenceResolver::MarkUnresolvable(Entity entity) {
+    if (unresolvable_.Add(entity) && !IsKnown(entity)) toSpread_.push_back(entity);
+}
+
+}  // namespace tessary

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/connection_settings.h"
+#include "foundation/event.h"
+#include "foundation/log.h"
+#include "foundation/simulation_frame.h"
+
+namespace tessary {
+
+/// The client's clock of simulation frames, 60 per second. It follows the server's frame: its time scale slows a client
+/// down that runs ahead and speeds one up that lags; a gap that is too large makes it jump. It also runs the fixed
+/// network ticks. Stepped by the owner of the frame loop; main thread only.
+class NetworkTime {
+public:
+    explicit NetworkTime(const Logger& logger) : logger_(logger.With<NetworkTime>()) {}
+
+    Event<> OnTimeReset;
+    Event<> OnFixedNetworkUpdate;
+    Event<> OnLateFixedNetworkUpdate;
+    /// The server's frame and the client's, after each server frame.
+    Event<AbsoluteSimulationFrame, AbsoluteSimulationFrame> OnServerSimulationFrameReceived;
+
+    double FixedTimeStep = 0;           ///< seconds of a fixed tick; 0 runs none
+    double MaximumDeltaTime = 0;        ///< longest step; 0 for no limit
+    bool MultiClientMode = false;       ///< scale the steps here, because nobody scales the engine's time
+    bool AccountForPing = false;        ///< compare with the frame that the server has by now
+    bool SmoothTimeScaleChange = true;  ///< move towards the target time scale instead of jumping to it
+    bool Pause = false;
+
+    /// Advances to a time in seconds that never goes back.
+    void Step(double currentTime);
+    /// Takes the frame that the server had when it sent a packet.
+    void SetServerSimulationFrame(AbsoluteSimulationFrame frame, const Ping& ping);
+    void Reset(AbsoluteSimulationFrame newClientAndServerFrame, bool notify);
+
+    double TimeAsDouble() const;         ///< seconds of network time
+    double SessionTimeAsDouble() const;  ///< seconds since the clock was synced; 0 while it is not
+    float SessionTime() const { return static_cast<float>(SessionTimeAsDouble()); }
+    double NetworkTimeScaleAsDouble() const { return timeScale_; }
+    float NetworkTimeScale() const { return static_cast<float>(timeScale_); }
+    double TargetTimeScale() const { return targetTimeScale_; }
+    bool IsTimeSynced() const { return isTimeSynced_; }
+    AbsoluteSimulationFrame ClientSimulationFrame() const { return clientFrame_; }
+    AbsoluteSimulationFrame ClientFixedSimulationFrame() const { return clientFixedFrame_; }
+    AbsoluteSimulationFrame ServerSimulationFrame() const { return serverFrame_; }
+    /// The server's frame at which the clock last became synced.
+    AbsoluteSimulationFrame ConnectionSimulationFrame() const { return connectionFrame_; }
+
+private:
+    void UpdateTimeScale(double delta);
+    double ComputeTargetTimeScale(const Ping& ping) const;
+    void RaiseGuarded(const Event<>& event, std::string_view name);
+
+    Logger logger_;
+    double timeScale_ = 1;
+    double targetTimeScale_ = 1;
+    double timeScaleVelocity_ = 0;
+    double accumulatedTime_ = 0;      // not yet a whole client frame
+    double accumulatedSyncTime_ = 0;  // not yet a whole fixed tick
+    double previousTime_ = 0;
+    bool isTimeSynced_ = false;
+    AbsoluteSimulationFrame clientFrame_, clientFixedFrame_, serverFrame_, connectionFrame_;
+};
+
+}  // namespace tessary

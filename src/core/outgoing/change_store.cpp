@@ -1,0 +1,273 @@
+#include "core/outgoing/change_store.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "schema/definition.h"
+
+namespace tessary {
+namespace {
+
+constexpr int64_t createPriority = 100, updatePriority = 1, destroyPriority = 1000, heldBackStep = 1000;
+
+}  // namespace
+
+OutgoingEntityUpdate& ChangeStore::PendingUpdate(Entity entity) {
+    OutgoingUpdateHandle& update = pending_[entity];
+    if (!update) {
+        update = updatePool_->Rent();
+        update->Priority = -heldBackPriority_;
+    }
+    update->IsTooBig = false;
+    return *update;
+}
+
+void ChangeStore::StampIfOrdered(ComponentChanges& changes) {
+    if (changes.ContainsOrderedComponent()) changes.OrderedUpdateTime = ++orderedUpdateTime_;
+}
+
+void ChangeStore::CreateEntity(Entity entity, std::span<ComponentRecord> components) {
+    if (pending_.Contains(entity)) throw Exception(Format("Can't create entity {0}, already exists", entity));
+    OutgoingEntityUpdate& update = PendingUpdate(entity);
+    update.Operation = EntityOperation::Create;
+    update.Priority += createPriority;
+    for (ComponentRecord& record : components) update.Components.Update(std::move(record));
+    StampIfOrdered(update.Components);
+}
+
+void ChangeStore::UpdateEntity(Entity entity, std::span<ComponentRecord> components) {
+    OutgoingEntityUpdate& update = PendingUpdate(entity);
+    const bool isOrdered = std::ranges::any_of(components, &ComponentRecord::IsSendOrdered);
+    for (ComponentRecord& record : components) update.Components.Update(std::move(record));
+    if (isOrdered) update.Components.OrderedUpdateTime = ++orderedUpdateTime_;
+    update.Operation = Merge(update.Operation, EntityOperation::Update);
+    update.Priority += updatePriority;
+}
+
+void ChangeStore::RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes) {
+    const auto isToBeTold = [&](uint32_t type) {
+        return peer_.Knows(entity, type) || std::ranges::any_of(inFlight_, [&](const SentPacketHandle& packet) {
+                   const OutgoingUpdateHandle* sent = packet->updates.Find(entity);
+                   return sent && (*sent)->Components.Contains(type);
+               });
+    };
+    bool isTold = false;
+    for (const uint32_t type : componentTypes) {
+        if (isToBeTold(type)) {
+            OutgoingEntityUpdate& update = PendingUpdate(entity);
+            update.Components.Remove(type);
+            update.Operation = Merge(update.Operation, EntityOperation::Update);
+            if (Definition::IsSendOrderedComponent(type)) update.Components.OrderedUpdateTime = ++orderedUpdateTime_;
+            isTold = true;
+        } else if (OutgoingUpdateHandle* update = pending_.Find(entity)) {
+            (*update)->Components.DropUpdate(type);
+        }
+    }
+    if (isTold) PendingUpdate(entity).Priority += updatePriority;
+}
+
+void ChangeStore::DestroyEntity(Entity entity, DestroyReason reason) {
+    if (!sentEntities_.Remove(entity) && !peer_.Knows(entity)) {
+        pending_.Remove(entity);  // it never left, so nobody needs to hear of it
+        return;
+    }
+    OutgoingEntityUpdate& update = PendingUpdate(entity);
+    update.ResetState();
+    update.Operation = EntityOperation::Destroy;
+    update.DestroyReason = reason;
+    update.Priority = destroyPriority - heldBackPriority_;
+}
+
+bool ChangeStore::IsWorthAPacket(Entity entity, const OutgoingEntityUpdate& update) const {
+    return !update.IsTooBig && (update.Operation != EntityOperation::Destroy || peer_.Knows(entity));
+}
+
+bool ChangeStore::HasChanges() const {
+    return !commands_.empty() ||
+           std::ranges::any_of(pending_, [&](const auto& entry) { return IsWorthAPacket(entry.entity, *entry.value); });
+}
+
+bool ChangeStore::HasChangesFor(Entity entity) const {
+    const OutgoingUpdateHandle* update = pending_.Find(entity);
+    return (update && !(*update)->IsTooBig) ||
+           std::ranges::any_of(inFlight_, [&](const SentPacketHandle& packet) { return packet->updates.Contains(entity); });
+}
+
+void ChangeStore::ForgetChangesOf(Entity entity) {
+    pending_.Remove(entity);
+    for (const SentPacketHandle& packet : inFlight_) packet->updates.Remove(entity);
+}
+
+void ChangeStore::ForgetEntity(Entity entity) {
+    ForgetChangesOf(entity);
+    sentEntities_.Remove(entity);
+    peer_.Remove(entity);
+}
+
+void ChangeStore::DropUnwritable(Entity entity, uint32_t componentType) {
+    if (componentType == PayloadWriter::NoComponent) {
+        pending_.Remove(entity);
+    } else if (OutgoingUpdateHandle* update = pending_.Find(entity)) {
+        (*update)->Components.Drop(componentType);
+    }
+}
+
+size_t ChangeStore::DropCommandsAbove(uint32_t maxBits) {
+    return std::erase_if(commands_, [&](const SerializedEntityMessage& command) { return command.BitCount >= maxBits; });
+}
+
+void ChangeStore::Reset() {
+    pending_.Clear();
+    commands_.clear();
+    sentEntities_.Clear();
+    inFlight_.clear();
+    DropDraft();
+}
+
+void ChangeStore::StartDraft() {
+    DropDraft();
+    RepeatOrderedChanges();
+}
+
+void ChangeStore::DropDraft() {
+    draftEntities_.clear();
+    draftCommandCount_ = 0;
+}
+
+void ChangeStore::WriteCommands(PayloadWriter& writer) {
+    draftCommandCount_ = WriteMessages(MessageType::Command, commands_, writer);
+}
+
+void ChangeStore::WriteChanges(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool existence) {
+    candidates_.clear();
+    for (uint32_t position = 0; position < pending_.Count(); ++position) {
+        const OutgoingEntityUpdate& update = *pending_.At(position).value;
+        if (update.HasExistenceOperation() == existence && !update.IsTooBig)
+            candidates_.push_back({update.Priority, position});
+    }
+    // Far more may wait than fits into a packet, so only those that are written get sorted.
+    std::ranges::make_heap(candidates_, {}, &Candidate::priority);
+    EntityUpdateWriter message(writer, frame);
+    while (!candidates_.empty()) {
+        std::ranges::pop_heap(candidates_, {}, &Candidate::priority);
+        auto& [entity, update] = pending_.At(candidates_.back().position);
+        candidates_.pop_back();
+
+        EntityMeta meta{.EntityId = entity, .HasMeta = true, .Operation = update->Operation, .DestroyReason = update->DestroyReason};
+        describe_(meta);
+        const auto result = message.Write(meta, update->Components);
+        if (result == EntityUpdateWriter::Result::PacketIsFull) break;
+        if (result == EntityUpdateWriter::Result::Written) {
+            draftEntities_.push_back(entity);
+        } else {
+            update->IsTooBig = true;
+        }
+    }
+    message.End();
+}
+
+const ChangeStore::SentPacket& ChangeStore::Commit(SequenceId packet) {
+    SentPacketHandle sent = packetPool_->Rent();
+    sent->id = packet;
+    if (!IsDraftEmpty()) {
+        for (const Entity entity : draftEntities_) {
+            // Whoever was told of the packet may have forgotten the entity meanwhile.
+            OutgoingUpdateHandle update = pending_.Take(entity);
+            if (!update) continue;
+            sent->hasOrderedChanges |= update->Components.OrderedUpdateTime != 0;
+            sent->updates.Set(entity, std::move(update));
+            sentEntities_.Add(entity);
+        }
+        const auto end = commands_.begin() + static_cast<ptrdiff_t>(std::min(draftCommandCount_, commands_.size()));
+        std::move(commands_.begin(), end, std::back_inserter(sent->commands));
+        commands_.erase(commands_.begin(), end);
+        heldBackPriority_ += heldBackStep;
+    }
+    DropDraft();
+    inFlight_.push_back(std::move(sent));
+    return *inFlight_.back();
+}
+
+ChangeStore::SentPacketHandle ChangeStore::TakeOldestPacket() {
+    if (inFlight_.empty()) return {};
+    SentPacketHandle packet = std::move(inFlight_.front());
+    inFlight_.erase(inFlight_.begin());
+    return packet;
+}
+
+void ChangeStore::OnDelivered(const SentPacket& packet) {
+    for (const auto& [entity, update] : packet.updates) {
+        // Copies of ordered changes that newer packets carry need not be repeated any more.
+        if (const uint64_t time = update->Components.OrderedUpdateTime) {
+            for (const SentPacketHandle& newer : inFlight_) {
+                OutgoingUpdateHandle* copy = newer->updates.Find(entity);
+                if (copy && (*copy)->Components.OrderedUpdateTime == time) (*copy)->Components.OrderedUpdateTime = 0;
+            }
+        }
+        if (update->Operation == EntityOperation::Destroy) {
+            peer_.Remove(entity);
+            continue;
+        }
+        peer_.Add(entity);
+        for (const ComponentRecord& record : update->Components.Updates()) peer_.Add(entity, record.GetComponentType());
+        for (const uint32_t type : update->Components.Destroys()) peer_.Remove(entity, type);
+    }
+}
+
+void ChangeStore::OnLost(SentPacket& packet) {
+    std::move(packet.commands.begin(), packet.commands.end(), std::back_inserter(commands_));
+    for (auto& [entity, lost] : packet.updates) {
+        if (lost->Operation == EntityOperation::Destroy) {
+            const int64_t priority = lost->Priority;
+            DestroyEntity(entity, lost->DestroyReason);
+            if (OutgoingUpdateHandle* update = pending_.Find(entity)) (*update)->Priority = priority;
+        } else if (lost->Operation == EntityOperation::Create) {
+            // The create goes again with the latest state, and the newer packets no longer count as carrying the entity:
+            // the peer drops updates of an entity that it does not know.
+            for (const SentPacketHandle& newer : inFlight_)
+                if (OutgoingUpdateHandle update = newer->updates.Take(entity)) lost->Add(std::move(*update));
+            Requeue(entity, std::move(lost));
+        } else {
+            for (const SentPacketHandle& newer : inFlight_ | std::views::reverse) {
+                if (lost->Operation == EntityOperation::Destroy) break;
+                if (const OutgoingUpdateHandle* update = newer->updates.Find(entity)) lost->Subtract(**update);
+            }
+            if (lost->Operation != EntityOperation::Destroy) Requeue(entity, std::move(lost));
+        }
+    }
+}
+
+void ChangeStore::Requeue(Entity entity, OutgoingUpdateHandle lost) {
+    OutgoingUpdateHandle& place = pending_[entity];
+    if (place) lost->Add(std::move(*place));
+    lost->IsTooBig = false;
+    place = std::move(lost);
+}
+
+void ChangeStore::RepeatOrderedChanges() {
+    const auto isOrdered = [](const OutgoingUpdateHandle& update) {
+        return update->Components.OrderedUpdateTime != 0 && update->Components.ContainsOrderedComponent();
+    };
+    if (std::ranges::none_of(inFlight_, [](const SentPacketHandle& packet) { return packet->hasOrderedChanges; })) return;
+
+    for (auto& [entity, update] : pending_) {
+        if (update->Components.Count() == 0) continue;
+        OutgoingUpdateHandle repeated;
+        for (const SentPacketHandle& packet : inFlight_) {
+            const OutgoingUpdateHandle* sent = packet->updates.Find(entity);
+            if (!sent || !isOrdered(*sent)) continue;
+            if (!repeated) repeated = updatePool_->Rent();
+            repeated->Components.MergeCopy((*sent)->Components);
+        }
+        if (!repeated || repeated->Components.Count() == 0) continue;
+        repeated->Components.Merge(std::move(update->Components));
+        std::swap(repeated->Components, update->Components);
+    }
+}
+
+int64_t ChangeStore::PriorityOf(Entity entity) const {
+    const OutgoingUpdateHandle* update = pending_.Find(entity);
+    return update ? (*update)->Priority + heldBackPriority_ : 0;
+}
+
+}  // namespace tessary

@@ -1,0 +1,130 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "core/component_changes.h"
+#include "core/entity_map.h"
+#include "core/payload/entity_messages.h"
+#include "core/payload/entity_updates.h"
+#include "core/peer_knowledge.h"
+#include "wire/packet.h"
+
+namespace tessary {
+
+/// What an unordered channel has to tell its peer: one merged update for each entity and a queue of commands, and what
+/// each packet in flight carries. Nothing is ever sent again as a packet: what a lost one carried is merged back.
+///
+/// Building a packet is a transaction: the Write operations put pending things into a payload and note them in a draft;
+/// Commit makes the draft a packet in flight; a draft that is dropped has changed nothing.
+class ChangeStore {
+public:
+    /// Completes the meta of a record that is written: authority, orphan flag, level of detail as the receiver sees them.
+    using DescribeEntity = std::function<void(EntityMeta& meta)>;
+
+    /// What one packet carried.
+    struct SentPacket {
+        SequenceId id;
+        EntityMap<OutgoingUpdateHandle> updates;
+        std::vector<SerializedEntityMessage> commands;
+        bool hasOrderedChanges = false;
+        void ResetState() {
+            updates.Clear();
+            commands.clear();
+            hasOrderedChanges = false;
+        }
+    };
+    using SentPacketHandle = Pooled<SentPacket>;
+
+    ChangeStore(PeerKnowledge& peer, DescribeEntity describe) : peer_(peer), describe_(std::move(describe)) {}
+
+    // Pending changes. Records are taken over.
+
+    void CreateEntity(Entity entity, std::span<ComponentRecord> components);
+    void UpdateEntity(Entity entity, std::span<ComponentRecord> components);
+    /// Removals that the peer need not hear of only drop what is pending of those types.
+    void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
+    /// Tells the peer only when it may know the entity.
+    void DestroyEntity(Entity entity, DestroyReason reason = DestroyReason::ClientDestroy);
+    void PushCommand(SerializedEntityMessage command) { commands_.push_back(std::move(command)); }
+
+    /// Whether there is a reason to build a packet. A destroy alone waits until the peer has acknowledged the entity.
+    bool HasChanges() const;
+    /// Something of the entity is pending or in flight and can still arrive.
+    bool HasChangesFor(Entity entity) const;
+    /// Forgets what is pending and in flight of the entity.
+    void ForgetChangesOf(Entity entity);
+    /// The same, and that the peer ever heard of it.
+    void ForgetEntity(Entity entity);
+    /// Drops what made writing fail: the component, or without one the whole pending change.
+    void DropUnwritable(Entity entity, uint32_t componentType);
+    /// Drops queued commands that no packet can carry. Returns how many.
+    size_t DropCommandsAbove(uint32_t maxBits);
+    /// Calls visit(Entity, ComponentChanges&) for all that waits or is in flight.
+    template <class Visit>
+    void VisitUpdates(Visit&& visit) {
+        for (auto& [entity, update] : pending_) visit(entity, update->Components);
+        for (const SentPacketHandle& packet : inFlight_)
+            for (auto& [entity, update] : packet->updates) visit(entity, update->Components);
+    }
+    void Reset();
+
+    // A packet, in this order. Each group goes by priority, as much of it as fits.
+
+    void StartDraft();
+    void WriteExistenceChanges(PayloadWriter& writer, AbsoluteSimulationFrame frame) { WriteChanges(writer, frame, true); }
+    void WriteCommands(PayloadWriter& writer);
+    void WriteUpdates(PayloadWriter& writer, AbsoluteSimulationFrame frame) { WriteChanges(writer, frame, false); }
+    bool IsDraftEmpty() const { return draftEntities_.empty() && draftCommandCount_ == 0; }
+    void DropDraft();
+
+    /// The draft is on its way under this id. Called for every packet, also when the draft is empty.
+    const SentPacket& Commit(SequenceId packet);
+
+    // Delivery, once for each packet in the order of sending.
+
+    /// None when nothing is in flight.
+    SentPacketHandle TakeOldestPacket();
+    /// Its changes are known to the peer from now on.
+    void OnDelivered(const SentPacket& packet);
+    /// Its content waits again, less what newer packets carry.
+    void OnLost(SentPacket& packet);
+
+    int64_t PriorityOf(Entity entity) const;  ///< 0 without a pending change
+
+private:
+    struct Candidate {
+        int64_t priority;
+        uint32_t position;  // in pending_
+    };
+
+    OutgoingEntityUpdate& PendingUpdate(Entity entity);
+    bool IsWorthAPacket(Entity entity, const OutgoingEntityUpdate& update) const;
+    void WriteChanges(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool existence);
+    void RepeatOrderedChanges();
+    void Requeue(Entity entity, OutgoingUpdateHandle lost);
+    void StampIfOrdered(ComponentChanges& changes);
+
+    PeerKnowledge& peer_;
+    DescribeEntity describe_;
+    std::shared_ptr<Pool<OutgoingEntityUpdate>> updatePool_ = MakeUpdatePool<OutgoingEntityUpdate>();
+    std::shared_ptr<Pool<SentPacket>> packetPool_ = MakeUpdatePool<SentPacket>();
+
+    EntityMap<OutgoingUpdateHandle> pending_;
+    std::vector<SerializedEntityMessage> commands_;
+    EntitySet sentEntities_;                  // written into a packet since their last destroy was queued
+    std::vector<SentPacketHandle> inFlight_;  // oldest first
+
+    std::vector<Entity> draftEntities_;
+    size_t draftCommandCount_ = 0;
+    std::vector<Candidate> candidates_;
+
+    // After each packet everything that waits gains the same amount. It is added here once instead of to every update,
+    // whose own priority counts from this one.
+    int64_t heldBackPriority_ = 0;
+    uint64_t orderedUpdateTime_ = 0;
+};
+
+}  // namespace tessary

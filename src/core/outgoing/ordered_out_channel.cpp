@@ -1,0 +1,66 @@
+#include "core/outgoing/ordered_out_channel.h"
+
+#include <algorithm>
+
+namespace tessary {
+
+size_t OutOrderedNetworkChannel::DropCommandsAbove(uint32_t maxBits) {
+    return std::erase_if(queue_, [&](const SerializedEntityMessage& command) { return command.BitCount >= maxBits; });
+}
+
+void OutOrderedNetworkChannel::FillWindow() {
+    size_t moved = 0;
+    for (; moved < queue_.size() && nextID_.Distance(currentID_) < window_.Size(); ++moved) {
+        window_.Insert(currentID_, {std::move(queue_[moved])});
+        currentID_ = currentID_.Next();
+    }
+    queue_.erase(queue_.begin(), queue_.begin() + static_cast<ptrdiff_t>(moved));
+}
+
+bool OutOrderedNetworkChannel::Serialize(PayloadWriter& writer, AbsoluteSimulationFrame, bool holdOnToCommands) {
+    DropDraft();
+    FillWindow();
+    if (holdOnToCommands) return false;
+    toSend_.clear();
+    for (MessageID id = nextID_; id != currentID_; id = id.Next())
+        if (const Entry* entry = window_.Find(id); entry->state == State::Waiting) toSend_.push_back({id, &entry->message});
+    if (toSend_.empty()) return false;
+
+    const size_t written = WriteOrderedCommands(toSend_, writer);
+    for (size_t i = 0; i < written; ++i) draft_.push_back(toSend_[i].id);
+    if (written == 0) return false;
+    writer.WriteEndOfMessages();
+    return true;
+}
+
+const EntityMap<OutgoingUpdateHandle>* OutOrderedNetworkChannel::MarkAsSent(SequenceId) {
+    for (const MessageID id : draft_) window_.Find(id)->state = State::Sent;
+    if (stats_ && !draft_.empty())
+        stats_->TrackOutgoingMessages(MessageType::Command, static_cast<int32_t>(draft_.size()));
+    Pooled<SentIDs> sent = sentPool_->Rent();
+    std::swap(*sent, draft_);
+    inFlight_.push_back(std::move(sent));
+    return nullptr;
+}
+
+void OutOrderedNetworkChannel::OnDeliveryInfo(const DeliveryInfo& info) {
+    if (inFlight_.empty()) {
+        logger_.Error(Error::CoreChannelOutOrderedNetworkChannelInvalidAck);
+        return;
+    }
+    const Pooled<SentIDs> ids = std::move(inFlight_.front());
+    inFlight_.erase(inFlight_.begin());
+    for (const MessageID id : *ids) window_.Find(id)->state = info.WasDelivered ? State::Acknowledged : State::Waiting;
+    for (const Entry* entry; (entry = window_.Find(nextID_)) && entry->state == State::Acknowledged; nextID_ = nextID_.Next())
+        window_.Remove(nextID_);
+}
+
+void OutOrderedNetworkChannel::Reset() {
+    queue_.clear();
+    window_.ClearBuffer();
+    nextID_ = currentID_ = MessageID();
+    inFlight_.clear();
+    DropDraft();
+}
+
+}  // namespace tessary

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "core/outgoing/out_channel.h"
+#include "core/sequence_buffer.h"
+
+namespace tessary {
+
+/// The channel of commands that must run in the order in which they were sent. Each gets a number and stays in a window
+/// of 512 until a packet that carries it has arrived; one that was lost is offered again.
+class OutOrderedNetworkChannel final : public IOutNetworkChannel {
+public:
+    static constexpr int SequenceBufferSize = 512;
+
+    OutOrderedNetworkChannel(std::shared_ptr<Stats> stats, const Logger& logger)
+        : stats_(std::move(stats)), logger_(logger.With<OutOrderedNetworkChannel>()) {}
+
+    void PushCommand(SerializedEntityMessage command) override { queue_.push_back(std::move(command)); }
+    size_t DropCommandsAbove(uint32_t maxBits) override;
+    /// True also while commands only wait for their acknowledgement, so that packets keep going out.
+    bool HasChanges() const override { return !queue_.empty() || nextID_ != currentID_; }
+    bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) override;
+    void DropDraft() override { draft_.clear(); }
+    const EntityMap<OutgoingUpdateHandle>* MarkAsSent(SequenceId packet) override;
+    void OnDeliveryInfo(const DeliveryInfo& info) override;
+    void Reset() override;
+
+private:
+    enum class State : uint8_t { Waiting, Sent, Acknowledged };
+    struct Entry {
+        SerializedEntityMessage message;
+        State state = State::Waiting;
+    };
+    using SentIDs = std::vector<MessageID>;
+
+    void FillWindow();
+
+    std::vector<SerializedEntityMessage> queue_;  // not in the window yet
+    SequenceBuffer<Entry> window_{SequenceBufferSize};
+    MessageID nextID_;     // the oldest command that is not acknowledged
+    MessageID currentID_;  // the next command's
+    std::vector<OrderedMessage> toSend_;
+    SentIDs draft_;
+    std::shared_ptr<Pool<SentIDs>> sentPool_ =
+        Pool<SentIDs>::Builder([] { return std::make_unique<SentIDs>(); }).WithReturnAction(&SentIDs::clear).Build();
+    std::vector<Pooled<SentIDs>> inFlight_;  // a list for each packet, oldest first
+    std::shared_ptr<Stats> stats_;
+    Logger logger_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,48 @@
+#include "core/outgoing/out_channel.h"
+
+namespace tessary {
+
+bool OutNetworkChannel::Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) {
+    changes_.StartDraft();
+    changes_.WriteExistenceChanges(writer, frame);
+    if (!holdOnToCommands) changes_.WriteCommands(writer);
+    changes_.WriteUpdates(writer, frame);
+    if (changes_.IsDraftEmpty()) return false;
+    writer.WriteEndOfMessages();
+    return true;
+}
+
+const EntityMap<OutgoingUpdateHandle>* OutNetworkChannel::MarkAsSent(SequenceId packet) {
+    const ChangeStore::SentPacket& sent = changes_.Commit(packet);
+    if (stats_) {
+        stats_->TrackOutgoingMessages(MessageType::EcsWorldUpdate, static_cast<int32_t>(sent.updates.Count()));
+        stats_->TrackOutgoingMessages(MessageType::Command, static_cast<int32_t>(sent.commands.size()));
+    }
+    return &sent.updates;
+}
+
+void OutNetworkChannel::OnDeliveryInfo(const DeliveryInfo& info) {
+    const ChangeStore::SentPacketHandle packet = changes_.TakeOldestPacket();
+    if (!packet) {
+        logger_.Error(Error::CoreChannelOutOrderedNetworkChannelAckNoSent);
+        return;
+    }
+    if (packet->id != info.PacketSequenceId)
+        logger_.Error(Error::CoreChannelOutOrderedNetworkChannelSequenceID,
+                      {{"expected", info.PacketSequenceId}, {"queued", packet->id}});
+    if (!info.WasDelivered) {
+        changes_.OnLost(*packet);
+        return;
+    }
+    changes_.OnDelivered(*packet);
+    const uint32_t resetCount = resetCount_;
+    for (size_t i = 0; i < packet->updates.Count() && resetCount == resetCount_; ++i)
+        OnEntityAcked.Raise(packet->updates.At(i).entity);
+}
+
+void OutNetworkChannel::Reset() {
+    ++resetCount_;
+    changes_.Reset();
+}
+
+}  // namespace tessary

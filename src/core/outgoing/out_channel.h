@@ -1,0 +1,52 @@
+#pragma once
+
+#include "core/outgoing/change_store.h"
+#include "core/stats.h"
+
+namespace tessary {
+
+/// One channel of the outgoing side. For every packet it either writes its section or drops its draft, and is then told
+/// under which id the packet left; later it hears, once for each packet and in the order of sending, whether it arrived.
+class IOutNetworkChannel {
+public:
+    virtual ~IOutNetworkChannel() = default;
+    virtual void PushCommand(SerializedEntityMessage command) = 0;
+    /// Drops waiting commands that no packet can carry. Returns how many.
+    virtual size_t DropCommandsAbove(uint32_t maxBits) = 0;
+    virtual bool HasChanges() const = 0;
+    /// False when nothing was written; whatever stands in the payload is then taken back.
+    virtual bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) = 0;
+    virtual void DropDraft() = 0;
+    /// Returns the entity updates that the packet carries, none for a channel without such.
+    virtual const EntityMap<OutgoingUpdateHandle>* MarkAsSent(SequenceId packet) = 0;
+    virtual void OnDeliveryInfo(const DeliveryInfo& info) = 0;
+    virtual void Reset() = 0;
+};
+
+/// The channel of entity changes and of commands whose order does not matter.
+class OutNetworkChannel final : public IOutNetworkChannel {
+public:
+    OutNetworkChannel(PeerKnowledge& peer, ChangeStore::DescribeEntity describe, std::shared_ptr<Stats> stats,
+                      const Logger& logger)
+        : changes_(peer, std::move(describe)), stats_(std::move(stats)), logger_(logger.With<OutNetworkChannel>()) {}
+
+    Event<Entity> OnEntityAcked;
+    ChangeStore& Changes() { return changes_; }
+
+    void PushCommand(SerializedEntityMessage command) override { changes_.PushCommand(std::move(command)); }
+    size_t DropCommandsAbove(uint32_t maxBits) override { return changes_.DropCommandsAbove(maxBits); }
+    bool HasChanges() const override { return changes_.HasChanges(); }
+    bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) override;
+    void DropDraft() override { changes_.DropDraft(); }
+    const EntityMap<OutgoingUpdateHandle>* MarkAsSent(SequenceId packet) override;
+    void OnDeliveryInfo(const DeliveryInfo& info) override;
+    void Reset() override;
+
+private:
+    ChangeStore changes_;
+    std::shared_ptr<Stats> stats_;
+    Logger logger_;
+    uint32_t resetCount_ = 0;
+};
+
+}  // namespace tessary

@@ -1,0 +1,159 @@
+#include "core/outgoing/out_connection.h"
+
+#include "core/payload/payload_header.h"
+
+namespace tessary {
+
+OutConnection::OutConnection(IOutConnection& connection, ChangeStore::DescribeEntity describe,
+                             std::shared_ptr<Stats> stats, const Logger& logger)
+    : connection_(connection),
+      logger_(logger.With<OutConnection>()),
+      defaultChannel_(std::make_shared<OutNetworkChannel>(peer_, std::move(describe), stats, logger)) {
+    AddChannel(ChannelID::Default, defaultChannel_);
+    AddChannel(ChannelID::Ordered, std::make_shared<OutOrderedNetworkChannel>(stats, logger));
+    entityAcked_ = defaultChannel_->OnEntityAcked.Subscribe([this](Entity entity) { OnEntityAcked.Raise(entity); });
+}
+
+bool OutConnection::IsRefused(Entity entity, Error error) const {
+    if (!held_.Contains(entity)) return false;
+    logger_.Error(error, {{"entity", entity}});
+    return true;
+}
+
+void OutConnection::CreateEntity(Entity entity, std::span<ComponentRecord> components) {
+    Changes().CreateEntity(entity, components);
+}
+
+void OutConnection::UpdateEntity(Entity entity, std::span<ComponentRecord> components) {
+    if (!IsRefused(entity, Error::CoreOutConnectionUpdateOnHeldEntity)) Changes().UpdateEntity(entity, components);
+}
+
+void OutConnection::RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes) {
+    if (!IsRefused(entity, Error::CoreOutConnectionRemoveComponentHeldEntity))
+        Changes().RemoveComponents(entity, componentTypes);
+}
+
+void OutConnection::DestroyEntity(Entity entity, DestroyReason reason) { Changes().DestroyEntity(entity, reason); }
+
+void OutConnection::PushCommand(const CommandRecord& command) {
+    IOutNetworkChannel* channel = channels_.Find(command.ChannelID);
+    if (!channel) throw ArgumentException(Format("Channel with ID {0} doesn't exist.", command.ChannelID), "channelID");
+    channel->PushCommand(SerializeMessage(command, connection_.UseDebugStreams(), largestCommandBits_, logger_));
+}
+
+void OutConnection::ForgetEntity(Entity entity) {
+    Changes().ForgetEntity(entity);
+    held_.Remove(entity);
+}
+
+void OutConnection::OnConnected() {
+    // An empty packet is the measure; it goes back unsent.
+    OutPacket packet = connection_.CreatePacket(true);
+    const bool isTagged = connection_.UseDebugStreams();
+    PayloadHeader{.IsDebugStream = isTagged}.Write(*packet.Stream);
+    OutBitStream stream(*packet.Stream, isTagged);
+    PayloadWriter writer(stream, logger_);
+    writer.WriteFloatingOrigin({});
+    constexpr uint32_t headerBits = 16 + 20;  // type and count, or type and the longest message id
+    const uint32_t reserved = writer.SizeOf(headerBits, 6);
+    largestCommandBits_ = writer.LargestMessageBits() > reserved ? writer.LargestMessageBits() - reserved : 0;
+    for (const auto& [id, channel] : channels_) {
+        if (const size_t dropped = channel->DropCommandsAbove(largestCommandBits_))
+            logger_.Warning(Warning::SerializeTooBig, "Commands are too large for the packets of this server and are dropped.",
+                            {{"channel", id}, {"count", dropped}, {"maxSizeBits", largestCommandBits_}});
+    }
+}
+
+void OutConnection::Update(AbsoluteSimulationFrame frame) {
+    if (!connection_.CanSend()) return;
+    const uint32_t resetCount = resetCount_;
+    SendPacket(frame);
+    if (resetCount == resetCount_) ReleaseHeldEntities();
+}
+
+void OutConnection::SendPacket(AbsoluteSimulationFrame frame) {
+    const auto hasChanges = [](const auto& entry) { return entry.channel->HasChanges(); };
+    if (std::ranges::none_of(channels_, hasChanges)) return;
+
+    OutPacket packet = connection_.CreatePacket(true);
+    WritePayload(packet, frame);
+    const SequenceId id = packet.SequenceId;
+    const uint32_t octetCount = packet.Stream->Position();
+    const uint32_t resetCount = resetCount_;
+    try {
+        connection_.Send(std::move(packet));
+    } catch (...) {
+        // The id is used up, so its loss will be reported and must find what the packet carried.
+        if (resetCount == resetCount_) MarkAsSent(id, octetCount);
+        throw;
+    }
+    if (resetCount != resetCount_) return;
+    MarkAsSent(id, octetCount);
+    OnPacketSent.Raise(lastPacket_);
+}
+
+void OutConnection::WritePayload(OutPacket& packet, AbsoluteSimulationFrame frame) {
+    const bool isTagged = connection_.UseDebugStreams();
+    PayloadHeader{.SimulationFrame = frame, .IsDebugStream = isTagged}.Write(*packet.Stream);
+    OutBitStream stream(*packet.Stream, isTagged);
+    PayloadWriter writer(stream, logger_);
+    try {
+        writer.WriteFloatingOrigin(floatingOrigin_);
+        for (const auto& [id, channel] : channels_) {
+            const uint32_t start = stream.Position();
+            if (!channel->HasChanges()) {
+                channel->DropDraft();
+                continue;
+            }
+            writer.WriteChannelID(id);
+            if (!channel->Serialize(writer, frame, !held_.IsEmpty())) stream.Seek(start);
+        }
+        writer.WriteEndOfChannels();
+        stream.Flush();
+    } catch (...) {
+        for (const auto& [id, channel] : channels_) channel->DropDraft();
+        if (writer.Section.empty()) throw;
+        // What cannot be written would fail in every packet from now on and hold up all the rest.
+        if (writer.EntityId.IsValid()) Changes().DropUnwritable(writer.EntityId, writer.ComponentId);
+        throw SerializerException(writer, CurrentException());
+    }
+}
+
+void OutConnection::MarkAsSent(SequenceId packet, uint32_t octetCount) {
+    lastPacket_.ChangesSentPerChannel.clear();
+    lastPacket_.TotalChanges = 0;
+    lastPacket_.OctetCount = static_cast<int32_t>(octetCount);
+    for (const auto& [id, channel] : channels_) {
+        const auto* updates = channel->MarkAsSent(packet);
+        lastPacket_.ChangesSentPerChannel.emplace_back(id, updates);
+        if (updates) lastPacket_.TotalChanges += static_cast<int32_t>(updates->Count());
+    }
+}
+
+void OutConnection::ReleaseHeldEntities() {
+    released_.clear();
+    for (size_t i = 0; i < held_.Count(); ++i)
+        if (!Changes().HasChangesFor(held_.At(i))) released_.push_back(held_.At(i));
+    const uint32_t resetCount = resetCount_;
+    for (size_t i = 0; i < released_.size() && resetCount == resetCount_; ++i) {
+        held_.Remove(released_[i]);
+        OnAuthorityTransferred.Raise(Entity(released_[i]));
+    }
+}
+
+void OutConnection::OnDeliveryInfo(const DeliveryInfo& info) {
+    const uint32_t resetCount = resetCount_;
+    for (const auto& [id, channel] : channels_)
+        if (resetCount == resetCount_) channel->OnDeliveryInfo(info);
+}
+
+void OutConnection::Reset() {
+    ++resetCount_;
+    for (const auto& [id, channel] : channels_) channel->Reset();
+    peer_.Clear();
+    held_.Clear();
+    released_.clear();
+    largestCommandBits_ = UINT32_MAX;
+}
+
+}  // namespace tessary

@@ -1,0 +1,80 @@
+#pragma once
+
+#include "core/channel_map.h"
+#include "core/outgoing/ordered_out_channel.h"
+#include "core/outgoing/out_channel.h"
+#include "wire/kestin.h"
+
+namespace tessary {
+
+/// What a packet carried, for tests.
+struct PacketSentDebugInfo {
+    std::vector<std::pair<ChannelID, const EntityMap<OutgoingUpdateHandle>*>> ChangesSentPerChannel;
+    int32_t TotalChanges = 0;  ///< entity updates
+    int32_t OctetCount = 0;
+};
+
+/// The sending half of a peer: routes changes and commands to the channels and builds at most one packet at each send
+/// slot. It holds entities whose authority is being given away until the other side has all their changes; no command
+/// leaves meanwhile, so the transfer command comes last. Main thread only; handlers may reset it from any event.
+class OutConnection {
+public:
+    /// The connection outlives this. The function completes the meta of the entities that are written.
+    OutConnection(IOutConnection& connection, ChangeStore::DescribeEntity describe, std::shared_ptr<Stats> stats,
+                  const Logger& logger);
+
+    Event<const PacketSentDebugInfo&> OnPacketSent;
+    Event<Entity> OnEntityAcked;
+    Event<Entity> OnAuthorityTransferred;
+
+    void AddChannel(ChannelID id, std::shared_ptr<IOutNetworkChannel> channel) { channels_.Add(id, std::move(channel)); }
+    /// What the peer has of each entity.
+    PeerKnowledge& Peer() { return peer_; }
+    const PeerKnowledge& Peer() const { return peer_; }
+    /// What waits or is in flight of each entity.
+    ChangeStore& Changes() { return defaultChannel_->Changes(); }
+
+    void CreateEntity(Entity entity, std::span<ComponentRecord> components);
+    /// Changes of a held entity are dropped.
+    void UpdateEntity(Entity entity, std::span<ComponentRecord> components);
+    void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
+    void DestroyEntity(Entity entity, DestroyReason reason = DestroyReason::ClientDestroy);
+    /// Serialises the command now. Fails when no packet can carry it.
+    void PushCommand(const CommandRecord& command);
+    void ForgetChangesOf(Entity entity) { Changes().ForgetChangesOf(entity); }
+    /// The peer destroyed the entity: nothing of it stays.
+    void ForgetEntity(Entity entity);
+
+    void HoldChangesForEntity(Entity entity) { held_.Add(entity); }
+    bool IsEntityInAuthTransfer(Entity entity) const { return held_.Contains(entity); }
+    void SetFloatingOrigin(const Vector3d& origin) { floatingOrigin_ = origin; }
+
+    /// The size of packets is known: from now on commands that are larger are refused, and those that wait are dropped.
+    void OnConnected();
+    /// Builds and sends a packet when the connection may send and there is something to tell.
+    void Update(AbsoluteSimulationFrame frame);
+    void OnDeliveryInfo(const DeliveryInfo& info);
+    void Reset();
+
+private:
+    bool IsRefused(Entity entity, Error error) const;
+    void SendPacket(AbsoluteSimulationFrame frame);
+    void WritePayload(OutPacket& packet, AbsoluteSimulationFrame frame);
+    void MarkAsSent(SequenceId packet, uint32_t octetCount);
+    void ReleaseHeldEntities();
+
+    IOutConnection& connection_;
+    Logger logger_;
+    PeerKnowledge peer_;
+    std::shared_ptr<OutNetworkChannel> defaultChannel_;
+    ChannelMap<IOutNetworkChannel> channels_;
+    Subscription entityAcked_;
+    EntitySet held_;  // in transfer to another peer
+    std::vector<Entity> released_;
+    Vector3d floatingOrigin_;
+    PacketSentDebugInfo lastPacket_;
+    uint32_t largestCommandBits_ = UINT32_MAX;
+    uint32_t resetCount_ = 0;
+};
+
+}  // namespace tessary

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <functional>
+#include <span>
+#include <vector>
+
+#include "core/payload/payload_writer.h"
+#include "schema/record/command_record.h"
+#include "wire/packet.h"
+
+/// Commands in a payload. They are serialised once, when they are pushed; packets copy their bits.
+namespace tessary {
+
+struct SerializedEntityMessage {
+    Entity TargetEntity;
+    std::vector<uint8_t> Octets;
+    uint32_t BitCount = 0;
+};
+
+/// Fails when the command takes 1024 octets or more, or more bits than a packet can carry.
+SerializedEntityMessage SerializeMessage(const CommandRecord& command, bool isTagged, uint32_t maxBits, const Logger& logger);
+
+/// Writes as many of the messages as fit, from the front and at most 255, as one message of that type. Returns how many.
+size_t WriteMessages(MessageType type, std::span<const SerializedEntityMessage> messages, PayloadWriter& writer);
+
+struct OrderedMessage {
+    MessageID id;
+    const SerializedEntityMessage* message;
+};
+/// Writes as many ordered commands as fit, each with its id. Returns how many.
+size_t WriteOrderedCommands(std::span<const OrderedMessage> messages, PayloadWriter& writer);
+
+/// Reads the type of a channel's next message; false at the end of the messages.
+bool ReadMessageType(InBitStream& stream, MessageType& type);
+void ReadOrderedCommands(InBitStream& stream, const std::function<void(MessageID, CommandRecord&&)>& handle);
+
+}  // namespace tessary

@@ -1,0 +1,183 @@
+#include "core/payload/entity_updates.h"
+
+#include <algorithm>
+
+#include "core/payload/run_length.h"
+#include "foundation/numbers.h"
+#include "schema/definition.h"
+#include "wire/field_streams.h"
+
+namespace tessary {
+namespace {
+
+constexpr uint32_t lodBits = 4, operationBits = 2, destroyReasonBits = 3, componentCountBits = 5, componentStateBits = 2,
+                   componentTypeBits = 16;
+constexpr int64_t invalidFrameDelta = -255;  // says that the entity has no frame within reach of the packet's
+constexpr int64_t maxFrameDelta = 255;
+
+/// The frame from which the frames of an entity's fields count.
+struct EntityFrame {
+    AbsoluteSimulationFrame frame;
+    bool isValid = true;
+};
+
+/// The oldest frame among the records that travel with one; the packet's when there is none.
+EntityFrame FindEntityFrame(const ComponentChanges& components, AbsoluteSimulationFrame packetFrame, const Logger& logger) {
+    std::optional<AbsoluteSimulationFrame> oldest;
+    for (const ComponentRecord& record : components.Updates()) {
+        const auto frame = record.GetMinSimulationFrame();
+        if (!frame) continue;
+        if (frame->Frame == 0) {
+            logger.Error(Error::SerializeSimulationFrameZero, {{"component", record}});
+            return {packetFrame, false};
+        }
+        oldest = oldest ? std::min(*oldest, *frame) : *frame;
+    }
+    return {oldest.value_or(packetFrame)};
+}
+
+void WriteEntityFrame(OutBitStream& stream, EntityFrame& entity, AbsoluteSimulationFrame packetFrame) {
+    const int64_t delta = std::clamp(SaturateSubtract(entity.frame.Frame, packetFrame.Frame), invalidFrameDelta, maxFrameDelta);
+    if (delta == invalidFrameDelta) entity.isValid = false;
+    stream.WriteBits(delta != 0, 1);
+    if (delta != 0) WriteRleSigned(stream, static_cast<int32_t>(delta));
+}
+
+AbsoluteSimulationFrame ReadEntityFrame(InBitStream& stream, AbsoluteSimulationFrame packetFrame) {
+    if (stream.ReadBits(1) == 0) return packetFrame;
+    const int64_t delta = ReadRleSigned(stream);
+    return delta == invalidFrameDelta ? AbsoluteSimulationFrame::Invalid : SaturateAdd(packetFrame.Frame, delta);
+}
+
+void ReadMeta(InBitStream& stream, uint16_t index, EntityMeta& meta) {
+    meta.HasMeta = true;
+    meta.EntityId = Entity(index, static_cast<uint8_t>(stream.ReadBits(Entity::NumVersionBits)), Entity::Relative);
+    meta.HasStateAuthority = stream.ReadBits(1) != 0;
+    meta.HasInputAuthority = stream.ReadBits(1) != 0;
+    meta.IsOrphan = stream.ReadBits(1) != 0;
+    meta.LOD = stream.ReadBits(lodBits);
+    meta.Operation = static_cast<EntityOperation>(stream.ReadBits(operationBits));
+    if (meta.IsDestroyed()) meta.DestroyReason = static_cast<DestroyReason>(stream.ReadBits(destroyReasonBits));
+}
+
+void ReadComponents(InBitStream& stream, AbsoluteSimulationFrame entityFrame, ComponentChanges& components) {
+    const uint32_t count = stream.ReadBits(componentCountBits);
+    for (uint32_t i = 0; i < count; ++i) {
+        const auto state = static_cast<ComponentState>(stream.ReadBits(componentStateBits));
+        const uint32_t type = stream.ReadBits(componentTypeBits);
+        if (state == ComponentState::Destruct) {
+            components.Remove(type);
+        } else if (state == ComponentState::Update) {
+            components.Update(Definition::ReadComponentUpdate(type, entityFrame, stream));
+        } else {
+            throw ArgumentOutOfRangeException(
+                "state", Format("expected ComponentState {0} or {1}, received: {2}. The replication server might be outdated.",
+                                ComponentState::Update, ComponentState::Destruct, state));
+        }
+    }
+}
+
+}  // namespace
+
+bool EntityUpdateWriter::Begin() {
+    if (hasBegun_) return true;
+    const uint32_t start = stream_.Position();
+    writer_.StartSection(AsString(MessageType::EcsWorldUpdate));
+    writer_.WriteMessageType(MessageType::EcsWorldUpdate);
+    hasBegun_ = writer_.HasEnoughBits(EndOfEntitiesBits());
+    if (!hasBegun_) {
+        stream_.Seek(start);
+        writer_.EndSection();
+    }
+    return hasBegun_;
+}
+
+EntityUpdateWriter::Result EntityUpdateWriter::Write(const EntityMeta& meta, const ComponentChanges& components) {
+    if (meta.Operation == EntityOperation::Unknown) {
+        writer_.Log().Error(Error::SerializeInvalidEntityOperation,
+                            {{"entity", meta.EntityId}, {"operation", meta.Operation}});
+        return Result::Invalid;
+    }
+    if (!Begin()) return Result::PacketIsFull;
+
+    const uint32_t start = stream_.Position();
+    const uint16_t lastIndex = lastIndex_;
+    writer_.SetEntity(meta.EntityId);
+    WriteRecord(meta, components);
+    if (writer_.HasEnoughBits(EndOfEntitiesBits())) return Result::Written;
+
+    const uint32_t size = stream_.Position() - start + stream_.OverflowBitCount();
+    stream_.Seek(start);
+    lastIndex_ = lastIndex;
+    const uint32_t reserved = writer_.SizeOf(8, 1) + EndOfEntitiesBits();  // the message's type and its end
+    const uint32_t largest = writer_.LargestMessageBits() - std::min(writer_.LargestMessageBits(), reserved);
+    if (meta.IsDestroyed() || size <= largest) return Result::PacketIsFull;
+    writer_.Log().Warning(Warning::SerializeTooBig,
+                          {{"entity", meta.EntityId}, {"entitySizeBits", size}, {"maxSizeBits", largest}});
+    return Result::TooBig;
+}
+
+void EntityUpdateWriter::End() {
+    if (!hasBegun_) return;
+    WriteRle(stream_, RunLengthEndMark);
+    writer_.EndSection();
+    hasBegun_ = false;
+}
+
+void EntityUpdateWriter::WriteRecord(const EntityMeta& meta, const ComponentChanges& components) {
+    WriteDelta(stream_, int32_t{meta.EntityId.Index} - int32_t{lastIndex_});
+    lastIndex_ = meta.EntityId.Index;
+    WriteMeta(meta);
+    if (!meta.IsDestroyed()) WriteComponents(components);
+}
+
+void EntityUpdateWriter::WriteMeta(const EntityMeta& meta) {
+    stream_.WriteBits(1, 1);  // meta follows
+    stream_.WriteBits(meta.EntityId.Version & 15, Entity::NumVersionBits);
+    stream_.WriteBits(meta.HasStateAuthority, 1);
+    stream_.WriteBits(meta.HasInputAuthority, 1);
+    stream_.WriteBits(meta.IsOrphan, 1);
+    stream_.WriteBits(meta.LOD, lodBits);
+    stream_.WriteBits(static_cast<uint32_t>(meta.Operation), operationBits);
+    if (meta.IsDestroyed()) stream_.WriteBits(static_cast<uint32_t>(meta.DestroyReason), destroyReasonBits);
+}
+
+void EntityUpdateWriter::WriteComponents(const ComponentChanges& components) {
+    EntityFrame entity = FindEntityFrame(components, packetFrame_, writer_.Log());
+    WriteEntityFrame(stream_, entity, packetFrame_);
+    stream_.WriteBits(static_cast<uint32_t>(components.Count()), componentCountBits);
+    OutProtocolBitStream fields(stream_, writer_.Log());
+    for (const ComponentRecord& record : components.Updates()) {
+        writer_.SetComponent(record.GetComponentType());
+        stream_.WriteBits(static_cast<uint32_t>(ComponentState::Update), componentStateBits);
+        stream_.WriteBits(record.GetComponentType(), componentTypeBits);
+        Definition::WriteComponentUpdate(record, record.GetComponentType(), entity.isValid, entity.frame, fields, writer_.Log());
+    }
+    for (const uint32_t type : components.Destroys()) {
+        writer_.SetComponent(type);
+        stream_.WriteBits(static_cast<uint32_t>(ComponentState::Destruct), componentStateBits);
+        stream_.WriteBits(type, componentTypeBits);
+    }
+}
+
+void ReadEntityUpdates(InBitStream& stream, AbsoluteSimulationFrame packetFrame, const Vector3& floatingOriginDelta,
+                       Pool<IncomingEntityUpdate>& pool, std::vector<IncomingUpdateHandle>& updates) {
+    uint16_t lastIndex = 0;
+    for (uint32_t magnitude; (magnitude = ReadRle(stream)) != RunLengthEndMark;) {
+        const bool isForward = stream.ReadBits(1) != 0;
+        const auto index = static_cast<uint16_t>(isForward ? lastIndex + magnitude : lastIndex - magnitude);
+        lastIndex = index;
+
+        IncomingUpdateHandle update = pool.Rent();
+        if (stream.ReadBits(1) != 0) ReadMeta(stream, index, update->Meta);
+        if (!update->Meta.IsDestroyed()) {
+            const AbsoluteSimulationFrame entityFrame = ReadEntityFrame(stream, packetFrame);
+            // A record without meta counts as an update; one of unknown operation has no components.
+            if (!update->Meta.HasMeta || update->Meta.IsAlive()) ReadComponents(stream, entityFrame, update->Components);
+        }
+        update->Components.FloatingOriginDelta = floatingOriginDelta;
+        updates.push_back(std::move(update));
+    }
+}
+
+}  // namespace tessary

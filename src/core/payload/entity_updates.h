@@ -1,0 +1,49 @@
+#pragma once
+
+#include <vector>
+
+#include "core/component_changes.h"
+#include "core/payload/payload_writer.h"
+#include "foundation/simulation_frame.h"
+
+/// The message that carries entities: created, changed and destroyed ones, each with its components.
+namespace tessary {
+
+/// Writes one such message, record by record, for as long as they fit. What does not fit leaves no trace.
+class EntityUpdateWriter {
+public:
+    enum class Result : uint8_t {
+        Written,
+        PacketIsFull,  ///< no further record is worth trying
+        TooBig,        ///< no packet can ever hold this record; others may still fit
+        Invalid,       ///< it says neither create nor update nor destroy
+    };
+
+    /// Frames travel as their distance from the packet's frame.
+    EntityUpdateWriter(PayloadWriter& writer, AbsoluteSimulationFrame packetFrame)
+        : writer_(writer), stream_(writer.Stream()), packetFrame_(packetFrame) {}
+
+    /// The meta's id and operation say which entity and what happens to it.
+    Result Write(const EntityMeta& meta, const ComponentChanges& components);
+    /// Ends the message, if anything began it.
+    void End();
+
+private:
+    bool Begin();
+    void WriteRecord(const EntityMeta& meta, const ComponentChanges& components);
+    void WriteMeta(const EntityMeta& meta);
+    void WriteComponents(const ComponentChanges& components);
+    uint32_t EndOfEntitiesBits() const { return writer_.SizeOf(3, 3); }
+
+    PayloadWriter& writer_;
+    OutBitStream& stream_;
+    const AbsoluteSimulationFrame packetFrame_;
+    uint16_t lastIndex_ = 0;
+    bool hasBegun_ = false;
+};
+
+/// Reads the message's records and appends an update for each.
+void ReadEntityUpdates(InBitStream& stream, AbsoluteSimulationFrame packetFrame, const Vector3& floatingOriginDelta,
+                       Pool<IncomingEntityUpdate>& pool, std::vector<IncomingUpdateHandle>& updates);
+
+}  // namespace tessary

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "foundation/enums.h"
+#include "foundation/simulation_frame.h"
+#include "wire/octet_streams.h"
+
+/// The octets in front of every payload: an optional command of the server, flags, and the sender's simulation frame.
+namespace tessary {
+
+/// What a server may say in front of a payload. The client reads it and does not act on it.
+TESSARY_ENUM(SpecialCommand, int32_t, Normal = 0, Reset = 1, Syncing = 2, Synced = 3)
+
+struct PayloadHeader {
+    AbsoluteSimulationFrame SimulationFrame{};
+    bool IsDebugStream = false;  ///< the bits that follow carry tags
+    tessary::SpecialCommand SpecialCommand = SpecialCommand::Normal;
+    int32_t ClockFactorTimesThousand = 1000;
+
+    void Write(OutOctetStream& stream) const;  ///< without a special command
+    static PayloadHeader Read(InOctetStream& stream);
+    std::string ToString() const;
+};
+
+}  // namespace tessary

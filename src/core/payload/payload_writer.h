@@ -1,0 +1,75 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "foundation/entity.h"
+#include "foundation/ids.h"
+#include "foundation/log.h"
+#include "foundation/vectors.h"
+#include "wire/bit_streams.h"
+
+namespace tessary {
+
+/// The bit part of a payload while it is written: floating origin, channels with their messages, end marks. It keeps
+/// room for the marks that must still follow, and remembers where it is, so that an error can name the place.
+class PayloadWriter {
+public:
+    static constexpr uint32_t NoComponent = UINT32_MAX;
+
+    PayloadWriter(OutBitStream& stream, const Logger& logger) : stream_(stream), logger_(logger) {}
+
+    OutBitStream& Stream() { return stream_; }
+    const Logger& Log() const { return logger_; }
+
+    /// The first thing in the payload. What remains behind it is what an empty packet offers.
+    void WriteFloatingOrigin(const Vector3d& origin);
+    void WriteChannelID(ChannelID id);
+    void WriteMessageType(MessageType type) { stream_.WriteBits(static_cast<uint32_t>(type), MessageTypeBitCount); }
+    void WriteEndOfMessages();
+    void WriteEndOfChannels();
+
+    /// So many more bits fit, with the end marks behind them.
+    bool HasEnoughBits(uint32_t count) const;
+    uint32_t RemainingBitBudget() const;
+    /// What one message of a channel can take at most, its type included, in a packet that holds nothing else.
+    uint32_t LargestMessageBits() const;
+    /// Bits of so many writes with so many bits together; tags take room as well.
+    uint32_t SizeOf(uint32_t bits, uint32_t writes) const {
+        return bits + (stream_.IsTagged() ? DebugBitsSize(writes) : 0);
+    }
+
+    // Where the writer is.
+    void StartSection(std::string_view name) { Section = name, EntityId = Entity::InvalidRelative, ComponentId = NoComponent; }
+    void EndSection() { StartSection({}); }
+    void SetEntity(Entity entity) { EntityId = entity, ComponentId = NoComponent; }
+    void SetComponent(uint32_t component) { ComponentId = component; }
+    std::string_view Section;  ///< empty outside a section
+    Entity EntityId;
+    uint32_t ComponentId = NoComponent;
+
+private:
+    static constexpr uint32_t MessageTypeBitCount = 8, ChannelIDBitCount = 4;
+    uint32_t EndOfPacketBits() const { return SizeOf(MessageTypeBitCount + ChannelIDBitCount, 2); }
+    void RequireRoom(std::string_view failure) const;
+
+    OutBitStream& stream_;
+    const Logger& logger_;
+    uint32_t emptyPacketBits_ = 0;
+};
+
+/// A packet could not be written: names the section, the entity and the component.
+class SerializerException : public Exception {
+public:
+    SerializerException(const PayloadWriter& writer, const ExceptionRef& inner);
+
+    std::string Section;
+    Entity EntityId;
+    uint32_t ComponentId;
+
+    /// The full text, with the name of the entity's scene object.
+    std::string ToStringEx(std::string_view entityName) const;
+};
+
+}  // namespace tessary

@@ -1,0 +1,50 @@
+#include "core/payload/run_length.h"
+
+#include <cstdlib>
+
+namespace tessary {
+namespace {
+
+/// Up to this value, behind so many one-bits and a zero, in so many bits.
+struct Width {
+    uint32_t max;
+    uint32_t bits;
+};
+constexpr Width widths[] = {{7, 3}, {255, 8}, {65534, 16}};
+
+}  // namespace
+
+void WriteRle(OutBitStream& stream, uint32_t value) {
+    for (const Width& width : widths) {
+        if (value <= width.max) {
+            stream.WriteBits(0, 1);
+            stream.WriteBits(value, width.bits);
+            return;
+        }
+        stream.WriteBits(1, 1);
+    }
+}
+
+uint32_t ReadRle(InBitStream& stream) {
+    for (const Width& width : widths)
+        if (stream.ReadBits(1) == 0) return stream.ReadBits(width.bits);
+    return RunLengthEndMark;
+}
+
+void WriteRleSigned(OutBitStream& stream, int32_t value) {
+    stream.WriteBits(value < 0, 1);
+    WriteRle(stream, static_cast<uint32_t>(std::abs(value)));
+}
+
+int32_t ReadRleSigned(InBitStream& stream) {
+    const bool isNegative = stream.ReadBits(1) != 0;
+    const auto magnitude = static_cast<int32_t>(ReadRle(stream));
+    return isNegative ? -magnitude : magnitude;
+}
+
+void WriteDelta(OutBitStream& stream, int32_t delta) {
+    WriteRle(stream, static_cast<uint32_t>(std::abs(delta)));
+    stream.WriteBits(delta >= 0, 1);
+}
+
+}  // namespace tessary

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+
+#include "wire/bit_streams.h"
+
+/// Small numbers in few bits: entity indices, message ids and frames travel as differences in this code.
+namespace tessary {
+
+/// A value above 65534 is written as the end mark, which reads as 65535.
+constexpr uint32_t RunLengthEndMark = 65535;
+
+void WriteRle(OutBitStream& stream, uint32_t value);
+uint32_t ReadRle(InBitStream& stream);
+
+/// The sign first, 1 for negative; for frames.
+void WriteRleSigned(OutBitStream& stream, int32_t value);
+int32_t ReadRleSigned(InBitStream& stream);
+
+/// The magnitude first, then 1 for zero or positive; for entity indices and message ids. The other way round than the
+/// signed code, so that an end mark can stand where a magnitude is expected.
+void WriteDelta(OutBitStream& stream, int32_t delta);
+
+}  // namespace tessary

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <bitset>
+
+#include "core/entity_map.h"
+
+namespace tessary {
+
+/// Which entities the peer is known to have, and which of their components: those it acknowledged and those it sent.
+/// Decides whether a removal has to be told at all.
+class PeerKnowledge {
+public:
+    bool Knows(Entity entity) const { return components_.Contains(entity); }
+    bool Knows(Entity entity, uint32_t componentType) const {
+        const ComponentTypes* types = components_.Find(entity);
+        return types && componentType < types->size() && (*types)[componentType];
+    }
+
+    void Add(Entity entity) { components_[entity]; }
+    void Add(Entity entity, uint32_t componentType) {
+        if (componentType < MaxTypes) components_[entity].set(componentType);
+    }
+    void Remove(Entity entity, uint32_t componentType) {
+        ComponentTypes* types = components_.Find(entity);
+        if (types && componentType < MaxTypes) types->reset(componentType);
+    }
+    void Remove(Entity entity) { components_.Remove(entity); }
+    void Clear() { components_.Clear(); }
+
+private:
+    static constexpr size_t MaxTypes = 256;  // more than the schema has
+    using ComponentTypes = std::bitset<MaxTypes>;
+    EntityMap<ComponentTypes> components_;
+};
+
+}  // namespace tessary
