@@ -166,9 +166,9 @@ TEST_F(UdpTransportV2Test, DropsWhatArrivesCut) {
 }
 
 TEST_F(UdpTransportV2Test, ReportsOnceThatNobodyListens) {
-    const IPEndpoint gone = server.LocalEndpoint();
-    server.Close();
-    client->Open(EndpointAt(gone), {});
+    const IPEndpoint deaf = server.LocalEndpoint();
+    server.Connect(deaf);  // hears only itself now
+    client->Open(EndpointAt(deaf), {});
     std::vector<ReceivedPacket> received;
     const auto sendAndReceive = [&] {
         client->Send(MakePacket(*client, {1}));
@@ -180,7 +180,7 @@ TEST_F(UdpTransportV2Test, ReportsOnceThatNobodyListens) {
     sendAndReceive();
     EXPECT_EQ(
         errors,
-        (std::vector<std::string>{Format("ConnectionException: Receive error: Connection refused, From: {0}", gone)}));
+        (std::vector<std::string>{Format("ConnectionException: Receive error: Connection refused, From: {0}", deaf)}));
 }
 
 TEST(UdpListenTransportTest, ServesAllRoomsOverOneSocket) {
