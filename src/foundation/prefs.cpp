@@ -46,6 +46,8 @@ DotnetPrefs::DotnetPrefs(std::filesystem::path prefsFilePath) : prefsFilePath_(s
     }
 }
 
+DotnetPrefs::DotnetPrefs() : DotnetPrefs(Platform::Current().applicationPath / "Prefs/prefs.bin") {}
+
 bool DotnetPrefs::Save() {
     if (prefsByKey_.empty()) {
         std::filesystem::remove(prefsFilePath_);

@@ -66,6 +66,7 @@ class DotnetPrefs final : public IPrefsImplementation {
 public:
     /// Makes the folder of the path and reads the file. A file that is not JSON counts as empty.
     explicit DotnetPrefs(std::filesystem::path prefsFilePath);
+    DotnetPrefs();  ///< in the folder "Prefs" beside the program
 
     /// Keeps the file's previous content under the name ".bak". An empty store deletes the file. After a failure the
     /// file is as it was.
