@@ -1,7 +1,5 @@
 #include "schema/record/command_record.h"
 
-#include "schema/record/field_codec.h"
-
 namespace tessary {
 namespace {
 

@@ -5,20 +5,23 @@
 
 #include "foundation/log.h"
 #include "foundation/numbers.h"
-#include "schema/record/field_codec.h"
+#include "wire/field_streams.h"
 
 namespace tessary {
 namespace {
 
-/// Positions must stay numbers, or the receiver's physics breaks.
-Vector3 Finite(const Vector3& position, const Logger& logger) {
+bool IsFinite(const Vector3& v) {
+    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
+}
+
+/// What goes out for a position that is not finite, because the receiver's physics would break.
+[[gnu::cold]] Vector3 MakeFinite(const Vector3& position, const Logger& logger) {
+    logger.Warning(Warning::BoundsPositionInvalid, {{"position", position}});
     const auto finite = [](float value) {
         constexpr float largest = std::numeric_limits<float>::max();
-        return std::isnan(value) ? 0 : std::isinf(value) ? std::copysign(largest, value) : value;
+        return std::isnan(value) ? 0 : std::clamp(value, -largest, largest);
     };
-    const Vector3 result(finite(position.x), finite(position.y), finite(position.z));
-    if (result != position) logger.Warning(Warning::BoundsPositionInvalid, {{"position", position}});
-    return result;
+    return {finite(position.x), finite(position.y), finite(position.z)};
 }
 
 /// How far a field is newer than its entity's reference frame, in the 8 bits that it has.
@@ -35,7 +38,6 @@ void AppendMask(std::string& out, uint32_t mask, size_t minDigits) {
 
 void ComponentRecord::Reset(const ComponentType& type) {
     ResetValues(type);
-    frames_.fill({});
     FieldsMask = StoppedMask = 0;
 }
 
@@ -44,7 +46,7 @@ void ComponentRecord::MergeWith(const ComponentRecord& newer) {
     for (size_t i = 0; i < Fields().size(); ++i) {
         if (!(newer.FieldsMask >> i & 1)) continue;
         CopyField(newer, Fields()[i]);
-        frames_[i] = newer.frames_[i];
+        Frames()[i] = newer.Frames()[i];
     }
     FieldsMask |= newer.FieldsMask;
     StoppedMask = newer.StoppedMask | (StoppedMask & ~newer.FieldsMask);
@@ -52,15 +54,15 @@ void ComponentRecord::MergeWith(const ComponentRecord& newer) {
 
 std::optional<AbsoluteSimulationFrame> ComponentRecord::GetMinSimulationFrame() const {
     if (!Type().traits.frames || !(FieldsMask & 1)) return std::nullopt;
-    return frames_[0];
+    return Frames()[0];
 }
 
 std::span<const AbsoluteSimulationFrame> ComponentRecord::GetSimulationFrames() const {
-    return std::span(frames_).first(Type().traits.frames ? Fields().size() : 0);
+    return {Frames(), Type().traits.frames ? Fields().size() : 0};
 }
 
 void ComponentRecord::ResetFrame(AbsoluteSimulationFrame frame) {
-    std::fill_n(frames_.begin(), Fields().size(), frame);
+    std::fill_n(Frames(), Fields().size(), frame);
     FieldsMask |= InitialFieldsMask();
 }
 
@@ -87,32 +89,35 @@ IEntityMapper::Error ComponentRecord::MapToRelative(IEntityMapper& mapper) {
 
 uint32_t ComponentRecord::Serialize(OutProtocolBitStream& stream, bool isRefSimFrameValid,
                                     AbsoluteSimulationFrame reference, const Logger& logger) const {
-    const auto count = static_cast<uint32_t>(Fields().size());
+    const ComponentTraits traits = Type().traits;
+    const std::span<const FieldSpec> fields = Fields();
+    const auto count = static_cast<uint32_t>(fields.size());
     if (stream.WriteMask(StoppedMask != 0)) stream.WriteMaskBits(StoppedMask, count);
     for (uint32_t i = 0; i < count; ++i) {
         if (!stream.WriteMask(FieldsMask >> i & 1)) continue;
-        const FieldSpec& field = Fields()[i];
-        if (Type().traits.frames)
-            WriteFieldSimFrameDelta(stream, isRefSimFrameValid ? FrameDelta(frames_[i], reference) : 0);
-        if (Type().traits.finite) {
-            stream.WriteVector3(Finite(Load<Vector3>(field), logger), codec::uncompressed);
+        if (traits.frames) WriteFieldSimFrameDelta(stream, isRefSimFrameValid ? FrameDelta(Frames()[i], reference) : 0);
+        if (traits.finite && !IsFinite(Load<Vector3>(fields[i]))) [[unlikely]] {
+            stream.WriteVector3(MakeFinite(Load<Vector3>(fields[i]), logger), FloatMeta::NoCompression());
         } else {
-            WriteField(stream, field);
+            WriteField(stream, fields[i]);
         }
     }
     return static_cast<uint32_t>(uint64_t{FieldsMask} >> count);
 }
 
 void ComponentRecord::Deserialize(InProtocolBitStream& stream, AbsoluteSimulationFrame reference) {
-    Reset(Type());
-    const auto count = static_cast<uint32_t>(Fields().size());
+    const bool hasFrames = Type().traits.frames;
+    const std::span<const FieldSpec> fields = Fields();
+    const auto count = static_cast<uint32_t>(fields.size());
     if (stream.ReadMask()) StoppedMask = stream.ReadMaskBits(count);
+    uint32_t fieldsMask = 0;
     for (uint32_t i = 0; i < count; ++i) {
         if (!stream.ReadMask()) continue;
-        if (Type().traits.frames) frames_[i] = SaturateAdd<int64_t>(reference.Frame, ReadFieldSimFrameDelta(stream));
-        ReadField(stream, Fields()[i]);
-        FieldsMask |= 1u << i;
+        fieldsMask |= 1u << i;
+        if (hasFrames) Frames()[i] = SaturateAdd<int64_t>(reference.Frame, ReadFieldSimFrameDelta(stream));
+        ReadField(stream, fields[i]);
     }
+    FieldsMask = fieldsMask;
 }
 
 std::string ComponentRecord::ToString() const {
@@ -122,7 +127,7 @@ std::string ComponentRecord::ToString() const {
         const FieldSpec& field = Fields()[i];
         out += Format(" {0}: ", field.name);
         AppendValue(out, field);
-        if (Type().traits.frames) out += Format(", {0}SimFrame: {1}", field.name, frames_[i]);
+        if (Type().traits.frames) out += Format(", {0}SimFrame: {1}", field.name, Frames()[i]);
     }
     out += " Mask: ";
     AppendMask(out, FieldsMask, Fields().size());

@@ -49,9 +49,9 @@ public:
     void SetUnmarked(Slot<T> slot, std::type_identity_t<T> value, AbsoluteSimulationFrame frame) {
         CheckType(slot.type);
         Store<T>(slot.Spec(), value);
-        frames_[slot.index] = frame;
+        Frames()[slot.index] = frame;
     }
-    AbsoluteSimulationFrame GetFrame(size_t index) const { return frames_.at(index); }
+    AbsoluteSimulationFrame GetFrame(size_t index) const { return Frames()[index]; }
 
     /// Takes over what a newer record of the same type carries. Fails for another type.
     void MergeWith(const ComponentRecord& newer);
@@ -73,7 +73,7 @@ public:
     /// the reference frame. Returns the bits of FieldsMask that belong to no field.
     uint32_t Serialize(OutProtocolBitStream& stream, bool isRefSimFrameValid, AbsoluteSimulationFrame reference,
                        const Logger& logger) const;
-    /// Replaces the content by the body that comes next. When that fails, the record is left half read.
+    /// Reads the body that comes next into a record that is new or Reset.
     void Deserialize(InProtocolBitStream& stream, AbsoluteSimulationFrame reference);
 
     std::string ToString() const;
@@ -83,7 +83,10 @@ public:
 private:
     ComponentRecord(const ComponentRecord&) = default;
 
-    std::array<AbsoluteSimulationFrame, 21> frames_{};  // as many as the largest type has fields
+    AbsoluteSimulationFrame* Frames() {
+        return reinterpret_cast<AbsoluteSimulationFrame*>(block_.Data() + Type().FramesPosition());
+    }
+    const AbsoluteSimulationFrame* Frames() const { return const_cast<ComponentRecord*>(this)->Frames(); }
 };
 
 }  // namespace tessary

@@ -38,9 +38,13 @@ consteval FieldKind KindOf() {
 /// Calls visit(std::type_identity<T>) for the type T of that kind.
 template <class Visit>
 void WithFieldType(FieldKind kind, Visit&& visit) {
+    const auto tryType = [&]<size_t I>(std::integral_constant<size_t, I>) {
+        if (kind != FieldKind{I}) return false;
+        visit(std::type_identity<std::tuple_element_t<I, FieldTypes>>());
+        return true;
+    };
     [&]<size_t... I>(std::index_sequence<I...>) {
-        static_cast<void>((
-            (kind == FieldKind{I} && (visit(std::type_identity<std::tuple_element_t<I, FieldTypes>>()), true)) || ...));
+        static_cast<void>((tryType(std::integral_constant<size_t, I>()) || ...));
     }
     (std::make_index_sequence<std::tuple_size_v<FieldTypes>>());
 }

@@ -1,9 +1,65 @@
 #include "schema/record/record.h"
 
-#include "schema/record/field_codec.h"
+#include <algorithm>
+
+#include "wire/field_streams.h"
 
 namespace tessary {
 namespace {
+
+/// A pair of stream functions that take the same extra arguments.
+template <auto WriteValue, auto ReadValue, auto... Arguments>
+struct Plain {
+    template <class T>
+    static void Write(OutProtocolBitStream& out, const FieldSpec&, const T& value) {
+        (out.*WriteValue)(value, Arguments...);
+    }
+    static auto Read(InProtocolBitStream& in, const FieldSpec&) { return (in.*ReadValue)(Arguments...); }
+};
+
+/// An integer, held within the field's range when written and taken as it comes when read.
+template <auto WriteValue, auto ReadValue>
+struct Range {
+    template <class T>
+    static void Write(OutProtocolBitStream& out, const FieldSpec& field, T value) {
+        const auto clamped = static_cast<T>(std::clamp<int64_t>(value, field.min, field.max));
+        (out.*WriteValue)(clamped, field.bits, static_cast<T>(field.offset));
+    }
+    static auto Read(InProtocolBitStream& in, const FieldSpec& field) {
+        return (in.*ReadValue)(field.bits, static_cast<int32_t>(field.offset));
+    }
+};
+
+using Out = OutProtocolBitStream;
+using In = InProtocolBitStream;
+inline constexpr FloatMeta uncompressed = FloatMeta::NoCompression();
+inline constexpr int32_t quaternionBits = 32;
+
+/// In the order of FieldTypes.
+using FieldCodecs = std::tuple<                                         //
+    Plain<&Out::WriteBool, &In::ReadBool>,                              //
+    Plain<&Out::WriteByte, &In::ReadByte>,                              //
+    Plain<&Out::WriteSByte, &In::ReadSByte>,                            //
+    Plain<&Out::WriteShort, &In::ReadShort>,                            //
+    Plain<&Out::WriteUShort, &In::ReadUShort>,                          //
+    Plain<&Out::WriteChar, &In::ReadChar>,                              //
+    Range<&Out::WriteIntegerRange, &In::ReadIntegerRange>,              //
+    Range<&Out::WriteUIntegerRange, &In::ReadUIntegerRange>,            //
+    Plain<&Out::WriteLong, &In::ReadLong>,                              //
+    Plain<&Out::WriteULong, &In::ReadULong>,                            //
+    Plain<&Out::WriteFloat, &In::ReadFloat, uncompressed>,              //
+    Plain<&Out::WriteDouble, &In::ReadDouble>,                          //
+    Plain<&Out::WriteVector2, &In::ReadVector2, uncompressed>,          //
+    Plain<&Out::WriteVector3, &In::ReadVector3, uncompressed>,          //
+    Plain<&Out::WriteQuaternion, &In::ReadQuaternion, quaternionBits>,  //
+    Plain<&Out::WriteColor, &In::ReadColor, uncompressed>,              //
+    Plain<&Out::WriteShortString, &In::ReadShortString>,                //
+    Plain<&Out::WriteBytesList, &In::ReadBytesList>,                    //
+    Plain<&Out::WriteEntity, &In::ReadEntity>>;
+static_assert(std::tuple_size_v<FieldCodecs> == std::tuple_size_v<FieldTypes>);
+
+template <class T>
+using CodecOf = std::tuple_element_t<static_cast<size_t>(KindOf<T>()), FieldCodecs>;
 
 /// One UTF-16 code unit as UTF-8; half a pair becomes the replacement character.
 void AppendCharacter(std::string& out, char16_t unit) {
@@ -24,7 +80,7 @@ void AppendCharacter(std::string& out, char16_t unit) {
 
 void Record::ResetValues(const RecordType& type) {
     type_ = &type;
-    block_.fill({});
+    block_ = RecordBlock(type.blockSize);
     texts_.clear();
 }
 
@@ -42,11 +98,21 @@ void Record::StoreText(const FieldSpec& field, std::string_view text) {
     StorePlain(field, uint64_t{text.size()});
 }
 
+void Record::WriteField(OutProtocolBitStream& stream, const FieldSpec& field) const {
+    WithFieldType(field.kind,
+                  [&]<class T>(std::type_identity<T>) { CodecOf<T>::Write(stream, field, Load<T>(field)); });
+}
+
+void Record::ReadField(InProtocolBitStream& stream, const FieldSpec& field) {
+    WithFieldType(field.kind,
+                  [&]<class T>(std::type_identity<T>) { Store<T>(field, CodecOf<T>::Read(stream, field)); });
+}
+
 void Record::CopyField(const Record& from, const FieldSpec& field) {
     if (IsText(field.kind)) {
         StoreText(field, from.Load<std::string_view>(field));
     } else {
-        std::memcpy(block_.data() + field.position, from.block_.data() + field.position, field.size);
+        std::memcpy(block_.Data() + field.position, from.block_.Data() + field.position, field.size);
     }
 }
 

@@ -13,6 +13,30 @@ namespace tessary {
 class InProtocolBitStream;
 class OutProtocolBitStream;
 
+/// Memory for the plain values of a record. Only the part in use is cleared, copied and compared.
+class RecordBlock {
+public:
+    /// What the largest type needs. The registry checks it.
+    static constexpr size_t Capacity = 240;
+
+    explicit RecordBlock(size_t size) : size_(size) { std::memset(data_, 0, size); }
+    RecordBlock(const RecordBlock& other) : size_(other.size_) { std::memcpy(data_, other.data_, size_); }
+    RecordBlock& operator=(const RecordBlock& other) {
+        size_ = other.size_;
+        std::memmove(data_, other.data_, size_);
+        return *this;
+    }
+    bool operator==(const RecordBlock& other) const {
+        return size_ == other.size_ && std::memcmp(data_, other.data_, size_) == 0;
+    }
+    std::byte* Data() { return data_; }
+    const std::byte* Data() const { return data_; }
+
+private:
+    size_t size_;
+    alignas(8) std::byte data_[Capacity];
+};
+
 /// What components and commands share: a type and a value for each of its fields. The values stand in one block with
 /// the layout of the packed record. Texts and byte arrays follow each other in a string, and the block holds their
 /// lengths. So a record of any type is moved as a whole and allocates nothing, long texts apart.
@@ -44,7 +68,7 @@ public:
     }
 
 protected:
-    explicit Record(const RecordType& type) : type_(&type) {}
+    explicit Record(const RecordType& type) : type_(&type), block_(type.blockSize) {}
     ~Record() = default;
     Record(const Record&) = default;
     Record(Record&&) = default;
@@ -101,17 +125,18 @@ protected:
     void ReadField(InProtocolBitStream& stream, const FieldSpec& field);
 
     const RecordType* type_;
+    RecordBlock block_;
 
 private:
     template <class T>
     T LoadPlain(const FieldSpec& field) const {
         T value;
-        std::memcpy(&value, block_.data() + field.position, sizeof(T));
+        std::memcpy(&value, block_.Data() + field.position, sizeof(T));
         return value;
     }
     template <class T>
     void StorePlain(const FieldSpec& field, const T& value) {
-        std::memcpy(block_.data() + field.position, &value, sizeof(T));
+        std::memcpy(block_.Data() + field.position, &value, sizeof(T));
     }
     /// Where a text begins in texts_: behind those of the fields before it.
     size_t TextOffset(const FieldSpec& field) const;
@@ -120,7 +145,6 @@ private:
     [[noreturn]] void FailField(size_t index) const;
 
     std::string texts_;
-    std::array<std::byte, 72> block_{};  // as large as the largest packed record
 };
 
 }  // namespace tessary

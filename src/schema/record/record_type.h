@@ -22,6 +22,7 @@ struct RecordType {
     std::span<const FieldSpec> fields;
     uint32_t id = 0;           ///< given by the registry
     uint32_t packedSize = 0;   ///< octets of the packed record
+    uint32_t blockSize = 0;    ///< octets that a record keeps: the packed record and, for a component, the frames
     bool hasEntities = false;  ///< some field refers to an entity
 
     constexpr RecordType() = default;
@@ -30,6 +31,7 @@ struct RecordType {
             packedSize += field.size;
             hasEntities |= field.kind == KindOf<Entity>();
         }
+        blockSize = packedSize;
     }
 };
 
@@ -38,7 +40,11 @@ struct ComponentType : RecordType {
 
     constexpr ComponentType() = default;
     constexpr ComponentType(std::string_view name, std::span<const FieldSpec> fields, ComponentTraits traits = {})
-        : RecordType(name, fields), traits(traits) {}
+        : RecordType(name, fields), traits(traits) {
+        blockSize = FramesPosition() + static_cast<uint32_t>(fields.size() * sizeof(int64_t));
+    }
+    /// The frames of the fields stand behind the values.
+    constexpr uint32_t FramesPosition() const { return (packedSize + 7) / 8 * 8; }
     /// The mask of all fields.
     constexpr uint32_t InitialFieldsMask() const { return static_cast<uint32_t>((uint64_t{1} << fields.size()) - 1); }
 };

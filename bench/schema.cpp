@@ -1,0 +1,195 @@
+#include "bench/support.h"
+#include "foundation/log.h"
+#include "schema/definition.h"
+#include "schema/registry.h"
+#include "wire/field_streams.h"
+
+/// Records on the wire, each beside the same fields written and read by straight code over the same stream.
+namespace tessary {
+namespace {
+
+constexpr AbsoluteSimulationFrame Reference = 1000, Sampled = 1002;
+constexpr FloatMeta Plain = FloatMeta::NoCompression();
+
+/// A packet that is written again and again.
+struct Packet {
+    OutOctetStream octets{1280};
+    Logger logger;
+
+    template <class Write>
+    void Fill(Write&& write) {
+        octets.Reset();
+        OutBitStream bits(octets);
+        OutProtocolBitStream stream(bits, logger);
+        write(stream);
+        bits.Flush();
+    }
+    template <class Read>
+    void Parse(Read&& read) const {
+        InBitStream bits(octets.Written(), octets.Position() * 8);
+        read(bits);
+    }
+};
+
+struct Position {
+    uint32_t fieldsMask = 1, stoppedMask = 0;
+    AbsoluteSimulationFrame frame = Sampled;
+    Vector3 value{1, 2, 3};
+
+    [[gnu::noinline]] void Write(OutProtocolBitStream& out) const {
+        if (out.WriteMask(stoppedMask != 0)) out.WriteMaskBits(stoppedMask, 1);
+        if (!out.WriteMask(fieldsMask & 1)) return;
+        WriteFieldSimFrameDelta(out, static_cast<uint8_t>(frame.Frame - Reference.Frame));
+        out.WriteVector3(value, Plain);
+    }
+    [[gnu::noinline]] void Read(InProtocolBitStream& in) {
+        stoppedMask = in.ReadMask() ? in.ReadMaskBits(1) : 0;
+        fieldsMask = in.ReadMask();
+        if (!fieldsMask) return;
+        frame = Reference.Frame + ReadFieldSimFrameDelta(in);
+        value = in.ReadVector3(Plain);
+    }
+};
+
+/// The trainer's animator parameters.
+struct Animator {
+    uint32_t fieldsMask = (1u << 21) - 1, stoppedMask = 0;
+    bool strafe = true, movement = true, grounded = true, sprint = false;
+    int32_t mode = 3, modeStatus = -1, stance = 2, state = 7, lastState = 1, stateEnterStatus = 0, stateExitStatus = 0;
+    int32_t random = 42, stateProfile = 0, lastStance = 1;
+    float modePower = 0.5f, vertical = 1, horizontal = -0.25f, upDown = 0, stateFloat = 3.5f, aimHorizontal = 90;
+    float speedMultiplier = 1;
+
+    [[gnu::noinline]] void Write(OutProtocolBitStream& out) const {
+        if (out.WriteMask(stoppedMask != 0)) out.WriteMaskBits(stoppedMask, 21);
+        const auto number = [&](int32_t value) { out.WriteIntegerRange(value, 32, INT32_MIN); };
+        if (out.WriteMask(fieldsMask >> 0 & 1)) out.WriteBool(strafe);
+        if (out.WriteMask(fieldsMask >> 1 & 1)) number(mode);
+        if (out.WriteMask(fieldsMask >> 2 & 1)) number(modeStatus);
+        if (out.WriteMask(fieldsMask >> 3 & 1)) out.WriteFloat(modePower, Plain);
+        if (out.WriteMask(fieldsMask >> 4 & 1)) number(stance);
+        if (out.WriteMask(fieldsMask >> 5 & 1)) out.WriteFloat(vertical, Plain);
+        if (out.WriteMask(fieldsMask >> 6 & 1)) out.WriteFloat(horizontal, Plain);
+        if (out.WriteMask(fieldsMask >> 7 & 1)) out.WriteFloat(upDown, Plain);
+        if (out.WriteMask(fieldsMask >> 8 & 1)) number(state);
+        if (out.WriteMask(fieldsMask >> 9 & 1)) number(lastState);
+        if (out.WriteMask(fieldsMask >> 10 & 1)) number(stateEnterStatus);
+        if (out.WriteMask(fieldsMask >> 11 & 1)) number(stateExitStatus);
+        if (out.WriteMask(fieldsMask >> 12 & 1)) out.WriteFloat(stateFloat, Plain);
+        if (out.WriteMask(fieldsMask >> 13 & 1)) out.WriteBool(movement);
+        if (out.WriteMask(fieldsMask >> 14 & 1)) out.WriteFloat(aimHorizontal, Plain);
+        if (out.WriteMask(fieldsMask >> 15 & 1)) out.WriteBool(grounded);
+        if (out.WriteMask(fieldsMask >> 16 & 1)) out.WriteFloat(speedMultiplier, Plain);
+        if (out.WriteMask(fieldsMask >> 17 & 1)) number(random);
+        if (out.WriteMask(fieldsMask >> 18 & 1)) out.WriteBool(sprint);
+        if (out.WriteMask(fieldsMask >> 19 & 1)) number(stateProfile);
+        if (out.WriteMask(fieldsMask >> 20 & 1)) number(lastStance);
+    }
+    [[gnu::noinline]] void Read(InProtocolBitStream& in) {
+        stoppedMask = in.ReadMask() ? in.ReadMaskBits(21) : 0;
+        uint32_t mask = 0;
+        if (in.ReadMask()) mask |= 1u << 0, strafe = in.ReadBool();
+        if (in.ReadMask()) mask |= 1u << 1, mode = in.ReadIntegerRange(32, INT32_MIN);
+        if (in.ReadMask()) mask |= 1u << 2, modeStatus = in.ReadIntegerRange(32, INT32_MIN);
+        if (in.ReadMask()) mask |= 1u << 3, modePower = in.ReadFloat(Plain);
+        if (in.ReadMask()) mask |= 1u << 4, stance = in.ReadIntegerRange(32, INT32_MIN);
+        if (in.ReadMask()) mask |= 1u << 5, vertical = in.ReadFloat(Plain);
+        if (in.ReadMask()) mask |= 1u << 6, horizontal = in.ReadFloat(Plain);
+        if (in.ReadMask()) mask |= 1u << 7, upDown = in.ReadFloat(Plain);
+        if (in.ReadMask()) mask |= 1u << 8, state = in.ReadIntegerRange(32, INT32_MIN);
+        if (in.ReadMask()) mask |= 1u << 9, lastState = in.ReadIntegerRange(32, INT32_MIN);
+        if (in.ReadMask()) mask |= 1u << 10, stateEnterStatus = in.ReadIntegerRange(32, INT32_MIN);
+        if (in.ReadMask()) mask |= 1u << 11, stateExitStatus = in.ReadIntegerRange(32, INT32_MIN);
+        if (in.ReadMask()) mask |= 1u << 12, stateFloat = in.ReadFloat(Plain);
+        if (in.ReadMask()) mask |= 1u << 13, movement = in.ReadBool();
+        if (in.ReadMask()) mask |= 1u << 14, aimHorizontal = in.ReadFloat(Plain);
+        if (in.ReadMask()) mask |= 1u << 15, grounded = in.ReadBool();
+        if (in.ReadMask()) mask |= 1u << 16, speedMultiplier = in.ReadFloat(Plain);
+        if (in.ReadMask()) mask |= 1u << 17, random = in.ReadIntegerRange(32, INT32_MIN);
+        if (in.ReadMask()) mask |= 1u << 18, sprint = in.ReadBool();
+        if (in.ReadMask()) mask |= 1u << 19, stateProfile = in.ReadIntegerRange(32, INT32_MIN);
+        if (in.ReadMask()) mask |= 1u << 20, lastStance = in.ReadIntegerRange(32, INT32_MIN);
+        fieldsMask = mask;
+    }
+};
+
+template <class Fields>
+void BaselineWrite(benchmark::State& state) {
+    Packet packet;
+    Fields fields;
+    for (auto _ : state) {
+        benchmark::DoNotOptimize(fields);
+        packet.Fill([&](OutProtocolBitStream& out) { fields.Write(out); });
+    }
+}
+
+template <class Fields>
+void BaselineRead(benchmark::State& state) {
+    Packet packet;
+    packet.Fill([&](OutProtocolBitStream& out) { Fields().Write(out); });
+    for (auto _ : state) {
+        Fields fields;
+        packet.Parse([&](InBitStream& bits) {
+            InProtocolBitStream in(bits);
+            fields.Read(in);
+        });
+        benchmark::DoNotOptimize(fields);
+    }
+}
+
+/// The record that straight code would have written.
+template <class Fields>
+ComponentRecord MakeRecord(const ComponentType& type) {
+    Packet packet;
+    packet.Fill([&](OutProtocolBitStream& out) { Fields().Write(out); });
+    ComponentRecord record(type);
+    packet.Parse([&](InBitStream& bits) { record = Definition::ReadComponentUpdate(type.id, Reference, bits); });
+    return record;
+}
+
+void WriteRecord(benchmark::State& state, const ComponentRecord& record) {
+    Packet packet;
+    AllocationCounter allocations(state);
+    for (auto _ : state)
+        packet.Fill([&](OutProtocolBitStream& out) {
+            Definition::WriteComponentUpdate(record, record.GetComponentType(), true, Reference, out, packet.logger);
+        });
+}
+
+void ReadRecord(benchmark::State& state, const ComponentRecord& record) {
+    Packet packet;
+    packet.Fill([&](OutProtocolBitStream& out) { record.Serialize(out, true, Reference, packet.logger); });
+    AllocationCounter allocations(state);
+    for (auto _ : state)
+        packet.Parse([&](InBitStream& bits) {
+            benchmark::DoNotOptimize(Definition::ReadComponentUpdate(record.GetComponentType(), Reference, bits));
+        });
+}
+
+constexpr const ComponentType& position = FindComponent("WorldPosition");
+constexpr const ComponentType& animator = FindComponent("_861edf5d44f9b4a779d51509bfb5992e_2228985114283205249");
+
+void WritePosition(benchmark::State& state) {
+    WriteRecord(state, MakeRecord<Position>(position));
+}
+void ReadPosition(benchmark::State& state) {
+    ReadRecord(state, MakeRecord<Position>(position));
+}
+void WriteAnimator(benchmark::State& state) {
+    WriteRecord(state, MakeRecord<Animator>(animator));
+}
+void ReadAnimator(benchmark::State& state) {
+    ReadRecord(state, MakeRecord<Animator>(animator));
+}
+
+BENCHMARK(BaselineWrite<Position>);
+BENCHMARK(WritePosition);
+BENCHMARK(BaselineRead<Position>);
+BENCHMARK(ReadPosition);
+BENCHMARK(BaselineWrite<Animator>);
+BENCHMARK(WriteAnimator);
+BENCHMARK(BaselineRead<Animator>);
+BENCHMARK(ReadAnimator);
+
+}  // namespace
+}  // namespace tessary
