@@ -20,6 +20,7 @@ protected:
         ConsoleEntryType type;
         std::string text;
         LogContext context;
+        bool withStackTrace = false;
         bool operator==(const Entry& other) const { return type == other.type && text == other.text; }
     };
     struct Clock : IDateTimeProvider {
@@ -33,7 +34,7 @@ protected:
         tzset();
         Start({"game"});
         EngineConsole::SetSink([this](const ConsoleEntry& entry) {
-            console.push_back({entry.type, std::string(entry.text), entry.context});
+            console.push_back({entry.type, std::string(entry.text), entry.context, entry.withStackTrace});
         });
         Log::SetClock(&clock);
     }

@@ -150,6 +150,7 @@ TEST_F(LogTest, JsonLineHoldsWhatConsolesAndPeersThrowAtIt) {
     const LogContext context = tree, destroyed = std::make_shared<SceneObject>();
     const std::optional<int> present = 5, absent;
     const Unprintable unprintable;
+    const LogLevel level = LogLevel::Info;
     const LogArg args[] = {{"message", true},
                            {"a", -1},
                            {"a", uint64_t{18446744073709551615u}},
@@ -158,7 +159,7 @@ TEST_F(LogTest, JsonLineHoldsWhatConsolesAndPeersThrowAtIt) {
                            {"infinity", -std::numeric_limits<double>::infinity()},
                            {"char", '"'},
                            {"text", "\xff\n\\"},
-                           {"enum", LogLevel::Info},
+                           {"enum", level},
                            {"present", present},
                            {"absent", absent},
                            {"object", context},
@@ -194,6 +195,25 @@ TEST_F(LogTest, SourceFilterNamesWhoLogsOrWhoDoesNot) {
         for (const std::string& record : target->records) logged.push_back(record.substr(5));
         EXPECT_EQ(logged, expected.logged);
     }
+}
+
+TEST_F(LogTest, StackTracesAreForRecordsUpToInfo) {
+    const Logger logger = StartedLogger("Source");
+    Log::GetSettings().LogStackTrace = true;
+    Log::GetSettings().LogLevel = LogLevel::Info;
+    Log::GetSettings().Save();
+    console.clear();
+    logger.LogImpl(LogLevel::Debug, "below the level", {});
+    logger.Info("text");
+    logger.Warning(Warning::CodeGenWarning, "text");
+    ASSERT_EQ(console.size(), 2u);
+    EXPECT_TRUE(console[0].withStackTrace);
+    EXPECT_FALSE(console[1].withStackTrace);
+
+    testing::internal::CaptureStdout();
+    EngineConsole::SetSink(nullptr);
+    logger.Info("text");
+    EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr("Source: text \n  at "));
 }
 
 TEST_F(LogTest, DisposedLoggerLeavesTheOthersTheirTargets) {

@@ -1,0 +1,76 @@
+#include "foundation/event.h"
+
+#include <gmock/gmock.h>
+
+#include <optional>
+#include <thread>
+
+namespace tessary {
+namespace {
+
+using testing::ElementsAre;
+
+class EventTest : public testing::Test {
+protected:
+    /// Subscribes a handler that notes its name and then acts.
+    Subscription Listen(
+        std::string name, std::function<void()> act = [] {}) {
+        return event->Subscribe([this, name, act](int) {
+            calls.push_back(name);
+            act();
+        });
+    }
+    std::optional<Event<int>> event{std::in_place};
+    std::vector<std::string> calls;
+};
+
+TEST_F(EventTest, HandlersMayComeAndGoDuringARaise) {
+    Subscription added, second;
+    const Subscription first = Listen("first", [&] {
+        if (!added) added = Listen("added");
+        second.Reset();
+    });
+    second = Listen("second");
+    const Subscription third = Listen("third");
+    event->Raise(1);
+    EXPECT_THAT(calls, ElementsAre("first", "third"));
+    event->Raise(1);
+    EXPECT_THAT(calls, ElementsAre("first", "third", "first", "third", "added"));
+}
+
+TEST_F(EventTest, HandlerMayDestroyTheEvent) {
+    const Subscription first = Listen("first", [&] { event.reset(); });
+    const Subscription second = Listen("second");
+    event->Raise(1);
+    EXPECT_THAT(calls, ElementsAre("first", "second"));
+}
+
+TEST_F(EventTest, FirstExceptionSkipsTheLaterHandlers) {
+    const Subscription first = Listen("first", [] { throw InvalidOperationException("broken"); });
+    const Subscription second = Listen("second");
+    EXPECT_THROW(event->Raise(1), InvalidOperationException);
+    event->RaiseGuarded([&](const Exception& error) { calls.push_back(error.Message()); }, 1);
+    EXPECT_THAT(calls, ElementsAre("first", "first", "broken"));
+}
+
+TEST(ConcurrentEventTest, ThreadsSubscribeWhileOthersRaise) {
+    Event<int> event;
+    std::atomic<int> sum = 0;
+    const Subscription lasting = event.Subscribe([&](int value) { sum += value; });
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 2; ++i) {
+            threads.emplace_back([&] {
+                for (int n = 0; n < 1000; ++n) event.Raise(1);
+            });
+            threads.emplace_back([&] {
+                for (int n = 0; n < 1000; ++n) const Subscription passing = event.Subscribe([](int) {});
+            });
+        }
+    }
+    EXPECT_EQ(sum, 2000);
+    EXPECT_TRUE(event.HasHandlers());
+}
+
+}  // namespace
+}  // namespace tessary
