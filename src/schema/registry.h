@@ -5,6 +5,7 @@
 #include "schema/builtin/generic_fields.h"
 #include "schema/project/commands.h"
 #include "schema/project/components.h"
+#include "schema/record/record.h"
 
 /// All record types, known to the compiler. Code that reads or writes single fields finds them here by name:
 ///     constexpr auto level = FindField<int32_t>("_1c748e0c82f5f4534988a68ab5798403_1099637715173578639", "level");
@@ -29,6 +30,10 @@ consteval auto Registered(const std::array<Type, Sizes>&... tables) {
 
 /// The row number is the type id.
 inline constexpr auto componentTypes = Registered(builtin::components, builtin::genericFields, project::components);
+
+static_assert(std::ranges::all_of(componentTypes, [](const ComponentType& type) {
+    return type.fields.size() <= 32 && type.blockSize <= RecordBlock::Capacity;
+}));
 
 inline constexpr uint32_t firstCompanionCommand = 100;
 /// The row number is the type id, up to the companion commands.

@@ -51,7 +51,11 @@ public:
         Store<T>(slot.Spec(), value);
         Frames()[slot.index] = frame;
     }
-    AbsoluteSimulationFrame GetFrame(size_t index) const { return Frames()[index]; }
+    template <class T>
+    AbsoluteSimulationFrame GetFrame(Slot<T> slot) const {
+        CheckType(slot.type);
+        return Frames()[slot.index];
+    }
 
     /// Takes over what a newer record of the same type carries. Fails for another type.
     void MergeWith(const ComponentRecord& newer);

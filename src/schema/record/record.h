@@ -44,6 +44,7 @@ class Record {
 public:
     uint32_t GetComponentType() const { return type_->id; }
     std::span<const FieldSpec> Fields() const { return type_->fields; }
+    uint32_t PackedSize() const { return type_->packedSize; }
 
     /// A value. Fails for a record of another type. Texts and byte arrays are views into the record.
     template <class T>
