@@ -37,8 +37,8 @@ class ConsoleTarget final : public BuiltInTarget {
     void Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) override;
 };
 
-/// Appends a JSON line for each record. Nothing is buffered, so a killed process leaves every record that it logged; only
-/// the one that it was just writing may lack its end. Several writers may share one path.
+/// Appends a JSON line for each record. Nothing is buffered, so a killed process leaves every record that it logged;
+/// only the one that it was just writing may lack its end. Several writers may share one path.
 class FileTarget final : public BuiltInTarget {
 public:
     /// Opens the file; makes its folder when that is missing. Fails when the file cannot be written.
