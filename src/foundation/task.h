@@ -23,7 +23,8 @@
 ///         co_await Delay(1s);
 ///         co_return "Hello " + user.name;
 ///     }
-/// It runs to its end whether or not anybody keeps the Task. A failure that nobody looks at is logged.
+/// It runs to its end whether or not anybody keeps the Task. A failure that nobody looks at is logged. Parameters live
+/// as long as it runs; what they refer to, "this" and the captures of a lambda are the caller's care.
 namespace tessary {
 
 TESSARY_ENUM(TaskStatus, int32_t, WaitingForActivation = 1, RanToCompletion = 5, Canceled = 6, Faulted = 7)
@@ -171,8 +172,10 @@ class TaskSource {
 public:
     Task<T> GetTask() const { return Task<T>(state_); }
 
+    /// Takes the result; nothing when T is void.
     template <class... Value>
-    requires(sizeof...(Value) == (std::is_void_v<T> ? 0 : 1)) bool SetResult(Value&&... value) const {
+    bool SetResult(Value&&... value) const {
+        static_assert(sizeof...(Value) == (std::is_void_v<T> ? 0 : 1));
         if (!state_->Claim()) return false;
         if constexpr (!std::is_void_v<T>) state_->value.emplace(std::forward<Value>(value)...);
         state_->End();
