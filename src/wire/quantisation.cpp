@@ -114,12 +114,15 @@ static double QuaternionScale(int32_t bitsPerComponent) {
 }
 
 QuaternionCode QuaternionCode::Encode(const Quaternion& q, int32_t bitsPerComponent) {
+    // A double this large has no room for a fraction: adding it rounds, halves to even, and leaves the whole number in
+    // the low bits, in two's complement. It takes a fraction of the time of a call to the library.
+    constexpr double rounding = 0x1.8p52;
     const double scale = QuaternionScale(bitsPerComponent);
     const uint32_t mask = UINT32_MAX >> (32 - bitsPerComponent);
-    // Rounding may have pushed a component slightly above 1, and its code must not reach the sign bit.
     auto encode = [&](float component) {
-        const double code = std::clamp(std::nearbyint(scale * component), -scale, scale);  // halves to even
-        return static_cast<uint32_t>(SaturateCast<int32_t>(code)) & mask;
+        // Rounding may have pushed a component slightly above 1, and its code must not reach the sign bit.
+        const double code = scale * std::clamp(component, -1.0f, 1.0f);
+        return static_cast<uint32_t>(std::bit_cast<uint64_t>(code + rounding)) & mask;
     };
     return {encode(q.x), encode(q.y), encode(q.z), q.w < 0};
 }
@@ -127,16 +130,16 @@ QuaternionCode QuaternionCode::Encode(const Quaternion& q, int32_t bitsPerCompon
 Quaternion QuaternionCode::Decode(int32_t bitsPerComponent) const {
     const double scale = QuaternionScale(bitsPerComponent);
     const int32_t unused = 32 - bitsPerComponent;
-    auto decode = [&](uint32_t code) { return (static_cast<int32_t>(code << unused) >> unused) / scale; };
-    double dx = decode(x), dy = decode(y), dz = decode(z), dw = 0;
+    auto decode = [&](uint32_t code) { return static_cast<double>(static_cast<int32_t>(code << unused) >> unused); };
+    const double dx = decode(x), dy = decode(y), dz = decode(z);
+
+    // Three components that are already too long leave nothing to the fourth.
     const double square = dx * dx + dy * dy + dz * dz;
-    if (square < 1) {
-        dw = isNegativeW ? -std::sqrt(1 - square) : std::sqrt(1 - square);
-    } else {
-        const double factor = 1 / std::sqrt(square);
-        dx *= factor, dy *= factor, dz *= factor;
-    }
-    return {static_cast<float>(dw), static_cast<float>(dx), static_cast<float>(dy), static_cast<float>(dz)};
+    const double rest = std::max(scale * scale - square, 0.0);
+    const double dw = isNegativeW ? -std::sqrt(rest) : std::sqrt(rest);
+    const double factor = 1 / (rest > 0 ? scale : std::sqrt(square));
+    return {static_cast<float>(dw * factor), static_cast<float>(dx * factor), static_cast<float>(dy * factor),
+            static_cast<float>(dz * factor)};
 }
 
 Quaternion CompressQuaternion(const Quaternion& q, int32_t bitsPerComponent) {
