@@ -7,9 +7,8 @@
 #include <future>
 #include <thread>
 
-#include "foundation/console.h"
-#include "foundation/errors.h"
 #include "foundation/network_context.h"
+#include "foundation/unhandled.h"
 
 namespace tessary {
 namespace {
@@ -36,7 +35,7 @@ private:
                 context_.run();
                 return;
             } catch (...) {
-                EngineConsole::Error("Exception on the network thread: " + CurrentException()->ToString());
+                LogUnhandled("NetworkThread", *CurrentException());
             }
         }
     }

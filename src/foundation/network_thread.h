@@ -12,7 +12,7 @@ namespace tessary {
 /// foundation/network_context.h, in .cpp files only.
 class NetworkThread {
 public:
-    /// Any thread. Work that throws is reported on the console; the thread goes on.
+    /// Any thread. Work that throws is logged; the thread goes on.
     static void Post(std::function<void()> work);
 };
 
