@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -19,6 +20,13 @@ class InBitStream;
 /// may use it.
 struct Definition {
     static constexpr std::string_view schemaId = "92f82edabf446ba42e31c884059ee7705f945197";
+
+    /// How the toolkit announces the commands 0 to 64. Each command carries its own routing all the same.
+    static constexpr auto CommandRoutingByType = [] {
+        std::array<MessageTarget, 65> routing;
+        routing.fill(MessageTarget::All);
+        return routing;
+    }();
 
     /// All types; the index of a component is its id.
     static std::span<const ComponentType> ComponentTypes();

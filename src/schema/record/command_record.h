@@ -41,7 +41,7 @@ public:
     void Serialize(OutProtocolBitStream& stream) const;
     void Deserialize(InProtocolBitStream& stream);
 
-    friend bool operator==(const CommandRecord& a, const CommandRecord& b) = default;
+    bool operator==(const CommandRecord& other) const = default;
 
 private:
     CommandRecord(const CommandRecord&) = default;

@@ -82,7 +82,7 @@ public:
 
     std::string ToString() const;
     /// The same type, masks, frames and values, bit for bit.
-    friend bool operator==(const ComponentRecord& a, const ComponentRecord& b) = default;
+    bool operator==(const ComponentRecord& other) const = default;
 
 private:
     ComponentRecord(const ComponentRecord&) = default;

@@ -68,6 +68,9 @@ public:
             if (field.kind == KindOf<Entity>()) visit(Load<Entity>(field));
     }
 
+    /// The same type and the same values, bit for bit.
+    bool operator==(const Record& other) const = default;
+
 protected:
     explicit Record(const RecordType& type) : type_(&type), block_(type.blockSize) {}
     ~Record() = default;
@@ -75,9 +78,6 @@ protected:
     Record(Record&&) = default;
     Record& operator=(const Record&) = default;
     Record& operator=(Record&&) = default;
-    /// The same type and the same values, bit for bit.
-    bool operator==(const Record&) const = default;
-
     /// Back to zero values. Keeps the memory of long texts.
     void ResetValues(const RecordType& type);
     void CheckType(const RecordType* type) const {

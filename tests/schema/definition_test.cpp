@@ -1,0 +1,174 @@
+#include "schema/definition.h"
+
+#include <gmock/gmock.h>
+
+#include "schema/registry.h"
+#include "tests/schema/sample_records.h"
+#include "tests/wire/log_lines.h"
+#include "tests/wire/random_input.h"
+
+namespace tessary {
+namespace {
+
+using testing::ElementsAre;
+using testing::ThrowsMessage;
+
+TEST(DefinitionTest, TypesHaveTheirIds) {
+    const struct {
+        uint32_t id;
+        std::string_view name;
+    } components[] = {{0, "WorldPosition"},
+                      {17, "GenericScale"},
+                      {18, "GenericFieldInt0"},
+                      {75, "GenericField2dVector3"},
+                      {92, "GenericFieldBytes0"},
+                      {152, "GenericFieldColor1"},
+                      {153, "_055a9a95d494b4bf89a181a942186ce3_5436907370134493751"},
+                      {199, "_f64e4f0ce9d8847819b7a0ab515f7ac2_9143690781457640161"},
+                      {200, ""}};
+    for (const auto& row : components) EXPECT_EQ(Definition::ComponentNameForTypeId(row.id), row.name);
+    for (uint32_t id : {0, 7, 200}) EXPECT_FALSE(Definition::IsSendOrderedComponent(id));
+    EXPECT_TRUE(Definition::IsSendOrderedComponent(6));
+
+    const struct {
+        uint32_t id;
+        std::string_view name;
+        bool senderOwnsFirstEntity;
+    } commands[] = {{6, "GenericCommand", false},
+                    {7, "_1c748e0c82f5f4534988a68ab5798403_839f0eea044347dd800c4b2f324112c8", false},
+                    {33, "_675f19afb6c974753a2d3d75e76acb79_7f1dceb52d0a44479fe006fc7dfc1f1e", true},
+                    {64, "_f64e4f0ce9d8847819b7a0ab515f7ac2_c1c2dac45083468fa2bb538420cce9bb", false},
+                    {100, "_1c748e0c82f5f4534988a68ab5798403_AddExp", false},
+                    {104, "_abfaeaca6daf742508708606ea05ad7e_AddExp", false}};
+    for (const auto& row : commands) {
+        ASSERT_TRUE(Definition::FindCommandType(row.id));
+        EXPECT_EQ(Definition::FindCommandType(row.id)->name, row.name);
+        EXPECT_EQ(Definition::FindCommandType(row.id)->traits.senderOwnsFirstEntity, row.senderOwnsFirstEntity);
+    }
+    for (const uint32_t id : {65u, 69u, 99u, 105u, UINT32_MAX}) EXPECT_FALSE(Definition::FindCommandType(id)) << id;
+    EXPECT_EQ(Definition::CommandRoutingByType.size(), 65u);
+}
+
+TEST(DefinitionTest, UnknownTypesCannotBeRead) {
+    TestPacket packet([](auto& out) {
+        out.WriteByte(1);
+        out.WriteEntity({});
+        out.WriteBits(0, 2);
+        out.WriteBits(65, 16);
+        out.WriteLong(5);
+    });
+    EXPECT_THAT(
+        [&] { Definition::ReadComponentUpdate(200, 0, *packet.in); },
+        ThrowsMessage<ArgumentOutOfRangeException>("Missing serialization implementation for a component: 200"));
+    EXPECT_EQ(packet.in->Position(), 0u);
+    InBitStream commands = *packet.in;
+    EXPECT_THAT([&] { Definition::ReadCommands(commands); },
+                ThrowsMessage<ArgumentOutOfRangeException>("Missing serialization implementation for a command: 65"));
+    EXPECT_THAT([&] { Definition::ReadInputs(*packet.in); },
+                ThrowsMessage<ArgumentOutOfRangeException>("Missing serialization implementation for an input: 65"));
+    EXPECT_TRUE(packet.in->IsEof());
+
+    TestPacket empty([](auto& out) { out.WriteUShort(0); });
+    EXPECT_TRUE(Definition::ReadCommands(*empty.in).empty());
+    EXPECT_TRUE(Definition::ReadInputs(*empty.in).empty());
+}
+
+TEST(DefinitionTest, UnknownTypesAreLoggedInsteadOfWritten) {
+    const ComponentRecord tag(FindComponent("Tag"));
+    const CommandRecord adopt = Definition::CreateAdoptOrphanCommand();
+    LogLines log;
+    const TestPacket packet([&](auto& out) {
+        EXPECT_EQ(Definition::WriteComponentUpdate(tag, 300, true, 0, out, logger), 0u);
+        Definition::WriteCommand(adopt, 70, out, logger);
+        Definition::WriteInput({.Frame = 5}, 9, out, logger);
+        EXPECT_THROW(Definition::WriteComponentUpdate(tag, 13, true, 0, out, logger), InvalidCastException);
+        EXPECT_THROW(Definition::WriteCommand(adopt, 4, out, logger), InvalidCastException);
+    });
+    EXPECT_EQ(packet.Bits(), Bits("x0000000000000005"));
+    EXPECT_THAT(log.lines, ElementsAre("Error Missing serialization implementation for a component. component=12",
+                                       "Error Missing serialization implementation for a command. command=70",
+                                       "Error Missing serialization implementation for an input. input=9"));
+}
+
+TEST(DefinitionTest, ReadsTheCommandsOfAMessageInOrder) {
+    const Entity target(500, 3, Entity::Relative);
+    TestPacket packet([&](auto& out) {
+        out.WriteByte(2);
+        for (const MessageTarget routing : {MessageTarget::All, MessageTarget::Other}) {
+            out.WriteEntity(target);
+            out.WriteBits(static_cast<uint32_t>(routing), 2);
+            out.WriteBits(5, 16);
+            Definition::WriteCommand(Definition::CreateSceneIndexChangedCommand({}, -1), 5, out, logger);
+        }
+    });
+    const std::vector<CommandRecord> commands = Definition::ReadCommands(*packet.in);
+    ASSERT_EQ(commands.size(), 2u);
+    EXPECT_EQ(commands[0].Routing, MessageTarget::All);
+    EXPECT_EQ(commands[1].Routing, MessageTarget::Other);
+    EXPECT_EQ(commands[1].Entity, target);
+    EXPECT_EQ(Definition::TryGetSceneIndexChangedCommand(commands[1]), -1);
+}
+
+TEST(DefinitionTest, MakesAndReadsTheRecordsThatTheCoreHandles) {
+    const Entity entity(9, 1, Entity::Relative);
+    const CommandRecord request = Definition::CreateAuthorityRequest(entity, ClientID(4), AuthorityType::Full);
+    const CommandRecord transfer = Definition::CreateAuthorityTransfer(entity, ClientID(5), true, AuthorityType::State);
+    const CommandRecord adopt = Definition::CreateAdoptOrphanCommand();
+    EXPECT_EQ(request.Entity, entity);
+    EXPECT_EQ(request.Routing, MessageTarget::All);
+    EXPECT_EQ(adopt.Routing, MessageTarget::AuthorityOnly);
+
+    const auto readRequest = Definition::TryGetAuthorityRequestCommand(request);
+    ASSERT_TRUE(readRequest);
+    EXPECT_EQ(readRequest->requester, ClientID(4));
+    EXPECT_EQ(readRequest->authorityType, AuthorityType::Full);
+    const auto readTransfer = Definition::TryGetAuthorityTransferCommand(transfer);
+    ASSERT_TRUE(readTransfer);
+    EXPECT_EQ(readTransfer->newAuthority, ClientID(5));
+    EXPECT_TRUE(readTransfer->accepted);
+    EXPECT_EQ(readTransfer->authorityType, AuthorityType::State);
+    EXPECT_FALSE(Definition::TryGetAuthorityRequestCommand(transfer));
+    EXPECT_FALSE(Definition::TryGetAuthorityTransferCommand(adopt));
+    EXPECT_FALSE(Definition::TryGetSceneIndexChangedCommand(request));
+
+    const ComponentRecord id = Definition::GenerateTessaryUUIDData("some id", 7);
+    EXPECT_EQ(Definition::ExtractTessaryUUID(id), "some id");
+    EXPECT_EQ(id.FieldsMask, 1u);
+    EXPECT_THROW(Definition::ExtractTessaryTag(id), InvalidCastException);
+    EXPECT_FALSE(Definition::IsConnectedEntity(id));
+    EXPECT_TRUE(Definition::IsConnectedEntity(ComponentRecord(FindComponent("ConnectedEntity"))));
+    EXPECT_EQ(Definition::GenerateGlobalQueryComponent().Type().name, "GlobalQuery");
+}
+
+TEST(DefinitionTest, TakesAnyInput) {
+    RandomInput random;
+    TestPacket valid([](auto& out) {
+        out.WriteByte(1);
+        out.WriteEntity({});
+        out.WriteBits(1, 2);
+        out.WriteBits(6, 16);
+        SampleCommand(FindCommand("GenericCommand"), 2).Serialize(out);
+    });
+    std::vector<uint8_t> octets;
+    for (InBitStream in = *valid.in; in.RemainingBits() >= 8;) octets.push_back(in.ReadUint8());
+    for (uint32_t i = 0; i < 20000; ++i) {
+        const std::vector<uint8_t> packet = i % 2 ? random.Octets(600) : random.Damaged(octets);
+        InBitStream stream(packet, static_cast<uint32_t>(packet.size() * 8), i % 16 == 0);
+        try {
+            if (i % 4 == 0) {
+                for (const CommandRecord& command : Definition::ReadCommands(stream))
+                    command.VisitEntityRefs([](Entity) {});
+            } else {
+                const auto type = random.Below(200);
+                const ComponentRecord record =
+                    Definition::ReadComponentUpdate(type, static_cast<int64_t>(random.Number()), stream);
+                ToText(record);
+                const TestPacket again([&](auto& out) { record.Serialize(out, true, reference, logger); });
+            }
+        } catch (const Exception&) {
+        }
+    }
+}
+
+}  // namespace
+}  // namespace tessary
