@@ -14,7 +14,8 @@ const ClassInfo& Asset::Class() {
     return info;
 }
 
-Assets::Assets(Engine& engine, const std::filesystem::path& folder) : engine_(engine) {
+Assets::Assets(Engine& engine, const std::filesystem::path& folder, std::vector<std::string> preloaded)
+    : engine_(engine), preloaded_(std::move(preloaded)) {
     if (folder.empty()) return;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
         if (entry.path().extension() != ".json") continue;
@@ -48,10 +49,10 @@ Ref<Object> Assets::LoadObject(std::string_view path) {
     if (entry.content || entry.isFaulty) return entry.content;
     try {
         Load(entry);
-    } catch (const tessary::Exception& error) {
+    } catch (...) {
         entry.isFaulty = true;
-        if (entry.content) DestroyNow(entry.content);
-        tessary::EngineConsole::Error(error.Message());
+        DestroyNow(entry.content);
+        tessary::EngineConsole::Error(tessary::CurrentException()->Message());
     }
     return entry.content;
 }
@@ -77,6 +78,12 @@ std::vector<std::string> Assets::PathsIn(const std::string& folder) const {
     for (auto file = files_.lower_bound(start); file != files_.end() && file->first.starts_with(start); ++file)
         paths.push_back(file->first);
     return paths;
+}
+
+void Assets::Preload() {
+    for (const std::string& path : preloaded_)
+        if (!Load<Asset>(path))
+            tessary::EngineConsole::Error(tessary::Format("There is no asset \"{0}\" to preload", path));
 }
 
 void Assets::ReleaseMemory() {

@@ -16,7 +16,7 @@ namespace engine {
 /// only ever compared with those of the files that were there at the start.
 class Assets {
 public:
-    Assets(Engine& engine, const std::filesystem::path& folder);
+    Assets(Engine& engine, const std::filesystem::path& folder, std::vector<std::string> preloaded);
 
     /// Makes an asset without a file. It is enabled when this returns.
     template <std::derived_from<Asset> T>
@@ -38,6 +38,8 @@ public:
             if (const Ref<T> asset = Load<T>(path)) found.emplace(path, asset);
         return found;
     }
+    /// Loads the assets that content/project.json lists under "preloaded": for the start, before the first scene.
+    void Preload();
     /// Lets the loaded assets drop what they can load again.
     void ReleaseMemory();
 
@@ -62,6 +64,7 @@ private:
     void DestroyAll();
 
     Engine& engine_;
+    std::vector<std::string> preloaded_;
     std::map<std::string, Entry, std::less<>> files_;  ///< by path
     std::vector<Ref<Object>> all_;                     ///< to be destroyed when the game ends
 };

@@ -39,6 +39,8 @@ struct Member {
     void* (*address)(void* object) = nullptr;  ///< null for a property
     void (*get)(const void* object, void* value) = nullptr;
     void (*set)(void* object, const void* value) = nullptr;  ///< null when it can only be read
+    void (*load)(void* object, const tessary::Json& json, const ContentReader& reader) = nullptr;
+    void (*copy)(void* to, const void* from, const ObjectMap& copies) = nullptr;
 
     template <class T>
     T Get(const Object& object) const {
@@ -144,7 +146,8 @@ struct ClassInfo {
 /// The description of T; throws when T only inherits one.
 template <Described T>
 const ClassInfo& ClassOf() {
-    if (*T::Class().type == typeid(T)) return T::Class();
+    const ClassInfo& info = DescriptionOf<T>::Get();
+    if (*info.type == typeid(T)) return info;
     throw tessary::InvalidOperationException(tessary::Format("{0} has no Class() of its own", tessary::TypeName<T>()));
 }
 

@@ -19,8 +19,10 @@ public:
     double FixedUnscaledTime() const { return fixedUnscaledTime_; }
 
     /// Scaled seconds since the last frame; inside a fixed step, its length.
-    double DeltaTime() const { return isInFixedStep_ ? fixedTimeStep_ : frame_.scaled - lastFrame_.scaled; }
-    double UnscaledDeltaTime() const { return frame_.unscaled - lastFrame_.unscaled; }
+    float DeltaTime() const {
+        return static_cast<float>(isInFixedStep_ ? fixedTimeStep_ : frame_.scaled - lastFrame_.scaled);
+    }
+    float UnscaledDeltaTime() const { return static_cast<float>(frame_.unscaled - lastFrame_.unscaled); }
 
     double TimeScale() const { return timeScale_; }
     /// Acts from the next frame on. What is not a positive number counts as 0.

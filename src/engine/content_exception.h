@@ -30,8 +30,8 @@ template <class Work>
 decltype(auto) LoadAt(std::string_view kind, std::string_view name, Work work) {
     try {
         return work();
-    } catch (const tessary::Exception& error) {
-        throw ContentException::At(tessary::Format("{0} \"{1}\"", kind, name), error);
+    } catch (...) {
+        throw ContentException::At(tessary::Format("{0} \"{1}\"", kind, name), *tessary::CurrentException());
     }
 }
 

@@ -47,9 +47,9 @@ template <class Work>
 void ContentFile::InFile(Work work) const {
     try {
         work();
-    } catch (const tessary::Exception& error) {
+    } catch (...) {
         for (const Ref<SceneObject>& root : roots_) DestroyNow(root);
-        throw ContentException::At(file_.string(), error);
+        throw ContentException::At(file_.string(), *tessary::CurrentException());
     }
 }
 

@@ -48,7 +48,7 @@ public:
     /// An object gets a Required, when it has none, before it gets this component.
     template <class Required>
     Describe& Requires() {
-        return info_.requirements.push_back(&Required::Class), *this;
+        return info_.requirements.push_back(&DescriptionOf<Required>::Get), *this;
     }
 
     /// A data member. Content files set it by its name, and copies take it over.
@@ -84,7 +84,7 @@ Describe<T, Base>::Describe(std::string_view fullName) {
     info_.type = &typeid(T);
     if constexpr (!std::is_void_v<Base>) {
         static_assert(std::derived_from<T, Base>);
-        info_.base = &Base::Class();
+        info_.base = &DescriptionOf<Base>::Get();
         info_.executionOrder = info_.base->executionOrder;
         info_.isOnePerObject = info_.base->isOnePerObject;
         info_.requirements = info_.base->requirements;
@@ -117,7 +117,7 @@ Member& Describe<T, Base>::AddMember(std::string_view name) {
     Member& member = info_.members.emplace_back();
     member.name = name;
     member.type = &valueType<Value>;
-    member.owner = &T::Class;
+    member.owner = &DescriptionOf<T>::Get;
     isLastPublic_ = &member.isPublic;
     lastMarks_ = &member.marks;
     return member;
@@ -137,6 +137,12 @@ Describe<T, Base>& Describe<T, Base>::Field(std::string_view name) {
             static_cast<T*>(object)->*field = *static_cast<const Value*>(value);
         };
     }
+    member.load = [](void* object, const tessary::Json& json, const ContentReader& reader) {
+        detail::Load(static_cast<T*>(object)->*field, json, reader);
+    };
+    member.copy = [](void* to, const void* from, const ObjectMap& copies) {
+        detail::Copy(static_cast<T*>(to)->*field, static_cast<const T*>(from)->*field, copies);
+    };
     return *this;
 }
 
@@ -152,6 +158,16 @@ Describe<T, Base>& Describe<T, Base>::Property(std::string_view name) {
     if constexpr (!std::same_as<decltype(setter), std::nullptr_t>) {
         member.set = [](void* object, const void* value) {
             (static_cast<T*>(object)->*setter)(*static_cast<const Value*>(value));
+        };
+        member.load = [](void* object, const tessary::Json& json, const ContentReader& reader) {
+            Value value{};
+            detail::Load(value, json, reader);
+            (static_cast<T*>(object)->*setter)(value);
+        };
+        member.copy = [](void* to, const void* from, const ObjectMap& copies) {
+            Value value{};
+            detail::Copy(value, Value((static_cast<const T*>(from)->*getter)()), copies);
+            (static_cast<T*>(to)->*setter)(value);
         };
     }
     return *this;
@@ -184,7 +200,7 @@ Describe<T, Base>& Describe<T, Base>::Method(std::string_view name, Names... par
     }(std::type_identity<typename Traits::Values>());
     added.name = name;
     added.result = &valueType<Result>;
-    added.owner = &T::Class;
+    added.owner = &DescriptionOf<T>::Get;
     added.isStatic = Traits::isStatic;
     isLastPublic_ = &added.isPublic;
     lastMarks_ = &added.marks;

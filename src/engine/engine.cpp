@@ -5,19 +5,42 @@
 
 #include "engine/class_info.h"
 #include "engine/lifecycle.h"
+#include "engine/runtime_settings_asset.h"
+#include "foundation/files.h"
 #include "foundation/main_thread.h"
+#include "foundation/platform.h"
 #include "foundation/unhandled.h"
 
 namespace engine {
+namespace {
 
-Engine::Engine(EngineSettings settings)
+int runningEngines = 0;  ///< for Platform::isGameRunning
+
+}  // namespace
+
+/// What the file content/project.json says.
+struct Engine::Project {
+    std::vector<std::string> scenes, preloaded;
+
+    explicit Project(const std::filesystem::path& content) {
+        const std::filesystem::path file = content / "project.json";
+        if (!content.empty() && std::filesystem::exists(file))
+            tessary::TessaryJson::DeserializeObject(tessary::ReadFile(file), *this);
+    }
+    void DescribeJson(tessary::JsonRecord& json) { json("scenes", scenes)("preloaded", preloaded); }
+};
+
+Engine::Engine(EngineSettings settings) : Engine(settings, Project(settings.content)) {}
+
+Engine::Engine(const EngineSettings& settings, Project project)
     : clock(settings.fixedTimeStep, settings.maximumDeltaTime),
-      scenes(*this, settings.content),
-      assets(*this, settings.content),
+      scenes(*this, std::move(project.scenes)),
+      assets(*this, settings.content, std::move(project.preloaded)),
       lifecycle_(std::make_unique<Lifecycle>(*this)),
       frameLoop_(std::make_shared<FrameLoop>(DefaultFrameLoop())) {
-    RegisterClasses(
-        {&Object::Class(), &SceneObject::Class(), &Component::Class(), &Transform::Class(), &Asset::Class()});
+    RegisterClasses({&Object::Class(), &SceneObject::Class(), &Component::Class(), &Transform::Class(), &Asset::Class(),
+                     &RuntimeSettingsAsset::Class()});
+    tessary::Platform::Current().isGameRunning = ++runningEngines > 0;
 }
 
 Engine::~Engine() {
@@ -96,7 +119,8 @@ void Engine::Run() {
     while (isRunning_) {
         const auto now = steady_clock::now();
         RunFrame(std::chrono::duration<double>(now - std::exchange(last, now)).count());
-        std::this_thread::sleep_until(now + std::chrono::duration<double>(1 / targetFrameRate));
+        const int32_t frameRate = tessary::Platform::Current().targetFrameRate;
+        if (frameRate > 0) std::this_thread::sleep_until(now + std::chrono::nanoseconds(std::nano::den / frameRate));
     }
 }
 
@@ -107,6 +131,7 @@ void Engine::End() {
     assets.DestroyAll();
     lifecycle_->DestroyDue();
     isRunning_ = false;
+    tessary::Platform::Current().isGameRunning = --runningEngines > 0;
 }
 
 SceneObject& Instantiate(const Ref<SceneObject>& source, const Placement& placement) {

@@ -15,7 +15,9 @@ namespace engine {
 class Lifecycle;
 
 struct EngineSettings {
-    std::filesystem::path content;  ///< the folder with scenes, templates and assets; none when empty
+    /// The folder with scenes, templates and assets, usually Platform::Current().contentPath; none when empty. Its file
+    /// project.json lists "scenes", whose places are their build indices, and "preloaded", see Assets::Preload.
+    std::filesystem::path content;
     double fixedTimeStep = 0.02;
     double maximumDeltaTime = 1.0 / 3;
 };
@@ -38,9 +40,8 @@ public:
 
     /// Runs the next frame, so many real seconds after the last one. False when the game has ended.
     bool RunFrame(double seconds);
-    /// Runs frames in real time until the game ends.
+    /// Runs frames in real time, at the platform's target frame rate, until the game ends.
     void Run();
-    double targetFrameRate = 60;  ///< of Run
     /// Ends the game when the running frame is over: components hear OnQuit, then all objects and assets are destroyed.
     void Quit() { isQuitting_ = true; }
     bool IsRunning() const { return isRunning_; }
@@ -52,6 +53,8 @@ public:
 private:
     friend class Assets;
     friend class Scenes;
+    struct Project;
+    Engine(const EngineSettings& settings, Project project);
     void RunSteps(const FrameLoop& steps);
     void RunStep(const FrameStep& step);
     void End();

@@ -14,7 +14,7 @@ namespace {
 
 void SortByExecutionOrder(std::vector<Component*>& components) {
     const auto order = [](const Component* component) { return component->GetClass().executionOrder; };
-    std::ranges::stable_sort(components, {}, order);
+    if (!std::ranges::is_sorted(components, {}, order)) std::ranges::stable_sort(components, {}, order);
 }
 
 /// A copy, because callbacks may add and destroy components.
@@ -230,18 +230,20 @@ void Lifecycle::Quit(const std::vector<Ref<SceneObject>>& objects) {
 }
 
 SceneObject& Lifecycle::Copy(const SceneObject& source) {
-    ObjectMap copies;
+    std::vector<std::pair<const Object*, Object*>> copies;
     SceneObject& copy = CopyTree(source, copies);
-    CopyValues(source, copy, copies);
+    CopyValues(source, copy, ObjectMap(std::move(copies)));
     return copy;
 }
 
-SceneObject& Lifecycle::CopyTree(const SceneObject& source, ObjectMap& copies) {
+SceneObject& Lifecycle::CopyTree(const SceneObject& source, std::vector<std::pair<const Object*, Object*>>& copies) {
     SceneObject& copy = CreateObject(source.name_);
-    copies.Add(source, copy);
-    copies.Add(*source.transform_, *copy.transform_);
-    for (const Component* component : source.components_)
-        if (component != source.transform_.get()) copies.Add(*component, AddComponent(copy, component->GetClass()));
+    copies.emplace_back(&source, &copy);
+    for (const Component* component : source.components_) {
+        const bool isTransform = component == source.transform_.get();
+        copies.emplace_back(component,
+                            isTransform ? copy.transform_.get() : &AddComponent(copy, component->GetClass()));
+    }
     for (const Transform* child = source.transform_->children_.first; child; child = child->next_)
         Attach(CopyTree(*child->object_, copies), copy.transform_.get(), {});
     return copy;

@@ -49,7 +49,7 @@ public:
 
 private:
     std::shared_ptr<Object> Create(const ClassInfo& info);
-    SceneObject& CopyTree(const SceneObject& source, ObjectMap& copies);
+    SceneObject& CopyTree(const SceneObject& source, std::vector<std::pair<const Object*, Object*>>& copies);
     void CopyValues(const SceneObject& source, SceneObject& copy, const ObjectMap& copies);
     void Activate(SceneObject& object, std::vector<Component*>& beginning);
     void Deactivate(SceneObject& object);

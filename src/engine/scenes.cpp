@@ -6,16 +6,19 @@
 #include "engine/content_file.h"
 #include "engine/engine.h"
 #include "engine/lifecycle.h"
-#include "foundation/files.h"
 
 namespace engine {
 
-struct SceneState {
+struct SceneState : tessary::LogContextObject {
+    explicit SceneState(std::string name = {}) : name(std::move(name)) {}
+    bool IsAlive() const override { return isValid; }
+    std::string ToString() const override { return name; }
+
+    const std::string name;
     int32_t handle = 0;
-    std::string name;
     int32_t buildIndex = -1;
     int32_t localPhysicsMode = 0;
-    bool isValid = false;
+    std::atomic<bool> isValid{false};
     bool isLoaded = false;
     TransformList roots;
 };
@@ -51,6 +54,10 @@ TransformList* Scene::RootList() const {
     return state_ ? &state_->roots : nullptr;
 }
 
+tessary::LogContext Scene::AsLogContext() const {
+    return state_;
+}
+
 std::vector<Ref<SceneObject>> Scene::Roots() const {
     std::vector<Ref<SceneObject>> roots;
     for (const Transform* root = Of(state_).roots.first; root; root = root->next_) roots.push_back(root->GetObject());
@@ -80,20 +87,19 @@ void SceneOperation::Activate() {
     state_->mayActivate = true;
 }
 
-Scenes::Scenes(Engine& engine, const std::filesystem::path& content) : engine_(engine) {
-    kept_ = Add("Kept");
+Scenes::Scenes(Engine& engine, std::vector<std::string> buildOrder)
+    : engine_(engine), buildOrder_(std::move(buildOrder)), kept_(Add("Kept")) {
     kept_.state_->isLoaded = true;
     scenes_.clear();
-    const std::filesystem::path list = content / "scenes.json";
-    if (!content.empty() && std::filesystem::exists(list))
-        buildOrder_ = tessary::TessaryJson::DeserializeObject<std::vector<std::string>>(tessary::ReadFile(list));
 }
 
 Scene Scenes::Add(std::string name) {
     static std::atomic<int32_t> lastHandle{0};
-    const int32_t buildIndex = BuildIndexOf(name);
-    return scenes_.emplace_back(Scene(std::make_shared<SceneState>(
-        SceneState{.handle = ++lastHandle, .name = std::move(name), .buildIndex = buildIndex, .isValid = true})));
+    const auto state = std::make_shared<SceneState>(std::move(name));
+    state->handle = ++lastHandle;
+    state->buildIndex = BuildIndexOf(state->name);
+    state->isValid = true;
+    return scenes_.emplace_back(Scene(state));
 }
 
 Scene Scenes::Find(std::string_view name) const {
@@ -228,7 +234,8 @@ void Scenes::Cancel(SceneOperation::State& load) {
 }
 
 void Scenes::Drop(const Scene& scene) {
-    scene.state_->isValid = scene.state_->isLoaded = false;
+    scene.state_->isValid = false;
+    scene.state_->isLoaded = false;
     std::erase(scenes_, scene);
     if (active_ != scene) return;
     const auto next = std::ranges::find_if(scenes_, &Scene::IsLoaded);

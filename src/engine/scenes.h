@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <filesystem>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -39,14 +38,14 @@ private:
 /// The scenes of one engine, and the way to all that is in them.
 class Scenes {
 public:
-    Scenes(Engine& engine, const std::filesystem::path& content);
+    Scenes(Engine& engine, std::vector<std::string> buildOrder);
 
     size_t Count() const { return scenes_.size(); }
     Scene At(size_t index) const { return scenes_.at(index); }
     /// The listed scene of that name or build index; invalid when there is none.
     Scene Find(std::string_view name) const;
     Scene Find(int32_t buildIndex) const;
-    /// The place of the name in content/scenes.json; -1 when it is not there.
+    /// The place of the name in content/project.json; -1 when it is not there.
     int32_t BuildIndexOf(std::string_view name) const;
 
     /// The scene in which new objects appear.

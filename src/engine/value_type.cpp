@@ -17,20 +17,6 @@ const Member* FindStored(const ClassInfo* info, std::string_view name) {
     return nullptr;
 }
 
-/// A property's value on its way from or to the object.
-class TemporaryValue {
-public:
-    explicit TemporaryValue(const ValueType& type) : type_(type), value_(type.create()) {}
-    TemporaryValue(const TemporaryValue&) = delete;
-    TemporaryValue& operator=(const TemporaryValue&) = delete;
-    ~TemporaryValue() { type_.release(value_); }
-    void* Get() const { return value_; }
-
-private:
-    const ValueType& type_;
-    void* value_;
-};
-
 }  // namespace
 
 void LoadMember(void* target, const ClassInfo& info, std::string_view name, const tessary::Json& json,
@@ -38,10 +24,7 @@ void LoadMember(void* target, const ClassInfo& info, std::string_view name, cons
     LoadAt("field", name, [&] {
         const Member* member = FindStored(&info, name);
         if (!member) throw ContentException(info.fullName + " has no such field");
-        if (member->address) return member->type->load(member->address(target), json, reader);
-        const TemporaryValue value(*member->type);
-        member->type->load(value.Get(), json, reader);
-        member->set(target, value.Get());
+        member->load(target, json, reader);
     });
 }
 
@@ -54,19 +37,9 @@ void LoadMembers(void* target, const ClassInfo& info, const tessary::Json& json,
 
 void CopyMembers(void* to, const void* from, const ClassInfo& info, const ObjectMap& copies) {
     if (info.beforeStoring) info.beforeStoring(const_cast<void*>(from));
-    for (const ClassInfo* part = &info; part; part = part->base) {
-        for (const Member& member : part->members) {
-            if (!member.isStored) continue;
-            if (member.address) {
-                member.type->copy(member.address(to), member.address(const_cast<void*>(from)), copies);
-            } else {
-                const TemporaryValue value(*member.type), copy(*member.type);
-                member.get(from, value.Get());
-                member.type->copy(copy.Get(), value.Get(), copies);
-                member.set(to, copy.Get());
-            }
-        }
-    }
+    for (const ClassInfo* part = &info; part; part = part->base)
+        for (const Member& member : part->members)
+            if (member.isStored && member.copy) member.copy(to, from, copies);
     if (info.afterLoading) info.afterLoading(to);
 }
 

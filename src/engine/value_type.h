@@ -1,11 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
-#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "engine/asset.h"
@@ -61,11 +62,22 @@ template <> inline constexpr std::string_view fullTypeName<tessary::Quaternion> 
 template <> inline constexpr std::string_view fullTypeName<tessary::Color> = "OrvelEngine.Color";
 // clang-format on
 
-/// A class or record that describes its members, see describe.h.
+/// Where the description of a class or record is found: in T::Class(), see describe.h. Specialise it for records of
+/// folders that do not know the engine.
+template <class T>
+struct DescriptionOf;
+template <class T>
+requires requires {
+    T::Class();
+}
+struct DescriptionOf<T> {
+    static const ClassInfo& Get() { return T::Class(); }
+};
 template <class T>
 concept Described = requires {
-    { T::Class() } -> std::same_as<const ClassInfo&>;
+    DescriptionOf<T>::Get();
 };
+
 /// A type with a stored form of its own, such as StoredEvent.
 template <class T>
 concept StoresItself = requires(T& value, const tessary::Json& json, const ContentReader& reader,
@@ -88,18 +100,20 @@ public:
     virtual Object* Find(const tessary::Json& json, const Wanted& wanted) const = 0;
 };
 
-/// The objects of a copied tree with their copies.
+/// The objects of a copied tree with their copies. Complete before anybody looks.
 class ObjectMap {
 public:
-    void Add(const Object& original, Object& copy) { copies_.emplace(&original, &copy); }
+    explicit ObjectMap(std::vector<std::pair<const Object*, Object*>> copies) : copies_(std::move(copies)) {
+        std::ranges::sort(copies_);
+    }
     /// Null for an object outside the tree.
     Object* Find(const Object* original) const {
-        const auto found = copies_.find(original);
-        return found == copies_.end() ? nullptr : found->second;
+        const auto found = std::ranges::lower_bound(copies_, original, {}, &std::pair<const Object*, Object*>::first);
+        return found != copies_.end() && found->first == original ? found->second : nullptr;
     }
 
 private:
-    std::unordered_map<const Object*, Object*> copies_;
+    std::vector<std::pair<const Object*, Object*>> copies_;
 };
 
 /// Loads one stored member, by its name or a former one. That there is none, or that the value does not fit, is an
@@ -150,11 +164,11 @@ void Load(T& value, const tessary::Json& json, const ContentReader& reader) {
         value.reset();
         if (isNone) return;
         using Record = typename T::element_type;
-        const ClassInfo& info = FindRecordClass(Record::Class(), json);
+        const ClassInfo& info = FindRecordClass(DescriptionOf<Record>::Get(), json);
         value.reset(static_cast<Record*>(CreateRecord(info)));
         LoadMembers(value.get(), info, json, reader);
     } else if constexpr (Described<T>) {
-        LoadMembers(&value, T::Class(), json, reader);
+        LoadMembers(&value, DescriptionOf<T>::Get(), json, reader);
     } else if constexpr (tessary::JsonOptional<T>) {
         value.reset();
         if (!isNone) Load(value.emplace(), json, reader);
@@ -205,7 +219,7 @@ void Copy(T& to, const T& from, const ObjectMap& copies) {
         to.reset(static_cast<typename T::element_type*>(CreateRecord(info)));
         CopyMembers(to.get(), from.get(), info, copies);
     } else if constexpr (Described<T>) {
-        CopyMembers(&to, &from, T::Class(), copies);
+        CopyMembers(&to, &from, DescriptionOf<T>::Get(), copies);
     } else if constexpr (tessary::JsonOptional<T>) {
         to.reset();
         if (from) Copy(to.emplace(), *from, copies);
@@ -223,7 +237,7 @@ std::string_view FullName() {
     if constexpr (isRef<T>) {
         return FullName<std::remove_reference_t<decltype(*std::declval<T>())>>();
     } else if constexpr (Described<T>) {
-        return FullNameOf(T::Class());
+        return FullNameOf(DescriptionOf<T>::Get());
     } else {
         return fullTypeName<T>;
     }
