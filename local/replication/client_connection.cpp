@@ -1,4 +1,4 @@
-#include "client_connection.h"
+#include "local/replication/client_connection.h"
 
 #include <algorithm>
 
@@ -36,7 +36,9 @@ void ClientConnection::Accept() {
     SendControl(ConnectResponse{options_.ClientID, options_.ReceiveFrequency, frame, PacketSize});
 }
 
-void ClientConnection::Refuse(ConnectionCloseReason reason) { SendControl(DisconnectRequest{reason}); }
+void ClientConnection::Refuse(ConnectionCloseReason reason) {
+    SendControl(DisconnectRequest{reason});
+}
 
 OutPacket ClientConnection::CreatePacket(bool reliable, Mode mode) {
     PooledOutStream stream = pool_->Rent();

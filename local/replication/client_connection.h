@@ -4,9 +4,9 @@
 #include <memory>
 #include <vector>
 
-#include "client_link.h"
 #include "foundation/clock.h"
-#include "simulation_clock.h"
+#include "local/replication/client_link.h"
+#include "local/replication/simulation_clock.h"
 #include "wire/control_messages.h"
 #include "wire/kestin.h"
 #include "wire/ombry.h"

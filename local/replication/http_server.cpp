@@ -1,4 +1,4 @@
-#include "http_server.h"
+#include "local/replication/http_server.h"
 
 #include <boost/beast/http.hpp>
 #include <sstream>

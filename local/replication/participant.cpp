@@ -1,6 +1,6 @@
-#include "participant.h"
+#include "local/replication/participant.h"
 
-#include "room.h"
+#include "local/replication/room.h"
 #include "schema/registry.h"
 
 namespace tessary::local {
@@ -25,7 +25,8 @@ Participant::Participant(Room& room, std::unique_ptr<ClientConnection> connectio
       connection_(std::move(connection)),
       logger_(logger.With<Participant>().WithArg("client", connection_->ClientID())),
       in_(known_, *this, nullptr, std::move(clock), logger_),
-      out_(*connection_, [this](EntityMeta& meta) { DescribeEntity(meta); }, nullptr, logger_) {
+      out_(
+          *connection_, [this](EntityMeta& meta) { DescribeEntity(meta); }, nullptr, logger_) {
     in_.SetMaximumTransmissionUnit(ClientConnection::PacketSize);
     connection_->OnDelivery = [this](const DeliveryInfo& info) { out_.OnDeliveryInfo(info); };
     out_.OnConnected();
@@ -68,8 +69,8 @@ void Participant::Update(AbsoluteSimulationFrame frame) {
     try {
         out_.Update(frame);
     } catch (...) {
-        logger_.Error(Error::ReplicationManagerOutConnectionFailedToSendMessage, "A change cannot be written and is dropped.",
-                      {{"exception", *CurrentException()}});
+        logger_.Error(Error::ReplicationManagerOutConnectionFailedToSendMessage,
+                      "A change cannot be written and is dropped.", {{"exception", *CurrentException()}});
     }
     connection_->Update();
 }
@@ -121,7 +122,8 @@ void Participant::AdoptFloatingOrigin(const Vector3d& origin) {
         for (ComponentRecord& record : changes.Updates()) {
             if (&record.Type() != &FindComponent("WorldPosition")) continue;
             const Vector3 old = record.Get(worldPosition);
-            record.SetUnmarked(worldPosition, Vector3(old.x + shift.x, old.y + shift.y, old.z + shift.z), record.GetFrame(0));
+            record.SetUnmarked(worldPosition, Vector3(old.x + shift.x, old.y + shift.y, old.z + shift.z),
+                               record.GetFrame(0));
         }
     });
     origin_ = origin;
@@ -161,7 +163,9 @@ void Participant::Update(const WorldEntity& entity, const ComponentChanges& chan
     if (!changes.Destroys().empty()) out_.RemoveComponents(clientId, changes.Destroys());
 }
 
-void Participant::UpdateMeta(const WorldEntity& entity) { out_.UpdateEntity(names_.ToClient(entity.Id), {}); }
+void Participant::UpdateMeta(const WorldEntity& entity) {
+    out_.UpdateEntity(names_.ToClient(entity.Id), {});
+}
 
 void Participant::Hide(Entity entity, DestroyReason reason) {
     const Entity clientId = names_.ToClient(entity);

@@ -4,11 +4,11 @@
 #include <memory>
 #include <optional>
 
-#include "client_connection.h"
 #include "core/incoming/in_connection.h"
 #include "core/outgoing/out_connection.h"
-#include "entity_names.h"
-#include "world_entity.h"
+#include "local/replication/client_connection.h"
+#include "local/replication/entity_names.h"
+#include "local/replication/world_entity.h"
 
 namespace tessary::local {
 

@@ -1,4 +1,4 @@
-#include "replication_server.h"
+#include "local/replication/replication_server.h"
 
 #include "foundation/hash.h"
 #include "foundation/local_token.h"
@@ -12,7 +12,8 @@ constexpr size_t maxClients = 4096, maxEntering = 1024;
 /// The connect request in the packet, none when it holds anything else.
 std::optional<ConnectInfo> ReadConnectRequest(InOctetStream& packet) {
     try {
-        if (OmbryHeader::Deserialize(packet).isReliable || KestinHeader::Deserialize(packet).Mode != Mode::OobMode) return {};
+        if (OmbryHeader::Deserialize(packet).isReliable || KestinHeader::Deserialize(packet).Mode != Mode::OobMode)
+            return {};
         OobMessage message = DeserializeOobMessage(packet, protocolVersion);
         if (auto* request = std::get_if<ConnectRequest>(&message)) return std::move(request->Info);
     } catch (const Exception&) {
@@ -98,7 +99,8 @@ void ReplicationServer::ReceiveDatagrams() {
         }
         if (session != SessionID{} || datagramClients_.size() >= maxClients) continue;
         const SessionID given{static_cast<uint16_t>(lastSession_ == UINT16_MAX ? 1 : lastSession_ + 1)};
-        auto client = Enter(*packet.stream, roomId, given, std::make_unique<UdpLink>(datagrams_, packet.from, given, roomId));
+        auto client =
+            Enter(*packet.stream, roomId, given, std::make_unique<UdpLink>(datagrams_, packet.from, given, roomId));
         if (!client) continue;
         lastSession_ = given.Value;
         datagramClients_.emplace(packet.from, std::move(*client));
@@ -135,7 +137,8 @@ bool ReplicationServer::ReceiveStream(Stream& stream) {
         }
         return !IsGone(*stream.client);
     }
-    return !failure && !stream.connection->HasPeerEnded() && clock_->UtcNow() - stream.since < settings_.DisconnectTimeout;
+    return !failure && !stream.connection->HasPeerEnded() &&
+           clock_->UtcNow() - stream.since < settings_.DisconnectTimeout;
 }
 
 std::optional<ConnectionCloseReason> ReplicationServer::Examine(const ConnectInfo& info, const Room* room) const {
@@ -151,7 +154,8 @@ std::optional<ConnectionCloseReason> ReplicationServer::Examine(const ConnectInf
 }
 
 std::optional<ReplicationServer::Client> ReplicationServer::Enter(InOctetStream& packet, std::optional<uint16_t> roomId,
-                                                                  SessionID session, std::unique_ptr<IClientLink> link) {
+                                                                  SessionID session,
+                                                                  std::unique_ptr<IClientLink> link) {
     const auto info = ReadConnectRequest(packet);
     if (!info) return {};
     const Room* room = roomId ? FindRoom(*roomId) : FindRoomByUniqueId(info->RoomUid);

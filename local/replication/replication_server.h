@@ -4,10 +4,10 @@
 #include <memory>
 #include <vector>
 
-#include "http_server.h"
-#include "room.h"
-#include "settings.h"
-#include "simulation_clock.h"
+#include "local/replication/http_server.h"
+#include "local/replication/room.h"
+#include "local/replication/settings.h"
+#include "local/replication/simulation_clock.h"
 
 namespace tessary::local {
 

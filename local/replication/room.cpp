@@ -1,4 +1,4 @@
-#include "room.h"
+#include "local/replication/room.h"
 
 #include "schema/registry.h"
 
@@ -12,7 +12,9 @@ constexpr auto queryTag = FindField<std::string_view>("TagQuery", "tag");
 constexpr auto connectionId = FindField<uint32_t>("Connection", "id");
 constexpr auto connectionType = FindField<int32_t>("Connection", "type");
 
-constexpr uint32_t Type(const ComponentType& component) { return component.id; }
+constexpr uint32_t Type(const ComponentType& component) {
+    return component.id;
+}
 constexpr uint32_t global = Type(FindComponent("Global")), persistence = Type(FindComponent("Persistence")),
                    tag = Type(FindComponent("Tag")), uniqueID = Type(FindComponent("UniqueID")),
                    areaQuery = Type(FindComponent("WorldPositionQuery")), tagQuery = Type(FindComponent("TagQuery")),
@@ -20,7 +22,8 @@ constexpr uint32_t global = Type(FindComponent("Global")), persistence = Type(Fi
 
 /// Commands that only the server says.
 bool IsOfTheServer(const CommandRecord& command) {
-    const CommandType* types[] = {&FindCommand("QuerySynced"), &FindCommand("PersistenceReady"), &FindCommand("SceneIndexChanged")};
+    const CommandType* types[] = {&FindCommand("QuerySynced"), &FindCommand("PersistenceReady"),
+                                  &FindCommand("SceneIndexChanged")};
     return std::ranges::find(types, &command.Type()) != std::end(types);
 }
 
@@ -39,7 +42,9 @@ Room::Room(const RoomSettings& settings, std::shared_ptr<IDateTimeProvider> cloc
       logger_(logger.With<Room>().WithArg("room", settings.Id)),
       lastOccupied_(clock_->UtcNow()) {}
 
-const WorldEntity* Room::Find(Entity entity) const { return const_cast<Room*>(this)->FindEntity(entity); }
+const WorldEntity* Room::Find(Entity entity) const {
+    return const_cast<Room*>(this)->FindEntity(entity);
+}
 
 WorldEntity* Room::FindEntity(Entity entity) {
     EntityHandle* found = entities_.Find(entity);
@@ -83,7 +88,8 @@ void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
 
     std::vector<Entity> orphans, dying;
     for (const auto& [id, entity] : entities_) {
-        if (entity->InputHolder == client) entity->InputHolder = entity->StateHolder == client ? ClientID::Server : entity->StateHolder;
+        if (entity->InputHolder == client)
+            entity->InputHolder = entity->StateHolder == client ? ClientID::Server : entity->StateHolder;
         if (entity->StateHolder != client) continue;
         (entity->State.Contains(persistence) ? orphans : dying).push_back(id);
     }
@@ -96,7 +102,8 @@ void Room::DisconnectAll(ConnectionCloseReason reason) {
 }
 
 bool Room::IsAbandoned() const {
-    return settings_.CleanupTimeout && participants_.empty() && clock_->UtcNow() - lastOccupied_ >= *settings_.CleanupTimeout;
+    return settings_.CleanupTimeout && participants_.empty() &&
+           clock_->UtcNow() - lastOccupied_ >= *settings_.CleanupTimeout;
 }
 
 void Room::Update(AbsoluteSimulationFrame frame) {
@@ -193,20 +200,23 @@ void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holde
     for (const auto& [client, participant] : participants_) {
         const bool isConcerned = client == holder || client == before[0] || client == before[1];
         if (client == holder) Reveal(*participant, entity);
-        if ((isConcerned || wasOrphan != entity.IsOrphan) && participant->Sees(entity.Id)) participant->UpdateMeta(entity);
+        if ((isConcerned || wasOrphan != entity.IsOrphan) && participant->Sees(entity.Id))
+            participant->UpdateMeta(entity);
     }
 }
 
 void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity, const TransferCommand& transfer) {
     if (!transfer.accepted) {
         if (Participant* asking = Find(transfer.newAuthority))
-            asking->SendCommand(Definition::CreateAuthorityTransfer(entity.Id, transfer.newAuthority, false, transfer.authorityType));
+            asking->SendCommand(
+                Definition::CreateAuthorityTransfer(entity.Id, transfer.newAuthority, false, transfer.authorityType));
         return;
     }
     const bool isGone = transfer.newAuthority != ClientID::Server && !Find(transfer.newAuthority);
     if (isGone || !CanTransfer(entity.AuthorityOf(sender.ClientID()), transfer.authorityType)) {
-        logger_.Warning(Warning::EntityManagerAuthorityTransferFailed, "An authority transfer is refused.",
-                        {{"entity", entity.Id}, {"sender", sender.ClientID()}, {"newAuthority", transfer.newAuthority}});
+        logger_.Warning(
+            Warning::EntityManagerAuthorityTransferFailed, "An authority transfer is refused.",
+            {{"entity", entity.Id}, {"sender", sender.ClientID()}, {"newAuthority", transfer.newAuthority}});
         sender.UpdateMeta(entity);  // it has let go already and must learn that it still holds the entity
         return;
     }
@@ -230,14 +240,16 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
     WorldEntity* entity = FindEntity(command.Entity);
     if (!entity) return;
     if (!MaySend(sender, command)) {
-        logger_.Warning(Warning::ReplicationManagerInPacketReaderInvalidRouting, "A client may not send this command. It is dropped.",
+        logger_.Warning(Warning::ReplicationManagerInPacketReaderInvalidRouting,
+                        "A client may not send this command. It is dropped.",
                         {{"client", sender.ClientID()}, {"command", command.GetComponentType()}});
         return;
     }
     if (const auto request = Definition::TryGetAuthorityRequestCommand(command)) {
         Participant* holder = Find(entity->StateHolder);
         if (holder && holder != &sender)
-            holder->SendCommand(Definition::CreateAuthorityRequest(entity->Id, sender.ClientID(), request->authorityType));
+            holder->SendCommand(
+                Definition::CreateAuthorityRequest(entity->Id, sender.ClientID(), request->authorityType));
     } else if (const auto transfer = Definition::TryGetAuthorityTransferCommand(command)) {
         HandleAuthorityTransfer(sender, *entity, *transfer);
     } else if (&command.Type() == &FindCommand("AdoptOrphan")) {
@@ -250,7 +262,8 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
 void Room::Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command) {
     for (const auto& [client, participant] : participants_) {
         if (participant.get() == &sender || !participant->Sees(entity.Id)) continue;
-        if (command.Routing != MessageTarget::AuthorityOnly || client == entity.StateHolder) participant->SendCommand(command);
+        if (command.Routing != MessageTarget::AuthorityOnly || client == entity.StateHolder)
+            participant->SendCommand(command);
     }
 }
 
@@ -289,7 +302,8 @@ bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) c
     if (entity.IsConnection || entity.State.Contains(global)) return wants.global;
     if (!wants.hasArea) return true;
     const Vector3d distance = entity.Position - wants.center;
-    if (distance.x * distance.x + distance.y * distance.y + distance.z * distance.z <= double{wants.radius} * wants.radius)
+    if (distance.x * distance.x + distance.y * distance.y + distance.z * distance.z <=
+        double{wants.radius} * wants.radius)
         return true;
     const ComponentRecord* record = entity.State.Find(tag);
     return record && !wants.tag.empty() && Definition::ExtractTessaryTag(*record) == wants.tag;
@@ -315,7 +329,8 @@ void Room::UpdateInterest(Participant& participant) {
         VisitReferences(entity.State, want);
     }
     for (size_t i = participant.VisibleCount(); i-- > 0;)
-        if (const Entity id = participant.VisibleAt(i); !wanted_.Contains(id)) participant.Hide(id, DestroyReason::QueryMoved);
+        if (const Entity id = participant.VisibleAt(i); !wanted_.Contains(id))
+            participant.Hide(id, DestroyReason::QueryMoved);
     for (size_t i = 0; i < wanted_.Count(); ++i)
         if (const Entity id = wanted_.At(i); !participant.Sees(id)) participant.Show(*FindEntity(id));
 }

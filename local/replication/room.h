@@ -6,9 +6,9 @@
 #include <unordered_map>
 
 #include "core/entity_ids.h"
-#include "participant.h"
+#include "local/replication/participant.h"
+#include "local/replication/settings.h"
 #include "schema/definition.h"
-#include "settings.h"
 
 namespace tessary::local {
 

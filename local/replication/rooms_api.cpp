@@ -1,6 +1,6 @@
 #include "foundation/hash.h"
 #include "foundation/json.h"
-#include "replication_server.h"
+#include "local/replication/replication_server.h"
 
 // The HTTP API of a server on this machine: its health for everybody, its rooms for those who know the secret.
 namespace tessary::local {
@@ -82,13 +82,15 @@ HttpServer::Response ReplicationServer::AddRoom(const std::string& text) {
 
 HttpServer::Response ReplicationServer::HandleApi(const HttpServer::Request& request) {
     if (request.method == "GET" && request.path == "/health") return {};
-    const bool isAllowed = !settings_.Secret.empty() && EqualsInConstantTime(request.authorization, "Bearer " + settings_.Secret);
+    const bool isAllowed =
+        !settings_.Secret.empty() && EqualsInConstantTime(request.authorization, "Bearer " + settings_.Secret);
     if (!settings_.ServesRooms || !isAllowed) return {401, {}};
     try {
         if (request.method == "GET" && request.path == "/get") return {200, ListRooms()};
         if (request.method == "POST" && request.path == "/add") return AddRoom(request.body);
         if (request.method == "POST" && request.path == "/remove")
-            return {RemoveRoom(TessaryJson::DeserializeObject<RemoveRoomRequest>(request.body).roomId) ? 200u : 404u, "{}"};
+            return {RemoveRoom(TessaryJson::DeserializeObject<RemoveRoomRequest>(request.body).roomId) ? 200u : 404u,
+                    "{}"};
     } catch (const JsonException&) {
         return {400, {}};
     }

@@ -19,7 +19,7 @@ struct ServerSettings {
     uint8_t SendFrequency = 20;     ///< packets per second to each client
     uint8_t ReceiveFrequency = 20;  ///< packets per second that a client may send
     TimeSpan DisconnectTimeout = std::chrono::seconds(6);
-    bool DebugStreams = false;  ///< payloads to clients carry tags
+    bool DebugStreams = false;                    ///< payloads to clients carry tags
     std::optional<TimeSpan> AutoShutdownTimeout;  ///< end after this time without a client
     std::string SchemaId;
     std::string Secret;  ///< shared with the clients, who sign their tokens with it; also opens the HTTP API

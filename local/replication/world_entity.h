@@ -12,7 +12,7 @@ namespace tessary::local {
 struct WorldEntity {
     Entity Id;
     ComponentChanges State;
-    Vector3d Position;  ///< of WorldPosition, without any client's floating origin
+    Vector3d Position;                  ///< of WorldPosition, without any client's floating origin
     ClientID StateHolder, InputHolder;  ///< the server's id for nobody
     bool IsOrphan = false;
     bool IsConnection = false;  ///< stands for a client; made by the server

@@ -32,12 +32,16 @@ ClientCore::ClientCore(const Logger& logger, ClientOptions options)
       makeLocalToken_(std::move(options.MakeLocalToken)),
       connection_(logger, MakeServices(std::move(options.Services))),
       inConnection_(knownEntities_, *this, stats_, clock_, logger_),
-      outConnection_(connection_, [](EntityMeta& meta) { meta.HasStateAuthority = true; }, stats_, logger_) {
+      outConnection_(
+          connection_, [](EntityMeta& meta) { meta.HasStateAuthority = true; }, stats_, logger_) {
     if (!transportFactory_) SetTransportType(TransportType::UDPWithTCPFallback, TransportConfiguration::Default);
 
-    const auto listen = [this](auto& event, auto handler) { subscriptions_.push_back(event.Subscribe(std::move(handler))); };
+    const auto listen = [this](auto& event, auto handler) {
+        subscriptions_.push_back(event.Subscribe(std::move(handler)));
+    };
     listen(connection_.OnConnect, [this](const ConnectResponse& response) { HandleConnectResponse(response); });
-    listen(connection_.OnDisconnect, [this](ConnectionCloseReason reason) { Raise(OnDisconnected, "OnDisconnect", reason); });
+    listen(connection_.OnDisconnect,
+           [this](ConnectionCloseReason reason) { Raise(OnDisconnected, "OnDisconnect", reason); });
     listen(connection_.OnError, [this](const ConnectionException& exception) { HandleConnectionError(exception); });
     listen(connection_.OnDeliveryInfo, [this](const DeliveryInfo& info) { outConnection_.OnDeliveryInfo(info); });
     listen(outConnection_.OnPacketSent, [this](const PacketSentDebugInfo& info) { DebugOnPacketSent.Raise(info); });
@@ -98,7 +102,9 @@ void ClientCore::StartConnection(const IPEndpoint& address) {
     if (resetCount == resetCount_) Raise(OnConnectedEndpoint, "OnConnectedEndpoint", EndpointData(lastConnectData_));
 }
 
-void ClientCore::Reconnect() { Connect(lastConnectData_, lastConnectionSettings_, lastConnectionType_); }
+void ClientCore::Reconnect() {
+    Connect(lastConnectData_, lastConnectionSettings_, lastConnectionType_);
+}
 
 void ClientCore::HandleConnectResponse(const ConnectResponse& response) {
     const uint32_t resetCount = resetCount_;
@@ -160,14 +166,15 @@ void ClientCore::ProcessPacket(const InPacket& packet) {
     try {
         inConnection_.ProcessIncomingPacket(*packet.Stream);
     } catch (...) {
-        logger_.Error(Error::CoreClientHandlerException,
-                      {{"caller", "ProcessIncomingPacket"},
-                       {"from", packet.From},
-                       {"position", packet.Stream->Position()},
-                       {"header", Format("Seq: {0} Reliable: {1} OOB: {2}", packet.SequenceId, packet.IsReliable, packet.IsOob)},
-                       {"octets", HeaderOctets(packet)},
-                       {"length", packet.Stream->Length()},
-                       {"exception", *CurrentException()}});
+        logger_.Error(
+            Error::CoreClientHandlerException,
+            {{"caller", "ProcessIncomingPacket"},
+             {"from", packet.From},
+             {"position", packet.Stream->Position()},
+             {"header", Format("Seq: {0} Reliable: {1} OOB: {2}", packet.SequenceId, packet.IsReliable, packet.IsOob)},
+             {"octets", HeaderOctets(packet)},
+             {"length", packet.Stream->Length()},
+             {"exception", *CurrentException()}});
         Disconnect(ConnectionCloseReason::InvalidData, false);
     }
 }
@@ -225,7 +232,8 @@ void ClientCore::DebugDropNextOutPacket(std::function<void()> onDropped) {
 
 void ClientCore::DebugOnNextPacketSentOneShot(std::function<void()> onSent) {
     conditions_->Change([&](auto& settings) {
-        settings.OnNextPacketSentOneShot = [earlier = std::move(settings.OnNextPacketSentOneShot), onSent = std::move(onSent)] {
+        settings.OnNextPacketSentOneShot = [earlier = std::move(settings.OnNextPacketSentOneShot),
+                                            onSent = std::move(onSent)] {
             if (earlier) earlier();
             onSent();
         };

@@ -87,8 +87,8 @@ public:
 
     /// Raises everything that has arrived.
     void UpdateReceiving();
-    /// Sends at most one packet of changes. When something cannot be written, throws a SerializerException that names it;
-    /// the change is dropped, and the next call goes on.
+    /// Sends at most one packet of changes. When something cannot be written, throws a SerializerException that names
+    /// it; the change is dropped, and the next call goes on.
     void UpdateSending();
 
     tessary::ConnectionState ConnectionState() const { return connection_.State(); }
@@ -116,7 +116,9 @@ public:
     void RemoveComponents(Entity entity, std::span<const uint32_t> components);
     void DestroyEntity(Entity entity);
     bool EntityExists(Entity entity) const { return knownEntities_.Contains(entity); }
-    bool HasAuthorityOverEntity(Entity entity, AuthorityType type) const { return Contains(AuthorityOver(entity), type); }
+    bool HasAuthorityOverEntity(Entity entity, AuthorityType type) const {
+        return Contains(AuthorityOver(entity), type);
+    }
     bool CanSendUpdates(Entity entity) const;
     bool IsEntityInAuthTransfer(Entity entity) const { return outConnection_.IsEntityInAuthTransfer(entity); }
 
@@ -124,7 +126,8 @@ public:
 
     /// Does nothing when the entity is unknown, or when the command is for the authority and this client has it: the
     /// caller runs it then.
-    void SendCommand(CommandRecord command, MessageTarget target, Entity entity, ChannelID channel = ChannelID::Default);
+    void SendCommand(CommandRecord command, MessageTarget target, Entity entity,
+                     ChannelID channel = ChannelID::Default);
     /// The schema knows no inputs: logs that and sends nothing.
     void SendInput(const InputData& input);
     void SendAuthorityRequest(Entity entity, AuthorityType type);
@@ -191,7 +194,8 @@ private:
     std::shared_ptr<ITransportFactory> transportFactory_;
     std::shared_ptr<IDomainNameResolver> resolver_;
     std::function<std::string(tessary::ConnectionType)> makeLocalToken_;
-    std::shared_ptr<TransportConditioner::Configuration> conditions_ = std::make_shared<TransportConditioner::Configuration>();
+    std::shared_ptr<TransportConditioner::Configuration> conditions_ =
+        std::make_shared<TransportConditioner::Configuration>();
     std::weak_ptr<TransportConditioner> conditioner_;  // around the present transport
 
     EntityIDGenerator entityIds_{Entity::ClientInitialIndex, Entity::MaxID, Entity::Relative};

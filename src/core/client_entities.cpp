@@ -78,7 +78,8 @@ void ClientCore::SendAdoptOrphanRequest(Entity entity) {
     SendCommand(Definition::CreateAdoptOrphanCommand(), MessageTarget::AuthorityOnly, entity);
 }
 
-bool ClientCore::SendAuthorityTransfer(Entity entity, tessary::ClientID newAuthority, bool authorized, AuthorityType type) {
+bool ClientCore::SendAuthorityTransfer(Entity entity, tessary::ClientID newAuthority, bool authorized,
+                                       AuthorityType type) {
     if (type == AuthorityType::None) return false;
     const auto self = shared_from_this();
     const AuthorityType current = AuthorityOver(entity);
@@ -96,8 +97,9 @@ bool ClientCore::SendAuthorityTransfer(Entity entity, tessary::ClientID newAutho
             return false;
         }
         if (type == AuthorityType::Input && newAuthority == ClientID::Server) {
-            logger_.Warning(Warning::CoreClientAuthCantOrphanInput,
-                            {{"entity", entity}, {"currentAuthorityType", current}, {"transferredAuthorityType", type}});
+            logger_.Warning(
+                Warning::CoreClientAuthCantOrphanInput,
+                {{"entity", entity}, {"currentAuthorityType", current}, {"transferredAuthorityType", type}});
             return false;
         }
         const AuthorityType remaining = Subtract(current, type);
@@ -107,13 +109,18 @@ bool ClientCore::SendAuthorityTransfer(Entity entity, tessary::ClientID newAutho
         if (hasChanged) Raise(OnAuthorityChange, "OnAuthorityChange", AuthorityChange{entity, remaining});
         if (resetCount != resetCount_) return false;
     }
-    SendCommand(Definition::CreateAuthorityTransfer(entity, newAuthority, authorized, type), MessageTarget::Other, entity);
+    SendCommand(Definition::CreateAuthorityTransfer(entity, newAuthority, authorized, type), MessageTarget::Other,
+                entity);
     return true;
 }
 
-void ClientCore::HandleSimulationFrame(AbsoluteSimulationFrame frame) { networkTime_.SetServerSimulationFrame(frame, Ping()); }
+void ClientCore::HandleSimulationFrame(AbsoluteSimulationFrame frame) {
+    networkTime_.SetServerSimulationFrame(frame, Ping());
+}
 
-void ClientCore::HandlePacketProcessed(uint32_t octetCount) { DebugOnPacketReceived.Raise(static_cast<int32_t>(octetCount)); }
+void ClientCore::HandlePacketProcessed(uint32_t octetCount) {
+    DebugOnPacketReceived.Raise(static_cast<int32_t>(octetCount));
+}
 
 void ClientCore::HandleEntityUpdate(IncomingEntityUpdate& update) {
     const Entity entity = update.Entity();
@@ -126,7 +133,8 @@ void ClientCore::HandleEntityUpdate(IncomingEntityUpdate& update) {
         } else if (update.Meta.IsDestroyed()) {
             HandleDestroy(entity, update.Meta.DestroyReason);
         } else {
-            logger_.Error(Error::CoreClientEntityUpdateUnknownOperation, {{"EntityID", entity}, {"operation", operation}});
+            logger_.Error(Error::CoreClientEntityUpdateUnknownOperation,
+                          {{"EntityID", entity}, {"operation", operation}});
         }
     } catch (...) {
         logger_.Error(Error::CoreClientEntityUpdateFailed,

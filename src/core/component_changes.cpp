@@ -114,7 +114,8 @@ std::string ComponentChanges::ToString() const {
         for (const ComponentRecord& record : updates_) {
             const std::string_view separator = types.empty() ? "" : ", ";
             types += Format("{0}{1}", separator, record.GetComponentType());
-            records += Format("{0}(T: {1} M: {2} D: {3})", separator, record.GetComponentType(), MaskText(record), record);
+            records +=
+                Format("{0}(T: {1} M: {2} D: {3})", separator, record.GetComponentType(), MaskText(record), record);
         }
         text += Format("Updates: Comps:[{0}] Store: {1}", types, records);
     }

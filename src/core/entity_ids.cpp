@@ -7,11 +7,10 @@ namespace tessary {
 EntityIDGenerator::EntityIDGenerator(uint16_t startID, uint16_t endID, bool isAbsolute)
     : startID_(startID), endID_(endID), isAbsolute_(isAbsolute), runningEntityID_(startID) {
     if (startID == 0) throw Exception("can not use startID == 0");
-    if (endID > Entity::MaxID)
-        throw Exception(Format("endID: {0} is greater than MaxID: {1}", endID, Entity::MaxID));
+    if (endID > Entity::MaxID) throw Exception(Format("endID: {0} is greater than MaxID: {1}", endID, Entity::MaxID));
     if (endID < startID)
-        throw Exception(Format("invalid startID: {0} and endID: {1} -- endID should be greater than or equal to startID",
-                               startID, endID));
+        throw Exception(Format(
+            "invalid startID: {0} and endID: {1} -- endID should be greater than or equal to startID", startID, endID));
 }
 
 std::optional<Entity> EntityIDGenerator::GetEntity() {

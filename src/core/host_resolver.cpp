@@ -41,7 +41,8 @@ void DomainNameResolver::Resolve(const std::string& hostname, std::stop_token ca
         if (onSuccess) onSuccess(*literal);
         return;
     }
-    auto finish = [hostname, logger, onSuccess = std::move(onSuccess), onFailure = std::move(onFailure)](const Answer& answer) {
+    auto finish = [hostname, logger, onSuccess = std::move(onSuccess),
+                   onFailure = std::move(onFailure)](const Answer& answer) {
         if (answer.address) {
             if (onSuccess) onSuccess(*answer.address);
             return;
@@ -57,7 +58,8 @@ void DomainNameResolver::Resolve(const std::string& hostname, std::stop_token ca
     std::thread([hostname, cancellation = std::move(cancellation), finish = std::move(finish)]() mutable {
         const Answer answer = LookUp(hostname);
         // The callbacks move to the main thread whole: their last copy must not die here.
-        MainThreadQueue::Instance().Post([answer, finish = std::move(finish)] { finish(answer); }, std::move(cancellation));
+        MainThreadQueue::Instance().Post([answer, finish = std::move(finish)] { finish(answer); },
+                                         std::move(cancellation));
     }).detach();
 }
 

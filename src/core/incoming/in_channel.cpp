@@ -6,7 +6,8 @@
 
 namespace tessary {
 
-bool InNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) {
+bool InNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame,
+                                   const Vector3& floatingOriginDelta) {
     bool hasUpdates = false;
     for (MessageType type; ReadMessageType(stream, type);) {
         int32_t count = 0;
@@ -24,7 +25,8 @@ bool InNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame 
                 ++count;
             }
         } else if (type == MessageType::Input) {
-            count = static_cast<int32_t>(Definition::ReadInputs(stream).size());  // fails for any, as no input types exist
+            count =
+                static_cast<int32_t>(Definition::ReadInputs(stream).size());  // fails for any, as no input types exist
         } else {
             logger_.Warning(Warning::CoreInNetworkChannelUnknownMessage,
                             {{"MessageCode", type}, {"SimFrame", frame}, {"RemainingBits", stream.RemainingBits()}});

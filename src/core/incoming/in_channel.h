@@ -26,7 +26,8 @@ class IInNetworkChannel {
 public:
     virtual ~IInNetworkChannel() = default;
     /// Returns whether the section held entity updates.
-    virtual bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) = 0;
+    virtual bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame,
+                             const Vector3& floatingOriginDelta) = 0;
     virtual void CollectReferences(ReferenceResolver&) const {}
     virtual void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) = 0;
     virtual void Clear() = 0;

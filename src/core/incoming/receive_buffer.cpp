@@ -26,7 +26,8 @@ uint32_t ReleaseOrder(const IncomingUpdateHandle& update) {
 void ReceiveChangeBuffer::AddChange(IncomingUpdateHandle update) {
     const Entity entity = update->Entity();
     if (update->Meta.IsDestroyed()) {
-        std::erase_if(commands_, [&](const ExpirableMessage& message) { return message.command.Entity.Equals(entity); });
+        std::erase_if(commands_,
+                      [&](const ExpirableMessage& message) { return message.command.Entity.Equals(entity); });
         for (ExpirableMessage& message : commands_) message.command.NullEntityRefs(entity);
     }
     IncomingUpdateHandle& waiting = updates_[entity];
@@ -60,7 +61,8 @@ void ReceiveChangeBuffer::TakeUpdates(std::vector<IncomingUpdateHandle>& taken, 
     std::ranges::sort(taken, {}, ReleaseOrder);
 }
 
-void ReceiveChangeBuffer::TakeCommands(std::vector<CommandRecord>& taken, const ReferenceResolver& resolver, DateTime now) {
+void ReceiveChangeBuffer::TakeCommands(std::vector<CommandRecord>& taken, const ReferenceResolver& resolver,
+                                       DateTime now) {
     for (size_t i = commands_.size(); i-- > 0;) {
         ExpirableMessage& message = commands_[i];
         bool isResolvable = resolver.IsKnownOrResolvable(message.command.Entity);

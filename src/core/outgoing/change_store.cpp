@@ -89,8 +89,9 @@ bool ChangeStore::HasChanges() const {
 
 bool ChangeStore::HasChangesFor(Entity entity) const {
     const OutgoingUpdateHandle* update = pending_.Find(entity);
-    return (update && !(*update)->IsTooBig) ||
-           std::ranges::any_of(inFlight_, [&](const SentPacketHandle& packet) { return packet->updates.Contains(entity); });
+    return (update && !(*update)->IsTooBig) || std::ranges::any_of(inFlight_, [&](const SentPacketHandle& packet) {
+               return packet->updates.Contains(entity);
+           });
 }
 
 void ChangeStore::ForgetChangesOf(Entity entity) {
@@ -113,7 +114,8 @@ void ChangeStore::DropUnwritable(Entity entity, uint32_t componentType) {
 }
 
 size_t ChangeStore::DropCommandsAbove(uint32_t maxBits) {
-    return std::erase_if(commands_, [&](const SerializedEntityMessage& command) { return command.BitCount >= maxBits; });
+    return std::erase_if(commands_,
+                         [&](const SerializedEntityMessage& command) { return command.BitCount >= maxBits; });
 }
 
 void ChangeStore::Reset() {
@@ -153,7 +155,10 @@ void ChangeStore::WriteChanges(PayloadWriter& writer, AbsoluteSimulationFrame fr
         auto& [entity, update] = pending_.At(candidates_.back().position);
         candidates_.pop_back();
 
-        EntityMeta meta{.EntityId = entity, .HasMeta = true, .Operation = update->Operation, .DestroyReason = update->DestroyReason};
+        EntityMeta meta{.EntityId = entity,
+                        .HasMeta = true,
+                        .Operation = update->Operation,
+                        .DestroyReason = update->DestroyReason};
         describe_(meta);
         const auto result = message.Write(meta, update->Components);
         if (result == EntityUpdateWriter::Result::PacketIsFull) break;
@@ -222,8 +227,8 @@ void ChangeStore::OnLost(SentPacket& packet) {
             DestroyEntity(entity, lost->DestroyReason);
             if (OutgoingUpdateHandle* update = pending_.Find(entity)) (*update)->Priority = priority;
         } else if (lost->Operation == EntityOperation::Create) {
-            // The create goes again with the latest state, and the newer packets no longer count as carrying the entity:
-            // the peer drops updates of an entity that it does not know.
+            // The create goes again with the latest state, and the newer packets no longer count as carrying the
+            // entity: the peer drops updates of an entity that it does not know.
             for (const SentPacketHandle& newer : inFlight_)
                 if (OutgoingUpdateHandle update = newer->updates.Take(entity)) lost->Add(std::move(*update));
             Requeue(entity, std::move(lost));
@@ -248,7 +253,8 @@ void ChangeStore::RepeatOrderedChanges() {
     const auto isOrdered = [](const OutgoingUpdateHandle& update) {
         return update->Components.OrderedUpdateTime != 0 && update->Components.ContainsOrderedComponent();
     };
-    if (std::ranges::none_of(inFlight_, [](const SentPacketHandle& packet) { return packet->hasOrderedChanges; })) return;
+    if (std::ranges::none_of(inFlight_, [](const SentPacketHandle& packet) { return packet->hasOrderedChanges; }))
+        return;
 
     for (auto& [entity, update] : pending_) {
         if (update->Components.Count() == 0) continue;

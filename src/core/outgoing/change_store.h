@@ -21,7 +21,8 @@ namespace tessary {
 /// Commit makes the draft a packet in flight; a draft that is dropped has changed nothing.
 class ChangeStore {
 public:
-    /// Completes the meta of a record that is written: authority, orphan flag, level of detail as the receiver sees them.
+    /// Completes the meta of a record that is written: authority, orphan flag, level of detail as the receiver sees
+    /// them.
     using DescribeEntity = std::function<void(EntityMeta& meta)>;
 
     /// What one packet carried.
@@ -74,7 +75,9 @@ public:
     // A packet, in this order. Each group goes by priority, as much of it as fits.
 
     void StartDraft();
-    void WriteExistenceChanges(PayloadWriter& writer, AbsoluteSimulationFrame frame) { WriteChanges(writer, frame, true); }
+    void WriteExistenceChanges(PayloadWriter& writer, AbsoluteSimulationFrame frame) {
+        WriteChanges(writer, frame, true);
+    }
     void WriteCommands(PayloadWriter& writer);
     void WriteUpdates(PayloadWriter& writer, AbsoluteSimulationFrame frame) { WriteChanges(writer, frame, false); }
     bool IsDraftEmpty() const { return draftEntities_.empty() && draftCommandCount_ == 0; }

@@ -23,7 +23,8 @@ bool OutOrderedNetworkChannel::Serialize(PayloadWriter& writer, AbsoluteSimulati
     if (holdOnToCommands) return false;
     toSend_.clear();
     for (MessageID id = nextID_; id != currentID_; id = id.Next())
-        if (const Entry* entry = window_.Find(id); entry->state == State::Waiting) toSend_.push_back({id, &entry->message});
+        if (const Entry* entry = window_.Find(id); entry->state == State::Waiting)
+            toSend_.push_back({id, &entry->message});
     if (toSend_.empty()) return false;
 
     const size_t written = WriteOrderedCommands(toSend_, writer);
@@ -51,7 +52,8 @@ void OutOrderedNetworkChannel::OnDeliveryInfo(const DeliveryInfo& info) {
     const Pooled<SentIDs> ids = std::move(inFlight_.front());
     inFlight_.erase(inFlight_.begin());
     for (const MessageID id : *ids) window_.Find(id)->state = info.WasDelivered ? State::Acknowledged : State::Waiting;
-    for (const Entry* entry; (entry = window_.Find(nextID_)) && entry->state == State::Acknowledged; nextID_ = nextID_.Next())
+    for (const Entry* entry; (entry = window_.Find(nextID_)) && entry->state == State::Acknowledged;
+         nextID_ = nextID_.Next())
         window_.Remove(nextID_);
 }
 

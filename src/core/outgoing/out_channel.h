@@ -6,7 +6,8 @@
 namespace tessary {
 
 /// One channel of the outgoing side. For every packet it either writes its section or drops its draft, and is then told
-/// under which id the packet left; later it hears, once for each packet and in the order of sending, whether it arrived.
+/// under which id the packet left; later it hears, once for each packet and in the order of sending, whether it
+/// arrived.
 class IOutNetworkChannel {
 public:
     virtual ~IOutNetworkChannel() = default;

@@ -33,7 +33,9 @@ void OutConnection::RemoveComponents(Entity entity, std::span<const uint32_t> co
         Changes().RemoveComponents(entity, componentTypes);
 }
 
-void OutConnection::DestroyEntity(Entity entity, DestroyReason reason) { Changes().DestroyEntity(entity, reason); }
+void OutConnection::DestroyEntity(Entity entity, DestroyReason reason) {
+    Changes().DestroyEntity(entity, reason);
+}
 
 void OutConnection::PushCommand(const CommandRecord& command) {
     IOutNetworkChannel* channel = channels_.Find(command.ChannelID);
@@ -59,7 +61,8 @@ void OutConnection::OnConnected() {
     largestCommandBits_ = writer.LargestMessageBits() > reserved ? writer.LargestMessageBits() - reserved : 0;
     for (const auto& [id, channel] : channels_) {
         if (const size_t dropped = channel->DropCommandsAbove(largestCommandBits_))
-            logger_.Warning(Warning::SerializeTooBig, "Commands are too large for the packets of this server and are dropped.",
+            logger_.Warning(Warning::SerializeTooBig,
+                            "Commands are too large for the packets of this server and are dropped.",
                             {{"channel", id}, {"count", dropped}, {"maxSizeBits", largestCommandBits_}});
     }
 }

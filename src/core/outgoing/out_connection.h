@@ -27,7 +27,9 @@ public:
     Event<Entity> OnEntityAcked;
     Event<Entity> OnAuthorityTransferred;
 
-    void AddChannel(ChannelID id, std::shared_ptr<IOutNetworkChannel> channel) { channels_.Add(id, std::move(channel)); }
+    void AddChannel(ChannelID id, std::shared_ptr<IOutNetworkChannel> channel) {
+        channels_.Add(id, std::move(channel));
+    }
     /// What the peer has of each entity.
     PeerKnowledge& Peer() { return peer_; }
     const PeerKnowledge& Peer() const { return peer_; }

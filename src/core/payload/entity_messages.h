@@ -18,9 +18,11 @@ struct SerializedEntityMessage {
 };
 
 /// Fails when the command takes 1024 octets or more, or more bits than a packet can carry.
-SerializedEntityMessage SerializeMessage(const CommandRecord& command, bool isTagged, uint32_t maxBits, const Logger& logger);
+SerializedEntityMessage SerializeMessage(const CommandRecord& command, bool isTagged, uint32_t maxBits,
+                                         const Logger& logger);
 
-/// Writes as many of the messages as fit, from the front and at most 255, as one message of that type. Returns how many.
+/// Writes as many of the messages as fit, from the front and at most 255, as one message of that type. Returns how
+/// many.
 size_t WriteMessages(MessageType type, std::span<const SerializedEntityMessage> messages, PayloadWriter& writer);
 
 struct OrderedMessage {

@@ -10,8 +10,8 @@
 namespace tessary {
 namespace {
 
-constexpr uint32_t lodBits = 4, operationBits = 2, destroyReasonBits = 3, componentCountBits = 5, componentStateBits = 2,
-                   componentTypeBits = 16;
+constexpr uint32_t lodBits = 4, operationBits = 2, destroyReasonBits = 3, componentCountBits = 5,
+                   componentStateBits = 2, componentTypeBits = 16;
 constexpr int64_t invalidFrameDelta = -255;  // says that the entity has no frame within reach of the packet's
 constexpr int64_t maxFrameDelta = 255;
 
@@ -22,7 +22,8 @@ struct EntityFrame {
 };
 
 /// The oldest frame among the records that travel with one; the packet's when there is none.
-EntityFrame FindEntityFrame(const ComponentChanges& components, AbsoluteSimulationFrame packetFrame, const Logger& logger) {
+EntityFrame FindEntityFrame(const ComponentChanges& components, AbsoluteSimulationFrame packetFrame,
+                            const Logger& logger) {
     std::optional<AbsoluteSimulationFrame> oldest;
     for (const ComponentRecord& record : components.Updates()) {
         const auto frame = record.GetMinSimulationFrame();
@@ -37,7 +38,8 @@ EntityFrame FindEntityFrame(const ComponentChanges& components, AbsoluteSimulati
 }
 
 void WriteEntityFrame(OutBitStream& stream, EntityFrame& entity, AbsoluteSimulationFrame packetFrame) {
-    const int64_t delta = std::clamp(SaturateSubtract(entity.frame.Frame, packetFrame.Frame), invalidFrameDelta, maxFrameDelta);
+    const int64_t delta =
+        std::clamp(SaturateSubtract(entity.frame.Frame, packetFrame.Frame), invalidFrameDelta, maxFrameDelta);
     if (delta == invalidFrameDelta) entity.isValid = false;
     stream.WriteBits(delta != 0, 1);
     if (delta != 0) WriteRleSigned(stream, static_cast<int32_t>(delta));
@@ -71,8 +73,9 @@ void ReadComponents(InBitStream& stream, AbsoluteSimulationFrame entityFrame, Co
             components.Update(Definition::ReadComponentUpdate(type, entityFrame, stream));
         } else {
             throw ArgumentOutOfRangeException(
-                "state", Format("expected ComponentState {0} or {1}, received: {2}. The replication server might be outdated.",
-                                ComponentState::Update, ComponentState::Destruct, state));
+                "state",
+                Format("expected ComponentState {0} or {1}, received: {2}. The replication server might be outdated.",
+                       ComponentState::Update, ComponentState::Destruct, state));
         }
     }
 }
@@ -151,7 +154,8 @@ void EntityUpdateWriter::WriteComponents(const ComponentChanges& components) {
         writer_.SetComponent(record.GetComponentType());
         stream_.WriteBits(static_cast<uint32_t>(ComponentState::Update), componentStateBits);
         stream_.WriteBits(record.GetComponentType(), componentTypeBits);
-        Definition::WriteComponentUpdate(record, record.GetComponentType(), entity.isValid, entity.frame, fields, writer_.Log());
+        Definition::WriteComponentUpdate(record, record.GetComponentType(), entity.isValid, entity.frame, fields,
+                                         writer_.Log());
     }
     for (const uint32_t type : components.Destroys()) {
         writer_.SetComponent(type);
@@ -173,7 +177,8 @@ void ReadEntityUpdates(InBitStream& stream, AbsoluteSimulationFrame packetFrame,
         if (!update->Meta.IsDestroyed()) {
             const AbsoluteSimulationFrame entityFrame = ReadEntityFrame(stream, packetFrame);
             // A record without meta counts as an update; one of unknown operation has no components.
-            if (!update->Meta.HasMeta || update->Meta.IsAlive()) ReadComponents(stream, entityFrame, update->Components);
+            if (!update->Meta.HasMeta || update->Meta.IsAlive())
+                ReadComponents(stream, entityFrame, update->Components);
         }
         update->Components.FloatingOriginDelta = floatingOriginDelta;
         updates.push_back(std::move(update));

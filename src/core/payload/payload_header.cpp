@@ -21,7 +21,8 @@ PayloadHeader PayloadHeader::Read(InOctetStream& stream) {
     uint8_t flags = stream.ReadUint8();
     if (flags & specialCommandFlag) {
         header.SpecialCommand = static_cast<tessary::SpecialCommand>(flags & ~specialCommandFlag);
-        const bool hasFactor = header.SpecialCommand == SpecialCommand::Reset || header.SpecialCommand == SpecialCommand::Synced;
+        const bool hasFactor =
+            header.SpecialCommand == SpecialCommand::Reset || header.SpecialCommand == SpecialCommand::Synced;
         header.ClockFactorTimesThousand = hasFactor ? stream.ReadUint16() : 0;
         flags = stream.ReadUint8();
     }

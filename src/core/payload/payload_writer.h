@@ -41,7 +41,9 @@ public:
     }
 
     // Where the writer is.
-    void StartSection(std::string_view name) { Section = name, EntityId = Entity::InvalidRelative, ComponentId = NoComponent; }
+    void StartSection(std::string_view name) {
+        Section = name, EntityId = Entity::InvalidRelative, ComponentId = NoComponent;
+    }
     void EndSection() { StartSection({}); }
     void SetEntity(Entity entity) { EntityId = entity, ComponentId = NoComponent; }
     void SetComponent(uint32_t component) { ComponentId = component; }

@@ -1,0 +1,237 @@
+#include "tests/core/peers.h"
+
+namespace tessary {
+namespace {
+
+constexpr Entity lamb(40000, 0, Entity::Relative), goat(40001, 0, Entity::Relative);
+
+/// A sender whose packets the test delivers or loses one by one.
+class Changes : public testing::Test {
+protected:
+    void Create(Entity entity, std::vector<ComponentRecord> records) { sender.Out.CreateEntity(entity, records); }
+    template <class... Records>
+    void Create(Entity entity, ComponentRecord first, Records... records) {
+        ComponentRecord list[] = {std::move(first), std::move(records)...};
+        sender.Out.CreateEntity(entity, list);
+    }
+    template <class... Records>
+    void Update(Entity entity, Records... records) {
+        ComponentRecord list[] = {std::move(records)...};
+        sender.Out.UpdateEntity(entity, list);
+    }
+    /// Sends one packet and keeps it back.
+    std::vector<uint8_t> Send() {
+        sender.Update(frame = frame.Frame + 3);
+        std::vector<uint8_t> packet = sender.Sent.empty() ? std::vector<uint8_t>() : sender.Sent.back();
+        sender.Sent.clear();
+        return packet;
+    }
+    void Deliver(const std::vector<uint8_t>& packet) {
+        receiver.Log.clear();
+        receiver.Receive(packet);
+    }
+    /// The receiver tells which packets it got.
+    void Acknowledge() {
+        receiver.Update(frame);
+        sender.Receive(receiver.Sent.back());
+        receiver.Sent.clear();
+    }
+    int32_t Number(Entity entity) {
+        const ComponentRecord* record = receiver.Entities[entity].Find(number.type->id);
+        return record ? record->Get(number) : -1;
+    }
+
+    std::shared_ptr<TestClock> clock = std::make_shared<TestClock>();
+    Peer sender{clock}, receiver{clock};
+    AbsoluteSimulationFrame frame = 1000;
+    using Lines = std::vector<std::string>;
+};
+
+TEST_F(Changes, WhatNeverLeftIsNeverTold) {
+    Create(lamb, Component(number, 1));
+    sender.Out.DestroyEntity(lamb);
+    EXPECT_FALSE(sender.Out.Changes().HasChanges());
+
+    Create(goat, Component(number, 1), Component(position, {}));
+    const uint32_t types[] = {number.type->id};
+    sender.Out.RemoveComponents(goat, types);
+    Deliver(Send());
+    EXPECT_EQ(receiver.Entities[goat].Updates().size(), 1u);
+}
+
+TEST_F(Changes, LostCreateComesBackWithTheLatestState) {
+    Create(lamb, Component(number, 1));
+    Send();  // lost
+    Update(lamb, Component(number, 2));
+    Deliver(Send());
+    EXPECT_TRUE(receiver.Log.empty());  // an update of an unknown entity waits
+    Acknowledge();
+    Deliver(Send());
+    EXPECT_EQ(receiver.Log, Lines{"Create 40000"});
+    EXPECT_EQ(Number(lamb), 2);
+}
+
+TEST_F(Changes, LostUpdateDoesNotBringOldValuesBack) {
+    Create(lamb, Component(number, 1), Component(position, {1, 0, 0}));
+    Deliver(Send());
+    Acknowledge();
+    Update(lamb, Component(number, 2), Component(position, {2, 0, 0}));
+    Send();  // lost
+    Update(lamb, Component(number, 3));
+    Deliver(Send());
+    Acknowledge();
+    Deliver(Send());
+    EXPECT_EQ(Number(lamb), 3);
+    EXPECT_EQ(receiver.Entities[lamb].Find(position.type->id)->Get(position), Vector3(2, 0, 0));
+}
+
+TEST_F(Changes, LinkToAParentTravelsWithEveryPacketUntilAcknowledged) {
+    Create(lamb, Component(number, 1));
+    Create(goat, Component(number, 1));
+    Deliver(Send());
+    Acknowledge();
+    Update(lamb, Component(parent, goat));
+    Send();  // lost, but nobody knows yet
+    Update(lamb, Component(number, 2));
+    Deliver(Send());
+    ASSERT_TRUE(receiver.Entities[lamb].Find(parent.type->id));
+    EXPECT_EQ(receiver.Entities[lamb].Find(parent.type->id)->Get(parent), goat);
+}
+
+TEST_F(Changes, PriorityGrowsWhileAChangeWaits) {
+    Create(lamb, Component(number, 1));
+    Update(lamb, Component(number, 2));
+    Update(lamb, Component(number, 3));
+    EXPECT_EQ(sender.Out.Changes().PriorityOf(lamb), 102);
+    Deliver(Send());
+    Acknowledge();
+    sender.Out.DestroyEntity(lamb);
+    EXPECT_EQ(sender.Out.Changes().PriorityOf(lamb), 1000);
+    Send();  // lost
+    Send();
+    Deliver(Send());
+    Acknowledge();
+    EXPECT_GE(sender.Out.Changes().PriorityOf(lamb), 2000);
+}
+
+/// A text field that takes 63 octets on the wire; so many of them fit into no packet.
+std::vector<ComponentRecord> Texts(size_t count) {
+    std::vector<ComponentRecord> records;
+    for (const ComponentType& type : Definition::ComponentTypes()) {
+        if (records.size() == count) break;
+        if (type.fields.size() != 1 || type.fields[0].kind != KindOf<std::string_view>()) continue;
+        ComponentRecord record(type);
+        record.Set(record.SlotAt<std::string_view>(0), std::string(63, 'x'), 1);
+        records.push_back(std::move(record));
+    }
+    return records;
+}
+
+TEST_F(Changes, WhatFitsIntoNoPacketHoldsUpNobody) {
+    Create(lamb, Texts(25));  // 1600 octets
+    Create(goat, Component(number, 5));
+    sender.Out.PushCommand(Definition::CreateSceneIndexChangedCommand(goat, 9));
+    sender.Out.HoldChangesForEntity(lamb);  // its transfer must not hold the command back for ever
+    Deliver(Send());
+    EXPECT_EQ(Number(goat), 5);
+    Deliver(Send());
+    EXPECT_EQ(receiver.Commands.size(), 1u);
+    const uint32_t types[] = {Texts(1)[0].GetComponentType()};
+    for (int i = 0; i < 10; ++i) sender.Out.Changes().DropUnwritable(lamb, Texts(i + 1).back().GetComponentType());
+    Update(lamb, Component(number, 6));
+    sender.Out.RemoveComponents(lamb, types);
+    Deliver(Send());
+    EXPECT_EQ(Number(lamb), 6);
+}
+
+TEST_F(Changes, WhatCannotBeWrittenIsNamedAndDropped) {
+    std::vector<ComponentRecord> tooMany;  // their count has five bits
+    for (const ComponentType& type : Definition::ComponentTypes().first(32)) tooMany.emplace_back(type);
+    Create(lamb, std::move(tooMany));
+    Create(goat, Component(number, 5));
+    try {
+        Send();
+        FAIL();
+    } catch (const SerializerException& exception) {
+        EXPECT_EQ(exception.Section, "EcsWorldUpdate");
+        EXPECT_EQ(exception.EntityId, lamb);
+        EXPECT_NE(exception.ToStringEx("Lamb").find("[PacketSection=EcsWorldUpdate, Entity=(40000, 'Lamb')]"),
+                  std::string::npos);
+    }
+    Deliver(Send());
+    EXPECT_EQ(Number(goat), 5);
+}
+
+TEST_F(Changes, FailingSendLosesNothing) {
+    Create(lamb, Component(number, 5));
+    sender.Out.PushCommand(Definition::CreateSceneIndexChangedCommand(lamb, 9));
+    sender.failsToSend = true;
+    EXPECT_THROW(Send(), Exception);
+    sender.Sent.clear();
+    Deliver(Send());
+    Acknowledge();  // reports the first packet as lost
+    Deliver(Send());
+    EXPECT_EQ(Number(lamb), 5);
+    EXPECT_EQ(receiver.Commands.size(), 1u);
+}
+
+TEST_F(Changes, CommandsWaitForAnAuthorityTransfer) {
+    Create(lamb, Component(number, 1));
+    Deliver(Send());
+    Acknowledge();
+    std::vector<Entity> transferred;
+    const Subscription subscription =
+        sender.Out.OnAuthorityTransferred.Subscribe([&](Entity entity) { transferred.push_back(entity); });
+    Update(lamb, Component(number, 2));
+    sender.Out.HoldChangesForEntity(lamb);
+    sender.Out.PushCommand(Definition::CreateSceneIndexChangedCommand(lamb, 1));
+    Update(lamb, Component(number, 3));  // refused
+    Deliver(Send());
+    EXPECT_TRUE(receiver.Commands.empty() && transferred.empty());
+    Acknowledge();
+    Deliver(Send());
+    Deliver(Send());
+    EXPECT_EQ(transferred.size(), 1u);
+    EXPECT_EQ(receiver.Commands.size(), 1u);
+    EXPECT_EQ(Number(lamb), 2);
+}
+
+TEST_F(Changes, UpdatesWaitForWhatTheyReferTo) {
+    Create(goat, Component(number, 1));
+    Create(lamb, Component(parent, goat));
+    const std::vector<uint8_t> both = Send();
+    Deliver(both);
+    EXPECT_EQ(receiver.Log, (Lines{"Create 40001", "Create 40000"}));  // the parent first
+
+    const Entity missing(40009, 0, Entity::Relative), child(40010, 0, Entity::Relative),
+        grandchild(40011, 0, Entity::Relative);
+    Create(child, Component(parent, missing));
+    Create(grandchild, Component(parent, child));
+    Deliver(Send());
+    EXPECT_TRUE(receiver.Log.empty());
+    Create(missing, Component(number, 1));
+    Deliver(Send());
+    EXPECT_EQ(receiver.Log.size(), 3u);
+    EXPECT_EQ(receiver.Log[0], "Create 40009");
+}
+
+TEST_F(Changes, CommandsForAnUnknownEntityExpire) {
+    for (const ChannelID channel : {ChannelID::Default, ChannelID::Ordered}) {
+        for (const Entity target : {goat, lamb}) {
+            CommandRecord command = Definition::CreateSceneIndexChangedCommand(target, target.Index);
+            command.ChannelID = channel;
+            sender.Out.PushCommand(command);
+        }
+    }
+    Create(lamb, Component(number, 1));
+    Deliver(Send());
+    using Commands = std::vector<std::pair<ChannelID, int32_t>>;
+    EXPECT_EQ(receiver.Commands, (Commands{{ChannelID::Default, 40000}}));  // in order means: the first one blocks
+    clock->now += std::chrono::seconds(5);
+    Update(lamb, Component(number, 2));
+    Deliver(Send());
+    EXPECT_EQ(receiver.Commands, (Commands{{ChannelID::Default, 40000}, {ChannelID::Ordered, 40000}}));
+}
+
+}  // namespace
+}  // namespace tessary

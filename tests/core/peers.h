@@ -1,0 +1,133 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <random>
+
+#include "core/incoming/in_connection.h"
+#include "core/outgoing/out_connection.h"
+#include "schema/definition.h"
+#include "schema/registry.h"
+#include "wire/ombry.h"
+
+namespace tessary {
+
+inline constexpr auto position = FindField<Vector3>("WorldPosition", "value");
+inline constexpr auto number = FindField<int32_t>("GenericFieldInt0", "number");
+inline constexpr auto parent = FindField<Entity>("ConnectedEntity", "value");
+
+template <class T>
+ComponentRecord Component(Slot<T> field, std::type_identity_t<T> value, AbsoluteSimulationFrame frame = 1) {
+    ComponentRecord record(static_cast<const ComponentType&>(*field.type));
+    record.Set(field, value, frame);
+    return record;
+}
+
+/// A time that the test moves.
+class TestClock final : public IDateTimeProvider {
+public:
+    DateTime UtcNow() const override { return now; }
+    DateTime now{std::chrono::seconds(1'000'000)};
+};
+
+/// One end of a connection: the core's sending and receiving halves over the reliable header alone, without sockets. It
+/// keeps what it was told.
+class Peer final : public IOutConnection, private IReceivedDataHandler {
+public:
+    explicit Peer(std::shared_ptr<TestClock> clock, const Logger& logger = Logger())
+        : ombry_(logger),
+          Out(
+              *this, [](EntityMeta& meta) { meta.HasStateAuthority = false; }, nullptr, logger),
+          In(Known, *this, nullptr, clock, logger) {
+        ombry_.Connected = true;
+        In.SetMaximumTransmissionUnit(1280);
+    }
+
+    // The network takes packets from here and brings them.
+    std::deque<std::vector<uint8_t>> Sent;
+    void Receive(const std::vector<uint8_t>& packet) {
+        InOctetStream stream{Octets(packet)};
+        OmbryHeader header;
+        DeliveryReports reports;
+        if (!ombry_.ReadHeader(stream, header, reports)) return;
+        for (const DeliveryInfo& info : reports) {
+            if (!acks_.empty() && acks_.front() == info.PacketSequenceId) {
+                acks_.pop_front();
+            } else {
+                Out.OnDeliveryInfo(info);
+            }
+        }
+        if (stream.RemainingOctetCount() > 0) In.ProcessIncomingPacket(stream);
+    }
+    /// One send slot. When nothing is to tell, an empty packet carries the acknowledgements; while too many packets are
+    /// unacknowledged, the last one goes again.
+    void Update(AbsoluteSimulationFrame frame) {
+        if (!ombry_.CanSend()) Sent.push_back(last_);
+        const size_t before = Sent.size();
+        Out.Update(frame);
+        if (Sent.size() > before || !CanSend()) return;
+        OutPacket ack = CreatePacket(true);
+        acks_.push_back(ack.SequenceId);
+        Send(std::move(ack));
+    }
+
+    bool CanSend() const override { return ombry_.CanSend() && !isBlocked; }
+    bool UseDebugStreams() const override { return isTagged; }
+    OutPacket CreatePacket(bool) override {
+        PooledOutStream stream = pool_->Rent();
+        const OmbryHeader header = ombry_.WriteHeader(*stream, true);
+        return {std::move(stream), header.packetId, true, false};
+    }
+    void Send(OutPacket packet) override {
+        const Octets octets = packet.Stream->Written();
+        last_.assign(octets.begin(), octets.end());
+        Sent.push_back(last_);
+        ombry_.OnPacketSent(packet.SequenceId, true);
+        if (std::exchange(failsToSend, false)) throw Exception("the transport fails");
+    }
+
+    bool isBlocked = false, isTagged = false, failsToSend = false;
+    std::function<void(IncomingEntityUpdate&)> onUpdate;
+
+    // What the other side said.
+    EntitySet Known;
+    EntityMap<ComponentChanges> Entities;
+    std::vector<std::pair<ChannelID, int32_t>> Commands;  ///< scene indices, which serve as numbers here
+    std::vector<std::string> Log;
+
+private:
+    void HandleSimulationFrame(AbsoluteSimulationFrame) override {}
+    void HandleEntityUpdate(IncomingEntityUpdate& update) override {
+        const Entity entity = update.Entity();
+        Log.push_back(Format("{0} {1}", update.Meta.Operation, entity));
+        if (onUpdate) onUpdate(update);
+        if (update.Meta.IsDestroyed()) {
+            Known.Remove(entity);
+            Entities.Remove(entity);
+            return;
+        }
+        Known.Add(entity);
+        ComponentChanges& state = Entities[entity];
+        for (const uint32_t type : update.Components.Destroys()) state.Drop(type);
+        for (const ComponentRecord& record : update.Components.Updates()) state.Update(record);
+    }
+    void HandleCommand(CommandRecord& command) override {
+        Commands.emplace_back(command.ChannelID, Definition::TryGetSceneIndexChangedCommand(command).value_or(-1));
+    }
+    void HandlePacketProcessed(uint32_t) override {}
+
+    std::shared_ptr<Pool<OutOctetStream>> pool_ =
+        Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(1280); })
+            .WithReturnAction(&OutOctetStream::Reset)
+            .Build();
+    std::vector<uint8_t> last_;
+    std::deque<SequenceId> acks_;
+    Ombry ombry_;
+
+public:
+    OutConnection Out;
+    InConnection In;
+};
+
+}  // namespace tessary
