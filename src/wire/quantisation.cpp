@@ -130,16 +130,16 @@ QuaternionCode QuaternionCode::Encode(const Quaternion& q, int32_t bitsPerCompon
 Quaternion QuaternionCode::Decode(int32_t bitsPerComponent) const {
     const double scale = QuaternionScale(bitsPerComponent);
     const int32_t unused = 32 - bitsPerComponent;
-    auto decode = [&](uint32_t code) { return static_cast<double>(static_cast<int32_t>(code << unused) >> unused); };
+    auto decode = [&](uint32_t code) { return (static_cast<int32_t>(code << unused) >> unused) / scale; };
     const double dx = decode(x), dy = decode(y), dz = decode(z);
-
-    // Three components that are already too long leave nothing to the fourth.
     const double square = dx * dx + dy * dy + dz * dz;
-    const double rest = std::max(scale * scale - square, 0.0);
-    const double dw = isNegativeW ? -std::sqrt(rest) : std::sqrt(rest);
-    const double factor = 1 / (rest > 0 ? scale : std::sqrt(square));
-    return {static_cast<float>(dw * factor), static_cast<float>(dx * factor), static_cast<float>(dy * factor),
-            static_cast<float>(dz * factor)};
+    auto rotation = [&](double dw, double factor) {
+        return Quaternion(static_cast<float>(dw), static_cast<float>(dx * factor), static_cast<float>(dy * factor),
+                          static_cast<float>(dz * factor));
+    };
+    if (square >= 1) return rotation(0, 1 / std::sqrt(square));
+    const double dw = std::sqrt(1 - square);
+    return rotation(isNegativeW ? -dw : dw, 1);
 }
 
 Quaternion CompressQuaternion(const Quaternion& q, int32_t bitsPerComponent) {
