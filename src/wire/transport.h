@@ -28,9 +28,12 @@ public:
 struct SessionID {
     uint16_t Value = 0;
     static constexpr uint32_t Size = 2;
+    static const SessionID None;
     friend constexpr bool operator==(SessionID, SessionID) = default;
     std::string ToString() const;  ///< four hexadecimal digits in the order of the wire: 0x1234 gives "3412"
 };
+
+inline constexpr SessionID SessionID::None{};
 
 struct ReceivedPacket {
     PooledInStream stream;  ///< stands behind what the transport read

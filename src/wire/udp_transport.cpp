@@ -181,7 +181,7 @@ bool UdpTransport::Accept(Octets datagram, const IPEndpoint& from) {
     if (stats_) stats_->TrackIncomingPacket(header.RemainingOctetCount());
     if (!server_) return true;
     const SessionID session{header.ReadUint16()};
-    if (sessionId_.load() == SessionID{}) sessionId_ = session;
+    if (sessionId_.load() == SessionID::None) sessionId_ = session;
     return session == sessionId_.load();
 }
 

@@ -200,6 +200,20 @@ TEST(UdpListenTransportTest, ServesAllRoomsOverOneSocket) {
     }
 }
 
+TEST(UdpListenTransportTest, SpeaksIPv6) {
+    UdpListenTransport server(nullptr, Logger());
+    server.Listen({.host = "::1"}, {});
+    if (!server.CanSend()) GTEST_SKIP() << "this machine has no IPv6";
+    UdpTransport client(nullptr, Logger());
+    client.Open({.host = "::1", .port = server.LocalEndpoint().port}, {});
+    client.Send(MakePacket(client, {42}));
+    std::vector<ReceivedPacket> received;
+    ASSERT_TRUE(Eventually([&] { return server.Receive(received), !received.empty(); }));
+    EXPECT_EQ(received[0].from, IPEndpoint::Parse("::1", client.LocalEndpoint().port));
+    server.SendTo(MakePacket(server, {43}), received[0].from, SessionID::None);
+    EXPECT_EQ(ReceivePackets(client, 1), (std::vector<OctetList>{{43}}));
+}
+
 TEST(ConcurrentUdpTransportTest, SendsFromAnotherThreadWhileItIsClosed) {
     const auto client = std::make_shared<UdpTransport>(nullptr, Logger());
     client->Open({.host = "127.0.0.1", .port = 9}, {});
@@ -213,6 +227,13 @@ TEST(ConcurrentUdpTransportTest, SendsFromAnotherThreadWhileItIsClosed) {
     while (sent < 100) std::this_thread::yield();
     client->Close();
     keepAlive.join();
+}
+
+TEST(IPEndpointTest, ReadsAndPrintsLiteralsOnly) {
+    EXPECT_EQ(ToText(IPEndpoint::Parse("127.0.0.1", 32001)), "127.0.0.1:32001");
+    EXPECT_EQ(ToText(IPEndpoint::Parse("::1", 32001)), "[::1]:32001");
+    for (const char* text : {"", "localhost", "127.0.0", "256.0.0.1", "127.0.0.1:1", "::g"})
+        EXPECT_FALSE(IPEndpoint::Parse(text, 1)) << text;
 }
 
 TEST(SessionIDTest, PrintsInTheOrderOfTheWire) {
