@@ -9,7 +9,7 @@ namespace tessary {
 namespace {
 
 constexpr size_t receiveBufferSize = 1 << 16;  // holds any packet
-constexpr int maxReadsPerReceive = 64;         // the rest waits in the socket for the next receive step
+constexpr size_t maxPacketsPerReceive = 256;   // about; the rest waits in the socket for the next receive step
 constexpr size_t maxUnsentSize = 1 << 20;      // a peer that never reads is given up
 
 /// Ends the stream behind the octets that are left, or behind as many as the peer takes in time.
@@ -25,8 +25,7 @@ void FinishStream(Socket& socket, Octets unsent, TimeSpan timeout) {
     socket.EndSending();
     // With unread octets, closing would reset the connection and drop what is still on its way to the peer.
     uint8_t unread[4096];
-    for (int i = 0; i < maxReadsPerReceive && socket.Receive(unread).count > 0; ++i) {
-    }
+    for (int i = 0; i < 64 && socket.Receive(unread).count > 0; ++i) continue;
     socket.Close();
 }
 
@@ -100,7 +99,8 @@ void TcpConnection::Flush() {
 }
 
 StreamFailure TcpConnection::Receive(std::vector<ReceivedPacket>& buffer) {
-    for (int i = 0; i < maxReadsPerReceive && isReceiving_ && Read(); ++i) TakePackets(buffer);
+    const size_t limit = buffer.size() + maxPacketsPerReceive;
+    while (isReceiving_ && buffer.size() < limit && Read()) TakePackets(buffer);
     const std::lock_guard guard(lock_);
     if (!unsent_.empty()) Flush();
     return std::exchange(failure_, {});
@@ -110,10 +110,14 @@ StreamFailure TcpConnection::Receive(std::vector<ReceivedPacket>& buffer) {
 bool TcpConnection::Read() {
     const Socket::Transfer received = socket_.Receive(std::span(received_).subspan(receivedCount_));
     if (received.HasToWait()) return false;
-    if (received.error) return FailReceiving("Receive failure", received.error), false;
-    if (received.count == 0) return hasPeerEnded_ = true, isReceiving_ = false;
+    if (received.error) {
+        FailReceiving("Receive failure", received.error);
+    } else if (received.count == 0) {
+        hasPeerEnded_ = true;
+        isReceiving_ = false;
+    }
     receivedCount_ += received.count;
-    return true;
+    return isReceiving_;
 }
 
 void TcpConnection::TakePackets(std::vector<ReceivedPacket>& buffer) {

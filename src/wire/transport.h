@@ -40,9 +40,9 @@ struct ReceivedPacket {
     IPEndpoint from;
 };
 
-/// Carries whole packets between client and server. It reports failures only through OnError, and both events only on
-/// the main thread; background threads hand their data to queues that Receive drains. The owner may close and drop the
-/// transport from inside an event.
+/// Carries whole packets between client and server. It reports failures only through OnError. Both events are raised on
+/// the main thread alone, inside Open or Receive, so it must be received from while it opens. The owner may close and
+/// drop the transport from inside an event.
 class ITransport {
 public:
     virtual ~ITransport() = default;
@@ -60,7 +60,7 @@ public:
     virtual void Close() = 0;
     /// Takes the packet over: its octets run from 0 to the stream's position. Also called by the keep-alive's thread.
     virtual void Send(PooledOutStream packet) = 0;
-    /// Appends what has arrived since the last call.
+    /// Appends what has arrived since the last call. Once a frame.
     virtual void Receive(std::vector<ReceivedPacket>& buffer) = 0;
     virtual void PrepareDisconnect() {}
 };

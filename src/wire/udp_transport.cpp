@@ -14,12 +14,12 @@ constexpr int maxDatagramsPerReceive = 1024;
 
 /// Names are looked up on the spot; the client core has done so before. Servers are reached over IPv4 by name.
 IPEndpoint Resolve(EndpointData endpoint) {
+    if (IPEndpoint::Parse(endpoint.host, 0)) return AddressOf(endpoint);
     const addrinfo hints{.ai_family = AF_INET, .ai_socktype = SOCK_DGRAM};
     addrinfo* found = nullptr;
-    char text[NI_MAXHOST];
-    if (IPEndpoint::Parse(endpoint.host, 0)) return AddressOf(endpoint);
     if (getaddrinfo(endpoint.host.c_str(), nullptr, &hints, &found) != 0)
         throw Exception("Couldn't find the dns lookup for " + endpoint.host);
+    char text[NI_MAXHOST] = "";
     getnameinfo(found->ai_addr, found->ai_addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
     freeaddrinfo(found);
     endpoint.host = text;
