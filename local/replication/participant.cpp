@@ -107,7 +107,7 @@ ComponentRecord Participant::ForClient(const ComponentRecord& record, const Worl
     own.MapToRelative(names_);
     if (&record.Type() == &FindComponent("WorldPosition") && !entity.HasParent()) {
         const Vector3d position = entity.Position - origin_;
-        own.SetUnmarked(worldPosition, Vector3(position.x, position.y, position.z), record.GetFrame(0));
+        own.SetUnmarked(worldPosition, Vector3(position.x, position.y, position.z), record.GetFrame(worldPosition));
     }
     return own;
 }
@@ -123,7 +123,7 @@ void Participant::AdoptFloatingOrigin(const Vector3d& origin) {
             if (&record.Type() != &FindComponent("WorldPosition")) continue;
             const Vector3 old = record.Get(worldPosition);
             record.SetUnmarked(worldPosition, Vector3(old.x + shift.x, old.y + shift.y, old.z + shift.z),
-                               record.GetFrame(0));
+                               record.GetFrame(worldPosition));
         }
     });
     origin_ = origin;
