@@ -26,7 +26,8 @@ static uint16_t Deviation(const std::vector<uint16_t>& samples, uint16_t average
     if (samples.empty()) return 0;
     uint64_t squares = 0;
     for (const int64_t sample : samples) squares += static_cast<uint64_t>((sample - average) * (sample - average));
-    return static_cast<uint16_t>(std::sqrt(static_cast<double>(static_cast<float>(squares) / samples.size())));
+    return static_cast<uint16_t>(
+        std::sqrt(static_cast<double>(static_cast<float>(squares) / static_cast<float>(samples.size()))));
 }
 
 Ping LatencyCollection::Ping() const {
