@@ -6,11 +6,13 @@
 
 namespace tessary {
 
-std::string IPEndpoint::ToString() const {
+std::string IPEndpoint::AddressText() const {
     char text[INET6_ADDRSTRLEN] = "";
     inet_ntop(isIPv6 ? AF_INET6 : AF_INET, address.data(), text, sizeof text);
-    return Format(isIPv6 ? "[{0}]:{1}" : "{0}:{1}", text, port);
+    return text;
 }
+
+std::string IPEndpoint::ToString() const { return Format(isIPv6 ? "[{0}]:{1}" : "{0}:{1}", AddressText(), port); }
 
 std::optional<IPEndpoint> IPEndpoint::Parse(std::string_view address, uint16_t port) {
     IPEndpoint endpoint{.port = port, .isIPv6 = address.find(':') != std::string_view::npos};

@@ -16,7 +16,8 @@ struct IPEndpoint {
     bool isIPv6 = false;
 
     friend constexpr auto operator<=>(const IPEndpoint&, const IPEndpoint&) = default;
-    std::string ToString() const;  ///< "127.0.0.1:32001", "[::1]:32001"
+    std::string ToString() const;     ///< "127.0.0.1:32001", "[::1]:32001"
+    std::string AddressText() const;  ///< without the port, as Parse reads it
     /// Only an address literal; host names are resolved elsewhere.
     static std::optional<IPEndpoint> Parse(std::string_view address, uint16_t port);
 };
