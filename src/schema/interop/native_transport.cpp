@@ -24,12 +24,17 @@ std::shared_ptr<NativeTransport> NativeTransport::Create(std::shared_ptr<ITransp
     return self;
 }
 
-void NativeTransport::Release() {
+void NativeTransport::Release() noexcept {
     {
         const std::lock_guard guard(lock_);
         isReleased_ = true;
     }
-    if (transport_->State() == TransportState::Closed) Unsubscribe();
+    try {
+        if (transport_->State() != TransportState::Closed) return;
+    } catch (...) {
+        // One that cannot even tell its state goes too.
+    }
+    Unsubscribe();
 }
 
 void NativeTransport::Unsubscribe() {

@@ -38,7 +38,7 @@ public:
     static std::shared_ptr<NativeTransport> Create(std::shared_ptr<ITransport> transport, const Logger& logger,
                                                    uint16_t mtu);
     /// The core calls no more. A closed transport goes now, an open one when it fails.
-    void Release();
+    void Release() noexcept;
 
     void OnSetOnError(void* context, void (*callback)(void*, InteropTransportError));
     void OnSetOnOpen(void* context, void (*callback)(void*));
