@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/wire/log_lines.h"
+#include "tests/wire/random_input.h"
 #include "tests/wire/transport_support.h"
 
 namespace tessary {
@@ -135,6 +136,31 @@ TEST_F(TcpTransportTest, StaysQuietWhenItIsClosedWhileConnecting) {
     client.Close();
     Receive();
     EXPECT_THAT(events, ElementsAre());
+}
+
+TEST(TcpConnectionTest, SurvivesRubbish) {
+    Socket listener(Socket::Kind::Stream, loopback);
+    listener.Bind(loopback);
+    listener.Listen();
+    RandomInput random;
+    for (int i = 0; i < 300; ++i) {
+        Socket client(Socket::Kind::Stream, loopback);
+        client.Connect(listener.LocalEndpoint());
+        TcpConnection server;
+        server.StartServer(Accept(listener), loopback);
+        OctetList stream{0x39, 5, 1, 0, 0, 0, 0, 0, 0, 0};
+        while (random.Below(4) > 0) {
+            const OctetList packet = random.Octets(300);
+            stream.insert(stream.end(),
+                          {static_cast<uint8_t>(packet.size()), static_cast<uint8_t>(packet.size() >> 8)});
+            stream.insert(stream.end(), packet.begin(), packet.end());
+        }
+        client.Send(random.Damaged(stream));
+        client.EndSending();
+        std::vector<ReceivedPacket> received;
+        EXPECT_TRUE(Eventually([&] { return server.Receive(received) || server.HasPeerEnded(); }));
+        for (const ReceivedPacket& packet : received) EXPECT_LE(packet.stream->Length(), TcpConnection::MaxPacketSize);
+    }
 }
 
 /// How much the system takes from a sender whose peer does not read.
