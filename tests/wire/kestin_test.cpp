@@ -109,13 +109,11 @@ TEST(SendCadenceTest, KeepsAGrid) {
 TEST(KestinTest, AsksUntilTheServerAnswers) {
     Client client;
     client.kestin->InitialScene = 9;
+    ConnectionSettings settings;
+    settings.Mtu = 1000;
     client.kestin->Connect(
         {.authToken = "t", .uniqueRoomId = 0x0102030405060708, .schemaId = "ab", .roomSecret = "s", .rsVersion = "1"},
-        ConnectionType::Simulator, [] {
-            ConnectionSettings settings;
-            settings.Mtu = 1000;
-            return settings;
-        }());
+        ConnectionType::Simulator, settings);
     EXPECT_EQ(client.kestin->State(), ConnectionState::Connecting);
     const OctetList request{0,   2,   7, 4, 0,   0, 0,   8, 7, 6, 5, 4, 3, 2,   1,    2,
                             'a', 'b', 1, 0, 't', 1, 's', 1, 9, 0, 0, 0, 1, '1', 0xE8, 3};
@@ -294,6 +292,15 @@ TEST(KestinTest, ReportsThatItCannotAsk) {
         EXPECT_THAT(client.events, ElementsAre(HasSubstr("Failed to send the connect request")));
         EXPECT_THAT(client.Sent(), IsEmpty());
     }
+}
+
+TEST(KestinTest, DropsAPacketWithoutAStream) {
+    Client client;
+    client.Establish();
+    LogLines log;
+    client.kestin->Send({});
+    EXPECT_THAT(log.lines, ElementsAre(HasSubstr("OutPacket.Stream is null")));
+    EXPECT_THAT(client.Sent(), IsEmpty());
 }
 
 /// Each event in turn is answered with a disconnect, a new connection and the end of the object. The sanitizers see
