@@ -19,13 +19,13 @@ std::string HeaderOctets(const InPacket& packet) {
 
 std::shared_ptr<ClientCore> ClientCore::Create(const Logger& logger, ClientOptions options) {
     // Two counts: the owner's, whose end disconnects at once, and that of running calls, which keep the memory.
-    const std::shared_ptr<ClientCore> core(new ClientCore(logger, std::move(options)));
-    return {core.get(), [core](ClientCore* client) { client->Disconnect(); }};
+    std::shared_ptr<ClientCore> core(new ClientCore(logger, std::move(options)));
+    return {core.get(), [core](ClientCore*) mutable { std::exchange(core, nullptr)->Disconnect(); }};
 }
 
 ClientCore::ClientCore(const Logger& logger, ClientOptions options)
     : logger_(logger.With<ClientCore>()),
-      networkTime_(logger),
+      networkTime_(std::make_shared<tessary::NetworkTime>(logger)),
       clock_(options.Clock ? options.Clock : SystemDateTimeProvider::Instance()),
       transportFactory_(options.TransportFactory),
       resolver_(options.Resolver ? options.Resolver : std::make_shared<DomainNameResolver>()),
@@ -98,7 +98,13 @@ void ClientCore::StartConnection(const IPEndpoint& address) {
     const uint32_t resetCount = resetCount_;
     EndpointData resolved = lastConnectData_;
     resolved.host = address.AddressText();
-    connection_.Connect(resolved, lastConnectionType_, lastConnectionSettings_.value_or(tessary::ConnectionSettings()));
+    try {
+        connection_.Connect(resolved, lastConnectionType_,
+                            lastConnectionSettings_.value_or(tessary::ConnectionSettings()));
+    } catch (...) {
+        if (resetCount == resetCount_) Disconnect();  // else the half-open attempt would refuse the next one
+        throw;
+    }
     if (resetCount == resetCount_) Raise(OnConnectedEndpoint, "OnConnectedEndpoint", EndpointData(lastConnectData_));
 }
 
@@ -108,7 +114,7 @@ void ClientCore::Reconnect() {
 
 void ClientCore::HandleConnectResponse(const ConnectResponse& response) {
     const uint32_t resetCount = resetCount_;
-    networkTime_.SetServerSimulationFrame(static_cast<int64_t>(response.SimulationFrame), Ping());
+    networkTime_->SetServerSimulationFrame(static_cast<int64_t>(response.SimulationFrame), Ping());
     if (resetCount != resetCount_) return;
     if (lastConnectionSettings_) lastConnectionSettings_->Mtu = connection_.ConnectionMTU();
     outConnection_.OnConnected();
@@ -116,6 +122,7 @@ void ClientCore::HandleConnectResponse(const ConnectResponse& response) {
 }
 
 void ClientCore::HandleConnectionError(const ConnectionException& exception) {
+    const auto self = shared_from_this();
     const uint32_t resetCount = resetCount_;
     Raise(OnConnectionError, "HandleError", exception);
     if (resetCount != resetCount_) return;  // a handler has dealt with it
@@ -131,6 +138,7 @@ void ClientCore::HandleConnectionError(const ConnectionException& exception) {
 }
 
 void ClientCore::Disconnect(ConnectionCloseReason reason, bool serverInitiated) {
+    const auto self = shared_from_this();
     Reset();
     try {
         connection_.Disconnect(reason, serverInitiated);
@@ -144,7 +152,7 @@ void ClientCore::Reset() {
     inConnection_.Clear();
     if (pendingLookup_) pendingLookup_->request_stop();
     pendingLookup_.reset();
-    networkTime_.Reset(0, false);
+    networkTime_->Reset(0, false);
     outConnection_.Reset();
     entityIds_.Reset();
     authorityByEntity_.Clear();
@@ -184,7 +192,7 @@ void ClientCore::UpdateSending() {
     // The connection's own update carries the acknowledgements, also when a change cannot be written.
     std::exception_ptr failure;
     try {
-        outConnection_.Update(networkTime_.ClientSimulationFrame());
+        outConnection_.Update(networkTime_->ClientSimulationFrame());
     } catch (...) {
         failure = std::current_exception();
     }

@@ -104,7 +104,7 @@ public:
     const std::optional<tessary::ConnectionSettings>& ConnectionSettings() const { return lastConnectionSettings_; }
     uint32_t InitialScene() const { return connection_.InitialScene; }
     void SetInitialScene(uint32_t scene) { connection_.InitialScene = scene; }
-    tessary::NetworkTime& NetworkTime() { return networkTime_; }
+    tessary::NetworkTime& NetworkTime() { return *networkTime_; }
     tessary::Stats& Stats() { return *stats_; }
 
     // Entities. Records are taken over.
@@ -117,7 +117,7 @@ public:
     void DestroyEntity(Entity entity);
     bool EntityExists(Entity entity) const { return knownEntities_.Contains(entity); }
     bool HasAuthorityOverEntity(Entity entity, AuthorityType type) const {
-        return Contains(AuthorityOver(entity), type);
+        return type != AuthorityType::None && Contains(AuthorityOver(entity), type);
     }
     bool CanSendUpdates(Entity entity) const;
     bool IsEntityInAuthTransfer(Entity entity) const { return outConnection_.IsEntityInAuthTransfer(entity); }
@@ -189,7 +189,7 @@ private:
 
     Logger logger_;
     std::shared_ptr<tessary::Stats> stats_ = std::make_shared<tessary::Stats>();
-    tessary::NetworkTime networkTime_;
+    std::shared_ptr<tessary::NetworkTime> networkTime_;
     std::shared_ptr<IDateTimeProvider> clock_;
     std::shared_ptr<ITransportFactory> transportFactory_;
     std::shared_ptr<IDomainNameResolver> resolver_;

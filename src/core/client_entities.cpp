@@ -115,7 +115,7 @@ bool ClientCore::SendAuthorityTransfer(Entity entity, tessary::ClientID newAutho
 }
 
 void ClientCore::HandleSimulationFrame(AbsoluteSimulationFrame frame) {
-    networkTime_.SetServerSimulationFrame(frame, Ping());
+    networkTime_->SetServerSimulationFrame(frame, Ping());
 }
 
 void ClientCore::HandlePacketProcessed(uint32_t octetCount) {
@@ -154,7 +154,8 @@ void ClientCore::HandleUpdate(Entity entity, IncomingEntityUpdate& update) {
     const AuthorityType authority = update.Meta.Authority();
     const uint32_t resetCount = resetCount_;
     Raise(OnEntityUpdated, "OnEntityUpdated", entity, update);
-    if (resetCount != resetCount_ || !SetAuthority(entity, authority)) return;
+    // The handler may have destroyed the entity.
+    if (resetCount != resetCount_ || !EntityExists(entity) || !SetAuthority(entity, authority)) return;
     Raise(OnAuthorityChange, "OnAuthorityChange", AuthorityChange{entity, authority});
     if (resetCount == resetCount_ && !ControlsState(AuthorityOver(entity))) outConnection_.ForgetChangesOf(entity);
 }
@@ -172,11 +173,10 @@ void ClientCore::HandleDestroy(Entity entity, DestroyReason reason) {
     const uint32_t resetCount = resetCount_;
     Raise(OnEntityDestroyed, "OnEntityDestroyed", entity, reason);
     if (resetCount != resetCount_) return;
-    if (knownEntities_.Remove(entity)) {  // else a handler has destroyed it already
-        authorityByEntity_.Remove(entity);
-        ReleaseId(entity);
-    }
     outConnection_.ForgetEntity(entity);
+    if (!knownEntities_.Remove(entity)) return;  // a handler has destroyed it already
+    authorityByEntity_.Remove(entity);
+    ReleaseId(entity);
 }
 
 void ClientCore::HandleCommand(CommandRecord& command) {

@@ -56,8 +56,9 @@ public:
         return value;
     }
     void Clear() {
+        // Slot by slot, because a table that was large once is mostly free later.
+        for (uint32_t position = 0; position < entries_.size(); ++position) slots_[SlotOf(position)] = Free;
         entries_.clear();
-        std::fill(slots_.begin(), slots_.end(), Free);
     }
 
     Entry& At(size_t position) { return entries_[position]; }
@@ -74,6 +75,11 @@ private:
     size_t Home(Entity entity) const { return EntityHash()(entity) >> 32 & (slots_.size() - 1); }
     size_t Next(size_t slot) const { return (slot + 1) & (slots_.size() - 1); }
 
+    size_t SlotOf(uint32_t position) const {
+        size_t slot = Home(entries_[position].entity);
+        while (slots_[slot] != position) slot = Next(slot);
+        return slot;
+    }
     size_t FindSlot(Entity entity) const {
         if (slots_.empty()) return None;
         for (size_t slot = Home(entity);; slot = Next(slot)) {
@@ -104,7 +110,7 @@ private:
         const uint32_t position = slots_[slot];
         const auto last = static_cast<uint32_t>(entries_.size() - 1);
         if (position != last) {
-            slots_[FindSlot(entries_[last].entity)] = position;
+            slots_[SlotOf(last)] = position;
             entries_[position] = std::move(entries_[last]);
         }
         entries_.pop_back();

@@ -41,8 +41,7 @@ void DomainNameResolver::Resolve(const std::string& hostname, std::stop_token ca
         if (onSuccess) onSuccess(*literal);
         return;
     }
-    auto finish = [hostname, logger, onSuccess = std::move(onSuccess),
-                   onFailure = std::move(onFailure)](const Answer& answer) {
+    auto finish = [hostname, logger, onSuccess = std::move(onSuccess), onFailure](const Answer& answer) {
         if (answer.address) {
             if (onSuccess) onSuccess(*answer.address);
             return;
@@ -55,12 +54,17 @@ void DomainNameResolver::Resolve(const std::string& hostname, std::stop_token ca
         if (onFailure) onFailure();
     };
     // The system's call cannot be cancelled, so its thread owns all it needs and nothing waits for it.
-    std::thread([hostname, cancellation = std::move(cancellation), finish = std::move(finish)]() mutable {
-        const Answer answer = LookUp(hostname);
-        // The callbacks move to the main thread whole: their last copy must not die here.
-        MainThreadQueue::Instance().Post([answer, finish = std::move(finish)] { finish(answer); },
-                                         std::move(cancellation));
-    }).detach();
+    try {
+        std::thread([hostname, cancellation = std::move(cancellation), finish = std::move(finish)]() mutable {
+            const Answer answer = LookUp(hostname);
+            // The callbacks move to the main thread whole: their last copy must not die here.
+            MainThreadQueue::Instance().Post([answer, finish = std::move(finish)] { finish(answer); },
+                                             std::move(cancellation));
+        }).detach();
+    } catch (...) {
+        logger.Error(Error::CoreHostNameResolveResult, {{"hostname", hostname}, {"exception", CurrentException()}});
+        if (onFailure) onFailure();
+    }
 }
 
 }  // namespace tessary

@@ -38,6 +38,7 @@ void Consume(double& accumulated, double interval) {
 }  // namespace
 
 void NetworkTime::Step(double currentTime) {
+    const auto self = weak_from_this().lock();  // handlers may let go of the client that owns this
     double delta = currentTime - previousTime_;
     if (MaximumDeltaTime > 0) delta = std::min(delta, MaximumDeltaTime);
     previousTime_ = currentTime;
@@ -69,7 +70,11 @@ void NetworkTime::UpdateTimeScale(double delta) {
 void NetworkTime::SetServerSimulationFrame(AbsoluteSimulationFrame frame, const Ping& ping) {
     serverFrame_ = frame;
     const int64_t gap = SaturateSubtract(clientFrame_.Frame, frame.Frame);
-    if (!isTimeSynced_ || gap > resyncThreshold || gap < -resyncThreshold) Reset(frame, true);
+    if (!isTimeSynced_ || gap > resyncThreshold || gap < -resyncThreshold) {
+        const uint32_t resetCount = resetCount_ + 1;
+        Reset(frame, true);
+        if (resetCount != resetCount_) return;  // a handler has ended the connection
+    }
     if (!isTimeSynced_) {
         connectionFrame_ = frame;
         isTimeSynced_ = true;
@@ -90,6 +95,7 @@ double NetworkTime::ComputeTargetTimeScale(const Ping& ping) const {
 }
 
 void NetworkTime::Reset(AbsoluteSimulationFrame newClientAndServerFrame, bool notify) {
+    ++resetCount_;
     isTimeSynced_ = false;
     clientFrame_ = serverFrame_ = newClientAndServerFrame;
     const double seconds = static_cast<double>(newClientAndServerFrame.Frame) * frameSeconds;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 
 #include "foundation/connection_settings.h"
 #include "foundation/event.h"
@@ -12,7 +13,7 @@ namespace tessary {
 /// The client's clock of simulation frames, 60 per second. It follows the server's frame: its time scale slows a client
 /// down that runs ahead and speeds one up that lags; a gap that is too large makes it jump. It also runs the fixed
 /// network ticks. Stepped by the owner of the frame loop; main thread only.
-class NetworkTime {
+class NetworkTime : public std::enable_shared_from_this<NetworkTime> {
 public:
     explicit NetworkTime(const Logger& logger) : logger_(logger.With<NetworkTime>()) {}
 
@@ -61,6 +62,7 @@ private:
     double accumulatedSyncTime_ = 0;  // not yet a whole fixed tick
     double previousTime_ = 0;
     bool isTimeSynced_ = false;
+    uint32_t resetCount_ = 0;
     AbsoluteSimulationFrame clientFrame_, clientFixedFrame_, serverFrame_, connectionFrame_;
 };
 

@@ -144,6 +144,40 @@ TEST_F(Changes, WhatFitsIntoNoPacketHoldsUpNobody) {
     EXPECT_EQ(Number(lamb), 6);
 }
 
+/// Many wide fields and a byte array; the last thing on the wire is a number of 32 bits.
+std::vector<ComponentRecord> WideFields(size_t byteCount) {
+    std::vector<ComponentRecord> records = Texts(8);
+    const std::vector<uint8_t> bytes(byteCount);
+    for (const ComponentType& type : Definition::ComponentTypes().first(FindComponent("GenericFieldColor1").id + 1)) {
+        const FieldKind kind = type.fields.size() == 1 ? type.fields[0].kind : KindOf<bool>();
+        const FieldKind wide[] = {KindOf<Vector2>(), KindOf<Vector3>(),  KindOf<Quaternion>(), KindOf<Color>(),
+                                  KindOf<int64_t>(), KindOf<uint64_t>(), KindOf<Octets>()};
+        if (std::ranges::find(wide, kind) == std::end(wide)) continue;
+        records.emplace_back(type).ResetFrame(1);
+        if (kind == KindOf<Octets>()) records.back().Set(records.back().SlotAt<Octets>(0), bytes, 1);
+    }
+    return records;
+}
+
+TEST_F(Changes, EveryRecordFitsOrStepsAside) {
+    int arrived = 0;
+    constexpr int count = 100;
+    for (int i = 0; i < count; ++i) {  // across the size of a packet, an octet at a time
+        Peer from(clock), to(clock);
+        std::vector<ComponentRecord> records = WideFields(400 + i);
+        from.Out.CreateEntity(lamb, records);
+        from.Out.UpdateEntity(lamb, {});  // so that it goes first
+        ComponentRecord small[] = {Component(number, 5)};
+        from.Out.CreateEntity(goat, small);
+        for (int slot = 0; slot < 2; ++slot) from.Update(frame);
+        for (const auto& packet : from.Sent) to.Receive(packet);
+        EXPECT_TRUE(to.Known.Contains(goat)) << i;
+        arrived += to.Known.Contains(lamb);
+    }
+    EXPECT_GT(arrived, 0);
+    EXPECT_LT(arrived, count);
+}
+
 TEST_F(Changes, WhatCannotBeWrittenIsNamedAndDropped) {
     std::vector<ComponentRecord> tooMany;  // their count has five bits
     for (const ComponentType& type : Definition::ComponentTypes().first(32)) tooMany.emplace_back(type);

@@ -63,6 +63,7 @@ void InNetworkChannel::Clear() {
 
 bool InOrderedNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame, const Vector3&) {
     ReadOrderedCommands(stream, [&](MessageID id, CommandRecord&& command) {
+        command.ChannelID = ChannelID::Ordered;
         // What lies behind the window was released before; what lies ahead of it comes again.
         if (nextID_.Distance(id) < SequenceBufferSize) window_.Insert(id, std::move(command));
     });
@@ -75,16 +76,18 @@ void InOrderedNetworkChannel::FlushBuffer(const ReferenceResolver& resolver, IRe
         received_.push_back({std::move(*next), now + ExpirableMessage::TimeToLive});
         window_.Remove(nextID_);
     }
-    const uint32_t clearCount = clearCount_;
-    while (clearCount == clearCount_ && !received_.empty()) {
-        const bool isResolvable = resolver.IsKnownOrResolvable(received_.front().command.Entity);
-        if (!isResolvable && !received_.front().HasExpired(now)) return;
-        CommandRecord command = std::move(received_.front().command);
-        received_.pop_front();
-        if (!isResolvable) continue;
-        command.ChannelID = ChannelID::Ordered;
-        handler.HandleCommand(command);
+    std::vector<CommandRecord> released = std::move(released_);
+    released.clear();
+    for (; !received_.empty(); received_.pop_front()) {
+        ExpirableMessage& first = received_.front();
+        const bool isResolvable = resolver.IsKnownOrResolvable(first.command.Entity);
+        if (!isResolvable && !first.HasExpired(now)) break;
+        if (isResolvable) released.push_back(std::move(first.command));
     }
+    const uint32_t clearCount = clearCount_;
+    for (size_t i = 0; i < released.size() && clearCount == clearCount_; ++i) handler.HandleCommand(released[i]);
+    released.clear();
+    released_ = std::move(released);
 }
 
 void InOrderedNetworkChannel::Clear() {

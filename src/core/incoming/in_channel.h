@@ -30,6 +30,8 @@ public:
                              const Vector3& floatingOriginDelta) = 0;
     virtual void CollectReferences(ReferenceResolver&) const {}
     virtual void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) = 0;
+    /// How much waits to be released.
+    virtual size_t WaitingCount() const = 0;
     virtual void Clear() = 0;
 };
 
@@ -42,6 +44,7 @@ public:
     bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) override;
     void CollectReferences(ReferenceResolver& resolver) const override { buffer_.CollectReferences(resolver); }
     void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) override;
+    size_t WaitingCount() const override { return buffer_.Count(); }
     void Clear() override;
 
 private:
@@ -65,12 +68,14 @@ public:
 
     bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) override;
     void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) override;
+    size_t WaitingCount() const override { return received_.size(); }
     void Clear() override;
 
 private:
     SequenceBuffer<CommandRecord> window_{SequenceBufferSize};
     MessageID nextID_;                       // the next command to leave the window
     std::deque<ExpirableMessage> received_;  // in order, waiting for their entities
+    std::vector<CommandRecord> released_;    // scratch
     std::shared_ptr<IDateTimeProvider> clock_;
     uint32_t clearCount_ = 0;
 };

@@ -23,7 +23,13 @@ void InConnection::ProcessIncomingPacket(InOctetStream& payload) {
     if (clearCount != clearCount_) return;
 
     InBitStream stream(payload, header.IsDebugStream);
-    const bool hasUpdates = ReadChannels(stream, header.SimulationFrame);
+    bool hasUpdates = false;
+    try {
+        hasUpdates = ReadChannels(stream, header.SimulationFrame);
+    } catch (...) {
+        payload.ReadOctets(stream.Position() / 8);
+        throw;
+    }
     Flush();
     if (clearCount != clearCount_) return;
     if (!hasUpdates && static_cast<int32_t>(octetCount) >= fullPacketThreshold_)
@@ -65,6 +71,12 @@ void InConnection::Flush() {
     const uint32_t clearCount = clearCount_;
     for (const auto& [id, channel] : channels_)
         if (clearCount == clearCount_) channel->FlushBuffer(resolver_, handler_);
+}
+
+size_t InConnection::WaitingCount() const {
+    size_t count = 0;
+    for (const auto& [id, channel] : channels_) count += channel->WaitingCount();
+    return count;
 }
 
 void InConnection::Clear() {

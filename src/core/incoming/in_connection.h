@@ -21,8 +21,10 @@ public:
     /// From where the positions of the last payload count.
     const Vector3d& ReceivedFloatingOrigin() const { return receivedOrigin_; }
 
-    /// Throws when the payload cannot be read.
+    /// Throws when the payload cannot be read; the stream then stands at the place.
     void ProcessIncomingPacket(InOctetStream& payload);
+    /// Updates and commands that wait for entities. A server bounds them.
+    size_t WaitingCount() const;
     void Clear();
 
 private:

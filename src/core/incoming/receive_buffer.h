@@ -30,6 +30,7 @@ public:
     void TakeUpdates(std::vector<IncomingUpdateHandle>& taken, const ReferenceResolver& resolver);
     /// Moves out the commands whose target and references are there, the newest first, and drops the expired ones.
     void TakeCommands(std::vector<CommandRecord>& taken, const ReferenceResolver& resolver, DateTime now);
+    size_t Count() const { return updates_.Count() + commands_.size(); }
     void Clear();
 
 private:

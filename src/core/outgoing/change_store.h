@@ -50,6 +50,7 @@ public:
     /// Tells the peer only when it may know the entity.
     void DestroyEntity(Entity entity, DestroyReason reason = DestroyReason::ClientDestroy);
     void PushCommand(SerializedEntityMessage command) { commands_.push_back(std::move(command)); }
+    size_t WaitingCommandCount() const { return commands_.size(); }
 
     /// Whether there is a reason to build a packet. A destroy alone waits until the peer has acknowledged the entity.
     bool HasChanges() const;

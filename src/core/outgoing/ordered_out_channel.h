@@ -18,6 +18,7 @@ public:
         : stats_(std::move(stats)), logger_(logger.With<OutOrderedNetworkChannel>()) {}
 
     void PushCommand(SerializedEntityMessage command) override { queue_.push_back(std::move(command)); }
+    size_t WaitingCommandCount() const override { return queue_.size(); }
     size_t DropCommandsAbove(uint32_t maxBits) override;
     /// True also while commands only wait for their acknowledgement, so that packets keep going out.
     bool HasChanges() const override { return !queue_.empty() || nextID_ != currentID_; }

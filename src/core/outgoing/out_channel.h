@@ -12,6 +12,8 @@ class IOutNetworkChannel {
 public:
     virtual ~IOutNetworkChannel() = default;
     virtual void PushCommand(SerializedEntityMessage command) = 0;
+    /// Commands that are in no packet yet.
+    virtual size_t WaitingCommandCount() const = 0;
     /// Drops waiting commands that no packet can carry. Returns how many.
     virtual size_t DropCommandsAbove(uint32_t maxBits) = 0;
     virtual bool HasChanges() const = 0;
@@ -35,6 +37,7 @@ public:
     ChangeStore& Changes() { return changes_; }
 
     void PushCommand(SerializedEntityMessage command) override { changes_.PushCommand(std::move(command)); }
+    size_t WaitingCommandCount() const override { return changes_.WaitingCommandCount(); }
     size_t DropCommandsAbove(uint32_t maxBits) override { return changes_.DropCommandsAbove(maxBits); }
     bool HasChanges() const override { return changes_.HasChanges(); }
     bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) override;

@@ -43,6 +43,12 @@ void OutConnection::PushCommand(const CommandRecord& command) {
     channel->PushCommand(SerializeMessage(command, connection_.UseDebugStreams(), largestCommandBits_, logger_));
 }
 
+size_t OutConnection::WaitingCommandCount() const {
+    size_t count = 0;
+    for (const auto& [id, channel] : channels_) count += channel->WaitingCommandCount();
+    return count;
+}
+
 void OutConnection::ForgetEntity(Entity entity) {
     Changes().ForgetEntity(entity);
     held_.Remove(entity);
@@ -56,8 +62,7 @@ void OutConnection::OnConnected() {
     OutBitStream stream(*packet.Stream, isTagged);
     PayloadWriter writer(stream, logger_);
     writer.WriteFloatingOrigin({});
-    constexpr uint32_t headerBits = 16 + 20;  // type and count, or type and the longest message id
-    const uint32_t reserved = writer.SizeOf(headerBits, 6);
+    const uint32_t reserved = writer.SizeOf(8 + 20, 6);  // a message's type and the longest message id
     largestCommandBits_ = writer.LargestMessageBits() > reserved ? writer.LargestMessageBits() - reserved : 0;
     for (const auto& [id, channel] : channels_) {
         if (const size_t dropped = channel->DropCommandsAbove(largestCommandBits_))

@@ -43,6 +43,8 @@ public:
     void DestroyEntity(Entity entity, DestroyReason reason = DestroyReason::ClientDestroy);
     /// Serialises the command now. Fails when no packet can carry it.
     void PushCommand(const CommandRecord& command);
+    /// Commands that have not found a place yet, in a packet or in the window of the ordered ones.
+    size_t WaitingCommandCount() const;
     void ForgetChangesOf(Entity entity) { Changes().ForgetChangesOf(entity); }
     /// The peer destroyed the entity: nothing of it stays.
     void ForgetEntity(Entity entity);

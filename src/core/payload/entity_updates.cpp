@@ -109,7 +109,8 @@ EntityUpdateWriter::Result EntityUpdateWriter::Write(const EntityMeta& meta, con
     WriteRecord(meta, components);
     if (writer_.HasEnoughBits(EndOfEntitiesBits())) return Result::Written;
 
-    const uint32_t size = stream_.Position() - start + stream_.OverflowBitCount();
+    const uint32_t overflow = stream_.OverflowBitCount();  // counts from the end of the packet
+    const uint32_t size = stream_.Position() - start + (overflow ? stream_.RemainingBitCount() + overflow : 0);
     stream_.Seek(start);
     lastIndex_ = lastIndex;
     const uint32_t reserved = writer_.SizeOf(8, 1) + EndOfEntitiesBits();  // the message's type and its end
