@@ -1,13 +1,12 @@
 #include "local/replication/client_connection.h"
 
-#include <algorithm>
-
 namespace tessary::local {
 namespace {
 
 // A client sends one packet at each slot and a keep-alive every second, and more for a moment after a pause. One that
 // sends several times as much for seconds harms the others.
 constexpr double allowedExcess = 4, allowedBurstSeconds = 3;
+constexpr size_t maxHeaderSize = 16;
 
 }  // namespace
 
@@ -18,7 +17,7 @@ ClientConnection::ClientConnection(std::unique_ptr<IClientLink> link, const Opti
       frames_(std::move(frames)),
       clock_(std::move(clock)),
       logger_(logger.With<ClientConnection>()),
-      ombry_(logger),
+      ombry_(Logger()),  // it would log every wrong packet
       cadence_(options.SendFrequency),
       pool_(Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(PacketSize); })
                 .WithReturnAction(&OutOctetStream::Reset)
@@ -26,8 +25,8 @@ ClientConnection::ClientConnection(std::unique_ptr<IClientLink> link, const Opti
                 .Build()),
       lastSent_(clock_->UtcNow()),
       lastHeard_(lastSent_),
-      allowance_(options.ReceiveFrequency * allowedExcess * allowedBurstSeconds),
-      lastAllowance_(lastSent_) {
+      packetAllowance_(options.ReceiveFrequency * allowedExcess,
+                       options.ReceiveFrequency * allowedExcess * allowedBurstSeconds, lastSent_) {
     ombry_.Connected = true;
 }
 
@@ -79,25 +78,22 @@ void ClientConnection::Update() {
     Send({std::move(again), {}, false, false});
 }
 
-bool ClientConnection::CountPacket() {
-    const DateTime now = clock_->UtcNow();
-    const double seconds = std::chrono::duration<double>(now - lastAllowance_).count();
-    const double rate = options_.ReceiveFrequency * allowedExcess;
-    allowance_ = std::min(allowance_ + seconds * rate, rate * allowedBurstSeconds) - 1;
-    lastAllowance_ = now;
-    return allowance_ >= 0;
-}
-
 void ClientConnection::HandlePacket(PooledInStream packet, std::vector<PooledInStream>& payloads) {
     if (ended_) return;
-    if (!CountPacket()) {
-        ended_ = ConnectionCloseReason::ReceiveFrequencyExceeded;
-        return;
+    lastHeard_ = clock_->UtcNow();
+    if (!packetAllowance_.Take(lastHeard_)) return End(ConnectionCloseReason::ReceiveFrequencyExceeded);
+    try {
+        if (ReadHeaders(*packet)) payloads.push_back(std::move(packet));
+    } catch (...) {
+        Fail(*packet, *CurrentException());
     }
+}
+
+/// True in front of a payload.
+bool ClientConnection::ReadHeaders(InOctetStream& packet) {
     OmbryHeader header;
     DeliveryReports reports;
-    if (!ombry_.ReadHeader(*packet, header, reports)) return;
-    lastHeard_ = clock_->UtcNow();
+    if (!ombry_.ReadHeader(packet, header, reports)) return false;
     isEstablished_ |= header.isReliable;
     for (const DeliveryInfo& info : reports) {
         if (!controlIds_.empty() && controlIds_.front() == info.PacketSequenceId) {
@@ -106,16 +102,27 @@ void ClientConnection::HandlePacket(PooledInStream packet, std::vector<PooledInS
             OnDelivery(info);
         }
     }
-    if (KestinHeader::Deserialize(*packet).Mode == Mode::OobMode) {
-        HandleControl(DeserializeOobMessage(*packet));
-    } else {
-        payloads.push_back(std::move(packet));
-    }
+    if (KestinHeader::Deserialize(packet).Mode != Mode::OobMode) return isEstablished_;
+    HandleControl(DeserializeOobMessage(packet));
+    return false;
+}
+
+void ClientConnection::Fail(const InOctetStream& packet, const Exception& exception) {
+    // Never what follows the headers: a command may carry a password.
+    const Octets octets = packet.GetBuffer();
+    const InOctetStream headers(octets.first(std::min(octets.size(), maxHeaderSize)));
+    logger_.Error(Error::ServerTransportIncomingPacket, "A packet cannot be read. The client is disconnected.",
+                  {{"client", options_.ClientID},
+                   {"headers", headers},
+                   {"position", packet.Position()},
+                   {"length", packet.Length()},
+                   {"exception", exception}});
+    End(ConnectionCloseReason::InvalidData);
 }
 
 void ClientConnection::HandleControl(const OobMessage& message) {
     if (std::holds_alternative<ConnectRequest>(message) && !isEstablished_) Accept();
-    if (std::holds_alternative<DisconnectRequest>(message)) ended_ = ConnectionCloseReason::GracefulClose;
+    if (std::holds_alternative<DisconnectRequest>(message)) End(ConnectionCloseReason::GracefulClose);
 }
 
 std::optional<ConnectionCloseReason> ClientConnection::Ended() const {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "foundation/clock.h"
+#include "local/replication/allowance.h"
 #include "local/replication/client_link.h"
 #include "local/replication/simulation_clock.h"
 #include "wire/control_messages.h"
@@ -37,7 +38,14 @@ public:
     /// Tells the client to go.
     void Refuse(ConnectionCloseReason reason);
     /// Reads the headers of a received packet and handles control messages. Appends the packet when it is a payload.
+    /// Whatever is wrong with it ends this connection, nobody else's.
     void HandlePacket(PooledInStream packet, std::vector<PooledInStream>& payloads);
+    /// The packet cannot be read: logs that and ends the connection.
+    void Fail(const InOctetStream& packet, const Exception& exception);
+    /// The client is to be dropped. The first reason counts.
+    void End(ConnectionCloseReason reason) {
+        if (!ended_) ended_ = reason;
+    }
     /// Uses a send slot that is still free, so that acknowledgements keep flowing.
     void Update();
 
@@ -57,8 +65,8 @@ private:
     bool IsSlotFree() const { return cadence_.IsDue(clock_->UtcNow() - lastSent_); }
     OutPacket CreatePacket(bool reliable, Mode mode);
     void SendControl(const OobMessage& message);
+    bool ReadHeaders(InOctetStream& packet);
     void HandleControl(const OobMessage& message);
-    bool CountPacket();
 
     std::unique_ptr<IClientLink> link_;
     const Options options_;
@@ -71,8 +79,7 @@ private:
     std::vector<uint8_t> lastReliable_;   // sent again while the window is full
     std::vector<SequenceId> controlIds_;  // reliable control packets whose delivery nobody asks for
     DateTime lastSent_, lastHeard_;
-    double allowance_;  // packets that the client may still send now
-    DateTime lastAllowance_;
+    Allowance packetAllowance_;
     bool isEstablished_ = false;
     std::optional<ConnectionCloseReason> ended_;
 };

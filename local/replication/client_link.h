@@ -20,7 +20,13 @@ public:
     UdpLink(std::shared_ptr<UdpListenTransport> transport, const IPEndpoint& client, SessionID session, uint16_t room)
         : transport_(std::move(transport)), client_(client), session_(session), room_(room) {}
     uint32_t HeaderSize() const override { return UdpTransport::HeaderSizeBytes; }
-    void Send(PooledOutStream packet) override { transport_->SendTo(std::move(packet), client_, session_, room_); }
+    void Send(PooledOutStream packet) override {
+        try {
+            transport_->SendTo(std::move(packet), client_, session_, room_);
+        } catch (const SocketException&) {
+            // The way to this client is barred; its silence will end the connection.
+        }
+    }
     std::string ToString() const override { return "UDP " + client_.ToString(); }
 
 private:

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "core/entity_map.h"
 #include "schema/record/entity_mapper.h"
 
@@ -7,7 +9,7 @@ namespace tessary::local {
 
 /// What one client calls the entities of the room. It keeps its own ids for those that it made; all others it knows by
 /// the room's ids.
-class EntityNames final : public IEntityMapper {
+class EntityNames {
 public:
     /// The client's own entity.
     void Add(Entity clientId, Entity roomId) {
@@ -31,17 +33,29 @@ public:
         return clientId ? *clientId : Entity(roomId.Index, roomId.Version, Entity::Relative);
     }
 
-    Error MapToAbsoluteEntity(Entity relativeEntity, bool, Entity& mapped) override {
-        mapped = ToRoom(relativeEntity);
+private:
+    EntityMap<Entity> toRoom_, toClient_;
+};
+
+/// Translates the entities in records. For the client, one that fails the test becomes the invalid entity, because it
+/// would wait for that one in vain.
+class RecordTranslator final : public IEntityMapper {
+public:
+    RecordTranslator(const EntityNames& names, std::function<bool(Entity)> canKnow)
+        : names_(names), canKnow_(std::move(canKnow)) {}
+
+    Error MapToAbsoluteEntity(Entity clientId, bool, Entity& mapped) override {
+        mapped = names_.ToRoom(clientId);
         return Error::None;
     }
-    Error MapToRelativeEntity(Entity absoluteEntity, bool, Entity& mapped) override {
-        mapped = ToClient(absoluteEntity);
+    Error MapToRelativeEntity(Entity roomId, bool, Entity& mapped) override {
+        mapped = canKnow_(roomId) ? names_.ToClient(roomId) : Entity::InvalidRelative;
         return Error::None;
     }
 
 private:
-    EntityMap<Entity> toRoom_, toClient_;
+    const EntityNames& names_;
+    std::function<bool(Entity)> canKnow_;
 };
 
 }  // namespace tessary::local

@@ -37,6 +37,7 @@ void HttpServer::Update() {
         client->socket = std::move(accepted);
         client->deadline = clock_->UtcNow() + patience;
         client->parser.body_limit(maxBodySize);
+        client->parser.eager(true);  // else the body waits for more octets than there are
         clients_.push_back(std::move(client));
     }
     std::erase_if(clients_, [this](const std::unique_ptr<Client>& client) { return !Serve(*client); });

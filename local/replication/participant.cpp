@@ -1,5 +1,8 @@
 #include "local/replication/participant.h"
 
+#include <limits>
+#include <map>
+
 #include "local/replication/room.h"
 #include "schema/registry.h"
 
@@ -7,14 +10,36 @@ namespace tessary::local {
 namespace {
 
 constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
-constexpr size_t maxWaitingCommands = 10'000;
+constexpr size_t maxWaitingCommands = 10'000;  // for one client; much more than a network outage piles up
+constexpr size_t maxPushedCommands = 256;      // about what a packet can carry
+constexpr size_t maxWaitingMessages = 2000;    // of one client, for entities that have not come yet
 
-/// Entities that have gone meanwhile are nobody to the client: it would wait for them.
-template <class Record, class Replace>
-void DropDeadReferences(const Room& room, const Record& record, Replace replace) {
-    record.VisitEntityRefs([&](Entity entity) {
-        if (entity.IsValid() && !room.Find(entity)) replace(entity);
-    });
+/// Components that only the server reads.
+bool IsRelayed(const ComponentRecord& record) {
+    const ComponentType* kept[] = {&FindComponent("Scene"), &FindComponent("WorldPositionQuery"),
+                                   &FindComponent("TagQuery"), &FindComponent("GlobalQuery")};
+    return std::ranges::find(kept, &record.Type()) == std::end(kept);
+}
+
+Vector3 ToFloat(const Vector3d& value) {
+    const auto convert = [](double x) {
+        constexpr double largest = std::numeric_limits<float>::max();
+        return static_cast<float>(std::clamp(x, -largest, largest));
+    };
+    return {convert(value.x), convert(value.y), convert(value.z)};
+}
+
+/// Takes out what would make every other client's connection complain.
+void Clean(ComponentChanges& components) {
+    components.Drop(FindComponent("Connection").id);  // nobody makes or changes connections but the server
+    if (const ComponentRecord* position = components.Find(FindComponent("WorldPosition").id)) {
+        const Vector3 value = position->Get(worldPosition);
+        if (!Vector3d(value.x, value.y, value.z).IsWithinRange(std::numeric_limits<float>::max()))
+            components.DropUpdate(FindComponent("WorldPosition").id);
+    }
+    for (ComponentRecord& record : components.Updates())
+        if (record.GetMinSimulationFrame() == AbsoluteSimulationFrame(0))
+            record.ResetFrame(AbsoluteSimulationFrame::Invalid);
 }
 
 }  // namespace
@@ -23,93 +48,63 @@ Participant::Participant(Room& room, std::unique_ptr<ClientConnection> connectio
                          std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
     : room_(room),
       connection_(std::move(connection)),
+      clock_(std::move(clock)),
       logger_(logger.With<Participant>().WithArg("client", connection_->ClientID())),
-      in_(known_, *this, nullptr, std::move(clock), logger_),
+      complaints_(1, 20, clock_->UtcNow()),
+      changeNames_(names_, [this](Entity entity) { return room_.Find(entity) != nullptr; }),
+      commandNames_(names_, [this](Entity entity) { return Sees(entity); }),
+      // Both halves log what is wrong with the data, which clients could use to fill the log.
+      in_(known_, *this, nullptr, clock_, Logger()),
       out_(
-          *connection_, [this](EntityMeta& meta) { DescribeEntity(meta); }, nullptr, logger_) {
+          *connection_, [this](EntityMeta& meta) { DescribeEntity(meta); }, nullptr, Logger()) {
     in_.SetMaximumTransmissionUnit(ClientConnection::PacketSize);
     connection_->OnDelivery = [this](const DeliveryInfo& info) { out_.OnDeliveryInfo(info); };
     out_.OnConnected();
 }
 
+void Participant::Complain(Warning warning, std::string_view text, Logger::Args args) {
+    if (complaints_.Take(clock_->UtcNow())) logger_.Warning(warning, text, args);
+}
+
+// What the client says.
+
 void Participant::HandlePacket(PooledInStream packet) {
-    if (ended_) return;
     payloads_.clear();
-    try {
-        connection_->HandlePacket(std::move(packet), payloads_);
-    } catch (...) {
-        return Fail(nullptr, *CurrentException());
-    }
+    connection_->HandlePacket(std::move(packet), payloads_);
     HandlePayloads(payloads_);
 }
 
 void Participant::HandlePayloads(std::vector<PooledInStream>& payloads) {
     for (const PooledInStream& payload : payloads) {
-        if (ended_) return;
+        if (connection_->Ended()) return;
         try {
             in_.ProcessIncomingPacket(*payload);
             AdoptFloatingOrigin(in_.ReceivedFloatingOrigin());
         } catch (...) {
-            Fail(payload.Get(), *CurrentException());
+            connection_->Fail(*payload, *CurrentException());
         }
+        if (in_.WaitingCount() > maxWaitingMessages) connection_->End(ConnectionCloseReason::InvalidData);
     }
-}
-
-void Participant::Fail(const InOctetStream* payload, const Exception& exception) {
-    // Never the contents: a command may carry a password.
-    logger_.Error(Error::ServerTransportIncomingPacket, "A packet cannot be read. The client is disconnected.",
-                  {{"position", payload ? payload->Position() : 0},
-                   {"length", payload ? payload->Length() : 0},
-                   {"exception", exception}});
-    ended_ = ConnectionCloseReason::InvalidData;
-}
-
-void Participant::Update(AbsoluteSimulationFrame frame) {
-    SendWaitingCommands();
-    try {
-        out_.Update(frame);
-    } catch (...) {
-        logger_.Error(Error::ReplicationManagerOutConnectionFailedToSendMessage,
-                      "A change cannot be written and is dropped.", {{"exception", *CurrentException()}});
-    }
-    connection_->Update();
 }
 
 void Participant::HandleEntityUpdate(IncomingEntityUpdate& update) {
     const Entity clientId = update.Entity();
     const Entity entity = names_.ToRoom(clientId);
-    for (ComponentRecord& record : update.Components.Updates()) record.MapToAbsolute(names_);
+    for (ComponentRecord& record : update.Components.Updates()) record.MapToAbsolute(changeNames_);
+    Clean(update.Components);
     if (update.Meta.IsDestroyed()) {
         room_.HandleDestroy(*this, entity);
-    } else if (clientId.IsClientCreated() && !entity.IsValid()) {
-        room_.HandleCreate(*this, clientId, update.Components, in_.ReceivedFloatingOrigin());
-    } else {
+    } else if (entity.IsValid()) {
         room_.HandleUpdate(*this, entity, update.Components, in_.ReceivedFloatingOrigin());
+    } else if (update.Meta.Operation == EntityOperation::Create) {
+        room_.HandleCreate(*this, clientId, update.Components, in_.ReceivedFloatingOrigin());
     }
 }
 
 void Participant::HandleCommand(CommandRecord& command) {
-    command.MapToAbsolute(names_);
+    command.MapToAbsolute(commandNames_);
+    command.Sender = ClientID().value;
     room_.HandleCommand(*this, command);
-}
-
-void Participant::DescribeEntity(EntityMeta& meta) const {
-    const WorldEntity* entity = room_.Find(names_.ToRoom(meta.EntityId));
-    if (!entity) return;
-    meta.HasStateAuthority = entity->StateHolder == ClientID();
-    meta.HasInputAuthority = entity->InputHolder == ClientID();
-    meta.IsOrphan = entity->IsOrphan;
-}
-
-ComponentRecord Participant::ForClient(const ComponentRecord& record, const WorldEntity& entity) {
-    ComponentRecord own = record.Clone();
-    DropDeadReferences(room_, record, [&](Entity dead) { own.ReplaceReferences(dead, Entity::InvalidAbsolute); });
-    own.MapToRelative(names_);
-    if (&record.Type() == &FindComponent("WorldPosition") && !entity.HasParent()) {
-        const Vector3d position = entity.Position - origin_;
-        own.SetUnmarked(worldPosition, Vector3(position.x, position.y, position.z), record.GetFrame(worldPosition));
-    }
-    return own;
 }
 
 void Participant::AdoptFloatingOrigin(const Vector3d& origin) {
@@ -122,13 +117,32 @@ void Participant::AdoptFloatingOrigin(const Vector3d& origin) {
         for (ComponentRecord& record : changes.Updates()) {
             if (&record.Type() != &FindComponent("WorldPosition")) continue;
             const Vector3 old = record.Get(worldPosition);
-            record.SetUnmarked(worldPosition, Vector3(old.x + shift.x, old.y + shift.y, old.z + shift.z),
+            record.SetUnmarked(worldPosition, ToFloat(Vector3d(old.x, old.y, old.z) + shift),
                                record.GetFrame(worldPosition));
         }
     });
     origin_ = origin;
     in_.SetFloatingOrigin(origin);
     out_.SetFloatingOrigin(origin);
+}
+
+// What the client hears of entities.
+
+void Participant::DescribeEntity(EntityMeta& meta) const {
+    const WorldEntity* entity = room_.Find(names_.ToRoom(meta.EntityId));
+    if (!entity) return;
+    meta.HasStateAuthority = entity->StateHolder == ClientID();
+    meta.HasInputAuthority = entity->InputHolder == ClientID();
+    meta.IsOrphan = entity->IsOrphan;
+}
+
+/// Adds a copy with the client's names and origin to the records.
+void Participant::AddForClient(const ComponentRecord& record, const WorldEntity& entity) {
+    if (!IsRelayed(record)) return;
+    ComponentRecord& own = records_.emplace_back(record.Clone());
+    if (own.HasRefFields()) own.MapToRelative(changeNames_);
+    if (&record.Type() == &FindComponent("WorldPosition") && !entity.HasParent())
+        own.SetUnmarked(worldPosition, ToFloat(entity.Position - origin_), record.GetFrame(worldPosition));
 }
 
 void Participant::AddOwn(Entity clientId, Entity entity) {
@@ -150,7 +164,7 @@ bool Participant::Show(const WorldEntity& entity) {
     known_.Add(clientId);
     visible_.Add(entity.Id);
     records_.clear();
-    for (const ComponentRecord& record : entity.State.Updates()) records_.push_back(ForClient(record, entity));
+    for (const ComponentRecord& record : entity.State.Updates()) AddForClient(record, entity);
     out_.CreateEntity(clientId, records_);
     return true;
 }
@@ -158,7 +172,7 @@ bool Participant::Show(const WorldEntity& entity) {
 void Participant::Update(const WorldEntity& entity, const ComponentChanges& changes) {
     const Entity clientId = names_.ToClient(entity.Id);
     records_.clear();
-    for (const ComponentRecord& record : changes.Updates()) records_.push_back(ForClient(record, entity));
+    for (const ComponentRecord& record : changes.Updates()) AddForClient(record, entity);
     if (!records_.empty()) out_.UpdateEntity(clientId, records_);
     if (!changes.Destroys().empty()) out_.RemoveComponents(clientId, changes.Destroys());
 }
@@ -170,7 +184,6 @@ void Participant::UpdateMeta(const WorldEntity& entity) {
 void Participant::Hide(Entity entity, DestroyReason reason) {
     const Entity clientId = names_.ToClient(entity);
     visible_.Remove(entity);
-    known_.Remove(clientId);
     names_.Forget(entity);
     out_.DestroyEntity(clientId, reason);
 }
@@ -178,44 +191,91 @@ void Participant::Hide(Entity entity, DestroyReason reason) {
 void Participant::ForgetDestroyed(Entity entity) {
     const Entity clientId = names_.ToClient(entity);
     visible_.Remove(entity);
-    known_.Remove(clientId);
     names_.Forget(entity);
     out_.ForgetEntity(clientId);
 }
 
 void Participant::Reject(Entity clientId, DestroyReason reason) {
+    known_.Add(clientId);
     out_.Peer().Add(clientId);
     out_.DestroyEntity(clientId, reason);
 }
 
-void Participant::SendCommand(const CommandRecord& command) {
-    CommandRecord own = command.Clone();
-    DropDeadReferences(room_, command, [&](Entity dead) { own.NullEntityRefs(dead); });
-    own.MapToRelative(names_);
-    commands_.push_back(std::move(own));
-    if (commands_.size() > maxWaitingCommands) ended_ = ConnectionCloseReason::ServerHighLoad;
+void Participant::StartSync() {
+    if (awaited_) return;
+    awaited_.emplace();
+    for (size_t i = 0; i < visible_.Count(); ++i) awaited_->push_back(visible_.At(i));
+}
+
+bool Participant::IsSynced() {
+    if (!awaited_) return false;
+    std::erase_if(*awaited_, [&](Entity entity) {
+        // An entity whose state fits into no packet never comes.
+        const Entity clientId = names_.ToClient(entity);
+        return !Sees(entity) || out_.Peer().Knows(clientId) || !out_.Changes().HasChangesFor(clientId);
+    });
+    return awaited_->empty();
+}
+
+// Commands.
+
+bool Participant::SendCommand(const CommandRecord& command) {
+    if (commands_.size() >= maxWaitingCommands) return false;
+    commands_.push_back(command.Clone());
+    return true;
+}
+
+ClientID Participant::DropLoudestSender() {
+    std::map<uint32_t, size_t> counts;
+    for (const CommandRecord& command : commands_) ++counts[command.Sender];
+    const uint32_t loudest =
+        std::ranges::max_element(counts, {}, [](const auto& entry) { return entry.second; })->first;
+    std::erase_if(commands_, [&](const CommandRecord& command) { return command.Sender == loudest; });
+    return tessary::ClientID(loudest);
+}
+
+/// The client holds a command back until it knows its entities, and all ordered ones behind it.
+bool Participant::HasEntitiesOf(const CommandRecord& command) const {
+    bool hasAll = out_.Peer().Knows(names_.ToClient(command.Entity));
+    command.VisitEntityRefs([&](Entity reference) {
+        if (Sees(reference)) hasAll &= out_.Peer().Knows(names_.ToClient(reference));
+    });
+    return hasAll;
 }
 
 void Participant::SendWaitingCommands() {
-    // A client blocks its ordered commands for an entity that it does not know, so each waits here for the entity's
-    // acknowledgement, and those behind it in the same channel too.
     bool isOrderedBlocked = false;
     std::erase_if(commands_, [&](const CommandRecord& command) {
+        if (!Sees(command.Entity)) return true;  // it has gone
         const bool isOrdered = command.ChannelID == ChannelID::Ordered;
-        if (!known_.Contains(command.Entity)) return true;  // the entity has gone
-        if (!out_.Peer().Knows(command.Entity) || (isOrdered && isOrderedBlocked)) {
-            isOrderedBlocked |= isOrdered;
-            return false;
-        }
-        out_.PushCommand(command);
-        return true;
+        const bool canGo = out_.WaitingCommandCount() < maxPushedCommands && !(isOrdered && isOrderedBlocked) &&
+                           HasEntitiesOf(command);
+        if (canGo) PushCommand(command);
+        isOrderedBlocked |= isOrdered && !canGo;
+        return canGo;
     });
 }
 
-bool Participant::HasReceivedAll() const {
-    for (size_t i = 0; i < visible_.Count(); ++i)
-        if (!out_.Peer().Knows(names_.ToClient(visible_.At(i)))) return false;
-    return true;
+void Participant::PushCommand(const CommandRecord& command) {
+    CommandRecord own = command.Clone();
+    own.MapToRelative(commandNames_);
+    try {
+        out_.PushCommand(own);
+    } catch (...) {
+        Complain(Warning::SerializeTooBig, "A command cannot be passed on and is dropped.",
+                 {{"command", command.GetComponentType()}, {"exception", *CurrentException()}});
+    }
+}
+
+void Participant::Update(AbsoluteSimulationFrame frame) {
+    if (connection_->CanSend()) SendWaitingCommands();
+    try {
+        out_.Update(frame);
+    } catch (...) {
+        logger_.Error(Error::ReplicationManagerOutConnectionFailedToSendMessage,
+                      "A change cannot be written and is dropped.", {{"exception", *CurrentException()}});
+    }
+    connection_->Update();
 }
 
 }  // namespace tessary::local

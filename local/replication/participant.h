@@ -3,6 +3,7 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "core/incoming/in_connection.h"
 #include "core/outgoing/out_connection.h"
@@ -25,19 +26,19 @@ public:
     ClientConnection& Connection() { return *connection_; }
     Entity ConnectionEntity;  ///< stands for the client in the room
 
-    /// One packet of the client. Whatever is wrong with it ends its connection, nobody else's.
+    /// Logs what the client or its connection does wrong, as long as that is not too often.
+    void Complain(Warning warning, std::string_view text, Logger::Args args);
+
     void HandlePacket(PooledInStream packet);
     void HandlePayloads(std::vector<PooledInStream>& payloads);
-    void LoseConnection() { ended_ = ConnectionCloseReason::SocketClosedByPeer; }
     /// Sends what is pending, at most one packet.
     void Update(AbsoluteSimulationFrame frame);
-    std::optional<ConnectionCloseReason> Ended() const { return ended_ ? ended_ : connection_->Ended(); }
 
     // The room tells of its entities.
 
     bool Sees(Entity entity) const { return visible_.Contains(entity); }
     size_t VisibleCount() const { return visible_.Count(); }
-    Entity VisibleAt(size_t position) { return visible_.At(position); }
+    Entity VisibleAt(size_t position) const { return visible_.At(position); }
     /// The client made this entity and sees it from the start.
     void AddOwn(Entity clientId, Entity entity);
     /// False while the client has not yet taken in that the entity left.
@@ -52,27 +53,30 @@ public:
     void RememberComponents(Entity entity, const ComponentChanges& changes);
     /// Refuses an entity that the client has just made.
     void Reject(Entity clientId, DestroyReason reason);
-    /// Waits until the client has the command's entity.
-    void SendCommand(const CommandRecord& command);
-    /// The client has received everything that it sees.
-    bool HasReceivedAll() const;
+
+    /// Waits until the client has the command's entities. False when too many wait already.
+    bool SendCommand(const CommandRecord& command);
+    /// Drops what waits of the client who sent most of it.
+    tessary::ClientID DropLoudestSender();
 
     /// From where the client's positions count.
     const Vector3d& FloatingOrigin() const { return origin_; }
 
-    // What the client wants to hear of, as its own entities say.
-
+    /// What the client wants to hear of, as its own entities say. The room keeps this up to date.
     struct Interest {
-        bool global = false;
-        bool hasArea = false;  ///< without one it hears of everything
-        Vector3d center;
-        float radius = 0;
-        std::string tag;
-        friend bool operator==(const Interest&, const Interest&) = default;
+        EntitySet Queries;      ///< the client's entities that hold queries
+        bool HasArea = false;   ///< without one it hears of everything
+        bool IsGlobal = false;  ///< it also hears of global entities and of other clients
+        bool IsStale = true;    ///< the selection has to be made again
     };
     Interest Wants;
-    EntitySet QueryEntities;  ///< the client's entities that hold queries
-    bool IsLiveQuerySynced = false, IsGlobalQuerySynced = false;
+
+    /// Remembers what the client sees now, unless it does so already.
+    void StartSync();
+    /// The client has received all that it saw then.
+    bool IsSynced();
+    void EndSync() { awaited_.reset(); }
+    bool IsLiveQuerySynced = false, IsGlobalQuerySynced = false;  ///< the client has been told
 
 private:
     void HandleSimulationFrame(AbsoluteSimulationFrame) override {}
@@ -80,25 +84,31 @@ private:
     void HandleCommand(CommandRecord& command) override;
     void HandlePacketProcessed(uint32_t) override {}
 
-    void Fail(const InOctetStream* payload, const Exception& exception);
     void DescribeEntity(EntityMeta& meta) const;
-    ComponentRecord ForClient(const ComponentRecord& record, const WorldEntity& entity);
+    void AddForClient(const ComponentRecord& record, const WorldEntity& entity);
     void AdoptFloatingOrigin(const Vector3d& origin);
     void SendWaitingCommands();
+    bool HasEntitiesOf(const CommandRecord& command) const;
+    void PushCommand(const CommandRecord& command);
 
     Room& room_;
     std::unique_ptr<ClientConnection> connection_;
+    std::shared_ptr<IDateTimeProvider> clock_;
     Logger logger_;
+    Allowance complaints_;
     EntityNames names_;
-    EntitySet known_;    // by the client's ids
+    RecordTranslator changeNames_, commandNames_;
+    /// The client's ids of which the room has heard. One that has gone stays: late words about it are then passed on,
+    /// and ignored, instead of waiting for it for ever.
+    EntitySet known_;
     EntitySet visible_;  // by the room's ids
     Vector3d origin_;    // the client's positions count from here
     InConnection in_;
     OutConnection out_;
-    std::vector<PooledInStream> payloads_;
-    std::vector<ComponentRecord> records_;
-    std::deque<CommandRecord> commands_;  // for entities that the client may not have yet
-    std::optional<ConnectionCloseReason> ended_;
+    std::vector<PooledInStream> payloads_;        // scratch
+    std::vector<ComponentRecord> records_;        // scratch
+    std::deque<CommandRecord> commands_;          // with the room's ids; for entities that the client may not have yet
+    std::optional<std::vector<Entity>> awaited_;  // of the selection whose arrival the client wants to know
 };
 
 }  // namespace tessary::local

@@ -7,7 +7,8 @@ namespace tessary::local {
 namespace {
 
 constexpr uint32_t protocolVersion = 4;
-constexpr size_t maxClients = 4096, maxEntering = 1024;
+constexpr ptrdiff_t maxEntering = 256;  // clients whose handshake has only begun, of each transport
+constexpr int maxPortAttempts = 20;
 
 /// The connect request in the packet, none when it holds anything else.
 std::optional<ConnectInfo> ReadConnectRequest(InOctetStream& packet) {
@@ -30,33 +31,47 @@ ReplicationServer::ReplicationServer(const ServerSettings& settings, const Logge
       clock_(std::move(clock)),
       logger_(logger.With<ReplicationServer>()),
       frames_(clock_),
-      datagrams_(std::make_shared<UdpListenTransport>(nullptr, logger_, clock_)),
+      refusalsToLog_(1, 20, clock_->UtcNow()),
       lastOccupied_(clock_->UtcNow()) {
-    const auto bind = [&](uint16_t port) {
-        const auto endpoint = IPEndpoint::Parse(settings_.Bind, port);
-        if (!endpoint) throw ArgumentException(Format("{0} is not an address", settings_.Bind), "Bind");
-        return *endpoint;
-    };
-    ExceptionRef failure;
-    const Subscription onError = datagrams_->OnError.Subscribe(
-        [&](const ConnectionException& exception) { failure = std::make_shared<Exception>(exception); });
-    EndpointData endpoint;
-    endpoint.host = settings_.Bind;
-    endpoint.port = settings_.UdpPort;
-    datagrams_->ListenToAllRooms(endpoint, {});
-    if (failure) throw IOException(Format("UDP port {0} cannot be opened", settings_.UdpPort), failure);
-    udpPort_ = datagrams_->LocalEndpoint().port;
-
-    streamListener_ = Socket(Socket::Kind::Stream, bind(udpPort_));
-    streamListener_.Bind(bind(udpPort_));
-    streamListener_.Listen();
-    api_ = std::make_unique<HttpServer>(bind(settings_.ApiPort), clock_,
-                                        [this](const HttpServer::Request& request) { return HandleApi(request); });
-    if (!settings_.ServesRooms) {
+    OpenPorts();
+    if (!settings_.ServesRooms)
         AddRoom({.DisconnectTimeout = settings_.DisconnectTimeout, .DebugStreams = settings_.DebugStreams});
-    }
     logger_.Info(settings_.ServesRooms ? "serving rooms" : "serving a world",
                  {{"address", settings_.Bind}, {"port", udpPort_}, {"apiPort", ApiPort()}});
+}
+
+void ReplicationServer::OpenPorts() {
+    const auto address = IPEndpoint::Parse(settings_.Bind, 0);
+    if (!address) throw ArgumentException(Format("{0} is not an address", settings_.Bind), "Bind");
+    const auto at = [&](uint16_t port) {
+        IPEndpoint endpoint = *address;
+        endpoint.port = port;
+        return endpoint;
+    };
+    for (int attempt = 1; !streamListener_.IsOpen(); ++attempt) {
+        datagrams_ =
+            std::make_shared<UdpListenTransport>(nullptr, Logger(), clock_);  // it would log every stray packet
+        ExceptionRef failure;
+        const Subscription onError = datagrams_->OnError.Subscribe(
+            [&](const ConnectionException& exception) { failure = std::make_shared<Exception>(exception); });
+        EndpointData endpoint;
+        endpoint.host = settings_.Bind;
+        endpoint.port = settings_.UdpPort;
+        datagrams_->ListenToAllRooms(endpoint, {});
+        if (failure) throw IOException(Format("UDP port {0} cannot be opened", settings_.UdpPort), failure);
+        udpPort_ = datagrams_->LocalEndpoint().port;
+        try {
+            Socket listener(Socket::Kind::Stream, *address);
+            listener.Bind(at(udpPort_));
+            listener.Listen();
+            streamListener_ = std::move(listener);
+        } catch (const SocketException&) {
+            // Where the system chose the port for UDP, another program may have it for TCP.
+            if (settings_.UdpPort != 0 || attempt == maxPortAttempts) throw;
+        }
+    }
+    api_ = std::make_unique<HttpServer>(at(settings_.ApiPort), clock_,
+                                        [this](const HttpServer::Request& request) { return HandleApi(request); });
 }
 
 ReplicationServer::~ReplicationServer() {
@@ -70,10 +85,12 @@ void ReplicationServer::Update() {
     ReceiveDatagrams();
 
     const AbsoluteSimulationFrame frame = frames_.Now();
-    for (const auto& [id, room] : rooms_) room->Update(frame);
+    for (const auto& [id, room] : rooms_) {
+        room->Update(frame);
+        if (room->ClientCount() > 0) lastOccupied_ = clock_->UtcNow();
+    }
     std::erase_if(rooms_, [](const auto& entry) { return entry.second->IsAbandoned(); });
     std::erase_if(datagramClients_, [this](const auto& entry) { return IsGone(entry.second); });
-    if (!datagramClients_.empty() || !streams_.empty()) lastOccupied_ = clock_->UtcNow();
 }
 
 bool ReplicationServer::HasEnded() const {
@@ -86,32 +103,42 @@ void ReplicationServer::ReceiveDatagrams() {
     received_.clear();
     datagrams_->Receive(received_);
     for (ReceivedPacket& packet : received_) {
-        if (packet.stream->RemainingOctetCount() < SessionID::Size) continue;
         const uint16_t roomId = UdpListenTransport::RoomOf(packet);
         const SessionID session{packet.stream->ReadUint16()};
         const auto known = datagramClients_.find(packet.from);
-        if (known != datagramClients_.end()) {
-            Client& client = known->second;
-            if (session == client.session) client.knowsSession = true;
-            if (session == client.session || (session == SessionID{} && !client.knowsSession))
-                HandlePacket(client, std::move(packet.stream));
+        if (known == datagramClients_.end()) {
+            if (session == SessionID::None) EnterByDatagram(packet, roomId);
             continue;
         }
-        if (session != SessionID{} || datagramClients_.size() >= maxClients) continue;
-        const SessionID given{static_cast<uint16_t>(lastSession_ == UINT16_MAX ? 1 : lastSession_ + 1)};
-        auto client =
-            Enter(*packet.stream, roomId, given, std::make_unique<UdpLink>(datagrams_, packet.from, given, roomId));
-        if (!client) continue;
-        lastSession_ = given.Value;
-        datagramClients_.emplace(packet.from, std::move(*client));
+        Client& client = known->second;
+        if (roomId != client.roomId) continue;
+        client.knowsSession |= session == client.session;
+        if (session == client.session || (session == SessionID::None && !client.knowsSession))
+            HandlePacket(client, std::move(packet.stream));
     }
     received_.clear();
+}
+
+void ReplicationServer::EnterByDatagram(const ReceivedPacket& packet, uint16_t roomId) {
+    const SessionID session{static_cast<uint16_t>(lastSession_ % UINT16_MAX + 1)};
+    auto client = Enter(*packet.stream, FindRoom(roomId), session,
+                        std::make_unique<UdpLink>(datagrams_, packet.from, session, roomId));
+    if (!client) return;
+    lastSession_ = session.Value;
+    // Whoever begins many handshakes and ends none keeps nobody else out.
+    const auto isEntering = [](const auto& entry) { return entry.second.entering != nullptr; };
+    if (std::ranges::count_if(datagramClients_, isEntering) >= maxEntering)
+        datagramClients_.erase(std::ranges::min_element(
+            datagramClients_, {}, [&](const auto& entry) { return std::pair(!isEntering(entry), entry.second.id); }));
+    datagramClients_.emplace(packet.from, std::move(*client));
 }
 
 void ReplicationServer::AcceptStreams() {
     IPEndpoint from;
     for (Socket accepted; (accepted = streamListener_.Accept(from)).IsOpen();) {
-        if (streams_.size() >= maxClients) continue;
+        const auto isEntering = [](const std::unique_ptr<Stream>& stream) { return stream->IsEntering(); };
+        if (std::ranges::count_if(streams_, isEntering) >= maxEntering)
+            streams_.erase(std::ranges::find_if(streams_, isEntering));
         auto connection = std::make_shared<TcpConnection>();
         connection->StartServer(std::move(accepted), from);
         streams_.push_back(std::make_unique<Stream>(Stream{std::move(connection), from, clock_->UtcNow(), {}}));
@@ -120,25 +147,22 @@ void ReplicationServer::AcceptStreams() {
 
 /// False once the stream is done with.
 bool ReplicationServer::ReceiveStream(Stream& stream) {
-    std::vector<ReceivedPacket> packets;
-    const StreamFailure failure = stream.connection->Receive(packets);
-    for (ReceivedPacket& packet : packets) {
+    received_.clear();
+    const StreamFailure failure = stream.connection->Receive(received_);
+    for (ReceivedPacket& packet : received_) {
         if (stream.client) {
             HandlePacket(*stream.client, std::move(packet.stream));
-        } else {
-            stream.client = Enter(*packet.stream, {}, {}, std::make_unique<TcpLink>(stream.connection, stream.from));
-            if (!stream.client) return false;
+            continue;
         }
+        stream.client = Enter(*packet.stream, FindRoomByUniqueId(*stream.connection->UniqueRoomId()), {},
+                              std::make_unique<TcpLink>(stream.connection, stream.from));
+        if (!stream.client) return false;
     }
-    if (stream.client) {
-        if ((failure || stream.connection->HasPeerEnded()) && !IsGone(*stream.client)) {
-            if (stream.client->entering) return false;
-            FindRoom(stream.client->roomId)->Find(stream.client->id)->LoseConnection();
-        }
-        return !IsGone(*stream.client);
-    }
-    return !failure && !stream.connection->HasPeerEnded() &&
-           clock_->UtcNow() - stream.since < settings_.DisconnectTimeout;
+    const bool hasEnded = failure || stream.connection->HasPeerEnded();
+    if (!stream.client) return !hasEnded && clock_->UtcNow() - stream.since < settings_.DisconnectTimeout;
+    if (ClientConnection* connection = ConnectionOf(*stream.client); connection && hasEnded)
+        connection->End(ConnectionCloseReason::SocketClosedByPeer);
+    return !IsGone(*stream.client);
 }
 
 std::optional<ConnectionCloseReason> ReplicationServer::Examine(const ConnectInfo& info, const Room* room) const {
@@ -153,19 +177,20 @@ std::optional<ConnectionCloseReason> ReplicationServer::Examine(const ConnectInf
     return {};
 }
 
-std::optional<ReplicationServer::Client> ReplicationServer::Enter(InOctetStream& packet, std::optional<uint16_t> roomId,
+std::optional<ReplicationServer::Client> ReplicationServer::Enter(InOctetStream& packet, const Room* room,
                                                                   SessionID session,
                                                                   std::unique_ptr<IClientLink> link) {
     const auto info = ReadConnectRequest(packet);
     if (!info) return {};
-    const Room* room = roomId ? FindRoom(*roomId) : FindRoomByUniqueId(info->RoomUid);
     if (room && room->Settings().UniqueId != info->RoomUid) room = nullptr;
     if (const auto refusal = Examine(*info, room)) {
-        logger_.Info("client refused", {{"from", link->ToString()}, {"reason", *refusal}});
+        if (refusalsToLog_.Take(clock_->UtcNow()))
+            logger_.Info("client refused", {{"from", link->ToString()}, {"reason", *refusal}});
         SendRefusal(*link, *refusal);
         return {};
     }
-    Client client{.id = ClientID(++lastClientId_ & INT32_MAX),
+    lastClientId_ = lastClientId_ % INT32_MAX + 1;
+    Client client{.id = ClientID(lastClientId_),
                   .type = info->IsSimulator ? ConnectionType::Simulator : ConnectionType::Client,
                   .roomId = room->Settings().Id,
                   .session = session};
@@ -178,27 +203,33 @@ std::optional<ReplicationServer::Client> ReplicationServer::Enter(InOctetStream&
 
 void ReplicationServer::HandlePacket(Client& client, PooledInStream packet) {
     Room* room = FindRoom(client.roomId);
-    if (!room) return;
-    if (Participant* participant = client.entering ? nullptr : room->Find(client.id)) {
-        participant->HandlePacket(std::move(packet));
+    if (!client.entering) {
+        if (Participant* participant = room ? room->Find(client.id) : nullptr)
+            participant->HandlePacket(std::move(packet));
         return;
     }
-    if (!client.entering) return;
     std::vector<PooledInStream> payloads;
     client.entering->HandlePacket(std::move(packet), payloads);
     if (!client.entering->IsEstablished()) return;
-    if (room->IsFull()) {
-        client.entering->Refuse(ConnectionCloseReason::RoomFull);
-        client.entering.reset();
+    if (room && !room->IsFull()) {
+        room->Join(std::move(client.entering), client.type).HandlePayloads(payloads);
         return;
     }
-    room->Join(std::move(client.entering), client.type).HandlePayloads(payloads);
+    const auto reason = room ? ConnectionCloseReason::RoomFull : ConnectionCloseReason::RoomNotFound;
+    client.entering->Refuse(reason);
+    client.entering->End(reason);
+}
+
+ClientConnection* ReplicationServer::ConnectionOf(const Client& client) {
+    if (client.entering) return client.entering.get();
+    Room* room = FindRoom(client.roomId);
+    Participant* participant = room ? room->Find(client.id) : nullptr;
+    return participant ? &participant->Connection() : nullptr;
 }
 
 bool ReplicationServer::IsGone(const Client& client) {
-    if (client.entering) return client.entering->Ended().has_value();
-    Room* room = FindRoom(client.roomId);
-    return !room || !room->Find(client.id);
+    const ClientConnection* connection = ConnectionOf(client);
+    return !connection || (client.entering && connection->Ended());
 }
 
 // Rooms.

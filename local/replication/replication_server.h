@@ -39,7 +39,6 @@ private:
         uint16_t roomId;
         SessionID session;  ///< only for datagrams
         bool knowsSession = false;
-        std::shared_ptr<TcpConnection> stream;  ///< only for TCP
         std::unique_ptr<ClientConnection> entering;
     };
     struct Stream {
@@ -47,15 +46,19 @@ private:
         IPEndpoint from;
         DateTime since;
         std::optional<Client> client;
+        bool IsEntering() const { return !client || client->entering; }
     };
 
+    void OpenPorts();
     void ReceiveDatagrams();
+    void EnterByDatagram(const ReceivedPacket& packet, uint16_t roomId);
     void AcceptStreams();
     bool ReceiveStream(Stream& stream);
-    std::optional<Client> Enter(InOctetStream& packet, std::optional<uint16_t> roomId, SessionID session,
+    std::optional<Client> Enter(InOctetStream& packet, const Room* room, SessionID session,
                                 std::unique_ptr<IClientLink> link);
     std::optional<ConnectionCloseReason> Examine(const ConnectInfo& info, const Room* room) const;
     void HandlePacket(Client& client, PooledInStream packet);
+    ClientConnection* ConnectionOf(const Client& client);
     bool IsGone(const Client& client);
     Room* FindRoomByUniqueId(uint64_t uniqueId);
 
@@ -77,7 +80,8 @@ private:
     std::vector<std::unique_ptr<Stream>> streams_;
     std::vector<ReceivedPacket> received_;
     uint32_t lastClientId_ = 0;
-    uint16_t lastSession_ = 0;
+    uint16_t lastSession_ = 0, lastRoomId_ = 0;
+    Allowance refusalsToLog_;
     DateTime lastOccupied_;
 };
 

@@ -20,6 +20,10 @@ constexpr uint32_t global = Type(FindComponent("Global")), persistence = Type(Fi
                    areaQuery = Type(FindComponent("WorldPositionQuery")), tagQuery = Type(FindComponent("TagQuery")),
                    globalQuery = Type(FindComponent("GlobalQuery"));
 
+bool HasQuery(const ComponentChanges& components) {
+    return components.Contains(areaQuery) || components.Contains(tagQuery) || components.Contains(globalQuery);
+}
+
 /// Commands that only the server says.
 bool IsOfTheServer(const CommandRecord& command) {
     const CommandType* types[] = {&FindCommand("QuerySynced"), &FindCommand("PersistenceReady"),
@@ -71,10 +75,10 @@ Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::C
         entity->IsConnection = true;
         entity->State.Update(std::move(record));
         participant.ConnectionEntity = entity->Id;
+        for (const auto& [id, other] : participants_) Reveal(*other, *entity);
+    } else {
+        participant.Connection().End(ConnectionCloseReason::MaxEntitiesReached);
     }
-    UpdateInterest(participant);
-    for (const auto& [id, other] : participants_)
-        if (const WorldEntity* entity = FindEntity(participant.ConnectionEntity)) UpdateVisibility(*other, *entity);
     return participant;
 }
 
@@ -86,15 +90,19 @@ void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
     participants_.erase(client);
     lastOccupied_ = clock_->UtcNow();
 
-    std::vector<Entity> orphans, dying;
-    for (const auto& [id, entity] : entities_) {
-        if (entity->InputHolder == client)
-            entity->InputHolder = entity->StateHolder == client ? ClientID::Server : entity->StateHolder;
-        if (entity->StateHolder != client) continue;
-        (entity->State.Contains(persistence) ? orphans : dying).push_back(id);
+    std::vector<Entity> left;
+    for (const auto& [id, entity] : entities_)
+        if (entity->AuthorityOf(client) != AuthorityType::None) left.push_back(id);
+    for (const Entity id : left) {
+        WorldEntity& entity = *FindEntity(id);
+        if (entity.StateHolder != client) {
+            MoveAuthority(entity, AuthorityType::Input, entity.StateHolder);
+        } else if (entity.State.Contains(persistence) && !entity.IsConnection) {
+            MoveAuthority(entity, AuthorityType::Full, ClientID::Server);
+        } else {
+            Destroy(id, DestroyReason::ClientDestroy);
+        }
     }
-    for (const Entity entity : dying) Destroy(entity, DestroyReason::ClientDestroy);
-    for (const Entity entity : orphans) MoveAuthority(*FindEntity(entity), AuthorityType::Full, ClientID::Server);
 }
 
 void Room::DisconnectAll(ConnectionCloseReason reason) {
@@ -109,15 +117,14 @@ bool Room::IsAbandoned() const {
 void Room::Update(AbsoluteSimulationFrame frame) {
     for (auto next = participants_.begin(); next != participants_.end();) {
         Participant& participant = *(next++)->second;
-        if (const auto reason = participant.Ended()) {
+        if (const auto reason = participant.Connection().Ended()) {
             Leave(participant, *reason);
             continue;
         }
-        if (participant.Connection().CanSend()) {
-            UpdateInterest(participant);
-            TellOfSync(participant);
-        }
+        const bool isSlot = participant.Connection().CanSend();
+        if (isSlot) UpdateSelection(participant);
         participant.Update(frame);
+        if (isSlot) TellOfSync(participant);
     }
 }
 
@@ -143,18 +150,19 @@ void Room::Apply(WorldEntity& entity, const ComponentChanges& changes, const Vec
 
 void Room::HandleCreate(Participant& sender, Entity clientId, ComponentChanges& components, const Vector3d& origin) {
     const ComponentRecord* unique = components.Find(uniqueID);
-    const std::string uuid(unique ? Definition::ExtractTessaryUUID(*unique) : std::string_view());
-    if (!uuid.empty() && uniqueIds_.contains(uuid)) return sender.Reject(clientId, DestroyReason::DuplicateDestroy);
+    std::string uuid(unique ? Definition::ExtractTessaryUUID(*unique) : std::string_view());
+    if (uniqueIds_.contains(uuid)) return sender.Reject(clientId, DestroyReason::DuplicateDestroy);
     WorldEntity* entity =
         static_cast<int32_t>(entities_.Count()) < settings_.MaxEntities ? Create(sender.ClientID()) : nullptr;
     if (!entity) return sender.Reject(clientId, DestroyReason::MaxEntitiesReached);
 
-    if (!uuid.empty()) uniqueIds_[uuid] = entity->Id;
+    if (!uuid.empty()) uniqueIds_.insert(uuid);
+    entity->UniqueId = std::move(uuid);
     sender.AddOwn(clientId, entity->Id);
     sender.RememberComponents(entity->Id, components);
     Apply(*entity, components, origin);
-    NoteQueries(sender, *entity);
-    for (const auto& [id, participant] : participants_) UpdateVisibility(*participant, *entity);
+    if (HasQuery(components)) AssignQueries(*entity);
+    for (const auto& [id, participant] : participants_) Reveal(*participant, *entity);
 }
 
 void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
@@ -162,15 +170,12 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
     if (!entity || entity->StateHolder != sender.ClientID()) return;  // it may have lost it without knowing yet
     sender.RememberComponents(id, components);
     Apply(*entity, components, origin);
-    NoteQueries(sender, *entity);
+    if (HasQuery(components)) AssignQueries(*entity);
+    if (components.Contains(tag) || components.Contains(global)) SelectAgain();
     for (const auto& [client, participant] : participants_) {
-        if (participant.get() == &sender) continue;
-        if (participant->Sees(id)) {
-            ShowReferences(*participant, components);
-            participant->Update(*entity, components);
-        } else if (components.Contains(tag) || components.Contains(global)) {
-            UpdateVisibility(*participant, *entity);
-        }
+        if (participant.get() == &sender || !participant->Sees(id)) continue;
+        RevealReferences(*participant, components);
+        participant->Update(*entity, components);
     }
 }
 
@@ -183,9 +188,9 @@ void Room::HandleDestroy(Participant& sender, Entity id) {
 
 void Room::Destroy(Entity id, DestroyReason reason) {
     const EntityHandle entity = entities_.Take(id);
-    if (const ComponentRecord* unique = entity->State.Find(uniqueID))
-        uniqueIds_.erase(std::string(Definition::ExtractTessaryUUID(*unique)));
+    uniqueIds_.erase(entity->UniqueId);
     ids_.ReleaseEntity(id);
+    if (HasQuery(entity->State)) AssignQueries(*entity);
     for (const auto& [client, participant] : participants_)
         if (participant->Sees(id)) participant->Hide(id, reason);
 }
@@ -197,26 +202,28 @@ void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holde
     const bool wasOrphan = entity.IsOrphan;
     entity.SetHolder(type, holder);
     entity.IsOrphan = entity.StateHolder == ClientID::Server;
+    if (HasQuery(entity.State)) AssignQueries(entity);
     for (const auto& [client, participant] : participants_) {
         const bool isConcerned = client == holder || client == before[0] || client == before[1];
-        if (client == holder) Reveal(*participant, entity);
+        participant->Wants.IsStale |= isConcerned;  // whoever holds an entity sees it
         if ((isConcerned || wasOrphan != entity.IsOrphan) && participant->Sees(entity.Id))
             participant->UpdateMeta(entity);
     }
 }
 
 void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity, const TransferCommand& transfer) {
+    const AuthorityType held = entity.AuthorityOf(sender.ClientID());
     if (!transfer.accepted) {
-        if (Participant* asking = Find(transfer.newAuthority))
-            asking->SendCommand(
-                Definition::CreateAuthorityTransfer(entity.Id, transfer.newAuthority, false, transfer.authorityType));
+        Participant* asking = Find(transfer.newAuthority);
+        if (asking && ControlsState(held))
+            Send(*asking,
+                 Definition::CreateAuthorityTransfer(entity.Id, transfer.newAuthority, false, transfer.authorityType));
         return;
     }
     const bool isGone = transfer.newAuthority != ClientID::Server && !Find(transfer.newAuthority);
-    if (isGone || !CanTransfer(entity.AuthorityOf(sender.ClientID()), transfer.authorityType)) {
-        logger_.Warning(
-            Warning::EntityManagerAuthorityTransferFailed, "An authority transfer is refused.",
-            {{"entity", entity.Id}, {"sender", sender.ClientID()}, {"newAuthority", transfer.newAuthority}});
+    if (isGone || entity.IsConnection || !CanTransfer(held, transfer.authorityType)) {
+        sender.Complain(Warning::EntityManagerAuthorityTransferFailed, "An authority transfer is refused.",
+                        {{"entity", entity.Id}, {"newAuthority", transfer.newAuthority}});
         sender.UpdateMeta(entity);  // it has let go already and must learn that it still holds the entity
         return;
     }
@@ -238,18 +245,17 @@ bool Room::MaySend(const Participant& sender, const CommandRecord& command) {
 
 void Room::HandleCommand(Participant& sender, CommandRecord& command) {
     WorldEntity* entity = FindEntity(command.Entity);
-    if (!entity) return;
+    if (!entity || !sender.Sees(entity->Id)) return;
     if (!MaySend(sender, command)) {
-        logger_.Warning(Warning::ReplicationManagerInPacketReaderInvalidRouting,
-                        "A client may not send this command. It is dropped.",
-                        {{"client", sender.ClientID()}, {"command", command.GetComponentType()}});
+        sender.Complain(Warning::ReplicationManagerInPacketReaderInvalidRouting,
+                        "The client may not send this command. It is dropped.",
+                        {{"command", command.GetComponentType()}});
         return;
     }
     if (const auto request = Definition::TryGetAuthorityRequestCommand(command)) {
         Participant* holder = Find(entity->StateHolder);
         if (holder && holder != &sender)
-            holder->SendCommand(
-                Definition::CreateAuthorityRequest(entity->Id, sender.ClientID(), request->authorityType));
+            Send(*holder, Definition::CreateAuthorityRequest(entity->Id, sender.ClientID(), request->authorityType));
     } else if (const auto transfer = Definition::TryGetAuthorityTransferCommand(command)) {
         HandleAuthorityTransfer(sender, *entity, *transfer);
     } else if (&command.Type() == &FindCommand("AdoptOrphan")) {
@@ -263,57 +269,73 @@ void Room::Relay(const Participant& sender, const WorldEntity& entity, const Com
     for (const auto& [client, participant] : participants_) {
         if (participant.get() == &sender || !participant->Sees(entity.Id)) continue;
         if (command.Routing != MessageTarget::AuthorityOnly || client == entity.StateHolder)
-            participant->SendCommand(command);
+            Send(*participant, command);
     }
+}
+
+void Room::Send(Participant& receiver, const CommandRecord& command) {
+    if (receiver.SendCommand(command)) return;
+    const ClientID loudest = receiver.DropLoudestSender();
+    if (Participant* sender = Find(loudest)) sender->Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
+    receiver.SendCommand(command);
 }
 
 // Who sees what.
 
-void Room::NoteQueries(Participant& owner, const WorldEntity& entity) {
-    const bool isQuery =
-        entity.State.Contains(areaQuery) || entity.State.Contains(tagQuery) || entity.State.Contains(globalQuery);
-    if (isQuery) owner.QueryEntities.Add(entity.Id);
+void Room::AssignQueries(const WorldEntity& entity) {
+    const bool isQuery = Find(entity.Id) && HasQuery(entity.State);
+    for (const auto& [client, participant] : participants_) {
+        Participant::Interest& wants = participant->Wants;
+        const bool isOwn = isQuery && client == entity.StateHolder;
+        if (!(isOwn ? wants.Queries.Add(entity.Id) : wants.Queries.Remove(entity.Id)) && !isOwn) continue;
+        ReadQueries(*participant);
+    }
 }
 
-Participant::Interest Room::InterestOf(Participant& participant) {
-    Participant::Interest interest;
-    for (size_t i = participant.QueryEntities.Count(); i-- > 0;) {
-        const Entity id = participant.QueryEntities.At(i);
-        const WorldEntity* entity = FindEntity(id);
-        if (!entity || entity->StateHolder != participant.ClientID()) {
-            participant.QueryEntities.Remove(id);
-            continue;
-        }
-        interest.global |= entity->State.Contains(globalQuery);
-        if (const ComponentRecord* query = entity->State.Find(tagQuery)) interest.tag = query->Get(queryTag);
-        if (const ComponentRecord* query = entity->State.Find(areaQuery)) {
-            const Vector3 center = query->Get(queryCenter);
-            interest.center = participant.FloatingOrigin() + Vector3d(center.x, center.y, center.z);
-            interest.radius = query->Get(queryRadius);
-            interest.hasArea = interest.radius > 0;
-        }
+void Room::ReadQueries(Participant& participant) {
+    Participant::Interest& wants = participant.Wants;
+    bool hasArea = false, isUnlimited = false;
+    const bool wasGlobal = std::exchange(wants.IsGlobal, false);
+    for (size_t i = 0; i < wants.Queries.Count(); ++i) {
+        const ComponentChanges& query = Find(wants.Queries.At(i))->State;
+        wants.IsGlobal |= query.Contains(globalQuery);
+        const ComponentRecord* area = query.Find(areaQuery);
+        hasArea |= area != nullptr;
+        isUnlimited |= area && !(area->Get(queryRadius) > 0);
     }
-    return interest;
+    wants.HasArea = hasArea && !isUnlimited;
+    wants.IsStale = true;
+    if (wants.IsGlobal != wasGlobal) participant.EndSync();  // there is more to wait for
 }
 
 bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) const {
     const Participant::Interest& wants = participant.Wants;
     if (entity.AuthorityOf(participant.ClientID()) != AuthorityType::None) return true;
-    if (entity.IsConnection || entity.State.Contains(global)) return wants.global;
-    if (!wants.hasArea) return true;
-    const Vector3d distance = entity.Position - wants.center;
-    if (distance.x * distance.x + distance.y * distance.y + distance.z * distance.z <=
-        double{wants.radius} * wants.radius)
-        return true;
-    const ComponentRecord* record = entity.State.Find(tag);
-    return record && !wants.tag.empty() && Definition::ExtractTessaryTag(*record) == wants.tag;
+    if (entity.IsConnection || entity.State.Contains(global)) return wants.IsGlobal;
+    if (!wants.HasArea) return true;
+    const ComponentRecord* tagged = entity.State.Find(tag);
+    for (size_t i = 0; i < wants.Queries.Count(); ++i) {
+        const ComponentChanges& query = Find(wants.Queries.At(i))->State;
+        if (const ComponentRecord* area = query.Find(areaQuery)) {
+            const Vector3 center = area->Get(queryCenter);
+            const double radius = area->Get(queryRadius);
+            const Vector3d way =
+                entity.Position - participant.FloatingOrigin() - Vector3d(center.x, center.y, center.z);
+            if (way.x * way.x + way.y * way.y + way.z * way.z <= radius * radius) return true;
+        }
+        const ComponentRecord* wanted = query.Find(tagQuery);
+        if (wanted && tagged && wanted->Get(queryTag) == Definition::ExtractTessaryTag(*tagged)) return true;
+    }
+    return false;
 }
 
-void Room::UpdateInterest(Participant& participant) {
-    Participant::Interest interest = InterestOf(participant);
-    const bool isFirst = participant.VisibleCount() == 0;
-    if (interest == participant.Wants && !interest.hasArea && !isFirst) return;
-    participant.Wants = std::move(interest);
+void Room::SelectAgain() {
+    for (const auto& [client, participant] : participants_) participant->Wants.IsStale = true;
+}
+
+void Room::UpdateSelection(Participant& participant) {
+    if (!participant.Wants.HasArea && !participant.Wants.IsStale) return;
+    participant.Wants.IsStale = false;
 
     // What a wanted entity refers to is wanted too, because the client holds it back until it has that.
     wanted_.Clear();
@@ -332,11 +354,11 @@ void Room::UpdateInterest(Participant& participant) {
         if (const Entity id = participant.VisibleAt(i); !wanted_.Contains(id))
             participant.Hide(id, DestroyReason::QueryMoved);
     for (size_t i = 0; i < wanted_.Count(); ++i)
-        if (const Entity id = wanted_.At(i); !participant.Sees(id)) participant.Show(*FindEntity(id));
+        if (const Entity id = wanted_.At(i); !participant.Sees(id)) Show(participant, *FindEntity(id));
 }
 
-void Room::UpdateVisibility(Participant& participant, const WorldEntity& entity) {
-    if (IsWanted(participant, entity)) Reveal(participant, entity);
+void Room::Show(Participant& participant, const WorldEntity& entity) {
+    if (!participant.Show(entity)) participant.Wants.IsStale = true;  // later, then
 }
 
 template <class Visit>
@@ -348,25 +370,35 @@ void Room::VisitReferences(const ComponentChanges& changes, Visit visit) {
 }
 
 void Room::Reveal(Participant& participant, const WorldEntity& entity) {
-    std::vector<const WorldEntity*> toShow{&entity};
-    while (!toShow.empty()) {
-        const WorldEntity& next = *toShow.back();
-        toShow.pop_back();
-        if (!participant.Sees(next.Id) && participant.Show(next))
-            VisitReferences(next.State, [&](const WorldEntity& reference) { toShow.push_back(&reference); });
+    if (participant.Sees(entity.Id) || !IsWanted(participant, entity)) return;
+    Show(participant, entity);
+    RevealReferences(participant, entity.State);
+}
+
+void Room::RevealReferences(Participant& participant, const ComponentChanges& changes) {
+    toVisit_.clear();
+    const auto visit = [&](const WorldEntity& reference) {
+        if (!participant.Sees(reference.Id)) toVisit_.push_back(&reference);
+    };
+    VisitReferences(changes, visit);
+    while (!toVisit_.empty()) {
+        const WorldEntity& entity = *toVisit_.back();
+        toVisit_.pop_back();
+        if (participant.Sees(entity.Id)) continue;
+        Show(participant, entity);
+        if (participant.Sees(entity.Id)) VisitReferences(entity.State, visit);
     }
 }
 
-void Room::ShowReferences(Participant& participant, const ComponentChanges& changes) {
-    VisitReferences(changes, [&](const WorldEntity& reference) { Reveal(participant, reference); });
-}
-
 void Room::TellOfSync(Participant& participant) {
-    const bool isGlobalNews = participant.Wants.global && !participant.IsGlobalQuerySynced;
-    if ((participant.IsLiveQuerySynced && !isGlobalNews) || !participant.HasReceivedAll()) return;
-    participant.SendCommand(QuerySynced(participant.ConnectionEntity, !participant.IsLiveQuerySynced, isGlobalNews));
+    const bool isGlobalNews = participant.Wants.IsGlobal && !participant.IsGlobalQuerySynced;
+    if (participant.IsLiveQuerySynced && !isGlobalNews) return;
+    participant.StartSync();
+    if (!participant.IsSynced()) return;
+    Send(participant, QuerySynced(participant.ConnectionEntity, !participant.IsLiveQuerySynced, isGlobalNews));
     participant.IsLiveQuerySynced = true;
-    participant.IsGlobalQuerySynced = participant.Wants.global;
+    participant.IsGlobalQuerySynced = participant.Wants.IsGlobal;
+    participant.EndSync();
 }
 
 }  // namespace tessary::local

@@ -3,7 +3,7 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <unordered_map>
+#include <unordered_set>
 
 #include "core/entity_ids.h"
 #include "local/replication/participant.h"
@@ -54,15 +54,19 @@ private:
     void MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holder);
     bool MaySend(const Participant& sender, const CommandRecord& command);
     void Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command);
+    void Send(Participant& receiver, const CommandRecord& command);
 
-    void NoteQueries(Participant& owner, const WorldEntity& entity);
-    Participant::Interest InterestOf(Participant& participant);
+    /// Its queries count for whoever holds the entity.
+    void AssignQueries(const WorldEntity& entity);
+    void ReadQueries(Participant& participant);
     bool IsWanted(const Participant& participant, const WorldEntity& entity) const;
-    void UpdateInterest(Participant& participant);
-    void UpdateVisibility(Participant& participant, const WorldEntity& entity);
-    /// Shows the entity and all that it refers to.
+    /// Makes the selection of what the client sees again, where it may have changed.
+    void UpdateSelection(Participant& participant);
+    void SelectAgain();
+    void Show(Participant& participant, const WorldEntity& entity);
+    /// Shows the entity, if it is wanted, and all that it refers to.
     void Reveal(Participant& participant, const WorldEntity& entity);
-    void ShowReferences(Participant& participant, const ComponentChanges& changes);
+    void RevealReferences(Participant& participant, const ComponentChanges& changes);
     template <class Visit>
     void VisitReferences(const ComponentChanges& changes, Visit visit);
     void TellOfSync(Participant& participant);
@@ -72,7 +76,7 @@ private:
     Logger logger_;
     EntityIDGenerator ids_{1, Entity::ClientInitialIndex - 1, Entity::Absolute};
     EntityMap<EntityHandle> entities_;
-    std::unordered_map<std::string, Entity> uniqueIds_;
+    std::unordered_set<std::string> uniqueIds_;
     std::map<ClientID, std::unique_ptr<Participant>> participants_;
     EntitySet wanted_;                         // scratch
     std::vector<const WorldEntity*> toVisit_;  // scratch

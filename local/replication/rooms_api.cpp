@@ -62,10 +62,11 @@ std::string ReplicationServer::ListRooms() const {
 HttpServer::Response ReplicationServer::AddRoom(const std::string& text) {
     const auto request = TessaryJson::DeserializeObject<AddRoomRequest>(text);
     if (FindRoomByUniqueId(request.uniqueId)) return {409, {}};
-    uint16_t id = 1;
-    while (rooms_.contains(id) && id < UINT16_MAX) ++id;
-    if (rooms_.contains(id)) return {503, {}};
-    AddRoom({.Id = id,
+    if (rooms_.size() == UINT16_MAX) return {503, {}};
+    // An id is free for long before it serves another room, so that nobody enters the wrong one.
+    do lastRoomId_ = lastRoomId_ % UINT16_MAX + 1;
+    while (rooms_.contains(lastRoomId_));
+    AddRoom({.Id = lastRoomId_,
              .UniqueId = request.uniqueId,
              .MaxClients = request.maxClients,
              .MaxEntities = request.maxEntities,
@@ -77,7 +78,7 @@ HttpServer::Response ReplicationServer::AddRoom(const std::string& text) {
              .ProjectId = request.projectId,
              .KeyValues = request.keyValues,
              .Tags = request.tags});
-    return {200, TessaryJson::SerializeObject(AddedRoom{id, request.secret})};
+    return {200, TessaryJson::SerializeObject(AddedRoom{lastRoomId_, request.secret})};
 }
 
 HttpServer::Response ReplicationServer::HandleApi(const HttpServer::Request& request) {

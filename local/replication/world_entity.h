@@ -11,6 +11,7 @@ namespace tessary::local {
 /// One entity of a room, with the latest of each component. Entity ids in it are the room's own, the absolute kind.
 struct WorldEntity {
     Entity Id;
+    std::string UniqueId;  ///< of which the room has only one; empty for most
     ComponentChanges State;
     Vector3d Position;                  ///< of WorldPosition, without any client's floating origin
     ClientID StateHolder, InputHolder;  ///< the server's id for nobody

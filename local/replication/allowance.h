@@ -1,0 +1,29 @@
+#pragma once
+
+#include <algorithm>
+
+#include "foundation/text.h"
+
+namespace tessary::local {
+
+/// So many of something in a second, and more for a moment after a pause.
+class Allowance {
+public:
+    Allowance(double perSecond, double burst, DateTime now)
+        : perSecond_(perSecond), burst_(burst), left_(burst), last_(now) {}
+
+    /// Takes one; false when none is left.
+    bool Take(DateTime now) {
+        left_ = std::min(left_ + std::chrono::duration<double>(now - last_).count() * perSecond_, burst_);
+        last_ = now;
+        if (left_ < 1) return false;
+        --left_;
+        return true;
+    }
+
+private:
+    double perSecond_, burst_, left_;
+    DateTime last_;
+};
+
+}  // namespace tessary::local
