@@ -124,6 +124,15 @@ std::vector<std::string_view> Split(std::string_view text, char separator) {
     return pieces;
 }
 
+bool IsValidUtf8(std::string_view text) {
+    while (!text.empty()) {
+        const size_t length = ValidCharacterLength(text);
+        if (length == 0) return false;
+        text.remove_prefix(length);
+    }
+    return true;
+}
+
 std::string ToValidUtf8(std::string_view text) {
     std::string out;
     out.reserve(text.size());

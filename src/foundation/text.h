@@ -135,5 +135,6 @@ std::string Join(const Range& values, std::string_view separator) {
 
 /// The text with U+FFFD in place of every octet that is not valid UTF-8. Texts of peers pass through here once.
 std::string ToValidUtf8(std::string_view text);
+bool IsValidUtf8(std::string_view text);
 
 }  // namespace tessary

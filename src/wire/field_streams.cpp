@@ -21,10 +21,21 @@ void OutProtocolBitStream::WriteShortString(std::string_view text) {
     layout::TransferOctets(*this, text, ShortStringLengthBits);
 }
 
-std::string InProtocolBitStream::ReadShortString() {
-    std::string text;
-    layout::TransferOctets(*this, text, OutProtocolBitStream::ShortStringLengthBits);
-    return ToValidUtf8(text);
+/// What is appended to a text, as a list of octets of its own.
+struct Appended {
+    std::string& text;
+    const size_t start = text.size();
+    size_t size() const { return text.size() - start; }
+    void resize(size_t size) { text.resize(start + size); }
+    char* begin() { return text.data() + start; }
+    char* end() { return text.data() + text.size(); }
+};
+
+void InProtocolBitStream::ReadShortString(std::string& out) {
+    Appended octets{out};
+    layout::TransferOctets(*this, octets, OutProtocolBitStream::ShortStringLengthBits);
+    const std::string_view text(octets.begin(), octets.size());
+    if (!IsValidUtf8(text)) out.replace(octets.start, octets.size(), ToValidUtf8(text));
 }
 
 void OutProtocolBitStream::WriteBytesList(Octets data) {

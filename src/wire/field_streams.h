@@ -146,7 +146,13 @@ public:
         return code.Decode(bitsPerComponent);
     }
     /// Octets that are not valid UTF-8 come out as replacement characters.
-    std::string ReadShortString();
+    std::string ReadShortString() {
+        std::string text;
+        ReadShortString(text);
+        return text;
+    }
+    /// Appends the text, so that one that is read again and again needs no new memory.
+    void ReadShortString(std::string& out);
     bool ReadBool() { return ReadBits(1) != 0; }
     uint32_t ReadEnum() { return ReadBits(OutProtocolBitStream::EnumLengthBits); }
     bool ReadMask() { return ReadBool(); }

@@ -35,27 +35,29 @@ using In = InProtocolBitStream;
 inline constexpr FloatMeta uncompressed = FloatMeta::NoCompression();
 inline constexpr int32_t quaternionBits = 32;
 
+// clang-format off
 /// In the order of FieldTypes.
-using FieldCodecs = std::tuple<                                         //
-    Plain<&Out::WriteBool, &In::ReadBool>,                              //
-    Plain<&Out::WriteByte, &In::ReadByte>,                              //
-    Plain<&Out::WriteSByte, &In::ReadSByte>,                            //
-    Plain<&Out::WriteShort, &In::ReadShort>,                            //
-    Plain<&Out::WriteUShort, &In::ReadUShort>,                          //
-    Plain<&Out::WriteChar, &In::ReadChar>,                              //
-    Range<&Out::WriteIntegerRange, &In::ReadIntegerRange>,              //
-    Range<&Out::WriteUIntegerRange, &In::ReadUIntegerRange>,            //
-    Plain<&Out::WriteLong, &In::ReadLong>,                              //
-    Plain<&Out::WriteULong, &In::ReadULong>,                            //
-    Plain<&Out::WriteFloat, &In::ReadFloat, uncompressed>,              //
-    Plain<&Out::WriteDouble, &In::ReadDouble>,                          //
-    Plain<&Out::WriteVector2, &In::ReadVector2, uncompressed>,          //
-    Plain<&Out::WriteVector3, &In::ReadVector3, uncompressed>,          //
-    Plain<&Out::WriteQuaternion, &In::ReadQuaternion, quaternionBits>,  //
-    Plain<&Out::WriteColor, &In::ReadColor, uncompressed>,              //
-    Plain<&Out::WriteShortString, &In::ReadShortString>,                //
-    Plain<&Out::WriteBytesList, &In::ReadBytesList>,                    //
+using FieldCodecs = std::tuple<
+    Plain<&Out::WriteBool, &In::ReadBool>,
+    Plain<&Out::WriteByte, &In::ReadByte>,
+    Plain<&Out::WriteSByte, &In::ReadSByte>,
+    Plain<&Out::WriteShort, &In::ReadShort>,
+    Plain<&Out::WriteUShort, &In::ReadUShort>,
+    Plain<&Out::WriteChar, &In::ReadChar>,
+    Range<&Out::WriteIntegerRange, &In::ReadIntegerRange>,
+    Range<&Out::WriteUIntegerRange, &In::ReadUIntegerRange>,
+    Plain<&Out::WriteLong, &In::ReadLong>,
+    Plain<&Out::WriteULong, &In::ReadULong>,
+    Plain<&Out::WriteFloat, &In::ReadFloat, uncompressed>,
+    Plain<&Out::WriteDouble, &In::ReadDouble>,
+    Plain<&Out::WriteVector2, &In::ReadVector2, uncompressed>,
+    Plain<&Out::WriteVector3, &In::ReadVector3, uncompressed>,
+    Plain<&Out::WriteQuaternion, &In::ReadQuaternion, quaternionBits>,
+    Plain<&Out::WriteColor, &In::ReadColor, uncompressed>,
+    Plain<&Out::WriteShortString, nullptr>,  // read into the record's own memory
+    Plain<&Out::WriteBytesList, &In::ReadBytesList>,
     Plain<&Out::WriteEntity, &In::ReadEntity>>;
+// clang-format on
 static_assert(std::tuple_size_v<FieldCodecs> == std::tuple_size_v<FieldTypes>);
 
 template <class T>
@@ -104,8 +106,15 @@ void Record::WriteField(OutProtocolBitStream& stream, const FieldSpec& field) co
 }
 
 void Record::ReadField(InProtocolBitStream& stream, const FieldSpec& field) {
-    WithFieldType(field.kind,
-                  [&]<class T>(std::type_identity<T>) { Store<T>(field, CodecOf<T>::Read(stream, field)); });
+    WithFieldType(field.kind, [&]<class T>(std::type_identity<T>) {
+        if constexpr (std::is_same_v<T, std::string_view>) {
+            const size_t start = texts_.size();
+            stream.ReadShortString(texts_);
+            StorePlain(field, uint64_t{texts_.size() - start});
+        } else {
+            Store<T>(field, CodecOf<T>::Read(stream, field));
+        }
+    });
 }
 
 void Record::CopyField(const Record& from, const FieldSpec& field) {

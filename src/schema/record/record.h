@@ -123,6 +123,7 @@ protected:
     /// Appends a value in its text form.
     void AppendValue(std::string& out, const FieldSpec& field) const;
     void WriteField(OutProtocolBitStream& stream, const FieldSpec& field) const;
+    /// Fields are read in their order into a record without texts.
     void ReadField(InProtocolBitStream& stream, const FieldSpec& field);
 
     const RecordType* type_;

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <ranges>
+#include <vector>
+
+namespace tessary {
+
+/// What an entity sends to those who are at least so far away. Components are named by their type ids.
+struct EntityArchetypeLOD {
+    uint32_t Level = 0;
+    float Distance = 0;
+    std::map<uint32_t, uint32_t> ComponentReplacement;
+    std::vector<uint32_t> ComponentsExcluded;
+
+    bool IsExcludedComponentType(uint32_t type) const {
+        return std::ranges::find(ComponentsExcluded, type) != ComponentsExcluded.end();
+    }
+    /// The component that takes the place of this one, if any does.
+    std::optional<uint32_t> SpecializedComponentType(uint32_t baseType) const {
+        const auto found = ComponentReplacement.find(baseType);
+        return found == ComponentReplacement.end() ? std::nullopt : std::optional(found->second);
+    }
+};
+
+/// The levels of detail of one kind of entity, the nearest first.
+struct EntityArchetype {
+    std::vector<EntityArchetypeLOD> LODs;
+
+    /// The level for a distance; none when even the first one begins further away.
+    const EntityArchetypeLOD* LODForDistance(float distance) const {
+        for (const EntityArchetypeLOD& lod : std::views::reverse(LODs))
+            if (lod.Distance <= distance) return &lod;
+        return nullptr;
+    }
+};
+
+}  // namespace tessary
