@@ -63,13 +63,14 @@ void Assets::Load(Entry& entry) {
     if (const ClassInfo* const assetClass = file.AssetClass()) {
         Asset& asset = lifecycle.CreateAsset(*assetClass, entry.file.stem());
         entry.content = asset;  // from here on, those to which it refers can refer back to it
+        Keep(asset);
         file.LoadAsset(asset);
         lifecycle.Enable(asset);
     } else {
-        entry.content = *file.CreateTemplate();
+        entry.content = file.CreateTemplate();
+        Keep(*entry.content);
         file.LoadObjects();
     }
-    Keep(*entry.content);
 }
 
 std::vector<std::string> Assets::PathsIn(const std::string& folder) const {
@@ -81,9 +82,13 @@ std::vector<std::string> Assets::PathsIn(const std::string& folder) const {
 }
 
 void Assets::Preload() {
-    for (const std::string& path : preloaded_)
-        if (!Load<Asset>(path))
+    for (const std::string& path : preloaded_) {
+        if (FindFile(path)) {
+            Load<Asset>(path);
+        } else {
             tessary::EngineConsole::Error(tessary::Format("There is no asset \"{0}\" to preload", path));
+        }
+    }
 }
 
 void Assets::ReleaseMemory() {

@@ -129,7 +129,7 @@ Describe<T, Base>& Describe<T, Base>::Field(std::string_view name) {
     using Value = std::remove_reference_t<decltype(std::declval<T&>().*field)>;
     Member& member = AddMember<Value>(name);
     member.address = [](void* object) -> void* { return &(static_cast<T*>(object)->*field); };
-    if constexpr (std::is_copy_assignable_v<Value>) {
+    if constexpr (detail::IsAssignable<Value>()) {
         member.get = [](const void* object, void* value) {
             *static_cast<Value*>(value) = static_cast<const T*>(object)->*field;
         };

@@ -169,6 +169,8 @@ SceneOperation Scenes::Unload(const Scene& scene, UnloadOptions options) {
         throw tessary::ArgumentException(tessary::Format("The scene \"{0}\" cannot be unloaded", scene.Name()),
                                          "scene");
     scene.state_->isLoaded = false;
+    for (const SceneOperation& load : loads_)
+        if (load.GetScene() == scene) Cancel(*load.state_);
     SceneOperation unload;
     unload.state_ = std::make_shared<SceneOperation::State>();
     unload.state_->scene = scene;
@@ -180,6 +182,7 @@ SceneOperation Scenes::Unload(const Scene& scene, UnloadOptions options) {
 void Scenes::ContinueLoads() {
     for (const SceneOperation& load : std::vector(loads_)) {  // a waking object may load another scene
         SceneOperation::State& state = *load.state_;
+        if (load.IsDone()) continue;  // cancelled
         state.progress = 0.9f;
         if (state.mayActivate) Activate(state);
     }
@@ -204,8 +207,6 @@ void Scenes::Activate(SceneOperation::State& load) {
 void Scenes::FinishUnloads() {
     for (const SceneOperation& unload : std::exchange(unloads_, {})) {
         SceneOperation::State& state = *unload.state_;
-        for (const SceneOperation& load : loads_)  // of a scene that has not woken yet
-            if (load.GetScene() == state.scene) Cancel(*load.state_);
         Remove(state.scene);
         if (state.options == UnloadOptions::ReleaseMemory) engine_.assets.ReleaseMemory();
         state.progress = 1;

@@ -190,6 +190,18 @@ void Load(T& value, const tessary::Json& json, const ContentReader& reader) {
     }
 }
 
+/// Lists claim to be assignable whatever they hold.
+template <class T>
+constexpr bool IsAssignable() {
+    if constexpr (tessary::JsonMap<T>) {
+        return IsAssignable<typename T::mapped_type>();
+    } else if constexpr (tessary::JsonList<T>) {
+        return IsAssignable<typename T::value_type>();
+    } else {
+        return std::is_copy_assignable_v<T>;
+    }
+}
+
 /// Whether assigning is all it takes to copy a value.
 template <class T>
 constexpr bool IsPlain() {

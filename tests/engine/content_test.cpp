@@ -1,0 +1,171 @@
+#include "engine/stored_event.h"
+#include "tests/engine/engine_fixture.h"
+
+namespace engine {
+namespace {
+
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+struct Rule {
+    static const ClassInfo& Class() {
+        static const ClassInfo info = Describe<Rule>("Test.Rule").Field<&Rule::limit>("limit");
+        return info;
+    }
+    virtual ~Rule() = default;
+    float limit = 0;
+};
+struct AgeRule : Rule {
+    static const ClassInfo& Class() {
+        static const ClassInfo info = Describe<AgeRule, Rule>("Test.AgeRule").Field<&AgeRule::who>("who");
+        return info;
+    }
+    Ref<SceneObject> who;
+};
+
+struct Recipe : Asset {
+    static const ClassInfo& Class() {
+        static const ClassInfo info =
+            Describe<Recipe, Asset>("Test.Recipe").Field<&Recipe::energy>("energy").Field<&Recipe::makes>("makes");
+        return info;
+    }
+    void OnEnabled() override { energyWhenEnabled = energy; }
+    int32_t energy = 0, energyWhenEnabled = -1;
+    Ref<SceneObject> makes;
+};
+
+TESSARY_ENUM(Mood, int32_t, Calm = 0, Angry = 3)
+
+struct Keeper : Component {
+    static const ClassInfo& Class() {
+        static const ClassInfo info = Describe<Keeper, Component>("Test.Keeper")
+                                          .Field<&Keeper::mood>("mood")
+                                          .Field<&Keeper::home>("home")
+                                          .FormerName("house")
+                                          .Field<&Keeper::partner>("partner")
+                                          .Field<&Keeper::flock>("flock")
+                                          .Field<&Keeper::rules>("rules")
+                                          .Field<&Keeper::recipe>("recipe")
+                                          .Field<&Keeper::onCall>("onCall")
+                                          .Method<&Keeper::Hear>("Hear", "text");
+        return info;
+    }
+    void Hear(const std::string& text) { heard.push_back(text); }
+
+    Mood mood = Mood::Calm;
+    Vector3 home{0, 0, 0};
+    Ref<Keeper> partner;
+    std::vector<Ref<SceneObject>> flock;
+    std::vector<std::unique_ptr<Rule>> rules;
+    Ref<Recipe> recipe;
+    StoredEvent<std::string> onCall;
+    std::vector<std::string> heard;
+};
+
+class Content : public EngineTest {
+protected:
+    Content() {
+        RegisterClasses({&Rule::Class(), &AgeRule::Class(), &Recipe::Class(), &Keeper::Class(), &Probe::Class()});
+    }
+};
+
+constexpr std::string_view farm = R"({
+    "name": "Farm", "tag": "Home", "position": "1,2,3", "angles": "0,90,0",
+    "components": [{"class": "Test.Keeper", "enabled": false, "mood": "Angry", "house": "4,5,6",
+        "partner": "Farm/Barn", "flock": ["Farm/Barn", null],
+        "rules": [{"limit": 2}, {"class": "Test.AgeRule", "who": "Farm/Barn"}],
+        "recipe": "recipes/Soup",
+        "onCall": [{"target": "Farm/Barn", "component": "Test.Keeper", "method": "Hear"},
+                   {"target": "Farm", "component": "Test.Keeper", "method": "Hear", "argument": "hey"}]}],
+    "children": [{"name": "Barn", "active": false, "components": [{"class": "Test.Keeper"}]}]})";
+
+TEST_F(Content, ATemplateLoadsAndItsCopiesReferToThemselves) {
+    WriteContent("Farm", std::string(farm));
+    WriteContent("recipes/Soup", R"({"class": "Test.Recipe", "energy": 7, "makes": {"asset": "Farm"}})");
+    Restart();
+    const Ref<SceneObject> source = engine->assets.Load<SceneObject>("Farm");
+    ASSERT_TRUE(source) << testing::PrintToString(console);
+    SceneObject& copy = Instantiate(source, {.rotation = noRotation});
+    SceneObject& barn = copy.GetTransform().Child(0).GetObject();
+    const Ref<Keeper> keeper = copy.Get<Keeper>();
+
+    EXPECT_EQ(copy.tag, "Home");
+    EXPECT_EQ(copy.GetTransform().Position(), Vector3(1, 2, 3));
+    EXPECT_EQ(copy.GetTransform().Rotation(), noRotation);
+    EXPECT_FALSE(keeper->IsEnabled());
+    EXPECT_FALSE(barn.IsActiveSelf());
+    EXPECT_EQ(keeper->mood, Mood::Angry);
+    EXPECT_EQ(keeper->home, Vector3(4, 5, 6));
+    EXPECT_EQ(keeper->partner, barn.Get<Keeper>());
+    EXPECT_THAT(keeper->flock, ElementsAre(&barn, nullptr));
+    EXPECT_EQ(keeper->rules.at(0)->limit, 2);
+    EXPECT_EQ(dynamic_cast<AgeRule&>(*keeper->rules.at(1)).who, &barn);
+    EXPECT_EQ(keeper->recipe->energyWhenEnabled, 7);
+    EXPECT_EQ(keeper->recipe->makes, source);  // outside the copied tree
+
+    keeper->onCall.Raise("ho");
+    EXPECT_THAT(barn.Get<Keeper>()->heard, ElementsAre("ho"));
+    EXPECT_THAT(keeper->heard, ElementsAre("hey"));
+    DestroyNow(barn);
+    keeper->onCall.Raise("ho");
+    EXPECT_THAT(source->Get<Keeper>()->heard, IsEmpty());
+    EXPECT_THAT(keeper->heard, ElementsAre("hey", "hey"));
+}
+
+TEST_F(Content, AFaultIsToldWithItsPlace) {
+    const struct {
+        std::string json, message;
+    } cases[] = {
+        {R"({"name": "A", "components": [{"class": "Test.Keeper", "hom": "1,2,3"}]})",
+         R"(A.json, object "A", component "Test.Keeper", field "hom": Test.Keeper has no such field)"},
+        {R"({"name": "A", "components": [{"class": "Test.Keeper", "home": 5}]})",
+         R"(A.json, object "A", component "Test.Keeper", field "home": Invalid token type. Expected: String, Was: Integer)"},
+        {R"({"name": "A", "components": [{"class": "Test.Keeper", "rules": [{"limit": true}]}]})",
+         R"(object "A", component "Test.Keeper", field "rules", field "limit": Invalid token type. Expected: Float, Was: Boolean)"},
+        {R"({"name": "A", "components": [{"class": "Test.Keeper", "rules": [{"class": "Test.Keeper"}]}]})",
+         R"(field "rules": "Test.Keeper" is no known kind of Test.Rule)"},
+        {R"({"name": "A", "components": [{"class": "Test.Keeper", "partner": "B"}]})",
+         R"(field "partner": there is no object "B")"},
+        {R"({"name": "A", "components": [{"class": "Test.Keeper", "recipe": "../secret"}]})",
+         R"(field "recipe": there is no asset "../secret")"},
+        {R"({"name": "A", "components": [{"class": "Test.Keeper", "onCall": [{"target": "A", "method": "Sing"}]}]})",
+         R"(field "onCall": OrvelEngine.GameObject has no fitting method "Sing")"},
+        {R"({"name": "A", "children": [{"name": "B", "components": [{"class": "Test.Wolf"}]}]})",
+         R"(A.json, object "A/B", component "Test.Wolf": no class of this name is registered)"},
+        {R"({"name": "A", "colour": "red"})",
+         R"(object "A", field "colour": OrvelEngine.GameObject has no such field)"},
+        {R"({"name": "A", "template": "B"})", R"(object "A": there is no template "B")"},
+        {R"({"name": "A",)", "A.json: Not valid JSON at octet 14"},
+        {R"([1])", R"(object "": it has no name)"},
+    };
+    for (const auto& [json, message] : cases) {
+        WriteContent("A", json);
+        Restart();
+        console.clear();
+        EXPECT_FALSE(engine->assets.Load<SceneObject>("A"));
+        EXPECT_FALSE(engine->assets.Load<SceneObject>("A"));
+        EXPECT_THAT(console, ElementsAre(EndsWith(message)));
+    }
+}
+
+TEST_F(Content, AnObjectCanStandForATemplateAndChangeIt) {
+    WriteContent("Farm",
+                 R"({"name": "Farm", "components": [{"class": "Test.Keeper", "mood": "Angry", "home": "1,1,1"}]})");
+    WriteContent("scenes/Village", R"({"objects": [
+        {"template": "Farm"},
+        {"name": "Mill", "template": "Farm", "components": [{"class": "Test.Keeper", "home": "2,2,2"}, {"class": "Test.Keeper"}]}]})");
+    Restart();
+    const Scene village = engine->scenes.LoadNow("Village");
+    const std::vector<Ref<Keeper>> keepers = engine->scenes.FindAll<Keeper>();
+    ASSERT_EQ(keepers.size(), 3u);
+    EXPECT_EQ(keepers[0]->Name(), "Farm");
+    EXPECT_EQ(keepers[1]->Name(), "Mill");
+    EXPECT_EQ(keepers[1]->mood, Mood::Angry);
+    EXPECT_EQ(keepers[1]->home, Vector3(2, 2, 2));
+    EXPECT_EQ(keepers[2]->home, Vector3(0, 0, 0));
+}
+
+}  // namespace
+}  // namespace engine

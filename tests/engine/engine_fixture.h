@@ -1,0 +1,94 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <map>
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+
+namespace engine {
+
+/// Writes its callbacks into the test's list, "Lamb wake", and does what the test has planned for them.
+class Probe : public Component {
+public:
+    static const ClassInfo& Class();
+    static inline std::vector<std::string>* calls = nullptr;
+    using Plan = std::map<std::string, std::function<void(Probe&)>>;
+
+    void OnWake() override { Note("wake"); }
+    void OnEnabled() override { Note("enable"); }
+    void OnStart() override { Note("start"); }
+    void OnFixedUpdate() override { Note("fixed"); }
+    void OnUpdate() override { Note("update"); }
+    void OnLateUpdate() override { Note("late"); }
+    void OnDisabled() override { Note("disable"); }
+    void OnDestroyed() override { Note("destroy"); }
+    void OnQuit() override { Note("quit"); }
+
+    Plan plan;
+
+private:
+    void Note(const std::string& callback) {
+        calls->push_back(Name() + " " + callback);
+        if (const auto planned = plan.find(callback); planned != plan.end()) planned->second(*this);
+    }
+};
+
+/// An engine with an empty scene and a content folder of its own. What the console says is kept.
+class EngineTest : public testing::Test {
+protected:
+    EngineTest() : folder_(std::filesystem::path(testing::TempDir()) / ("engine-" + std::to_string(getpid()))) {
+        std::filesystem::create_directories(folder_ / "scenes");
+        Probe::calls = &calls;
+        tessary::EngineConsole::SetSink(
+            [this](const tessary::ConsoleEntry& entry) { console.emplace_back(entry.text); });
+        Restart();
+    }
+    ~EngineTest() override {
+        engine.reset();
+        tessary::EngineConsole::SetSink({});
+        std::filesystem::remove_all(folder_);
+    }
+
+    /// A new engine, which sees the content files written so far.
+    void Restart() {
+        engine.reset();
+        engine = std::make_unique<Engine>(EngineSettings{.content = folder_});
+        engine->scenes.Create("Test");
+        calls.clear();
+    }
+    void WriteContent(const std::string& path, const std::string& json) {
+        std::filesystem::create_directories((folder_ / path).parent_path());
+        std::ofstream(folder_ / (path + ".json")) << json;
+    }
+
+    /// An active object with a probe, which knows its plan when it wakes.
+    Ref<Probe> AddProbe(const std::string& name, Probe::Plan plan = {}, const Ref<Transform>& parent = {}) {
+        SceneObject& object = engine->Create(name);
+        object.SetActive(false);
+        Probe& probe = object.Add<Probe>();
+        probe.plan = std::move(plan);
+        object.GetTransform().SetParent(parent);
+        object.SetActive(true);
+        return probe;
+    }
+    /// Too short for a fixed step, unless the test says otherwise.
+    void RunFrames(int count = 1, double seconds = 0.001) {
+        while (count-- > 0) engine->RunFrame(seconds);
+    }
+    /// What was called since the last question.
+    std::vector<std::string> TakeCalls() { return std::exchange(calls, {}); }
+
+    std::vector<std::string> calls;
+    std::vector<std::string> console;
+    std::unique_ptr<Engine> engine;
+
+private:
+    std::filesystem::path folder_;
+};
+
+}  // namespace engine

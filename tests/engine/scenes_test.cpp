@@ -1,0 +1,103 @@
+#include "tests/engine/engine_fixture.h"
+
+namespace engine {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class SceneLoading : public EngineTest {
+protected:
+    SceneLoading() {
+        RegisterClasses({&Probe::Class()});
+        WriteContent("project", R"({"scenes": ["Yard", "Field"]})");
+        WriteContent("scenes/Field", R"({"objects": [{"name": "Hare", "components": [{"class": "Test.Probe"}]}]})");
+        WriteContent("scenes/Broken", R"({"objects": [{"name": "Hare"}, {"name": "Fox", "teeth": 42}]})");
+        Restart();
+    }
+};
+
+TEST_F(SceneLoading, ASingleLoadEndsTheOldScenesBeforeTheNewOneWakes) {
+    const Scene old = engine->scenes.Active();
+    AddProbe("Old");
+    const Ref<Probe> kept = AddProbe("Kept"), hidden = AddProbe("Hidden");
+    engine->scenes.KeepAcrossLoads(kept->GetObject());
+    hidden->GetObject().hideFlags = 61;
+    calls.clear();
+
+    SceneOperation load = engine->scenes.Load("Field", {.localPhysicsMode = 2, .activate = false});
+    const Scene field = load.GetScene();
+    EXPECT_EQ(engine->scenes.At(1), field);
+    EXPECT_FALSE(field.IsLoaded());
+    EXPECT_FALSE(engine->scenes.SetActive(field));
+    EXPECT_EQ(load.Progress(), 0);
+    RunFrames(2);
+    EXPECT_EQ(load.Progress(), 0.9f);
+    EXPECT_FALSE(engine->scenes.FindByName("Hare", Inactive::Include));
+
+    load.Activate();
+    calls.clear();
+    engine->RunFrame(0.001);
+    EXPECT_TRUE(load.IsDone());
+    EXPECT_THAT(std::vector(calls.begin(), calls.begin() + 4),
+                ElementsAre("Old disable", "Old destroy", "Hare wake", "Hare enable"));
+    EXPECT_EQ(engine->scenes.Active(), field);
+    EXPECT_EQ(engine->scenes.Count(), 1u);
+    EXPECT_EQ(field.BuildIndex(), 1);
+    EXPECT_EQ(field.LocalPhysicsMode(), 2);
+    EXPECT_EQ(engine->scenes.Find(1), field);
+    EXPECT_FALSE(old.IsValid());
+    EXPECT_EQ(old.Name(), "Test");
+    EXPECT_TRUE(kept->IsActive());
+    EXPECT_TRUE(hidden->IsActive());
+    EXPECT_NE(kept->GetObject().GetScene(), field);
+}
+
+TEST_F(SceneLoading, AnUnknownOrFaultySceneChangesNothing) {
+    EXPECT_THROW(engine->scenes.Load("Nowhere"), tessary::ArgumentException);
+    EXPECT_THROW(engine->scenes.Load("../scenes/Field"), tessary::ArgumentException);
+    EXPECT_THROW(engine->scenes.Load(-1), tessary::ArgumentException);
+    EXPECT_THROW(engine->scenes.Load(2), tessary::ArgumentException);
+    EXPECT_THROW(engine->scenes.Load("Broken"), ContentException);
+    EXPECT_EQ(engine->scenes.Count(), 1u);
+    EXPECT_EQ(engine->scenes.BuildIndexOf("Nowhere"), -1);
+    EXPECT_FALSE(engine->scenes.Find("Field").IsValid());
+    EXPECT_EQ(Scene().Handle(), 0);
+}
+
+TEST_F(SceneLoading, AnUnloadIsDoneWhenTheObjectsAreGone) {
+    const Scene first = engine->scenes.Active();
+    const Scene field = engine->scenes.Load("Field", {.mode = LoadMode::Additive}).GetScene();
+    RunFrames();
+    const Ref<SceneObject> hare = engine->scenes.FindByName("Hare");
+    ASSERT_TRUE(engine->scenes.SetActive(field));
+    const SceneOperation unload = engine->scenes.Unload(field);
+    EXPECT_FALSE(field.IsLoaded());
+    EXPECT_TRUE(field.IsValid());
+    EXPECT_TRUE(hare);
+    RunFrames();
+    EXPECT_TRUE(unload.IsDone());
+    EXPECT_FALSE(hare);
+    EXPECT_EQ(engine->scenes.Active(), first);
+    EXPECT_THROW(engine->scenes.Unload(field), tessary::ArgumentException);
+    engine->scenes.Unload(engine->scenes.Load("Field").GetScene());  // before it has woken
+    RunFrames();
+    EXPECT_EQ(engine->scenes.Count(), 1u);
+}
+
+TEST_F(SceneLoading, ObjectsMoveBetweenScenesWithoutACallback) {
+    const Scene first = engine->scenes.Active(), second = engine->scenes.Create("Second");
+    const Ref<Probe> root = AddProbe("Root"), child = AddProbe("Child", {}, root->GetTransform());
+    calls.clear();
+    engine->scenes.Move(root->GetObject(), second);
+    EXPECT_EQ(child->GetObject().GetScene(), second);
+    EXPECT_THROW(engine->scenes.Move(child->GetObject(), first), tessary::ArgumentException);
+    engine->scenes.Merge(second, first);
+    EXPECT_EQ(child->GetObject().GetScene(), first);
+    EXPECT_FALSE(second.IsValid());
+    EXPECT_THAT(calls, IsEmpty());
+}
+
+}  // namespace
+}  // namespace engine
