@@ -4,7 +4,8 @@
 #include "schema/registry.h"
 #include "wire/field_streams.h"
 
-/// Records on the wire, each beside the same fields written and read by straight code over the same stream.
+/// Records on the wire, each beside the same fields written and read by straight code over the same stream. That code
+/// is not inlined, as if it stood in a file of its own.
 namespace tessary {
 namespace {
 
@@ -32,6 +33,7 @@ struct Packet {
 };
 
 struct Position {
+    static constexpr const ComponentType& Component = FindComponent("WorldPosition");
     uint32_t fieldsMask = 1, stoppedMask = 0;
     AbsoluteSimulationFrame frame = Sampled;
     Vector3 value{1, 2, 3};
@@ -51,8 +53,29 @@ struct Position {
     }
 };
 
+/// A text that is too long to be stored without memory of its own.
+struct Label {
+    static constexpr const ComponentType& Component =
+        FindComponent("_055a9a95d494b4bf89a181a942186ce3_5436907370134493751");
+    uint32_t fieldsMask = 1, stoppedMask = 0;
+    std::string text = "a label of thirty-two characters";
+
+    [[gnu::noinline]] void Write(OutProtocolBitStream& out) const {
+        if (out.WriteMask(stoppedMask != 0)) out.WriteMaskBits(stoppedMask, 1);
+        if (out.WriteMask(fieldsMask & 1)) out.WriteShortString(text);
+    }
+    [[gnu::noinline]] void Read(InProtocolBitStream& in) {
+        stoppedMask = in.ReadMask() ? in.ReadMaskBits(1) : 0;
+        fieldsMask = in.ReadMask();
+        text.clear();
+        if (fieldsMask) in.ReadShortString(text);
+    }
+};
+
 /// The trainer's animator parameters.
 struct Animator {
+    static constexpr const ComponentType& Component =
+        FindComponent("_861edf5d44f9b4a779d51509bfb5992e_2228985114283205249");
     uint32_t fieldsMask = (1u << 21) - 1, stoppedMask = 0;
     bool strafe = true, movement = true, grounded = true, sprint = false;
     int32_t mode = 3, modeStatus = -1, stance = 2, state = 7, lastState = 1, stateEnterStatus = 0, stateExitStatus = 0;
@@ -127,8 +150,8 @@ template <class Fields>
 void BaselineRead(benchmark::State& state) {
     Packet packet;
     packet.Fill([&](OutProtocolBitStream& out) { Fields().Write(out); });
+    Fields fields;
     for (auto _ : state) {
-        Fields fields;
         packet.Parse([&](InBitStream& bits) {
             InProtocolBitStream in(bits);
             fields.Read(in);
@@ -139,16 +162,19 @@ void BaselineRead(benchmark::State& state) {
 
 /// The record that straight code would have written.
 template <class Fields>
-ComponentRecord MakeRecord(const ComponentType& type) {
+ComponentRecord MakeRecord() {
     Packet packet;
     packet.Fill([&](OutProtocolBitStream& out) { Fields().Write(out); });
-    ComponentRecord record(type);
-    packet.Parse([&](InBitStream& bits) { record = Definition::ReadComponentUpdate(type.id, Reference, bits); });
-    return record;
+    std::optional<ComponentRecord> record;
+    packet.Parse(
+        [&](InBitStream& bits) { record = Definition::ReadComponentUpdate(Fields::Component.id, Reference, bits); });
+    return std::move(*record);
 }
 
-void WriteRecord(benchmark::State& state, const ComponentRecord& record) {
+template <class Fields>
+void WriteRecord(benchmark::State& state) {
     Packet packet;
+    const ComponentRecord record = MakeRecord<Fields>();
     AllocationCounter allocations(state);
     for (auto _ : state)
         packet.Fill([&](OutProtocolBitStream& out) {
@@ -156,40 +182,46 @@ void WriteRecord(benchmark::State& state, const ComponentRecord& record) {
         });
 }
 
-void ReadRecord(benchmark::State& state, const ComponentRecord& record) {
+/// As packets are read: a new record each time.
+template <class Fields>
+void ReadRecord(benchmark::State& state) {
     Packet packet;
-    packet.Fill([&](OutProtocolBitStream& out) { record.Serialize(out, true, Reference, packet.logger); });
+    packet.Fill([&](OutProtocolBitStream& out) { Fields().Write(out); });
     AllocationCounter allocations(state);
     for (auto _ : state)
         packet.Parse([&](InBitStream& bits) {
-            benchmark::DoNotOptimize(Definition::ReadComponentUpdate(record.GetComponentType(), Reference, bits));
+            benchmark::DoNotOptimize(Definition::ReadComponentUpdate(Fields::Component.id, Reference, bits));
         });
 }
 
-constexpr const ComponentType& position = FindComponent("WorldPosition");
-constexpr const ComponentType& animator = FindComponent("_861edf5d44f9b4a779d51509bfb5992e_2228985114283205249");
-
-void WritePosition(benchmark::State& state) {
-    WriteRecord(state, MakeRecord<Position>(position));
-}
-void ReadPosition(benchmark::State& state) {
-    ReadRecord(state, MakeRecord<Position>(position));
-}
-void WriteAnimator(benchmark::State& state) {
-    WriteRecord(state, MakeRecord<Animator>(animator));
-}
-void ReadAnimator(benchmark::State& state) {
-    ReadRecord(state, MakeRecord<Animator>(animator));
+template <class Fields>
+void ReadRecordAgain(benchmark::State& state) {
+    Packet packet;
+    packet.Fill([&](OutProtocolBitStream& out) { Fields().Write(out); });
+    ComponentRecord record = MakeRecord<Fields>();
+    AllocationCounter allocations(state);
+    for (auto _ : state) {
+        packet.Parse([&](InBitStream& bits) {
+            InProtocolBitStream in(bits);
+            record.Reset(record.Type());
+            record.Deserialize(in, Reference);
+        });
+        benchmark::DoNotOptimize(record);
+    }
 }
 
 BENCHMARK(BaselineWrite<Position>);
-BENCHMARK(WritePosition);
+BENCHMARK(WriteRecord<Position>);
 BENCHMARK(BaselineRead<Position>);
-BENCHMARK(ReadPosition);
+BENCHMARK(ReadRecord<Position>);
 BENCHMARK(BaselineWrite<Animator>);
-BENCHMARK(WriteAnimator);
+BENCHMARK(WriteRecord<Animator>);
 BENCHMARK(BaselineRead<Animator>);
-BENCHMARK(ReadAnimator);
+BENCHMARK(ReadRecord<Animator>);
+BENCHMARK(BaselineWrite<Label>);
+BENCHMARK(WriteRecord<Label>);
+BENCHMARK(BaselineRead<Label>);
+BENCHMARK(ReadRecordAgain<Label>);
 
 }  // namespace
 }  // namespace tessary

@@ -46,6 +46,11 @@ const ComponentType* Definition::FindComponentType(uint32_t componentType) {
     return componentType < componentTypes.size() ? &componentTypes[componentType] : nullptr;
 }
 
+const ComponentType* Definition::FindComponentType(std::string_view name) {
+    const auto type = std::ranges::find(componentTypes, name, &ComponentType::name);
+    return type == componentTypes.end() ? nullptr : &*type;
+}
+
 const CommandType* Definition::FindCommandType(uint32_t commandType) {
     constexpr uint32_t companionRow = commandTypes.size() - project::companionCommands.size();
     const uint32_t row =

@@ -31,8 +31,9 @@ struct Definition {
     /// All types; the index of a component is its id.
     static std::span<const ComponentType> ComponentTypes();
     static std::span<const CommandType> CommandTypes();
-    /// None for an id that no type has.
+    /// None for an id or name that no type has.
     static const ComponentType* FindComponentType(uint32_t componentType);
+    static const ComponentType* FindComponentType(std::string_view name);
     static const CommandType* FindCommandType(uint32_t commandType);
     /// The record's name, or "" for an unknown id.
     static std::string_view ComponentNameForTypeId(uint32_t componentType);

@@ -20,6 +20,8 @@ consteval auto Registered(const std::array<Type, Sizes>&... tables) {
     uint32_t id = 0;
     const auto append = [&](const auto& table) {
         for (Type type : table) {
+            if (type.fields.size() > 32) throw "masks have 32 bits";
+            if (type.blockSize > RecordBlock::Capacity) throw "raise RecordBlock::Capacity";
             type.id = id;
             types[id++] = type;
         }
@@ -30,10 +32,6 @@ consteval auto Registered(const std::array<Type, Sizes>&... tables) {
 
 /// The row number is the type id.
 inline constexpr auto componentTypes = Registered(builtin::components, builtin::genericFields, project::components);
-
-static_assert(std::ranges::all_of(componentTypes, [](const ComponentType& type) {
-    return type.fields.size() <= 32 && type.blockSize <= RecordBlock::Capacity;
-}));
 
 inline constexpr uint32_t firstCompanionCommand = 100;
 /// The row number is the type id, up to the companion commands.

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "schema/entity_archetype.h"
 #include "schema/registry.h"
 #include "tests/schema/sample_records.h"
 #include "tests/wire/log_lines.h"
@@ -33,20 +34,27 @@ TEST(DefinitionTest, TypesHaveTheirIds) {
     const struct {
         uint32_t id;
         std::string_view name;
-        bool senderOwnsFirstEntity;
-    } commands[] = {{6, "GenericCommand", false},
-                    {7, "_1c748e0c82f5f4534988a68ab5798403_839f0eea044347dd800c4b2f324112c8", false},
-                    {33, "_675f19afb6c974753a2d3d75e76acb79_7f1dceb52d0a44479fe006fc7dfc1f1e", true},
-                    {64, "_f64e4f0ce9d8847819b7a0ab515f7ac2_c1c2dac45083468fa2bb538420cce9bb", false},
-                    {100, "_1c748e0c82f5f4534988a68ab5798403_AddExp", false},
-                    {104, "_abfaeaca6daf742508708606ea05ad7e_AddExp", false}};
+    } commands[] = {{6, "GenericCommand"},
+                    {7, "_1c748e0c82f5f4534988a68ab5798403_839f0eea044347dd800c4b2f324112c8"},
+                    {64, "_f64e4f0ce9d8847819b7a0ab515f7ac2_c1c2dac45083468fa2bb538420cce9bb"},
+                    {100, "_1c748e0c82f5f4534988a68ab5798403_AddExp"},
+                    {104, "_abfaeaca6daf742508708606ea05ad7e_AddExp"}};
     for (const auto& row : commands) {
-        ASSERT_TRUE(Definition::FindCommandType(row.id));
+        ASSERT_TRUE(Definition::FindCommandType(row.id)) << row.id;
         EXPECT_EQ(Definition::FindCommandType(row.id)->name, row.name);
-        EXPECT_EQ(Definition::FindCommandType(row.id)->traits.senderOwnsFirstEntity, row.senderOwnsFirstEntity);
     }
     for (const uint32_t id : {65u, 69u, 99u, 105u, UINT32_MAX}) EXPECT_FALSE(Definition::FindCommandType(id)) << id;
     EXPECT_EQ(Definition::CommandRoutingByType.size(), 65u);
+}
+
+TEST(DefinitionTest, WhatATrainerAsksForMustComeFromItsOwner) {
+    std::vector<uint32_t> marked;
+    for (const CommandType& type : Definition::CommandTypes()) {
+        if (!type.traits.senderOwnsFirstEntity) continue;
+        marked.push_back(type.id);
+        EXPECT_EQ(type.fields[0].kind, KindOf<Entity>()) << type.id;
+    }
+    EXPECT_THAT(marked, ElementsAre(28, 30, 32, 33, 34, 36, 37, 38));
 }
 
 TEST(DefinitionTest, UnknownTypesCannotBeRead) {
@@ -138,6 +146,17 @@ TEST(DefinitionTest, MakesAndReadsTheRecordsThatTheCoreHandles) {
     EXPECT_FALSE(Definition::IsConnectedEntity(id));
     EXPECT_TRUE(Definition::IsConnectedEntity(ComponentRecord(FindComponent("ConnectedEntity"))));
     EXPECT_EQ(Definition::GenerateGlobalQueryComponent().Type().name, "GlobalQuery");
+}
+
+TEST(EntityArchetypeTest, TheLevelFollowsTheDistance) {
+    const EntityArchetype archetype{{{0, 5, {{18, 19}}, {7}}, {1, 10, {}, {}}, {2, 20, {}, {}}}};
+    EXPECT_EQ(archetype.LODForDistance(3), nullptr);
+    EXPECT_EQ(archetype.LODForDistance(5)->Level, 0u);
+    EXPECT_EQ(archetype.LODForDistance(15)->Level, 1u);
+    EXPECT_EQ(archetype.LODForDistance(20)->Level, 2u);
+    EXPECT_TRUE(archetype.LODs[0].IsExcludedComponentType(7));
+    EXPECT_EQ(archetype.LODs[0].SpecializedComponentType(18), 19u);
+    EXPECT_EQ(archetype.LODs[1].SpecializedComponentType(18), std::nullopt);
 }
 
 TEST(DefinitionTest, TakesAnyInput) {

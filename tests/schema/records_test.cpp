@@ -63,7 +63,7 @@ TEST(RecordsTest, EveryCommandIsWrittenReadAndCloned) {
 }
 
 const ComponentType& Component(std::string_view name) {
-    return *std::ranges::find(Definition::ComponentTypes(), name, &ComponentType::name);
+    return *Definition::FindComponentType(name);
 }
 
 using Fill = std::function<void(ComponentRecord&)>;
@@ -237,6 +237,7 @@ TEST(RecordsTest, MergingKeepsWhatTheNewerRecordDoesNotCarry) {
     ComponentRecord tag(FindComponent("Tag"));
     const ComponentRecord query(FindComponent("TagQuery"));
     EXPECT_THROW(tag.MergeWith(query), InvalidCastException);
+    EXPECT_THAT([&] { tag.DiffWith(tag); }, ThrowsMessage<NotSupportedException>("DiffWith is not supported in Orvel"));
     EXPECT_THROW(tag.Get(FindField<std::string_view>("TagQuery", "tag")), InvalidCastException);
     EXPECT_THROW(tag.SlotAt<int32_t>(0), InvalidCastException);
 }

@@ -4,6 +4,7 @@
 
 #include "foundation/errors.h"
 #include "foundation/numbers.h"
+#include "wire/transport_conditioner.h"
 
 namespace tessary {
 
@@ -84,6 +85,12 @@ std::string InteropEndpointData::ToString() const {
         Host.Into(), Port, RoomId, UniqueRoomId, WorldId, Region.Into(), SchemaId.Into(), SimulatorType.Into(),
         RSVersion.Into(), CustomLocalToken);
 }
+
+InteropNetworkConditions::InteropNetworkConditions(const Condition& condition)
+    : SendDelaySec(condition.sendDelaySec),
+      SendDropRate(condition.sendDropRate),
+      ReceiveDelaySec(condition.receiveDelaySec),
+      ReceiveDropRate(condition.receiveDropRate) {}
 
 InteropStructSizes NativeWrapper::GetInteropStructSizes() {
     return {

@@ -12,11 +12,12 @@
 #include "foundation/ids.h"
 #include "foundation/simulation_frame.h"
 #include "foundation/vectors.h"
-#include "wire/transport_conditioner.h"
 
 /// Records with a fixed layout, in which this client and a native replication core hand data to each other. Flags are
 /// single octets; any but 0 means true. Pointers belong to whoever filled the record and are good for one call.
 namespace tessary {
+
+struct Condition;
 
 TESSARY_ENUM(EntityIDType, uint8_t, Relative = 0, Absolute = 1)
 TESSARY_ENUM(InteropTransportError, uint8_t, Unknown = 0, Timeout = 1)
@@ -220,11 +221,7 @@ struct InteropNetworkConditions {
     float ReceiveDropRate = 0;
 
     InteropNetworkConditions() = default;
-    explicit InteropNetworkConditions(const Condition& condition)
-        : SendDelaySec(condition.sendDelaySec),
-          SendDropRate(condition.sendDropRate),
-          ReceiveDelaySec(condition.receiveDelaySec),
-          ReceiveDropRate(condition.receiveDropRate) {}
+    explicit InteropNetworkConditions(const Condition& condition);
 };
 
 // Vectors.

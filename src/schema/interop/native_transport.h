@@ -29,6 +29,7 @@ struct InteropTransport {
                           int32_t fromAddressLength, uint8_t* isIPv6, uint16_t* port);
     void (*PrepareDisconnect)(uint32_t cookie);
 };
+static_assert(sizeof(InteropTransport) == 104);
 
 /// Lends one of the client's transports to a native core, which calls it from one thread at a time. The transport's
 /// events may come from other threads, also after the core has let go of a transport that is still open. Therefore the

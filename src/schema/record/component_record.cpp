@@ -52,6 +52,10 @@ void ComponentRecord::MergeWith(const ComponentRecord& newer) {
     StoppedMask = newer.StoppedMask | (StoppedMask & ~newer.FieldsMask);
 }
 
+int32_t ComponentRecord::DiffWith(const ComponentRecord&) const {
+    throw NotSupportedException("DiffWith is not supported in Orvel");
+}
+
 std::optional<AbsoluteSimulationFrame> ComponentRecord::GetMinSimulationFrame() const {
     if (!Type().traits.frames || !(FieldsMask & 1)) return std::nullopt;
     return Frames()[0];

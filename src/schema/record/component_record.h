@@ -59,6 +59,8 @@ public:
 
     /// Takes over what a newer record of the same type carries. Fails for another type.
     void MergeWith(const ComponentRecord& newer);
+    /// Always fails.
+    [[noreturn]] int32_t DiffWith(const ComponentRecord& other) const;
 
     /// The frame of a type whose one field travels with its frame, while that field is present.
     std::optional<AbsoluteSimulationFrame> GetMinSimulationFrame() const;

@@ -16,8 +16,7 @@ class OutProtocolBitStream;
 /// Memory for the plain values of a record. Only the part in use is cleared, copied and compared.
 class RecordBlock {
 public:
-    /// What the largest type needs. The registry checks it.
-    static constexpr size_t Capacity = 240;
+    static constexpr size_t Capacity = 240;  ///< what the largest type needs
 
     explicit RecordBlock(size_t size) : size_(size) { std::memset(data_, 0, size); }
     RecordBlock(const RecordBlock& other) : size_(other.size_) { std::memcpy(data_, other.data_, size_); }
