@@ -25,9 +25,9 @@ const OctetList accepted{0, 2, 8, 7, 0, 0, 0, 20, 1, 0, 0, 0, 0, 0, 0, 0, 0x00, 
 const OctetList refused{0, 2, 9, 4};                                                    // RoomFull
 const OctetList unknownMessage{0, 2, 3};
 OctetList Reliable(uint8_t id, uint8_t receivedId, uint8_t mask, OctetList rest = {2, 11}) {
-    OctetList packet{1, id, receivedId, mask, 0, 0, 0};
-    packet.insert(packet.end(), rest.begin(), rest.end());
-    return packet;
+    const OctetList header{1, id, receivedId, mask, 0, 0, 0};
+    rest.insert(rest.begin(), header.begin(), header.end());
+    return rest;
 }
 
 /// A connection over transports without a network, on a clock that the test moves. It writes down every event.
