@@ -174,7 +174,6 @@ private:
     void HandleCreate(Entity entity, IncomingEntityUpdate& update);
     void HandleUpdate(Entity entity, IncomingEntityUpdate& update);
     void HandleDestroy(Entity entity, DestroyReason reason);
-    void RememberComponents(Entity entity, const ComponentChanges& components);
     AuthorityType AuthorityOver(Entity entity) const;
     /// Returns whether it changed.
     bool SetAuthority(Entity entity, AuthorityType authority);

@@ -145,12 +145,13 @@ void ClientCore::HandleEntityUpdate(IncomingEntityUpdate& update) {
 void ClientCore::HandleCreate(Entity entity, IncomingEntityUpdate& update) {
     knownEntities_.Add(entity);
     SetAuthority(entity, update.Meta.Authority());
-    RememberComponents(entity, update.Components);
+    outConnection_.Peer().Add(entity, update.Components);
     Raise(OnEntityCreated, "OnEntityCreated", entity, update);
 }
 
 void ClientCore::HandleUpdate(Entity entity, IncomingEntityUpdate& update) {
-    RememberComponents(entity, update.Components);
+    // The server has what it sends, so a removal of it must be told once this client holds authority.
+    outConnection_.Peer().Add(entity, update.Components);
     const AuthorityType authority = update.Meta.Authority();
     const uint32_t resetCount = resetCount_;
     Raise(OnEntityUpdated, "OnEntityUpdated", entity, update);
@@ -158,14 +159,6 @@ void ClientCore::HandleUpdate(Entity entity, IncomingEntityUpdate& update) {
     if (resetCount != resetCount_ || !EntityExists(entity) || !SetAuthority(entity, authority)) return;
     Raise(OnAuthorityChange, "OnAuthorityChange", AuthorityChange{entity, authority});
     if (resetCount == resetCount_ && !ControlsState(AuthorityOver(entity))) outConnection_.ForgetChangesOf(entity);
-}
-
-void ClientCore::RememberComponents(Entity entity, const ComponentChanges& components) {
-    // The server has what it sends, so a removal of it must be told once this client holds authority.
-    PeerKnowledge& server = outConnection_.Peer();
-    server.Add(entity);
-    for (const ComponentRecord& record : components.Updates()) server.Add(entity, record.GetComponentType());
-    for (const uint32_t type : components.Destroys()) server.Remove(entity, type);
 }
 
 void ClientCore::HandleDestroy(Entity entity, DestroyReason reason) {

@@ -25,6 +25,8 @@ public:
     /// The changed record of that type, none when there is none.
     const ComponentRecord* Find(uint32_t componentType) const;
 
+    /// Makes room for so many changed components.
+    void Reserve(size_t count) { updates_.reserve(count); }
     /// Merges a newer record into the one of its type, or adds it. Takes back a removal.
     void Update(ComponentRecord&& newer);
     void Update(const ComponentRecord& newer);

@@ -2,6 +2,7 @@
 
 #include <bitset>
 
+#include "core/component_changes.h"
 #include "core/entity_map.h"
 
 namespace tessary {
@@ -17,6 +18,13 @@ public:
     }
 
     void Add(Entity entity) { components_[entity]; }
+    /// The peer has the entity with these changes.
+    void Add(Entity entity, const ComponentChanges& changes) {
+        ComponentTypes& types = components_[entity];
+        for (const ComponentRecord& record : changes.Updates()) types[record.GetComponentType()] = true;
+        for (const uint32_t type : changes.Destroys())
+            if (type < MaxTypes) types[type] = false;
+    }
     void Add(Entity entity, uint32_t componentType) {
         if (componentType < MaxTypes) components_[entity].set(componentType);
     }

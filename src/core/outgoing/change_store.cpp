@@ -19,11 +19,21 @@ OutgoingEntityUpdate& ChangeStore::PendingUpdate(Entity entity) {
         update->Priority = -heldBackPriority_;
     }
     update->IsTooBig = false;
+    isRanked_ = false;
     return *update;
 }
 
-void ChangeStore::StampIfOrdered(ComponentChanges& changes) {
-    if (changes.ContainsOrderedComponent()) changes.OrderedUpdateTime = ++orderedUpdateTime_;
+void ChangeStore::DropPending(Entity entity) {
+    pending_.Remove(entity);
+    isRanked_ = false;
+}
+
+void ChangeStore::Apply(std::span<ComponentRecord> components, ComponentChanges& changes) {
+    changes.Reserve(components.size());
+    for (ComponentRecord& record : components) {
+        if (record.IsSendOrdered()) changes.OrderedUpdateTime = ++orderedUpdateTime_;
+        changes.Update(std::move(record));
+    }
 }
 
 void ChangeStore::CreateEntity(Entity entity, std::span<ComponentRecord> components) {
@@ -31,15 +41,12 @@ void ChangeStore::CreateEntity(Entity entity, std::span<ComponentRecord> compone
     OutgoingEntityUpdate& update = PendingUpdate(entity);
     update.Operation = EntityOperation::Create;
     update.Priority += createPriority;
-    for (ComponentRecord& record : components) update.Components.Update(std::move(record));
-    StampIfOrdered(update.Components);
+    Apply(components, update.Components);
 }
 
 void ChangeStore::UpdateEntity(Entity entity, std::span<ComponentRecord> components) {
     OutgoingEntityUpdate& update = PendingUpdate(entity);
-    const bool isOrdered = std::ranges::any_of(components, &ComponentRecord::IsSendOrdered);
-    for (ComponentRecord& record : components) update.Components.Update(std::move(record));
-    if (isOrdered) update.Components.OrderedUpdateTime = ++orderedUpdateTime_;
+    Apply(components, update.Components);
     update.Operation = Merge(update.Operation, EntityOperation::Update);
     update.Priority += updatePriority;
 }
@@ -68,7 +75,7 @@ void ChangeStore::RemoveComponents(Entity entity, std::span<const uint32_t> comp
 
 void ChangeStore::DestroyEntity(Entity entity, DestroyReason reason) {
     if (!sentEntities_.Remove(entity) && !peer_.Knows(entity)) {
-        pending_.Remove(entity);  // it never left, so nobody needs to hear of it
+        DropPending(entity);  // it never left, so nobody needs to hear of it
         return;
     }
     OutgoingEntityUpdate& update = PendingUpdate(entity);
@@ -95,7 +102,7 @@ bool ChangeStore::HasChangesFor(Entity entity) const {
 }
 
 void ChangeStore::ForgetChangesOf(Entity entity) {
-    pending_.Remove(entity);
+    DropPending(entity);
     for (const SentPacketHandle& packet : inFlight_) packet->updates.Remove(entity);
 }
 
@@ -107,7 +114,7 @@ void ChangeStore::ForgetEntity(Entity entity) {
 
 void ChangeStore::DropUnwritable(Entity entity, uint32_t componentType) {
     if (componentType == PayloadWriter::NoComponent) {
-        pending_.Remove(entity);
+        DropPending(entity);
     } else if (OutgoingUpdateHandle* update = pending_.Find(entity)) {
         (*update)->Components.Drop(componentType);
     }
@@ -120,6 +127,7 @@ size_t ChangeStore::DropCommandsAbove(uint32_t maxBits) {
 
 void ChangeStore::Reset() {
     pending_.Clear();
+    isRanked_ = false;
     commands_.clear();
     sentEntities_.Clear();
     inFlight_.clear();
@@ -129,9 +137,11 @@ void ChangeStore::Reset() {
 void ChangeStore::StartDraft() {
     DropDraft();
     RepeatOrderedChanges();
+    RankPending();
 }
 
 void ChangeStore::DropDraft() {
+    if (!draftEntities_.empty()) isRanked_ = false;
     draftEntities_.clear();
     draftCommandCount_ = 0;
 }
@@ -140,21 +150,22 @@ void ChangeStore::WriteCommands(PayloadWriter& writer) {
     draftCommandCount_ = WriteMessages(MessageType::Command, commands_, writer);
 }
 
-void ChangeStore::WriteChanges(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool existence) {
-    candidates_.clear();
-    for (uint32_t position = 0; position < pending_.Count(); ++position) {
-        const OutgoingEntityUpdate& update = *pending_.At(position).value;
-        if (update.HasExistenceOperation() == existence && !update.IsTooBig)
-            candidates_.push_back({update.Priority, position});
-    }
-    // Far more may wait than fits into a packet, so only those that are written get sorted.
-    std::ranges::make_heap(candidates_, {}, &Candidate::priority);
-    EntityUpdateWriter message(writer, frame);
-    while (!candidates_.empty()) {
-        std::ranges::pop_heap(candidates_, {}, &Candidate::priority);
-        auto& [entity, update] = pending_.At(candidates_.back().position);
-        candidates_.pop_back();
+void ChangeStore::RankPending() {
+    if (std::exchange(isRanked_, true)) return;
+    existenceChanges_.clear();
+    updates_.clear();
+    for (const auto& [entity, update] : pending_)
+        if (!update->IsTooBig)
+            (update->HasExistenceOperation() ? existenceChanges_ : updates_)
+                .push_back({update->Priority, entity, update.Get()});
+    std::ranges::make_heap(existenceChanges_, {}, &Candidate::priority);
+    std::ranges::make_heap(updates_, {}, &Candidate::priority);
+}
 
+void ChangeStore::WriteChanges(Ranking& ranking, PayloadWriter& writer, AbsoluteSimulationFrame frame) {
+    EntityUpdateWriter message(writer, frame);
+    while (!ranking.empty()) {
+        const auto& [priority, entity, update] = ranking.front();
         EntityMeta meta{.EntityId = entity,
                         .HasMeta = true,
                         .Operation = update->Operation,
@@ -167,6 +178,8 @@ void ChangeStore::WriteChanges(PayloadWriter& writer, AbsoluteSimulationFrame fr
         } else {
             update->IsTooBig = true;
         }
+        std::ranges::pop_heap(ranking, {}, &Candidate::priority);
+        ranking.pop_back();
     }
     message.End();
 }
@@ -187,8 +200,9 @@ const ChangeStore::SentPacket& ChangeStore::Commit(SequenceId packet) {
         std::move(commands_.begin(), end, std::back_inserter(sent->commands));
         commands_.erase(commands_.begin(), end);
         heldBackPriority_ += heldBackStep;
+        draftEntities_.clear();
+        draftCommandCount_ = 0;
     }
-    DropDraft();
     inFlight_.push_back(std::move(sent));
     return *inFlight_.back();
 }
@@ -211,11 +225,9 @@ void ChangeStore::OnDelivered(const SentPacket& packet) {
         }
         if (update->Operation == EntityOperation::Destroy) {
             peer_.Remove(entity);
-            continue;
+        } else {
+            peer_.Add(entity, update->Components);
         }
-        peer_.Add(entity);
-        for (const ComponentRecord& record : update->Components.Updates()) peer_.Add(entity, record.GetComponentType());
-        for (const uint32_t type : update->Components.Destroys()) peer_.Remove(entity, type);
     }
 }
 
@@ -247,28 +259,27 @@ void ChangeStore::Requeue(Entity entity, OutgoingUpdateHandle lost) {
     if (place) lost->Add(std::move(*place));
     lost->IsTooBig = false;
     place = std::move(lost);
+    isRanked_ = false;
 }
 
 void ChangeStore::RepeatOrderedChanges() {
-    const auto isOrdered = [](const OutgoingUpdateHandle& update) {
-        return update->Components.OrderedUpdateTime != 0 && update->Components.ContainsOrderedComponent();
-    };
-    if (std::ranges::none_of(inFlight_, [](const SentPacketHandle& packet) { return packet->hasOrderedChanges; }))
-        return;
-
-    for (auto& [entity, update] : pending_) {
-        if (update->Components.Count() == 0) continue;
-        OutgoingUpdateHandle repeated;
-        for (const SentPacketHandle& packet : inFlight_) {
-            const OutgoingUpdateHandle* sent = packet->updates.Find(entity);
-            if (!sent || !isOrdered(*sent)) continue;
+    for (const SentPacketHandle& packet : inFlight_) {
+        if (!packet->hasOrderedChanges) continue;
+        for (const auto& [entity, sent] : packet->updates) {
+            if (sent->Components.OrderedUpdateTime == 0 || !sent->Components.ContainsOrderedComponent()) continue;
+            const OutgoingUpdateHandle* waiting = pending_.Find(entity);
+            if (!waiting || (*waiting)->Components.Count() == 0) continue;
+            OutgoingUpdateHandle& repeated = repeated_[entity];
             if (!repeated) repeated = updatePool_->Rent();
-            repeated->Components.MergeCopy((*sent)->Components);
+            repeated->Components.MergeCopy(sent->Components);
         }
-        if (!repeated || repeated->Components.Count() == 0) continue;
-        repeated->Components.Merge(std::move(update->Components));
-        std::swap(repeated->Components, update->Components);
     }
+    for (auto& [entity, repeated] : repeated_) {
+        ComponentChanges& waiting = (*pending_.Find(entity))->Components;
+        repeated->Components.Merge(std::move(waiting));
+        std::swap(repeated->Components, waiting);
+    }
+    repeated_.Clear();
 }
 
 int64_t ChangeStore::PriorityOf(Entity entity) const {

@@ -77,10 +77,10 @@ public:
 
     void StartDraft();
     void WriteExistenceChanges(PayloadWriter& writer, AbsoluteSimulationFrame frame) {
-        WriteChanges(writer, frame, true);
+        WriteChanges(existenceChanges_, writer, frame);
     }
     void WriteCommands(PayloadWriter& writer);
-    void WriteUpdates(PayloadWriter& writer, AbsoluteSimulationFrame frame) { WriteChanges(writer, frame, false); }
+    void WriteUpdates(PayloadWriter& writer, AbsoluteSimulationFrame frame) { WriteChanges(updates_, writer, frame); }
     bool IsDraftEmpty() const { return draftEntities_.empty() && draftCommandCount_ == 0; }
     void DropDraft();
 
@@ -101,15 +101,19 @@ public:
 private:
     struct Candidate {
         int64_t priority;
-        uint32_t position;  // in pending_
+        Entity entity;
+        OutgoingEntityUpdate* update;
     };
+    using Ranking = std::vector<Candidate>;  // a heap, because far more may wait than fits into a packet
 
     OutgoingEntityUpdate& PendingUpdate(Entity entity);
+    void DropPending(Entity entity);
+    void Apply(std::span<ComponentRecord> components, ComponentChanges& changes);
     bool IsWorthAPacket(Entity entity, const OutgoingEntityUpdate& update) const;
-    void WriteChanges(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool existence);
+    void RankPending();
+    void WriteChanges(Ranking& ranking, PayloadWriter& writer, AbsoluteSimulationFrame frame);
     void RepeatOrderedChanges();
     void Requeue(Entity entity, OutgoingUpdateHandle lost);
-    void StampIfOrdered(ComponentChanges& changes);
 
     PeerKnowledge& peer_;
     DescribeEntity describe_;
@@ -123,7 +127,10 @@ private:
 
     std::vector<Entity> draftEntities_;
     size_t draftCommandCount_ = 0;
-    std::vector<Candidate> candidates_;
+    // Valid from packet to packet until a pending update changes.
+    Ranking existenceChanges_, updates_;
+    bool isRanked_ = false;
+    EntityMap<OutgoingUpdateHandle> repeated_;  // scratch
 
     // After each packet everything that waits gains the same amount. It is added here once instead of to every update,
     // whose own priority counts from this one.

@@ -37,7 +37,7 @@ void OutNetworkChannel::OnDeliveryInfo(const DeliveryInfo& info) {
     changes_.OnDelivered(*packet);
     const uint32_t resetCount = resetCount_;
     for (size_t i = 0; i < packet->updates.Count() && resetCount == resetCount_; ++i)
-        OnEntityAcked.Raise(packet->updates.At(i).entity);
+        onEntityAcked_.Raise(packet->updates.At(i).entity);
 }
 
 void OutNetworkChannel::Reset() {

@@ -29,11 +29,14 @@ public:
 /// The channel of entity changes and of commands whose order does not matter.
 class OutNetworkChannel final : public IOutNetworkChannel {
 public:
-    OutNetworkChannel(PeerKnowledge& peer, ChangeStore::DescribeEntity describe, std::shared_ptr<Stats> stats,
-                      const Logger& logger)
-        : changes_(peer, std::move(describe)), stats_(std::move(stats)), logger_(logger.With<OutNetworkChannel>()) {}
+    /// The event is raised for each entity of which the peer has acknowledged a change.
+    OutNetworkChannel(PeerKnowledge& peer, ChangeStore::DescribeEntity describe, const Event<Entity>& onEntityAcked,
+                      std::shared_ptr<Stats> stats, const Logger& logger)
+        : changes_(peer, std::move(describe)),
+          onEntityAcked_(onEntityAcked),
+          stats_(std::move(stats)),
+          logger_(logger.With<OutNetworkChannel>()) {}
 
-    Event<Entity> OnEntityAcked;
     ChangeStore& Changes() { return changes_; }
 
     void PushCommand(SerializedEntityMessage command) override { changes_.PushCommand(std::move(command)); }
@@ -48,6 +51,7 @@ public:
 
 private:
     ChangeStore changes_;
+    const Event<Entity>& onEntityAcked_;
     std::shared_ptr<Stats> stats_;
     Logger logger_;
     uint32_t resetCount_ = 0;

@@ -72,7 +72,6 @@ private:
     PeerKnowledge peer_;
     std::shared_ptr<OutNetworkChannel> defaultChannel_;
     ChannelMap<IOutNetworkChannel> channels_;
-    Subscription entityAcked_;
     EntitySet held_;  // in transfer to another peer
     std::vector<Entity> released_;
     Vector3d floatingOrigin_;
