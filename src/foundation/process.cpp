@@ -1,6 +1,5 @@
 #include "foundation/process.h"
 
-#include <fcntl.h>
 #include <poll.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -17,6 +16,7 @@
 #include <utility>
 
 #include "foundation/errors.h"
+#include "foundation/line_reader.h"
 #include "foundation/unhandled.h"
 
 extern char** environ;
@@ -26,56 +26,6 @@ namespace {
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
-
-/// The reading end of a pipe, and the lines that come out of it.
-class LineReader {
-public:
-    explicit LineReader(ProcessStart::LineHandler onLine) : onLine_(std::move(onLine)) {
-        int ends[2];
-        if (pipe2(ends, O_CLOEXEC) != 0) throw IOException(Format("No pipe: {0}", std::strerror(errno)));
-        readEnd_ = ends[0];
-        writeEnd_ = ends[1];
-    }
-    ~LineReader() {
-        close(readEnd_);
-        CloseWriteEnd();
-    }
-    LineReader(const LineReader&) = delete;
-
-    int ReadEnd() const { return readEnd_; }
-    int WriteEnd() const { return writeEnd_; }
-    void CloseWriteEnd() {
-        if (writeEnd_ >= 0) close(std::exchange(writeEnd_, -1));
-    }
-
-    /// Takes what has arrived; false at the end of the pipe.
-    bool Read() {
-        char buffer[4096];
-        const ssize_t count = read(readEnd_, buffer, sizeof buffer);
-        if (count < 0) return errno == EINTR;
-        rest_.append(buffer, count);
-        size_t start = 0;
-        for (size_t end; (end = rest_.find('\n', start)) != std::string::npos; start = end + 1)
-            Report(std::string_view(rest_).substr(start, end - start));
-        rest_.erase(0, start);
-        return count > 0;
-    }
-    /// The last line may lack its end.
-    void Flush() {
-        if (!rest_.empty()) Report(rest_);
-        rest_.clear();
-    }
-
-private:
-    void Report(std::string_view line) const {
-        if (line.ends_with('\r')) line.remove_suffix(1);
-        if (onLine_) GuardedCall("ChildProcess", [&] { onLine_(line); });
-    }
-
-    ProcessStart::LineHandler onLine_;
-    int readEnd_ = -1, writeEnd_ = -1;
-    std::string rest_;
-};
 
 std::vector<char*> Pointers(std::vector<std::string>& texts) {
     std::vector<char*> pointers;
@@ -101,13 +51,18 @@ pid_t Spawn(ProcessStart& start, const LineReader& output, const LineReader* err
 
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
-    posix_spawn_file_actions_adddup2(&files, output.WriteEnd(), STDOUT_FILENO);
+    posix_spawn_file_actions_adddup2(&files, start.outputTo.value_or(output.WriteEnd()), STDOUT_FILENO);
     if (errors) posix_spawn_file_actions_adddup2(&files, errors->WriteEnd(), STDERR_FILENO);
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // sockets and log files stay ours
 
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK);  // the signals that we block must still reach it
+
     pid_t id = 0;
-    const int failure = posix_spawnp(&id, start.executable.c_str(), &files, nullptr, Pointers(arguments).data(),
+    const int failure = posix_spawnp(&id, start.executable.c_str(), &files, &attributes, Pointers(arguments).data(),
                                      Pointers(environment).data());
+    posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&files);
     if (failure != 0) throw IOException(Format("Cannot run {0}: {1}", start.executable, std::strerror(failure)));
     return id;
@@ -126,6 +81,7 @@ struct ChildProcess::State {
 
     void Watch();
     bool Collect(bool mayWait);
+    void Send(int signal);
 
     LineReader output;
     std::unique_ptr<LineReader> errors;
@@ -161,7 +117,12 @@ void ChildProcess::State::Watch() {
     if (onExit) GuardedCall("ChildProcess", [this] { onExit(exitCode); });
 }
 
-/// Takes the exit code. The id is free for another process only after that, so Kill holds the same lock.
+void ChildProcess::State::Send(int signal) {
+    const std::lock_guard guard(lock);
+    if (!hasExited) kill(id, signal);
+}
+
+/// Takes the exit code. The id is free for another process only after that, so Send holds the same lock.
 bool ChildProcess::State::Collect(bool mayWait) {
     siginfo_t info{};
     while (waitid(P_PID, id, &info, WEXITED | WNOWAIT | (mayWait ? 0 : WNOHANG)) != 0 && errno == EINTR) continue;
@@ -190,9 +151,12 @@ bool ChildProcess::Wait(TimeSpan timeout) const {
     return true;
 }
 
+void ChildProcess::AskToEnd() {
+    state_->Send(SIGTERM);
+}
+
 void ChildProcess::Kill() {
-    const std::lock_guard guard(state_->lock);
-    if (!state_->hasExited) kill(state_->id, SIGKILL);
+    state_->Send(SIGKILL);
 }
 
 int ChildProcess::ExitCode() const {
@@ -213,7 +177,18 @@ void ProcessUtil::RunInTerminal(std::string_view, std::string_view) {
 }
 
 std::string ProcessUtil::CommandFromExecutableAndArguments(std::string_view executable, std::string_view arguments) {
-    return Format("\"{0}\" {1}", executable, arguments);
+    return Format("{0} {1}", QuoteArgument(executable), arguments);
+}
+
+std::string ProcessUtil::QuoteArgument(std::string_view argument) {
+    std::string quoted = "\"";
+    size_t backslashes = 0;  // those in front of a quote count double
+    for (const char c : argument) {
+        if (c == '"') quoted.append(backslashes + 1, '\\');
+        backslashes = c == '\\' ? backslashes + 1 : 0;
+        quoted += c;
+    }
+    return quoted.append(backslashes, '\\') += '"';
 }
 
 std::vector<std::string> ProcessUtil::SplitArguments(std::string_view text) {

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -20,6 +21,7 @@ struct ProcessStart {
     std::string executable;  ///< a path, or a name that PATH leads to
     std::vector<std::string> arguments;
     std::map<std::string, std::string> environment;  ///< besides what this process has
+    std::optional<int> outputTo;                     ///< a file or pipe that takes the output in place of onOutput
 
     // Called on a thread of the process's own. Each exists before the first line, so that none is missed.
     LineHandler onOutput;                      ///< without one, the lines are read and dropped
@@ -36,6 +38,7 @@ public:
     int32_t Id() const;
     /// Waits for the end of the process, then for the rest of its output, a second at most. False when it still runs.
     bool Wait(TimeSpan timeout) const;
+    void AskToEnd();  ///< sends the polite signal, which the process may ignore
     void Kill();
     /// Fails while the process runs.
     int ExitCode() const;
@@ -51,6 +54,8 @@ struct ProcessUtil {
     /// There is no terminal to open on this platform: always fails.
     [[noreturn]] static void RunInTerminal(std::string_view command, std::string_view projectPath = {});
     static std::string CommandFromExecutableAndArguments(std::string_view executable, std::string_view arguments);
+    /// Puts a text between quotes, so that SplitArguments gives it back as one argument, whatever it holds.
+    static std::string QuoteArgument(std::string_view argument);
     /// Splits a command line at its blanks. Double quotes keep a piece together; a backslash takes away their meaning.
     static std::vector<std::string> SplitArguments(std::string_view arguments);
 

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 
 #include <chrono>
+#include <csignal>
 #include <fstream>
 #include <future>
 
@@ -23,6 +24,12 @@ TEST(ProcessTest, SplitArguments) {
     EXPECT_THAT(split(R"("" x)"), ElementsAre("", "x"));
     EXPECT_THAT(split(R"(\\"a b" \"c \d\)"), ElementsAre(R"(\a b)", R"("c)", R"(\d\)"));
     EXPECT_THAT(split(R"("a""b c"d)"), ElementsAre(R"(a"b cd)"));
+}
+
+TEST(ProcessTest, AQuotedArgumentComesBackWhole) {
+    EXPECT_EQ(ProcessUtil::QuoteArgument("/a folder/x"), "\"/a folder/x\"");
+    for (const std::string text : {"", "C:\\folder\\", R"(a "b" --option)", R"(\\\"\\)", R"(")"})
+        EXPECT_THAT(ProcessUtil::SplitArguments(ProcessUtil::QuoteArgument(text) + " x"), ElementsAre(text, "x"));
 }
 
 TEST(ConcurrentProcessTest, RunProcessGivesAllThatWasWritten) {
@@ -61,6 +68,18 @@ TEST(ConcurrentProcessTest, KillEndsItAndTheExitIsReportedOnce) {
     EXPECT_EQ(exitCode.get_future().get(), 128 + 9);
     EXPECT_EQ(process.ExitCode(), 128 + 9);
     process.Kill();
+}
+
+TEST(ConcurrentProcessTest, TheSignalsThatThisThreadBlocksStillEndAChild) {
+    sigset_t blocked, before;
+    sigemptyset(&blocked);
+    sigaddset(&blocked, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &blocked, &before);
+    ChildProcess process({.executable = "sleep", .arguments = {"9"}});
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    process.AskToEnd();
+    EXPECT_TRUE(process.Wait(5s));
+    EXPECT_EQ(process.ExitCode(), 128 + SIGTERM);
 }
 
 TEST(ProcessTest, FixUnixPermissionsTakesAnyPath) {

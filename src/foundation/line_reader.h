@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <string>
+#include <string_view>
+
+namespace tessary {
+
+/// A pipe, and the lines that come out of it. A line ends with a line feed, a carriage return or both. Whoever owns the
+/// reader reads.
+class LineReader {
+public:
+    explicit LineReader(std::function<void(std::string_view line)> onLine);
+    ~LineReader();
+    LineReader(const LineReader&) = delete;
+    LineReader& operator=(const LineReader&) = delete;
+
+    int ReadEnd() const { return readEnd_; }
+    int WriteEnd() const { return writeEnd_; }
+    void CloseWriteEnd();
+
+    /// How many octets can be read without waiting.
+    size_t Available() const;
+    /// Waits until something is there and takes so many octets of it at most. False at the end of the pipe.
+    bool Read(size_t most = 4096);
+    /// Reports the last line, which may lack its end.
+    void Flush();
+
+private:
+    void Split(std::string_view text);
+    void Report();
+
+    std::function<void(std::string_view)> onLine_;
+    int readEnd_ = -1, writeEnd_ = -1;
+    std::string line_;  ///< its beginning, until its end has arrived
+    bool endedWithReturn_ = false;
+};
+
+}  // namespace tessary
