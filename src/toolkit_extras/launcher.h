@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "foundation/enums.h"
+#include "foundation/log.h"
+#include "toolkit_extras/replication_server.h"
+
+namespace tessary {
+
+TESSARY_ENUM(ReplicationServerMode, int32_t, World = 0, Rooms = 1)
+TESSARY_ENUM(LogTarget, int32_t, Console = 0, File = 1)
+TESSARY_ENUM(LogFormat, int32_t, Plain = 0, Colored = 1, JSON = 2)
+
+/// One place where the server logs.
+struct LogTargetConfig {
+    LogTarget Target = LogTarget::Console;
+    LogFormat Format = LogFormat::Plain;
+    tessary::LogLevel LogLevel = tessary::LogLevel::Trace;
+    std::string FilePath;  ///< for a file
+};
+
+/// What a local server is to do. Everything but the mode passes to it as it is.
+struct ReplicationServerConfig {
+    ReplicationServerMode Mode = ReplicationServerMode::World;
+    uint16_t APIPort = 0;
+    uint16_t UDPPort = 0;
+    uint16_t SignallingPort = 0;
+    int32_t SendFrequency = 0;
+    int32_t ReceiveFrequency = 0;
+    bool DisableThrottling = false;
+    std::optional<uint32_t> DisconnectTimeout;
+    std::optional<int32_t> PersistenceIntervalSeconds;  ///< without it, nothing is saved
+    std::string PersistenceStoragePath;                 ///< the file to save to
+    std::vector<LogTargetConfig> LogTargets;
+    bool UseDebugStreams = false;     ///< for a world
+    int32_t AutoShutdownTimeout = 0;  ///< in milliseconds; 0: never
+};
+
+/// Where the server's program and its schemas lie: in one folder, unless a tool says otherwise.
+struct StandaloneLauncherConfig {
+    explicit StandaloneLauncherConfig(const std::filesystem::path& folder);
+
+    std::string ExecutablePath;
+    std::vector<std::string> SchemaPaths;
+};
+
+/// Runs replication servers on this machine, for tools and for the application. Main thread only.
+struct Launcher {
+    /// The files for all further launches, by default those that come with the game.
+    static StandaloneLauncherConfig& ConfigProvider();
+
+    /// A server that is not started yet, so that nothing is missed by who listens.
+    static std::shared_ptr<ReplicationServer> Create(const ReplicationServerConfig& serverConfig,
+                                                     std::string_view additionalArguments = {});
+    /// A server that runs. What it writes is reported from the next frame on. Fails when it cannot be run.
+    static std::shared_ptr<ReplicationServer> Start(const ReplicationServerConfig& serverConfig, bool startInTerminal,
+                                                    std::string_view additionalArguments = {});
+
+    /// The whole command line as one text, which ProcessUtil::SplitArguments takes apart.
+    static std::string ToCommand(const ReplicationServerConfig& serverConfig,
+                                 std::string_view additionalArguments = {});
+    static std::string GenerateArguments(const ReplicationServerConfig& serverConfig,
+                                         std::string_view additionalArguments = {});
+    static std::string GenerateLogTargetArguments(const std::vector<LogTargetConfig>& logTargets);
+};
+
+}  // namespace tessary

@@ -1,0 +1,82 @@
+#include "toolkit_extras/native_process.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "foundation/errors.h"
+#include "foundation/log.h"
+
+namespace tessary {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr size_t octetsPerFrame = 1024;
+constexpr TimeSpan timeToDie = 1s;  // only what the system itself holds up takes longer to go when it is killed
+
+}  // namespace
+
+NlProcess::NlProcess(ProcessStart start)
+    : start_(std::move(start)), output_([this](std::string_view line) { lines_.push_back(ToValidUtf8(line)); }) {
+    start_.outputTo = output_.WriteEnd();
+}
+
+NlProcess::~NlProcess() {
+    if (child_) child_->Kill();  // left alone, it would die of its next line, which nobody can read any more
+}
+
+bool NlProcess::Start() {
+    try {
+        child_ = std::make_unique<ChildProcess>(start_);
+    } catch (const IOException& error) {
+        Log::GetLogger<NlProcess>().Error(Error::NlFailedToStartProcess, {{"error", error.Message()}});
+        return false;
+    }
+    output_.CloseWriteEnd();
+    return true;
+}
+
+bool NlProcess::HasExited() const {
+    return child_ && child_->Wait(TimeSpan::zero());
+}
+
+void NlProcess::ReadOutput() {
+    const bool hasExited = HasExited();  // asked first, for then nothing can follow what is there
+    const size_t available = output_.Available();
+    Read(hasExited ? available : std::min(available, octetsPerFrame));
+    if (hasExited) output_.Flush();
+}
+
+void NlProcess::Read(size_t count) {
+    for (size_t portion; count > 0; count -= portion) {
+        portion = std::min(count, octetsPerFrame);
+        output_.Read(portion);
+    }
+}
+
+std::optional<std::string> NlProcess::TakeLine() {
+    if (lines_.empty()) return std::nullopt;
+    std::string line = std::move(lines_.front());
+    lines_.pop_front();
+    return line;
+}
+
+bool NlProcess::Terminate(int32_t timeoutMs) {
+    if (!child_) return true;
+    child_->AskToEnd();
+    if (WaitForExit(std::chrono::milliseconds(timeoutMs))) return true;
+    child_->Kill();
+    return WaitForExit(timeToDie);
+}
+
+/// Reads meanwhile, because a process that cannot write its last words does not end.
+bool NlProcess::WaitForExit(TimeSpan timeout) {
+    const auto deadline = std::chrono::steady_clock::now() + timeout;
+    while (!child_->Wait(10ms)) {
+        Read(output_.Available());
+        if (std::chrono::steady_clock::now() >= deadline) return false;
+    }
+    return true;
+}
+
+}  // namespace tessary

@@ -1,0 +1,67 @@
+#include "toolkit_extras/replication_server.h"
+
+#include "foundation/log.h"
+#include "foundation/runtime_settings.h"
+#include "toolkit_extras/native_process.h"
+#include "toolkit_extras/thread_resumer.h"
+
+namespace tessary {
+namespace {
+
+/// Tools may run a server without any settings.
+ThreadResumerSettings CurrentResumerSettings() {
+    const RuntimeSettings* settings = RuntimeSettings::InstanceUnsafe();
+    return settings ? settings->advancedSettings.ThreadResumer : ThreadResumerSettings{};
+}
+
+}  // namespace
+
+ReplicationServer::ReplicationServer(ProcessStart start) : process_(std::make_shared<NlProcess>(std::move(start))) {}
+
+ReplicationServer::~ReplicationServer() = default;
+
+bool ReplicationServer::Start() {
+    if (process_ && process_->Id() >= 0) return true;
+    if (!process_ || !process_->Start()) {
+        Log::GetLogger<ReplicationServer>().Error(Error::ReplicationServerFailedToStart);
+        return false;
+    }
+    threadResumer_ = std::make_unique<ThreadResumer>(process_->Id(), CurrentResumerSettings());
+    static_cast<void>(Forward());
+    return true;
+}
+
+Task<> ReplicationServer::Forward() {
+    co_await OwnedBy(tasks_);
+    do {
+        co_await Yield();
+    } while (Update());
+}
+
+/// Passes on what the server wrote and, behind the last line, its exit. False once that is done.
+bool ReplicationServer::Update() {
+    if (!process_) return false;
+    const auto self = shared_from_this();  // a handler may let go of the server, or stop it
+    const auto process = process_;
+
+    if (threadResumer_) threadResumer_->SetSettings(CurrentResumerSettings());
+    const bool hasExited = process->HasExited();
+    process->ReadOutput();
+    while (const auto line = process->TakeLine())
+        if (!line->empty()) GuardedCall("ReplicationServer", [&] { OnLog.Raise(*line); });
+    if (!hasExited || !process_) return process_ != nullptr;
+
+    process_.reset();
+    threadResumer_.reset();
+    GuardedCall("ReplicationServer", [&] { OnExit.Raise(process->ExitCode()); });
+    return false;
+}
+
+bool ReplicationServer::Stop(int32_t timeoutMs) {
+    if (!process_ || process_->Id() < 0) return true;
+    if (!process_->Terminate(timeoutMs)) return false;
+    Update();
+    return true;
+}
+
+}  // namespace tessary
