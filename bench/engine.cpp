@@ -16,7 +16,8 @@ class Counter : public Component {
 public:
     static const ClassInfo& Class() {
         static const ClassInfo info =
-            Describe<Counter, Component>("Counter").Field<&Counter::step>("step").Field<&Counter::friendOfMine>("friend");
+            Describe<Counter, Component>("Counter").Field<&Counter::step>("step").Field<&Counter::friendOfMine>(
+                "friend");
         return info;
     }
     void OnUpdate() override { count += step; }
@@ -62,6 +63,18 @@ void Frame(benchmark::State& state) {
     for (auto _ : state) engine.RunFrame(0.02);
 }
 BENCHMARK(Frame)->Unit(benchmark::kMicrosecond);
+
+/// The memory alone: an object, its transform and three components.
+void BareNewAndDelete(benchmark::State& state) {
+    std::vector<std::shared_ptr<BareCounter>> made;
+    made.reserve(5 * objectCount);
+    for (auto _ : state) {
+        for (int i = 0; i < 5 * objectCount; ++i) made.push_back(std::make_shared<BareCounter>());
+        made.clear();
+    }
+    state.SetItemsProcessed(state.iterations() * objectCount);
+}
+BENCHMARK(BareNewAndDelete)->Unit(benchmark::kMillisecond);
 
 void CopyAndDestroy(benchmark::State& state) {
     Engine engine;

@@ -151,6 +151,13 @@ const ClassInfo& ClassOf() {
     throw tessary::InvalidOperationException(tessary::Format("{0} has no Class() of its own", tessary::TypeName<T>()));
 }
 
+/// Makes a record of a class that is known by its description only.
+template <Described Base>
+std::unique_ptr<Base> MakeRecord(const ClassInfo& info) {
+    if (info.IsA(DescriptionOf<Base>::Get())) return std::unique_ptr<Base>(static_cast<Base*>(CreateRecord(info)));
+    throw tessary::InvalidCastException(tessary::Format("A {0} is no {1}", info.fullName, tessary::TypeName<Base>()));
+}
+
 /// Makes classes known by their full names, for content files and peers. They stay known to the whole process.
 void RegisterClasses(std::initializer_list<const ClassInfo*> classes);
 const ClassInfo* FindClass(std::string_view fullName);

@@ -57,7 +57,7 @@ public:
     /// Handles the event until this component is destroyed.
     template <class... Args, class Handler>
     void Listen(tessary::Event<Args...>& event, Handler handler) {
-        subscriptions_.push_back(event.Subscribe([self = Ref<Component>(*this), handler](Args... args) {
+        subscriptions_.push_back(event.Subscribe([self = Ref<Component>(*this), handler](Args... args) mutable {
             if (self) handler(args...);
         }));
     }

@@ -24,8 +24,8 @@ struct Engine::Project {
 
     explicit Project(const std::filesystem::path& content) {
         const std::filesystem::path file = content / "project.json";
-        if (!content.empty() && std::filesystem::exists(file))
-            tessary::TessaryJson::DeserializeObject(tessary::ReadFile(file), *this);
+        if (content.empty() || !std::filesystem::exists(file)) return;
+        LoadAt("file", file.string(), [&] { tessary::TessaryJson::DeserializeObject(tessary::ReadFile(file), *this); });
     }
     void DescribeJson(tessary::JsonRecord& json) { json("scenes", scenes)("preloaded", preloaded); }
 };

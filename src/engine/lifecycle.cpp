@@ -24,40 +24,45 @@ std::vector<Component*> ComponentsInOrder(const SceneObject& object) {
     return components;
 }
 
+void CheckDestroyable(const Object& target) {
+    if (typeid(target) == typeid(Transform))
+        throw tessary::InvalidOperationException(tessary::Format("{0} can only go with its object", target));
+}
+
 }  // namespace
 
 Lifecycle::Lifecycle(Engine& engine) : engine(engine), routines(engine.clock) {}
 
-std::shared_ptr<Object> Lifecycle::Create(const ClassInfo& info) {
-    if (!info.createObject) throw tessary::ArgumentException(info.fullName + " cannot be created");
-    std::shared_ptr<Object> object = info.createObject();
+template <class T>
+T& Lifecycle::Create(const ClassInfo& info) {
+    const auto object = info.createObject ? std::dynamic_pointer_cast<T>(info.createObject()) : nullptr;
+    if (!object)
+        throw tessary::ArgumentException(
+            tessary::Format("A {0} cannot be made as a {1}", info.fullName, tessary::TypeName<T>()));
     object->lifecycle_ = this;
     object->class_ = &info;
     object->self_ = object;
-    return object;
-}
-
-SceneObject& Lifecycle::CreateObject(std::string name) {
-    const auto object = std::static_pointer_cast<SceneObject>(Create(SceneObject::Class()));
-    object->name_ = std::move(name);
-    Transform& transform = static_cast<Transform&>(AddComponent(*object, Transform::Class()));
-    object->transform_ = KeepMemory(transform);
     return *object;
 }
 
+SceneObject& Lifecycle::CreateObject(std::string name) {
+    SceneObject& object = Create<SceneObject>(SceneObject::Class());
+    object.name_ = std::move(name);
+    object.transform_ = KeepMemory(static_cast<Transform&>(AddComponent(object, Transform::Class())));
+    return object;
+}
+
 Component& Lifecycle::AddComponent(SceneObject& object, const ClassInfo& componentClass) {
-    const auto component = std::dynamic_pointer_cast<Component>(Create(componentClass));
-    if (!component) throw tessary::ArgumentException(componentClass.fullName + " is no component");
-    component->object_ = &object;
-    object.components_.push_back(component.get());
-    return *component;
+    Component& component = Create<Component>(componentClass);
+    component.object_ = &object;
+    object.components_.push_back(&component);
+    return component;
 }
 
 Asset& Lifecycle::CreateAsset(const ClassInfo& assetClass, std::string name) {
-    auto asset = std::dynamic_pointer_cast<Asset>(Create(assetClass));
-    if (!asset) throw tessary::ArgumentException(assetClass.fullName + " cannot be an asset");
-    asset->name_ = std::move(name);
-    return *asset;
+    Asset& asset = Create<Asset>(assetClass);
+    asset.name_ = std::move(name);
+    return asset;
 }
 
 void Lifecycle::Enable(Asset& asset) {
@@ -132,20 +137,20 @@ void Lifecycle::Refresh(Component& component) {
 }
 
 void Lifecycle::Destroy(Object& target, double delay) {
+    CheckDestroyable(target);
     const bool isNow = !(delay > 0);  // delays come from peers: not-a-number means now as well
     if (isNow) target.isDoomed_ = true;
     if (!std::isinf(delay) || isNow) doomed_.push_back({target, isNow ? 0 : engine.clock.Time() + delay});
 }
 
 void Lifecycle::DestroyNow(Object& target) {
+    CheckDestroyable(target);
     if (!target.IsAlive() || target.isDying_) return;
     target.isDying_ = true;
     if (auto* object = dynamic_cast<SceneObject*>(&target)) {
         DestroyTree(*object);
     } else if (auto* component = dynamic_cast<Component*>(&target)) {
-        Refresh(*component);
-        if (component->wakeState_ != Component::WakeState::Asleep)
-            CallGuarded<&Component::OnDestroyed>(*component, "OnDestroyed");
+        SayGoodbye(*component);
         std::erase(component->object_->components_, component);
         Bury(*component);
     } else if (auto* asset = dynamic_cast<Asset*>(&target)) {
@@ -158,7 +163,7 @@ void Lifecycle::DestroyNow(Object& target) {
 }
 
 void Lifecycle::DestroyTree(SceneObject& object) {
-    Refresh(object);  // dying things are inactive
+    Refresh(object);  // dying, it becomes inactive with all below it
     std::vector<SceneObject*> tree;
     SayGoodbye(object, tree);
     for (SceneObject* dying : tree)  // what a goodbye hung below them goes too
@@ -170,13 +175,16 @@ void Lifecycle::DestroyTree(SceneObject& object) {
 void Lifecycle::SayGoodbye(SceneObject& object, std::vector<SceneObject*>& tree) {
     object.isDying_ = true;
     tree.push_back(&object);
-    for (Component* component : ComponentsInOrder(object)) {
-        if (component->wakeState_ == Component::WakeState::Asleep || component->isDying_) continue;
-        component->isDying_ = true;
-        CallGuarded<&Component::OnDestroyed>(*component, "OnDestroyed");
-    }
+    for (Component* component : ComponentsInOrder(object))
+        if (!std::exchange(component->isDying_, true)) SayGoodbye(*component);
     for (const Ref<Transform>& child : object.transform_->Children())
         if (child && child->parent_ == object.transform_.get()) SayGoodbye(*child->object_, tree);
+}
+
+void Lifecycle::SayGoodbye(Component& component) {
+    Refresh(component);  // dying, it is not active any more
+    if (component.wakeState_ != Component::WakeState::Asleep)
+        CallGuarded<&Component::OnDestroyed>(component, "OnDestroyed");
 }
 
 /// Takes the object out of the hierarchy. Its placement, scene and transform stay readable for who keeps its memory.
@@ -230,23 +238,28 @@ void Lifecycle::Quit(const std::vector<Ref<SceneObject>>& objects) {
 }
 
 SceneObject& Lifecycle::Copy(const SceneObject& source) {
-    std::vector<std::pair<const Object*, Object*>> copies;
-    SceneObject& copy = CopyTree(source, copies);
-    CopyValues(source, copy, ObjectMap(std::move(copies)));
+    SceneObject& copy = CreateObject(source.name_);
+    try {
+        CopyList copies;
+        CopyStructure(source, copy, copies);
+        CopyValues(source, copy, ObjectMap(std::move(copies)));
+    } catch (...) {
+        DestroyNow(copy);
+        throw;
+    }
     return copy;
 }
 
-SceneObject& Lifecycle::CopyTree(const SceneObject& source, std::vector<std::pair<const Object*, Object*>>& copies) {
-    SceneObject& copy = CreateObject(source.name_);
+void Lifecycle::CopyStructure(const SceneObject& source, SceneObject& copy, CopyList& copies) {
     copies.emplace_back(&source, &copy);
-    for (const Component* component : source.components_) {
-        const bool isTransform = component == source.transform_.get();
-        copies.emplace_back(component,
-                            isTransform ? copy.transform_.get() : &AddComponent(copy, component->GetClass()));
+    copies.emplace_back(source.transform_.get(), copy.transform_.get());
+    for (const Component* component : source.components_ | std::views::drop(1))  // the transform is the first
+        copies.emplace_back(component, &AddComponent(copy, component->GetClass()));
+    for (const Transform* child = source.transform_->children_.first; child; child = child->next_) {
+        SceneObject& childCopy = CreateObject(child->Name());
+        Attach(childCopy, copy.transform_.get(), {});
+        CopyStructure(*child->object_, childCopy, copies);
     }
-    for (const Transform* child = source.transform_->children_.first; child; child = child->next_)
-        Attach(CopyTree(*child->object_, copies), copy.transform_.get(), {});
-    return copy;
 }
 
 void Lifecycle::CopyValues(const SceneObject& source, SceneObject& copy, const ObjectMap& copies) {

@@ -48,13 +48,17 @@ public:
     void Quit(const std::vector<Ref<SceneObject>>& objects);
 
 private:
-    std::shared_ptr<Object> Create(const ClassInfo& info);
-    SceneObject& CopyTree(const SceneObject& source, std::vector<std::pair<const Object*, Object*>>& copies);
+    using CopyList = std::vector<std::pair<const Object*, Object*>>;
+
+    template <class T>
+    T& Create(const ClassInfo& info);
+    void CopyStructure(const SceneObject& source, SceneObject& copy, CopyList& copies);
     void CopyValues(const SceneObject& source, SceneObject& copy, const ObjectMap& copies);
     void Activate(SceneObject& object, std::vector<Component*>& beginning);
     void Deactivate(SceneObject& object);
     void DestroyTree(SceneObject& object);
     void SayGoodbye(SceneObject& object, std::vector<SceneObject*>& tree);
+    void SayGoodbye(Component& component);
     void Bury(SceneObject& object);
     void Bury(Component& component);
     void EndLife(Object& object);

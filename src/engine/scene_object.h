@@ -11,7 +11,7 @@ namespace engine {
 
 /// Where to look for a component. Parents and children are searched from the object itself on, children depth first in
 /// sibling order.
-enum class Where { Object, Parents, Children };
+enum class Where { Here, Parents, Children };
 /// Whether a search also looks at objects that are not active in their scene.
 enum class Inactive { Skip, Include };
 
@@ -51,13 +51,13 @@ public:
 
     /// The first component that is a T, a class or an interface; the other form gives all.
     template <class T>
-    Ref<T> Get(Where where = Where::Object, Inactive inactive = Inactive::Skip) const {
+    Ref<T> Get(Where where = Where::Here, Inactive inactive = Inactive::Skip) const {
         Ref<T> found;
         VisitComponents<T>(where, inactive, [&](T& match) { return found = match, false; });
         return found;
     }
     template <class T>
-    std::vector<Ref<T>> GetAll(Where where = Where::Object, Inactive inactive = Inactive::Skip) const {
+    std::vector<Ref<T>> GetAll(Where where = Where::Here, Inactive inactive = Inactive::Skip) const {
         std::vector<Ref<T>> found;
         VisitComponents<T>(where, inactive, [&](T& match) { return found.emplace_back(match), true; });
         return found;
@@ -67,7 +67,6 @@ private:
     friend class Lifecycle;
     friend class Component;
     friend class Scenes;
-
     friend class Transform;
 
     // These call the visitor until it answers false, and tell whether it never did.
@@ -108,7 +107,7 @@ bool SceneObject::VisitComponents(Visitor&& visit) const {
 
 template <class T, class Visitor>
 bool SceneObject::VisitComponents(Where where, Inactive inactive, Visitor&& visit) const {
-    if (where == Where::Object) return VisitComponents<T>(visit);
+    if (where == Where::Here) return VisitComponents<T>(visit);
     if (where == Where::Children)
         return VisitTree(inactive, [&](const SceneObject& object) { return object.VisitComponents<T>(visit); });
     for (const Transform* above = transform_.get(); above; above = above->parent_) {

@@ -160,7 +160,9 @@ SceneOperation Scenes::Load(int32_t buildIndex, LoadOptions options) {
 Scene Scenes::LoadNow(std::string_view name) {
     if (engine_.isInFrame_) throw tessary::InvalidOperationException("A running frame cannot load a scene at once.");
     const SceneOperation load = Load(name);
+    engine_.isInFrame_ = true;
     ContinueLoads();
+    engine_.isInFrame_ = false;
     return load.GetScene();
 }
 
@@ -169,6 +171,7 @@ SceneOperation Scenes::Unload(const Scene& scene, UnloadOptions options) {
         throw tessary::ArgumentException(tessary::Format("The scene \"{0}\" cannot be unloaded", scene.Name()),
                                          "scene");
     scene.state_->isLoaded = false;
+    LeaveActive(scene);
     for (const SceneOperation& load : loads_)
         if (load.GetScene() == scene) Cancel(*load.state_);
     SceneOperation unload;
@@ -238,6 +241,10 @@ void Scenes::Drop(const Scene& scene) {
     scene.state_->isValid = false;
     scene.state_->isLoaded = false;
     std::erase(scenes_, scene);
+    LeaveActive(scene);
+}
+
+void Scenes::LeaveActive(const Scene& scene) {
     if (active_ != scene) return;
     const auto next = std::ranges::find_if(scenes_, &Scene::IsLoaded);
     active_ = next == scenes_.end() ? Scene() : *next;
@@ -274,6 +281,7 @@ void Scenes::DestroyAll() {
     for (bool isEmpty = false; !std::exchange(isEmpty, true);)
         for (const Scene& scene : all)
             for (const Ref<SceneObject>& root : scene.Roots()) DestroyNow(root), isEmpty = false;
+    for (const Scene& scene : all) Drop(scene);
 }
 
 Ref<SceneObject> Scenes::FindByName(std::string_view name, Inactive inactive) const {

@@ -120,6 +120,8 @@ private:
     void Cancel(SceneOperation::State& load);
     void Remove(const Scene& scene);
     void Drop(const Scene& scene);
+    /// Another scene becomes the active one, if this one was.
+    void LeaveActive(const Scene& scene);
     void PutInto(SceneObject& root, const Scene& scene);
     void DestroyAll();
 

@@ -67,9 +67,10 @@ template <> inline constexpr std::string_view fullTypeName<tessary::Color> = "Or
 template <class T>
 struct DescriptionOf;
 template <class T>
-requires requires {
+concept DescribesItself = requires {
     T::Class();
-}
+};
+template <DescribesItself T>
 struct DescriptionOf<T> {
     static const ClassInfo& Get() { return T::Class(); }
 };

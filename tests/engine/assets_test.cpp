@@ -29,5 +29,12 @@ TEST_F(AssetFiles, TheRuntimeSettingsArePreloadedOnceWithTheirFormerNames) {
     EXPECT_EQ(tessary::RuntimeSettings::InstanceUnsafe(), nullptr);
 }
 
+TEST_F(AssetFiles, TheSettingsOfTheGameAreSound) {
+    Engine game({.content = TESSARY_SOURCE_DIR "/content"});
+    game.assets.Preload();
+    EXPECT_TRUE(tessary::RuntimeSettings::InstanceUnsafe());
+    EXPECT_THAT(console, IsEmpty());
+}
+
 }  // namespace
 }  // namespace engine

@@ -36,6 +36,25 @@ struct Recipe : Asset {
     Ref<SceneObject> makes;
 };
 
+/// Keeps what it is stored as only for the moment.
+struct Prices {
+    static const ClassInfo& Class() {
+        static const ClassInfo info =
+            Describe<Prices>("Test.Prices").Field<&Prices::names>("names").Field<&Prices::amounts>("amounts");
+        return info;
+    }
+    void OnBeforeSerialize() {
+        for (const auto& [name, amount] : all) names.push_back(name), amounts.push_back(amount);
+    }
+    void OnAfterDeserialize() {
+        for (size_t i = 0; i < names.size(); ++i) all[names.at(i)] = amounts.at(i);
+        names.clear(), amounts.clear();
+    }
+    std::map<std::string, int32_t> all;
+    std::vector<std::string> names;
+    std::vector<int32_t> amounts;
+};
+
 TESSARY_ENUM(Mood, int32_t, Calm = 0, Angry = 3)
 
 struct Keeper : Component {
@@ -48,6 +67,7 @@ struct Keeper : Component {
                                           .Field<&Keeper::flock>("flock")
                                           .Field<&Keeper::rules>("rules")
                                           .Field<&Keeper::recipe>("recipe")
+                                          .Field<&Keeper::prices>("prices")
                                           .Field<&Keeper::onCall>("onCall")
                                           .Method<&Keeper::Hear>("Hear", "text");
         return info;
@@ -60,6 +80,7 @@ struct Keeper : Component {
     std::vector<Ref<SceneObject>> flock;
     std::vector<std::unique_ptr<Rule>> rules;
     Ref<Recipe> recipe;
+    Prices prices;
     StoredEvent<std::string> onCall;
     std::vector<std::string> heard;
 };
@@ -76,7 +97,7 @@ constexpr std::string_view farm = R"({
     "components": [{"class": "Test.Keeper", "enabled": false, "mood": "Angry", "house": "4,5,6",
         "partner": "Farm/Barn", "flock": ["Farm/Barn", null],
         "rules": [{"limit": 2}, {"class": "Test.AgeRule", "who": "Farm/Barn"}],
-        "recipe": "recipes/Soup",
+        "recipe": "recipes/Soup", "prices": {"names": ["egg"], "amounts": [3]},
         "onCall": [{"target": "Farm/Barn", "component": "Test.Keeper", "method": "Hear"},
                    {"target": "Farm", "component": "Test.Keeper", "method": "Hear", "argument": "hey"}]}],
     "children": [{"name": "Barn", "active": false, "components": [{"class": "Test.Keeper"}]}]})";
@@ -102,6 +123,7 @@ TEST_F(Content, ATemplateLoadsAndItsCopiesReferToThemselves) {
     EXPECT_THAT(keeper->flock, ElementsAre(&barn, nullptr));
     EXPECT_EQ(keeper->rules.at(0)->limit, 2);
     EXPECT_EQ(dynamic_cast<AgeRule&>(*keeper->rules.at(1)).who, &barn);
+    EXPECT_EQ(keeper->prices.all.at("egg"), 3);
     EXPECT_EQ(keeper->recipe->energyWhenEnabled, 7);
     EXPECT_EQ(keeper->recipe->makes, source);  // outside the copied tree
 

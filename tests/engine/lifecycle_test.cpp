@@ -114,6 +114,7 @@ TEST_F(Lifecycle, TheEndIsToldToAllAndThenDestroysAllEvenWhatIsMadeMeanwhile) {
                 ElementsAre("A quit", "B wake", "B enable", "Off quit", "A disable", "A destroy", "Off destroy",
                             "B disable", "B destroy"));
     EXPECT_FALSE(engine->RunFrame(0.1));
+    EXPECT_THROW(engine->Create("D"), tessary::InvalidOperationException);
     EXPECT_THAT(console, IsEmpty());
 }
 
@@ -127,6 +128,23 @@ TEST_F(Lifecycle, TheMemoryOfAComponentLastsWhileATaskHoldsIt) {
     EXPECT_EQ(held->GetObject().GetScene().Handle(), scene);
     EXPECT_EQ(held->GetTransform().Position(), Vector3(0, 0, 0));
     EXPECT_EQ(held->ToString(), "A (Test.Probe, destroyed)");
+}
+
+tessary::Task<> Work(tessary::TaskOwner& owner, int& steps) {
+    co_await tessary::OwnedBy(owner);
+    for (;; ++steps) co_await tessary::Yield();
+}
+
+TEST_F(Lifecycle, ATaskOfAComponentIsDroppedWithIt) {
+    const Ref<Probe> probe = AddProbe("A");
+    int steps = 0;
+    const tessary::Task<> work = Work(probe->GetTaskOwner(), steps);
+    RunFrames(2);
+    Destroy(probe);
+    RunFrames(3);
+    EXPECT_EQ(steps, 3);
+    EXPECT_TRUE(work.IsCompleted());
+    EXPECT_TRUE(work.Error());
 }
 
 TEST_F(Lifecycle, TwoEnginesShareNothing) {

@@ -1,0 +1,33 @@
+#include <thread>
+
+#include "tests/engine/engine_fixture.h"
+
+namespace engine {
+namespace {
+
+// A thread of the network may write a log line about an object while the game renames and destroys it.
+TEST(ConcurrentNames, AnyThreadMayAskForTheTextOfAnObject) {
+    std::vector<std::string> calls;
+    Probe::calls = &calls;
+    Engine engine;
+    engine.scenes.Create("Test");
+    for (int round = 0; round < 50; ++round) {
+        SceneObject& object = engine.Create("A");
+        std::atomic<bool> isReady = false;
+        std::thread reader([&, context = object.Add<Probe>().AsLogContext()] {
+            while (const auto held = context.lock()) {
+                EXPECT_TRUE(held->ToString().starts_with("A"));
+                held->IsAlive();
+                isReady = true;
+            }
+        });
+        while (!isReady) std::this_thread::yield();
+        object.SetName("A much longer name than before");
+        Destroy(object);
+        engine.RunFrame(0.01);
+        reader.join();
+    }
+}
+
+}  // namespace
+}  // namespace engine
