@@ -41,7 +41,7 @@ protected:
         return record ? record->Get(number) : -1;
     }
 
-    std::shared_ptr<TestClock> clock = std::make_shared<TestClock>();
+    std::shared_ptr<SettableClock> clock = std::make_shared<SettableClock>();
     Peer sender{clock}, receiver{clock};
     AbsoluteSimulationFrame frame = 1000;
     using Lines = std::vector<std::string>;

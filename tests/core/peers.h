@@ -9,6 +9,8 @@
 #include "core/outgoing/out_connection.h"
 #include "schema/definition.h"
 #include "schema/registry.h"
+#include "tests/wire/transport_support.h"
+#include "wire/control_messages.h"
 #include "wire/ombry.h"
 
 namespace tessary {
@@ -24,21 +26,14 @@ ComponentRecord Component(Slot<T> field, std::type_identity_t<T> value, Absolute
     return record;
 }
 
-/// A time that the test moves.
-class TestClock final : public IDateTimeProvider {
-public:
-    DateTime UtcNow() const override { return now; }
-    DateTime now{std::chrono::seconds(1'000'000)};
-};
-
-/// One end of a connection: the core's sending and receiving halves over the reliable header alone, without sockets. It
-/// keeps what it was told.
+/// One end of a connection: the core's sending and receiving halves over the connection's headers, without sockets. It
+/// keeps what it was told. Also the server that a test plays for a client.
 class Peer final : public IOutConnection, private IReceivedDataHandler {
 public:
-    explicit Peer(std::shared_ptr<TestClock> clock, const Logger& logger = Logger())
+    explicit Peer(std::shared_ptr<SettableClock> clock, const Logger& logger = Logger())
         : ombry_(logger),
           Out(
-              *this, [](EntityMeta& meta) { meta.HasStateAuthority = false; }, nullptr, logger),
+              *this, [this](EntityMeta& meta) { Describe(meta); }, nullptr, logger),
           In(Known, *this, nullptr, clock, logger) {
         ombry_.Connected = true;
         In.SetMaximumTransmissionUnit(1280);
@@ -58,45 +53,73 @@ public:
                 Out.OnDeliveryInfo(info);
             }
         }
-        if (stream.RemainingOctetCount() > 0) In.ProcessIncomingPacket(stream);
+        if (KestinHeader::Deserialize(stream).Mode == Mode::OobMode) {
+            Control.push_back(DeserializeOobMessage(stream));
+            return;
+        }
+        LastPayload.assign(stream.GetOffsetBuffer().begin(), stream.GetOffsetBuffer().end());
+        In.ProcessIncomingPacket(stream);
     }
-    /// One send slot. When nothing is to tell, an empty packet carries the acknowledgements; while too many packets are
+    /// One send slot. When nothing is to tell, an Ack carries the acknowledgements; while too many packets are
     /// unacknowledged, the last one goes again.
     void Update(AbsoluteSimulationFrame frame) {
         if (!ombry_.CanSend()) Sent.push_back(last_);
         const size_t before = Sent.size();
         Out.Update(frame);
         if (Sent.size() > before || !CanSend()) return;
-        OutPacket ack = CreatePacket(true);
-        acks_.push_back(ack.SequenceId);
-        Send(std::move(ack));
+        SendControl(Ack{});
+    }
+    void SendControl(const OobMessage& message) {
+        OutPacket packet = MakePacket(Mode::OobMode, IsReliable(message));
+        SerializeOobMessage(*packet.Stream, message);
+        if (packet.IsReliable) acks_.push_back(packet.SequenceId);
+        Send(std::move(packet));
+    }
+    /// A payload that the test has put together.
+    void SendPayload(Octets payload) {
+        OutPacket packet = MakePacket(Mode::NormalMode, true);
+        packet.Stream->WriteOctets(payload);
+        acks_.push_back(packet.SequenceId);  // nobody waits for its delivery
+        Send(std::move(packet));
     }
 
     bool CanSend() const override { return ombry_.CanSend() && !isBlocked; }
     bool UseDebugStreams() const override { return isTagged; }
-    OutPacket CreatePacket(bool) override {
-        PooledOutStream stream = pool_->Rent();
-        const OmbryHeader header = ombry_.WriteHeader(*stream, true);
-        return {std::move(stream), header.packetId, true, false};
-    }
+    OutPacket CreatePacket(bool) override { return MakePacket(Mode::NormalMode, true); }
     void Send(OutPacket packet) override {
         const Octets octets = packet.Stream->Written();
-        last_.assign(octets.begin(), octets.end());
-        Sent.push_back(last_);
-        ombry_.OnPacketSent(packet.SequenceId, true);
+        Sent.emplace_back(octets.begin(), octets.end());
+        if (packet.IsReliable) last_ = Sent.back();
+        ombry_.OnPacketSent(packet.SequenceId, packet.IsReliable);
         if (std::exchange(failsToSend, false)) throw Exception("the transport fails");
     }
 
     bool isBlocked = false, isTagged = false, failsToSend = false;
     std::function<void(IncomingEntityUpdate&)> onUpdate;
+    EntityMap<AuthorityType> Authority;  ///< what the other side is told that it holds
 
     // What the other side said.
+    std::vector<OobMessage> Control;
+    std::vector<uint8_t> LastPayload;
     EntitySet Known;
     EntityMap<ComponentChanges> Entities;
     std::vector<std::pair<ChannelID, int32_t>> Commands;  ///< scene indices, which serve as numbers here
+    std::vector<uint32_t> CommandTypes;
     std::vector<std::string> Log;
 
 private:
+    OutPacket MakePacket(Mode mode, bool reliable) {
+        PooledOutStream stream = pool_->Rent();
+        const OmbryHeader header = ombry_.WriteHeader(*stream, reliable);
+        KestinHeader{mode}.Serialize(*stream);
+        return {std::move(stream), header.packetId, reliable, mode == Mode::OobMode};
+    }
+    void Describe(EntityMeta& meta) {
+        const AuthorityType authority = Authority[meta.EntityId];
+        meta.HasStateAuthority = ControlsState(authority);
+        meta.HasInputAuthority = ControlsInput(authority);
+    }
+
     void HandleSimulationFrame(AbsoluteSimulationFrame) override {}
     void HandleEntityUpdate(IncomingEntityUpdate& update) override {
         const Entity entity = update.Entity();
@@ -113,6 +136,7 @@ private:
         for (const ComponentRecord& record : update.Components.Updates()) state.Update(record);
     }
     void HandleCommand(CommandRecord& command) override {
+        CommandTypes.push_back(command.GetComponentType());
         Commands.emplace_back(command.ChannelID, Definition::TryGetSceneIndexChangedCommand(command).value_or(-1));
     }
     void HandlePacketProcessed(uint32_t) override {}

@@ -103,7 +103,7 @@ private:
 void Synchronise(uint32_t seed) {
     SCOPED_TRACE(Format("TESSARY_SEED={0} repeats this run", seed));
     std::mt19937 random(seed);
-    const auto clock = std::make_shared<TestClock>();
+    const auto clock = std::make_shared<SettableClock>();
     Peer sender(clock), receiver(clock);
     BadNetwork there(sender, receiver, random), back(receiver, sender, random);
     Changer changer(sender, random);
