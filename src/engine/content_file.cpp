@@ -137,15 +137,21 @@ void ContentFile::LoadObjects() {
 
 Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
     const bool isAsset = wanted.isAsset || json.is_object();
-    std::string path;
-    tessary::ReadJson(json.is_object() && json.contains("asset") ? json["asset"] : json, path);
+    std::string text;
+    tessary::ReadJson(json.is_object() && json.contains("asset") ? json["asset"] : json, text);
+    const std::string path = text.substr(0, text.find(':'));
+    const std::string componentClass = text.substr(std::min(path.size() + 1, text.size()));
     const Ref<Object> found = isAsset ? lifecycle_.engine.assets.Load<Object>(path) : FindObject(path);
     if (!found) throw ContentException(tessary::Format("there is no {0} \"{1}\"", isAsset ? "asset" : "object", path));
-    if (wanted.fits(*found)) return &*found;
+
+    const auto isMeant = [&](Object& candidate) {
+        return (componentClass.empty() || candidate.GetClass().fullName == componentClass) && wanted.fits(candidate);
+    };
+    if (isMeant(*found)) return &*found;
     if (const auto* const object = dynamic_cast<const SceneObject*>(&*found))
         for (Component* component : object->Components())
-            if (wanted.fits(*component)) return component;
-    throw ContentException(tessary::Format("\"{0}\" has no {1}", path, wanted.typeName));
+            if (isMeant(*component)) return component;
+    throw ContentException(tessary::Format("\"{0}\" is no {1}", text, wanted.typeName));
 }
 
 Ref<Object> ContentFile::FindObject(std::string_view path) const {

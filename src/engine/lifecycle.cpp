@@ -39,6 +39,8 @@ T& Lifecycle::Create(const ClassInfo& info) {
     if (!object)
         throw tessary::ArgumentException(
             tessary::Format("A {0} cannot be made as a {1}", info.fullName, tessary::TypeName<T>()));
+    if (dynamic_cast<void*>(object.get()) != object.get())
+        throw tessary::InvalidOperationException(info.fullName + " must name its described base first");
     object->lifecycle_ = this;
     object->class_ = &info;
     object->self_ = object;

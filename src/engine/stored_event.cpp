@@ -1,9 +1,6 @@
 #include "engine/stored_event.h"
 
-#include <nlohmann/json.hpp>
-
-#include "engine/component.h"
-#include "engine/scene_object.h"
+#include <utility>
 
 namespace engine {
 namespace {
@@ -12,50 +9,50 @@ std::shared_ptr<void> CreateArgument(const ValueType& type) {
     return {type.create(), type.release};
 }
 
-/// One listener as it stands in the file.
-struct CallText {
-    tessary::Json target;
-    std::string component;  ///< the object itself when empty
-    std::string method;
-    std::optional<tessary::Json> argument;
-
-    void DescribeJson(tessary::JsonRecord& json) {
-        json("target", target)("component", component)("method", method)("argument", argument);
-    }
-};
-
-/// The first method of that name that can be called with the argument, or with the event's.
-const Method* FindCallable(const ClassInfo* info, const CallText& call, const ValueType* eventArgument) {
+/// The first method of that name that can be called with an argument of its own, or with the event's.
+const Method* FindCallable(const ClassInfo* info, std::string_view name, bool hasArgument,
+                           const ValueType* eventArgument) {
     for (; info; info = info->base) {
         for (const Method& method : info->methods) {
-            if (method.name != call.method || method.parameters.size() > 1) continue;
+            if (method.name != name || method.parameters.size() > 1) continue;
             const bool takesOne = !method.parameters.empty();
-            if (call.argument ? takesOne : !takesOne || method.parameters[0].type == eventArgument) return &method;
+            if (hasArgument ? takesOne : !takesOne || method.parameters[0].type == eventArgument) return &method;
         }
     }
     return nullptr;
+}
+
+StoredCall LoadCall(const tessary::Json& json, const ContentReader& reader, const ValueType* eventArgument) {
+    StoredCall call;
+    std::string method;
+    const tessary::Json* argument = nullptr;
+    tessary::ForEachMember(json, [&](const std::string& name, const tessary::Json& value) {
+        if (name == "target") {
+            detail::Load(call.target, value, reader);
+        } else if (name == "method") {
+            tessary::ReadJson(value, method);
+        } else if (name == "argument") {
+            argument = &value;
+        } else {
+            throw ContentException("a listener has no \"" + name + "\"");
+        }
+    });
+    const ClassInfo& target = call.target->GetClass();
+    call.method = FindCallable(&target, method, argument, eventArgument);
+    if (!call.method) throw ContentException(tessary::Format("{0} has no fitting method \"{1}\"", target.fullName, method));
+    if (argument) {
+        call.argument = CreateArgument(*call.method->parameters[0].type);
+        call.method->parameters[0].type->load(call.argument.get(), *argument, reader);
+    }
+    return call;
 }
 
 }  // namespace
 
 StoredCalls LoadCalls(const tessary::Json& json, const ContentReader& reader, const ValueType* eventArgument) {
     StoredCalls calls;
-    tessary::ForEachElement(json, [&](const tessary::Json& element) {
-        CallText text;
-        tessary::ReadJson(element, text);
-        const std::string& wanted = text.component.empty() ? SceneObject::Class().fullName : text.component;
-        StoredCall call;
-        call.target = reader.Find(
-            text.target, {wanted, false, [&](const Object& object) { return object.GetClass().fullName == wanted; }});
-        call.method = FindCallable(&call.target->GetClass(), text, eventArgument);
-        if (!call.method)
-            throw ContentException(tessary::Format("{0} has no fitting method \"{1}\"", wanted, text.method));
-        if (text.argument) {
-            call.argument = CreateArgument(*call.method->parameters[0].type);
-            call.method->parameters[0].type->load(call.argument.get(), *text.argument, reader);
-        }
-        calls.push_back(std::move(call));
-    });
+    tessary::ForEachElement(
+        json, [&](const tessary::Json& element) { calls.push_back(LoadCall(element, reader, eventArgument)); });
     return calls;
 }
 

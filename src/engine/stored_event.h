@@ -21,7 +21,7 @@ void RunCalls(const StoredCalls& calls, const void* eventArgument);
 
 /// An event of a component or asset whose first listeners stand in its content file:
 ///
-///     "onOpened": [{"target": "Yard/Lamp", "component": "Lamp", "method": "Switch", "argument": true}]
+///     "onOpened": [{"target": "Yard/Lamp:Lamp", "method": "Switch", "argument": true}]
 template <class... Args>
 class StoredEvent : public tessary::Event<Args...> {
 public:

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -18,7 +17,8 @@
 /// copied objects take them over. Numbers, texts, enumerations, vectors, rotations, colours and records with
 /// DescribeJson are stored as foundation/json.h has them. Besides there are
 ///   Ref<T>              the path of an object in the same file, "Pen/Lamb", or the path of an asset; null for none.
-///                       A template as an object is written {"asset": "creatures/Lamb"}.
+///                       The object's first T is meant, unless a class follows: "Pen/Lamb:Walker". A template is
+///                       written {"asset": "creatures/Lamb"}.
 ///   records with Class  a JSON object with the described members
 ///   std::unique_ptr<T>  the same; "class" may name a class that derives from T
 ///   lists, optionals and maps from text of all these
@@ -95,7 +95,7 @@ public:
     struct Wanted {
         std::string_view typeName;
         bool isAsset;
-        std::function<bool(Object& object)> fits;
+        bool (*fits)(Object& object);
     };
     /// The object, component or asset that the JSON value names. Never null.
     virtual Object* Find(const tessary::Json& json, const Wanted& wanted) const = 0;
@@ -151,16 +151,23 @@ template <class T>
 inline constexpr bool isOwned<std::unique_ptr<T>> = true;
 
 template <class T>
+bool Is(Object& object) {
+    if constexpr (std::same_as<T, Object>) {
+        return true;
+    } else {
+        return dynamic_cast<T*>(&object) != nullptr;
+    }
+}
+
+template <class T>
 void Load(T& value, const tessary::Json& json, const ContentReader& reader) {
     const bool isNone = tessary::GetToken(json) == tessary::JsonToken::Null;
     if constexpr (StoresItself<T>) {
         value.Load(json, reader);
     } else if constexpr (isRef<T>) {
         using Target = std::remove_reference_t<decltype(*value)>;
-        value = isNone ? nullptr
-                       : dynamic_cast<Target*>(reader.Find(
-                             json, {tessary::TypeName<Target>(), std::derived_from<Target, Asset>,
-                                    [](Object& object) { return dynamic_cast<Target*>(&object) != nullptr; }}));
+        const ContentReader::Wanted wanted{tessary::TypeName<Target>(), std::derived_from<Target, Asset>, &Is<Target>};
+        value = isNone ? nullptr : dynamic_cast<Target*>(reader.Find(json, wanted));
     } else if constexpr (isOwned<T>) {
         value.reset();
         if (isNone) return;

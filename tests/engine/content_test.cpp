@@ -98,8 +98,8 @@ constexpr std::string_view farm = R"({
         "partner": "Farm/Barn", "flock": ["Farm/Barn", null],
         "rules": [{"limit": 2}, {"class": "Test.AgeRule", "who": "Farm/Barn"}],
         "recipe": "recipes/Soup", "prices": {"names": ["egg"], "amounts": [3]},
-        "onCall": [{"target": "Farm/Barn", "component": "Test.Keeper", "method": "Hear"},
-                   {"target": "Farm", "component": "Test.Keeper", "method": "Hear", "argument": "hey"}]}],
+        "onCall": [{"target": "Farm/Barn:Test.Keeper", "method": "Hear"},
+                   {"target": "Farm:Test.Keeper", "method": "Hear", "argument": "hey"}]}],
     "children": [{"name": "Barn", "active": false, "components": [{"class": "Test.Keeper"}]}]})";
 
 TEST_F(Content, ATemplateLoadsAndItsCopiesReferToThemselves) {
@@ -150,6 +150,10 @@ TEST_F(Content, AFaultIsToldWithItsPlace) {
          R"(field "rules": "Test.Keeper" is no known kind of Test.Rule)"},
         {R"({"name": "A", "components": [{"class": "Test.Keeper", "partner": "B"}]})",
          R"(field "partner": there is no object "B")"},
+        {R"({"name": "A", "components": [{"class": "Test.Keeper", "partner": "A:Test.Probe"}]})",
+         R"(field "partner": "A:Test.Probe" is no Keeper)"},
+        {R"({"name": "A", "components": [{"class": "Test.Keeper", "onCall": [{"target": "A", "argumnt": 1}]}]})",
+         R"(field "onCall": a listener has no "argumnt")"},
         {R"({"name": "A", "components": [{"class": "Test.Keeper", "recipe": "../secret"}]})",
          R"(field "recipe": there is no asset "../secret")"},
         {R"({"name": "A", "components": [{"class": "Test.Keeper", "onCall": [{"target": "A", "method": "Sing"}]}]})",

@@ -15,7 +15,10 @@ namespace engine {
 /// Writes its callbacks into the test's list, "Lamb wake", and does what the test has planned for them.
 class Probe : public Component {
 public:
-    static const ClassInfo& Class();
+    static const ClassInfo& Class() {
+        static const ClassInfo info = Describe<Probe, Component>("Test.Probe");
+        return info;
+    }
     static inline std::vector<std::string>* calls = nullptr;
     using Plan = std::map<std::string, std::function<void(Probe&)>>;
 
