@@ -139,8 +139,8 @@ Socket::Transfer Socket::ReceiveFrom(std::span<uint8_t> memory, IPEndpoint& from
     return transfer;
 }
 
-void Socket::Listen() {
-    Check(listen(handle_, SOMAXCONN));
+void Socket::Listen(int queueLength) {
+    Check(listen(handle_, queueLength));
 }
 
 Socket Socket::Accept(IPEndpoint& from) const {

@@ -62,7 +62,7 @@ public:
     /// Gives the datagram's true length, also when it did not fit.
     Transfer ReceiveFrom(std::span<uint8_t> memory, IPEndpoint& from) const;
 
-    void Listen();
+    void Listen(int queueLength = 4096);  ///< of clients that wait; the system may allow fewer
     /// The next client that waits; not open when there is none.
     Socket Accept(IPEndpoint& from) const;
     void EndSending();

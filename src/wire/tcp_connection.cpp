@@ -99,11 +99,13 @@ void TcpConnection::Flush() {
 }
 
 StreamFailure TcpConnection::Receive(std::vector<ReceivedPacket>& buffer) {
-    const size_t limit = buffer.size() + maxPacketsPerReceive;
-    while (isReceiving_ && buffer.size() < limit && Read()) TakePackets(buffer);
+    const size_t countBefore = buffer.size();
+    while (isReceiving_ && buffer.size() < countBefore + maxPacketsPerReceive && Read()) TakePackets(buffer);
     const std::lock_guard guard(lock_);
     if (!unsent_.empty()) Flush();
-    return std::exchange(failure_, {});
+    // The last packets may say why the peer has gone, so they are read before the failure is told.
+    const bool areTheLast = !isReceiving_ && buffer.size() > countBefore;
+    return areTheLast ? StreamFailure() : std::exchange(failure_, {});
 }
 
 /// False when nothing new is there.

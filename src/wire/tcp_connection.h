@@ -37,7 +37,7 @@ public:
 
     /// Writes the length into the first two octets, which the sender left free. Nothing happens after a failure.
     void Send(OutOctetStream& packet);
-    /// Appends the packets that have arrived. Tells a failure of either direction once.
+    /// Appends the packets that have arrived. Tells a failure of either direction once, after the last packets.
     StreamFailure Receive(std::vector<ReceivedPacket>& buffer);
 
     /// The room that the client wants; a server learns it from the first octets.

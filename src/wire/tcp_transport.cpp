@@ -9,7 +9,7 @@ void TcpTransport::Open(const EndpointData& endpoint, const ConnectionSettings& 
     }
     server_ = AddressOf(endpoint);
     uniqueRoomId_ = endpoint.uniqueRoomId;
-    disconnectTimeout_ = settings.DisconnectTimeout();
+    silence_.Start(settings.DisconnectTimeout());
     connecting_ = Socket(Socket::Kind::Stream, server_);
     state_ = TransportState::Opening;
     if (const std::error_code error = connecting_.Connect(server_)) {
@@ -19,14 +19,16 @@ void TcpTransport::Open(const EndpointData& endpoint, const ConnectionSettings& 
 }
 
 void TcpTransport::FinishConnecting() {
-    if (!connecting_.IsOpen() || !connecting_.WaitUntilWritable(TimeSpan::zero())) return;
-    if (const std::error_code error = connecting_.TakeError()) {
+    if (!connecting_.IsOpen()) return;
+    const bool isDone = connecting_.WaitUntilWritable(TimeSpan::zero());
+    if (!isDone && !IsServerSilent(false)) return;
+    if (const auto error = isDone ? connecting_.TakeError() : std::make_error_code(std::errc::timed_out)) {
         connecting_.Close();
         return RaiseFailure("TCP connection failure", error);
     }
     connection_.StartClient(std::move(connecting_), server_, uniqueRoomId_);
     if (stats_) stats_->TrackOutgoingPacket(TcpConnection::PreambleSize);
-    silence_.Start(disconnectTimeout_);
+    silence_.Start(silence_.Limit());
     state_ = TransportState::Open;
     OnOpen.Raise();
 }
@@ -52,15 +54,19 @@ void TcpTransport::Receive(std::vector<ReceivedPacket>& buffer) {
         stats_->TrackIncomingPacket(buffer[i].stream->Length() + TcpConnection::HeaderSize);
 
     if (failure) return RaiseFailure(failure.message, failure.cause);
-    // Without a limit the connection may be silent for ever.
-    if (silence_.HasExpired(buffer.size() > countBefore) && silence_.Limit() > TimeSpan::zero())
+    if (IsServerSilent(buffer.size() > countBefore))
         RaiseFailure("Receive failure", std::make_error_code(std::errc::timed_out));
+}
+
+/// Without a limit it may be silent for ever.
+bool TcpTransport::IsServerSilent(bool hasArrived) {
+    return silence_.HasExpired(hasArrived) && silence_.Limit() > TimeSpan::zero();
 }
 
 void TcpTransport::RaiseFailure(const std::string& message, std::error_code cause) {
     const auto inner = cause ? std::make_shared<SocketException>(cause) : nullptr;
     if (cause == std::errc::timed_out) {
-        OnError.Raise(ConnectionTimeoutException(disconnectTimeout_, message, inner));
+        OnError.Raise(ConnectionTimeoutException(silence_.Limit(), message, inner));
     } else if (cause == std::errc::connection_reset || cause == std::errc::connection_aborted ||
                cause == std::errc::broken_pipe) {
         OnError.Raise(ConnectionClosedException(message, inner));

@@ -10,7 +10,8 @@
 namespace tessary {
 
 /// Carries the packets over one TCP connection. Connecting, like receiving, goes on in Receive, on the main thread; any
-/// thread sends. After a failed connect it stays Opening until its owner closes it.
+/// thread sends. After a failed connect it stays Opening until its owner closes it. A server may be silent for the
+/// disconnect time-out, while connecting too.
 class TcpTransport final : public ITransport {
 public:
     /// The counter may be absent.
@@ -32,6 +33,7 @@ public:
 
 private:
     void FinishConnecting();
+    bool IsServerSilent(bool hasArrived);
     void RaiseFailure(const std::string& message, std::error_code cause);
 
     const std::shared_ptr<ITrafficCounter> stats_;
@@ -39,7 +41,6 @@ private:
     std::atomic<TransportState> state_{TransportState::Closed};
     IPEndpoint server_;
     uint64_t uniqueRoomId_ = 0;
-    TimeSpan disconnectTimeout_{};
     Socket connecting_;
     TcpConnection connection_;
     SilenceWatch silence_;

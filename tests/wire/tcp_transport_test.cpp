@@ -113,6 +113,16 @@ TEST_F(TcpTransportTest, TellsHowTheServerLeft) {
     EXPECT_THAT(events[1], AllOf(StartsWith("ConnectionClosedException: "), EndsWith(": Send failure")));
 }
 
+/// The last packet may say why the server ends the connection, so its reader comes first.
+TEST_F(TcpTransportTest, HandsOverTheLastPacketsBeforeItReportsTheEnd) {
+    Connect();
+    server.Send(OctetList{1, 0, 42});
+    server.Close();  // with unread octets, which resets the connection
+    EXPECT_EQ(ReceivePackets(client, 1), (std::vector<OctetList>{{42}}));
+    EXPECT_THAT(events, ElementsAre("open"));
+    EXPECT_TRUE(Eventually([&] { return Receive(), events.size() > 1; }));
+}
+
 TEST_F(TcpTransportTest, ReportsWhatItCannotOpen) {
     Socket deaf(Socket::Kind::Stream, loopback);  // has a port but does not listen
     deaf.Bind(loopback);
@@ -129,6 +139,23 @@ TEST_F(TcpTransportTest, ReportsWhatItCannotOpen) {
     EXPECT_THAT(log.lines, ElementsAre("Warning Tried to open connection in invalid state currentState=Opening"));
     client.Send(MakePacket(client, {1}));
     EXPECT_EQ(stats->outgoingPackets, 0u);
+}
+
+TEST_F(TcpTransportTest, GivesUpAServerThatDoesNotAnswer) {
+    Socket busy(Socket::Kind::Stream, loopback), waiting(Socket::Kind::Stream, loopback);
+    busy.Bind(loopback);
+    busy.Listen(0);
+    waiting.Connect(busy.LocalEndpoint());  // fills the queue, so that nobody else gets an answer
+    ASSERT_TRUE(waiting.WaitUntilWritable(1s));
+    client.Open(EndpointAt(busy.LocalEndpoint()), {});
+    clock->now += 4999ms;
+    Receive();
+    EXPECT_THAT(events, ElementsAre());
+    clock->now += 1ms;
+    Receive();
+    Receive();
+    EXPECT_THAT(events, ElementsAre("ConnectionTimeoutException: Connection timed out: TCP connection failure, "
+                                    "Timeout: 0:00:05"));
 }
 
 TEST_F(TcpTransportTest, StaysQuietWhenItIsClosedWhileConnecting) {
