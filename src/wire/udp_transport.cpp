@@ -36,6 +36,7 @@ constexpr UdpTransport::Variant UdpTransport::Standard{
     .wrongRoom = Warning::ParnelWrongRoomID,
     .senderKey = "from",
     .roomKey = "room",
+    .uncountedOctets = sizeof(EndpointData::roomId),
     .isConnected = false,
     .logsTimeout = false,
 };
@@ -178,7 +179,7 @@ bool UdpTransport::Accept(Octets datagram, const IPEndpoint& from) {
         logger_.Warning(variant_.wrongRoom, {{variant_.roomKey, roomId}, {"expected", roomId_}});
         return false;
     }
-    if (stats_) stats_->TrackIncomingPacket(header.RemainingOctetCount());
+    if (stats_) stats_->TrackIncomingPacket(header.Length() - variant_.uncountedOctets);
     if (!server_) return true;
     const SessionID session{header.ReadUint16()};
     if (sessionId_.load() == SessionID::None) sessionId_ = session;

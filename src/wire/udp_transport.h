@@ -44,6 +44,7 @@ protected:
         std::string_view openFailure, listenFailure;
         Warning wrongSender, wrongRoom;
         std::string_view senderKey, roomKey;  ///< of these warnings' arguments
+        uint32_t uncountedOctets;             ///< of each datagram received, in the statistics
         bool isConnected;  ///< the socket is tied to the server, and the system reports when nobody listens there
         bool logsTimeout;
     };

@@ -10,6 +10,7 @@ constexpr UdpTransport::Variant UdpTransportV2::Experimental{
     .wrongRoom = Warning::UDPWrongRoomID,
     .senderKey = "actual",
     .roomKey = "actual",
+    .uncountedOctets = 0,
     .isConnected = true,
     .logsTimeout = true,
 };

@@ -61,6 +61,7 @@ TEST_P(UdpTransportTest, TakesOverTheSessionAndDropsWhatIsNotItsOwn) {
                                       OctetList{}, OctetList{5}, OctetList{5, 0, 2}, OctetList{5, 0, 2, 1}})
         server.SendTo(clientEndpoint, datagram);
     EXPECT_EQ(ReceivePackets(*client, 2), (std::vector<OctetList>{{10}, {}}));
+    EXPECT_EQ(stats->incomingOctets, isV2 ? 14u : 8u);  // without the room, except in the experimental one
     ASSERT_EQ(log.lines.size(), 4u);
     EXPECT_EQ(log.lines[0], isV2 ? "Warning Packet with wrong roomId. actual=7 expected=5"
                                  : "Warning Received packet with wrong roomId. Ignoring. room=7 expected=5");
