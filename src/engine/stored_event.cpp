@@ -39,7 +39,8 @@ StoredCall LoadCall(const tessary::Json& json, const ContentReader& reader, cons
     });
     const ClassInfo& target = call.target->GetClass();
     call.method = FindCallable(&target, method, argument, eventArgument);
-    if (!call.method) throw ContentException(tessary::Format("{0} has no fitting method \"{1}\"", target.fullName, method));
+    if (!call.method)
+        throw ContentException(tessary::Format("{0} has no fitting method \"{1}\"", target.fullName, method));
     if (argument) {
         call.argument = CreateArgument(*call.method->parameters[0].type);
         call.method->parameters[0].type->load(call.argument.get(), *argument, reader);
