@@ -7,7 +7,7 @@
 
 #include "foundation/network_thread.h"
 #include "wire/latency.h"
-#include "wire/ombry.h"
+#include "wire/outgoing_packets.h"
 #include "wire/send_cadence.h"
 
 namespace tessary {
@@ -50,7 +50,7 @@ public:
     void Update();
 
     bool CanSend();
-    OutPacket CreatePacket(const std::shared_ptr<OutStreamPool>& pool, Mode mode, bool reliable);
+    OutPacket CreatePacket(bool reliable);
     void Send(OutPacket packet);
     void SendOOBMessage(const OobMessage& message);
 
@@ -58,7 +58,6 @@ public:
     bool IsOver() const { return state_ == ConnectionState::Disconnected; }
     const ConnectionSettings& Settings() const { return settings_; }
     const ConnectResponse& Response() const { return response_; }
-    const std::shared_ptr<OutStreamPool>& StreamPool() const { return streamPool_; }
     const std::shared_ptr<ITransport>& Transport() const { return transport_; }
     uint8_t SendFrequency() const { return cadence_.Frequency(); }
     tessary::Ping Ping() const { return latencies_.Ping(); }
@@ -66,7 +65,6 @@ public:
 private:
     void StartHandshake();
     void SendConnectRequest();
-    void SendLastReliableAgain();
     void SendKeepAlive();
     bool IsSlotFree();
     void TakeSlot();
@@ -87,23 +85,12 @@ private:
     bool isInsideConnect_ = false;
 
     Ombry ombry_{logger_};
+    OutgoingPackets outgoing_{ombry_};
     ConnectResponse response_;
     std::shared_ptr<OutStreamPool> streamPool_;  ///< from the response on
     std::vector<ReceivedPacket> incomingBuffer_;
     LatencyCollection latencies_{settings_.Ping};
     std::array<TimeSpan, SequenceId::MaxRange> pingSequence_{};  ///< when the packet of each id left
-
-    struct ReliablePacket {
-        std::vector<uint8_t> octets;
-        SequenceId id;
-        bool isOob = false;
-    };
-    ReliablePacket lastSentReliablePacket_;
-    struct OobInFlight {
-        OobMessage message;
-        SequenceId packetId;
-    };
-    std::vector<OobInFlight> oobInFlight_;  ///< reliable messages that wait for their delivery report, in order
 
     std::mutex lock_;  ///< guards what follows, and the owner's send timer
     ConnectionState state_ = ConnectionState::Disconnected;
@@ -138,7 +125,7 @@ void Kestin::Session::StartHandshake() {
     try {
         SendConnectRequest();
     } catch (...) {
-        if (isInsideConnect) throw;
+        if (isInsideConnect) throw;  // the caller of Connect gets it; later on there is none
         RaiseError(ConnectionException("Failed to send the connect request", CurrentException()));
     }
 }
@@ -214,7 +201,7 @@ void Kestin::Session::End() {
 void Kestin::Session::Update() {
     if (IsOver() || !IsSlotFree() || !transport_->CanSend()) return;
     if (!ombry_.CanSend()) {
-        SendLastReliableAgain();
+        Send(outgoing_.RepeatLast(*streamPool_));
     } else if (state_ == ConnectionState::Connecting) {
         SendConnectRequest();
     } else if (state_ == ConnectionState::Connected) {
@@ -231,13 +218,9 @@ bool Kestin::Session::IsSlotFree() {
     return cadence_.IsDue(owner_.sendTimer_->Elapsed());
 }
 
-OutPacket Kestin::Session::CreatePacket(const std::shared_ptr<OutStreamPool>& pool, Mode mode, bool reliable) {
-    if (!transport_ || !pool) throw InvalidOperationException("A packet needs a connection.");
-    PooledOutStream stream = pool->Rent();
-    stream->Seek(transport_->HeaderSize());
-    const OmbryHeader header = ombry_.WriteHeader(*stream, reliable);
-    KestinHeader{mode}.Serialize(*stream);
-    return {std::move(stream), header.packetId, reliable, mode == Mode::OobMode};
+OutPacket Kestin::Session::CreatePacket(bool reliable) {
+    if (!transport_ || !streamPool_) throw InvalidOperationException("A packet needs a connection.");
+    return outgoing_.Create(*streamPool_, transport_->HeaderSize(), reliable);
 }
 
 void Kestin::Session::Send(OutPacket packet) {
@@ -246,14 +229,8 @@ void Kestin::Session::Send(OutPacket packet) {
     if (transport->State() == TransportState::Closed)
         logger_.Error(Error::KestinUnexpectedAccessOfClosedTransport,
                       {{"caller", "Send"}, {"transport", transport->Description()}});
-    if (packet.IsReliable) {
-        const Octets octets = packet.Stream->Written();
-        lastSentReliablePacket_.octets.assign(octets.begin(), octets.end());
-        lastSentReliablePacket_.id = packet.SequenceId;
-        lastSentReliablePacket_.isOob = packet.IsOob;
-        pingSequence_[packet.SequenceId.Value()] = owner_.connectionTimer_->Elapsed();
-    }
-    ombry_.OnPacketSent(packet.SequenceId, packet.IsReliable);
+    if (packet.IsReliable) pingSequence_[packet.SequenceId.Value()] = owner_.connectionTimer_->Elapsed();
+    outgoing_.OnPacketSent(packet);
     {
         const std::lock_guard guard(lock_);
         TakeSlot();
@@ -267,19 +244,9 @@ void Kestin::Session::TakeSlot() {
     owner_.sendTimer_->Restart();
 }
 
-void Kestin::Session::SendLastReliableAgain() {
-    const ReliablePacket& last = lastSentReliablePacket_;
-    PooledOutStream stream = (last.isOob ? owner_.oobStreamPool_ : streamPool_)->Rent();
-    stream->Seek(0);
-    stream->WriteOctets(last.octets);
-    Send({std::move(stream), last.id, true, last.isOob});
-}
-
 void Kestin::Session::SendOOBMessage(const OobMessage& message) {
-    OutPacket packet = CreatePacket(owner_.oobStreamPool_, Mode::OobMode, IsReliable(message));
-    SerializeOobMessage(*packet.Stream, message);
-    if (packet.IsReliable) oobInFlight_.push_back({message, packet.SequenceId});
-    Send(std::move(packet));
+    if (!transport_) throw InvalidOperationException("A message needs a connection.");
+    Send(outgoing_.Create(*owner_.oobStreamPool_, transport_->HeaderSize(), message));
 }
 
 /// On the network thread.
@@ -287,8 +254,7 @@ void Kestin::Session::SendKeepAlive() {
     const std::lock_guard guard(lock_);
     if (state_ != ConnectionState::Connected) return;
     try {
-        OutPacket packet = CreatePacket(owner_.oobStreamPool_, Mode::OobMode, false);
-        SerializeOobMessage(*packet.Stream, KeepAlive{});
+        OutPacket packet = outgoing_.Create(*owner_.oobStreamPool_, transport_->HeaderSize(), KeepAlive{});
         TakeSlot();
         transport_->Send(std::move(packet.Stream));
     } catch (...) {
@@ -343,11 +309,9 @@ void Kestin::Session::AddLatency(SequenceId acknowledged) {
 }
 
 void Kestin::Session::ReportDelivery(const DeliveryInfo& info) {
-    if (oobInFlight_.empty() || oobInFlight_.front().packetId != info.PacketSequenceId)
-        return owner_.OnDeliveryInfo.Raise(info);
-    const OobMessage message = std::move(oobInFlight_.front().message);
-    oobInFlight_.erase(oobInFlight_.begin());
-    if (!info.WasDelivered && TypeOf(message) != OobMessageType::Ack) SendOOBMessage(message);
+    const std::optional<OobMessage> message = outgoing_.TakeMessage(info.PacketSequenceId);
+    if (!message) return owner_.OnDeliveryInfo.Raise(info);
+    if (!info.WasDelivered && TypeOf(*message) != OobMessageType::Ack) SendOOBMessage(*message);
 }
 
 void Kestin::Session::Handle(const OobMessage& message) {
@@ -413,7 +377,7 @@ void Kestin::Send(OutPacket packet) {
     std::shared_ptr(session_)->Send(std::move(packet));
 }
 OutPacket Kestin::CreatePacket(bool reliable) {
-    return session_->CreatePacket(session_->StreamPool(), Mode::NormalMode, reliable);
+    return session_->CreatePacket(reliable);
 }
 
 bool Kestin::CanSend() const {
