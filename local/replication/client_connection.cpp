@@ -39,43 +39,21 @@ void ClientConnection::Refuse(ConnectionCloseReason reason) {
     SendControl(DisconnectRequest{reason});
 }
 
-OutPacket ClientConnection::CreatePacket(bool reliable, Mode mode) {
-    PooledOutStream stream = pool_->Rent();
-    stream->Seek(link_->HeaderSize());
-    const OmbryHeader header = ombry_.WriteHeader(*stream, reliable);
-    KestinHeader{mode}.Serialize(*stream);
-    return {std::move(stream), header.packetId, reliable, mode == Mode::OobMode};
-}
-
 void ClientConnection::Send(OutPacket packet) {
-    if (packet.IsReliable) {
-        const Octets octets = packet.Stream->Written();
-        lastReliable_.assign(octets.begin(), octets.end());
-        ombry_.OnPacketSent(packet.SequenceId, true);
-    }
+    outgoing_.OnPacketSent(packet);
     const DateTime now = clock_->UtcNow();
     cadence_.Advance(now - lastSent_);
     lastSent_ = now;
     link_->Send(std::move(packet.Stream));
 }
 
-void ClientConnection::SendControl(const OobMessage& message) {
-    OutPacket packet = CreatePacket(IsReliable(message), Mode::OobMode);
-    SerializeOobMessage(*packet.Stream, message);
-    if (packet.IsReliable) controlIds_.push_back(packet.SequenceId);
-    Send(std::move(packet));
-}
-
 void ClientConnection::Update() {
     if (!isEstablished_ || !IsSlotFree()) return;
     if (ombry_.CanSend()) {
         SendControl(Ack{});
-        return;
+    } else {
+        Send(outgoing_.RepeatLast(*pool_));
     }
-    // The client's acknowledgements may all have been lost; something must make it answer again.
-    PooledOutStream again = pool_->Rent();
-    again->WriteOctets(lastReliable_);
-    Send({std::move(again), {}, false, false});
 }
 
 void ClientConnection::HandlePacket(PooledInStream packet, std::vector<PooledInStream>& payloads) {
@@ -95,13 +73,8 @@ bool ClientConnection::ReadHeaders(InOctetStream& packet) {
     DeliveryReports reports;
     if (!ombry_.ReadHeader(packet, header, reports)) return false;
     isEstablished_ |= header.isReliable;
-    for (const DeliveryInfo& info : reports) {
-        if (!controlIds_.empty() && controlIds_.front() == info.PacketSequenceId) {
-            controlIds_.erase(controlIds_.begin());
-        } else if (OnDelivery) {
-            OnDelivery(info);
-        }
-    }
+    for (const DeliveryInfo& info : reports)
+        if (!outgoing_.TakeMessage(info.PacketSequenceId) && OnDelivery) OnDelivery(info);
     if (KestinHeader::Deserialize(packet).Mode != Mode::OobMode) return isEstablished_;
     HandleControl(DeserializeOobMessage(packet));
     return false;
@@ -135,12 +108,8 @@ void SendRefusal(IClientLink& link, ConnectionCloseReason reason) {
                                  .WithReturnAction(&OutOctetStream::Reset)
                                  .Prefill(1)
                                  .Build();
-    PooledOutStream stream = pool->Rent();
-    stream->Seek(link.HeaderSize());
-    OmbryHeader().Serialize(*stream);
-    KestinHeader{Mode::OobMode}.Serialize(*stream);
-    SerializeOobMessage(*stream, DisconnectRequest{reason});
-    link.Send(std::move(stream));
+    Ombry ombry{Logger()};
+    link.Send(OutgoingPackets(ombry).Create(*pool, link.HeaderSize(), DisconnectRequest{reason}).Stream);
 }
 
 }  // namespace tessary::local

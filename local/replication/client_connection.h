@@ -8,9 +8,8 @@
 #include "local/replication/allowance.h"
 #include "local/replication/client_link.h"
 #include "local/replication/simulation_clock.h"
-#include "wire/control_messages.h"
 #include "wire/kestin.h"
-#include "wire/ombry.h"
+#include "wire/outgoing_packets.h"
 #include "wire/send_cadence.h"
 
 namespace tessary::local {
@@ -51,7 +50,7 @@ public:
 
     bool CanSend() const override { return isEstablished_ && ombry_.CanSend() && IsSlotFree(); }
     bool UseDebugStreams() const override { return options_.DebugStreams; }
-    OutPacket CreatePacket(bool reliable) override { return CreatePacket(reliable, Mode::NormalMode); }
+    OutPacket CreatePacket(bool reliable) override { return outgoing_.Create(*pool_, link_->HeaderSize(), reliable); }
     void Send(OutPacket packet) override;
 
     /// The client's first reliable packet has come, so it has read the answer to its request.
@@ -63,8 +62,7 @@ public:
 
 private:
     bool IsSlotFree() const { return cadence_.IsDue(clock_->UtcNow() - lastSent_); }
-    OutPacket CreatePacket(bool reliable, Mode mode);
-    void SendControl(const OobMessage& message);
+    void SendControl(const OobMessage& message) { Send(outgoing_.Create(*pool_, link_->HeaderSize(), message)); }
     bool ReadHeaders(InOctetStream& packet);
     void HandleControl(const OobMessage& message);
 
@@ -74,10 +72,9 @@ private:
     std::shared_ptr<const IDateTimeProvider> clock_;
     Logger logger_;
     Ombry ombry_;
+    OutgoingPackets outgoing_{ombry_};
     SendCadence cadence_;
     std::shared_ptr<Pool<OutOctetStream>> pool_;
-    std::vector<uint8_t> lastReliable_;   // sent again while the window is full
-    std::vector<SequenceId> controlIds_;  // reliable control packets whose delivery nobody asks for
     DateTime lastSent_, lastHeard_;
     Allowance packetAllowance_;
     bool isEstablished_ = false;
