@@ -71,6 +71,19 @@ TEST_F(Changes, LostCreateComesBackWithTheLatestState) {
     EXPECT_EQ(Number(lamb), 2);
 }
 
+TEST_F(Changes, RemovalReachesThePeerThatKeptAnUpdate) {
+    Create(lamb, Component(number, 1), Component(position, {}));
+    Send();  // lost
+    Update(lamb, Component(number, 2));
+    Deliver(Send());  // waits there for the create
+    Acknowledge();
+    const uint32_t types[] = {number.type->id};
+    sender.Out.RemoveComponents(lamb, types);
+    Deliver(Send());
+    EXPECT_TRUE(receiver.Entities[lamb].Find(position.type->id));
+    EXPECT_FALSE(receiver.Entities[lamb].Find(number.type->id));
+}
+
 TEST_F(Changes, LostUpdateDoesNotBringOldValuesBack) {
     Create(lamb, Component(number, 1), Component(position, {1, 0, 0}));
     Deliver(Send());

@@ -105,6 +105,7 @@ void Synchronise(uint32_t seed) {
     std::mt19937 random(seed);
     const auto clock = std::make_shared<SettableClock>();
     Peer sender(clock), receiver(clock);
+    sender.isTagged = seed % 8 == 0;
     BadNetwork there(sender, receiver, random), back(receiver, sender, random);
     Changer changer(sender, random);
     AbsoluteSimulationFrame frame = 1000;
@@ -122,6 +123,9 @@ void Synchronise(uint32_t seed) {
         step(slot);
     }
     for (int slot = 400; slot < 1000; ++slot) step(slot);
+    receiver.LastPayload.clear();
+    for (int slot = 1000; slot < 1020; ++slot) step(slot);
+    EXPECT_TRUE(receiver.LastPayload.empty());  // nothing is left to tell
 
     ASSERT_EQ(receiver.Entities.Count(), changer.State.Count());
     for (auto& [entity, state] : changer.State)
@@ -134,7 +138,6 @@ void Synchronise(uint32_t seed) {
     std::iota(all.begin(), all.end(), 0);
     EXPECT_EQ(ordered, all);
     EXPECT_EQ(unordered, std::multiset<int32_t>(all.begin(), all.end()));
-    EXPECT_FALSE(sender.Out.Changes().HasChanges());
 }
 
 TEST(Synchronisation, BothSidesAgreeAfterABadNetwork) {

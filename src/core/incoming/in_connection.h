@@ -23,8 +23,12 @@ public:
 
     /// Throws when the payload cannot be read; the stream then stands at the place.
     void ProcessIncomingPacket(InOctetStream& payload);
+    /// Releases what can be applied by now. Each payload does so too.
+    void Flush();
     /// Updates and commands that wait for entities. A server bounds them.
     size_t WaitingCount() const;
+    /// The entities for which updates waited when the last payload had been read, some more than once.
+    std::span<const Entity> MissingEntities() const { return resolver_.Missing(); }
     void Clear();
 
 private:
@@ -32,7 +36,6 @@ private:
     void ReadFloatingOrigin(InBitStream& stream);
     Vector3 FloatingOriginDelta() const;
     bool ReadChannels(InBitStream& stream, AbsoluteSimulationFrame frame);
-    void Flush();
 
     IReceivedDataHandler& handler_;
     ReferenceResolver resolver_;

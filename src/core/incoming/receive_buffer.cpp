@@ -43,8 +43,13 @@ void ReceiveChangeBuffer::AddCommand(CommandRecord command, DateTime now) {
 }
 
 void ReceiveChangeBuffer::CollectReferences(ReferenceResolver& resolver) const {
-    for (const auto& [entity, update] : updates_)
-        if (!update->Meta.IsDestroyed() && !IsPartial(*update, resolver)) resolver.Add(*update);
+    for (const auto& [entity, update] : updates_) {
+        if (IsPartial(*update, resolver)) {
+            resolver.AddMissing(entity);
+        } else if (!update->Meta.IsDestroyed()) {
+            resolver.Add(*update);
+        }
+    }
 }
 
 void ReceiveChangeBuffer::TakeUpdates(std::vector<IncomingUpdateHandle>& taken, const ReferenceResolver& resolver) {

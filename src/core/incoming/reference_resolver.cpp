@@ -8,6 +8,7 @@ void ReferenceResolver::Start() {
     waiting_.Clear();
     unresolvable_.Clear();
     references_.clear();
+    missing_.clear();
     toSpread_.clear();
 }
 
@@ -22,8 +23,11 @@ void ReferenceResolver::Add(const IncomingEntityUpdate& update) {
 }
 
 void ReferenceResolver::Resolve() {
-    for (const Reference& reference : references_)
-        if (!IsKnown(reference.to) && !waiting_.Contains(reference.to)) MarkUnresolvable(reference.from);
+    for (const Reference& reference : references_) {
+        if (IsKnown(reference.to) || waiting_.Contains(reference.to)) continue;
+        AddMissing(reference.to);
+        MarkUnresolvable(reference.from);
+    }
     if (toSpread_.empty()) return;
 
     // The data decides how long the chains are, so they are followed with a list, not by recursion.

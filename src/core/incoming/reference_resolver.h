@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "core/component_changes.h"
@@ -15,12 +16,16 @@ public:
 
     void Start();
     void Add(const IncomingEntityUpdate& update);
+    /// Something waits for this entity itself.
+    void AddMissing(Entity entity) { missing_.push_back(entity); }
     void Resolve();
 
     bool IsKnown(Entity entity) const { return known_.Contains(entity); }
     /// The entity has an update that can be applied.
     bool IsResolvable(Entity entity) const { return waiting_.Contains(entity) && !unresolvable_.Contains(entity); }
     bool IsKnownOrResolvable(Entity entity) const { return IsKnown(entity) || IsResolvable(entity); }
+    /// The entities for which others wait and that have not come, some more than once.
+    std::span<const Entity> Missing() const { return missing_; }
 
 private:
     struct Reference {
@@ -33,7 +38,8 @@ private:
     EntitySet waiting_;
     EntitySet unresolvable_;
     std::vector<Reference> references_;  // by the entity that they lead to
-    std::vector<Entity> toSpread_;       // unresolvable and unknown: whoever refers to them has to wait too
+    std::vector<Entity> missing_;
+    std::vector<Entity> toSpread_;  // unresolvable and unknown: whoever refers to them has to wait too
 };
 
 }  // namespace tessary

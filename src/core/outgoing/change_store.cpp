@@ -51,23 +51,28 @@ void ChangeStore::UpdateEntity(Entity entity, std::span<ComponentRecord> compone
     update.Priority += updatePriority;
 }
 
+bool ChangeStore::MayPeerHave(Entity entity, uint32_t componentType) const {
+    if (peer_.Knows(entity, componentType)) return true;
+    // After a lost create, updates that arrived wait there for the next one, and nothing here tells of them any more.
+    const OutgoingUpdateHandle* waiting = pending_.Find(entity);
+    if (waiting && (*waiting)->Operation == EntityOperation::Create && sentEntities_.Contains(entity)) return true;
+    return std::ranges::any_of(inFlight_, [&](const SentPacketHandle& packet) {
+        const OutgoingUpdateHandle* sent = packet->updates.Find(entity);
+        return sent && (*sent)->Components.Contains(componentType);
+    });
+}
+
 void ChangeStore::RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes) {
-    const auto isToBeTold = [&](uint32_t type) {
-        return peer_.Knows(entity, type) || std::ranges::any_of(inFlight_, [&](const SentPacketHandle& packet) {
-                   const OutgoingUpdateHandle* sent = packet->updates.Find(entity);
-                   return sent && (*sent)->Components.Contains(type);
-               });
-    };
     bool isTold = false;
     for (const uint32_t type : componentTypes) {
-        if (isToBeTold(type)) {
+        if (MayPeerHave(entity, type)) {
             OutgoingEntityUpdate& update = PendingUpdate(entity);
             update.Components.Remove(type);
             update.Operation = Merge(update.Operation, EntityOperation::Update);
             if (Definition::IsSendOrderedComponent(type)) update.Components.OrderedUpdateTime = ++orderedUpdateTime_;
             isTold = true;
-        } else if (OutgoingUpdateHandle* update = pending_.Find(entity)) {
-            (*update)->Components.DropUpdate(type);
+        } else if (pending_.Contains(entity)) {
+            PendingUpdate(entity).Components.DropUpdate(type);
         }
     }
     if (isTold) PendingUpdate(entity).Priority += updatePriority;
@@ -115,8 +120,8 @@ void ChangeStore::ForgetEntity(Entity entity) {
 void ChangeStore::DropUnwritable(Entity entity, uint32_t componentType) {
     if (componentType == PayloadWriter::NoComponent) {
         DropPending(entity);
-    } else if (OutgoingUpdateHandle* update = pending_.Find(entity)) {
-        (*update)->Components.Drop(componentType);
+    } else if (pending_.Contains(entity)) {
+        PendingUpdate(entity).Components.Drop(componentType);
     }
 }
 

@@ -108,6 +108,7 @@ private:
 
     OutgoingEntityUpdate& PendingUpdate(Entity entity);
     void DropPending(Entity entity);
+    bool MayPeerHave(Entity entity, uint32_t componentType) const;
     void Apply(std::span<ComponentRecord> components, ComponentChanges& changes);
     bool IsWorthAPacket(Entity entity, const OutgoingEntityUpdate& update) const;
     void RankPending();
