@@ -46,8 +46,9 @@ public:
     using Handler = std::function<void(Args...)>;
 
     Event() : state_(std::make_shared<State>()) {}
-    Event(const Event&) = delete;
-    Event& operator=(const Event&) = delete;
+    /// Takes the handlers along; their subscriptions stay good.
+    Event(Event&& other) : Event() { std::swap(state_, other.state_); }
+    Event& operator=(Event&& other) noexcept { return std::swap(state_, other.state_), *this; }
 
     Subscription Subscribe(Handler handler) {
         auto entry = std::make_shared<Entry>(std::move(handler));
