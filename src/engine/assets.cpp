@@ -1,5 +1,7 @@
 #include "engine/assets.h"
 
+#include <filesystem>
+
 #include "engine/content_file.h"
 #include "engine/describe.h"
 #include "engine/engine.h"
@@ -14,14 +16,14 @@ const ClassInfo& Asset::Class() {
     return info;
 }
 
-Assets::Assets(Engine& engine, const std::filesystem::path& folder, std::vector<std::string> preloaded)
+Assets::Assets(Engine& engine, const std::string& folder, std::vector<std::string> preloaded)
     : engine_(engine), preloaded_(std::move(preloaded)) {
     if (folder.empty()) return;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
         if (entry.path().extension() != ".json") continue;
         std::string path = entry.path().lexically_relative(folder).generic_string();
         path.resize(path.size() - 5);
-        files_[path].file = entry.path();
+        files_[path].file = entry.path().string();
     }
 }
 
@@ -37,7 +39,7 @@ void Assets::Keep(Object& content) {
     all_.push_back(content);
 }
 
-const std::filesystem::path* Assets::FindFile(std::string_view path) const {
+const std::string* Assets::FindFile(std::string_view path) const {
     const auto found = files_.find(path);
     return found == files_.end() ? nullptr : &found->second.file;
 }
@@ -47,10 +49,11 @@ Ref<Object> Assets::LoadObject(std::string_view path) {
     if (found == files_.end()) return {};
     Entry& entry = found->second;
     if (entry.content || entry.isFaulty) return entry.content;
+    entry.isFaulty = true;
     try {
         Load(entry);
+        entry.isFaulty = false;
     } catch (...) {
-        entry.isFaulty = true;
         DestroyNow(entry.content);
         tessary::EngineConsole::Error(tessary::CurrentException()->Message());
     }
@@ -61,7 +64,7 @@ void Assets::Load(Entry& entry) {
     Lifecycle& lifecycle = *engine_.lifecycle_;
     ContentFile file(lifecycle, entry.file);
     if (const ClassInfo* const assetClass = file.AssetClass()) {
-        Asset& asset = lifecycle.CreateAsset(*assetClass, entry.file.stem());
+        Asset& asset = lifecycle.CreateAsset(*assetClass, std::filesystem::path(entry.file).stem());
         entry.content = asset;  // from here on, those to which it refers can refer back to it
         Keep(asset);
         file.LoadAsset(asset);

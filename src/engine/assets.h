@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <map>
 #include <string>
 #include <string_view>
@@ -16,7 +15,7 @@ namespace engine {
 /// only ever compared with those of the files that were there at the start.
 class Assets {
 public:
-    Assets(Engine& engine, const std::filesystem::path& folder, std::vector<std::string> preloaded);
+    Assets(Engine& engine, const std::string& folder, std::vector<std::string> preloaded);
 
     /// Makes an asset without a file. It is enabled when this returns.
     template <std::derived_from<Asset> T>
@@ -38,6 +37,8 @@ public:
             if (const Ref<T> asset = Load<T>(path)) found.emplace(path, asset);
         return found;
     }
+    /// The name of the file behind a path; null when there is none.
+    const std::string* FindFile(std::string_view path) const;
     /// Loads the assets that content/project.json lists under "preloaded": for the start, before the first scene.
     void Preload();
     /// Lets the loaded assets drop what they can load again.
@@ -45,15 +46,11 @@ public:
 
 private:
     friend class Engine;
-    friend class Scenes;
-
-    /// Null when there is none.
-    const std::filesystem::path* FindFile(std::string_view path) const;
 
     struct Entry {
-        std::filesystem::path file;
-        Ref<Object> content;  ///< none until it is loaded
-        bool isFaulty = false;
+        std::string file;
+        Ref<Object> content;    ///< none until it is loaded
+        bool isFaulty = false;  ///< also while it loads, so that a template cannot contain itself
     };
 
     Asset& Create(const ClassInfo& assetClass, std::string name);

@@ -84,18 +84,6 @@ const Member* ClassInfo::FindMember(std::string_view memberName) const {
     return base ? base->FindMember(memberName) : nullptr;
 }
 
-const Method* ClassInfo::FindMethod(std::string_view methodName) const {
-    const auto found = std::ranges::find(methods, methodName, &Method::name);
-    if (found != methods.end()) return &*found;
-    return base ? base->FindMethod(methodName) : nullptr;
-}
-
-const Method* ClassInfo::FindMethod(std::string_view methodName, std::span<const Argument> arguments) const {
-    for (const Method& method : methods)
-        if (method.name == methodName && method.Takes(arguments)) return &method;
-    return base ? base->FindMethod(methodName, arguments) : nullptr;
-}
-
 void RegisterClasses(std::initializer_list<const ClassInfo*> classes) {
     Registry& registry = Registry::Instance();
     for (const ClassInfo* info : classes) {

@@ -62,13 +62,17 @@ private:
     void* CheckAccess(const Object& object, const ValueType& valueType, bool isPossible) const;
 };
 
-/// An argument for a method. It refers to the value, so it serves for one call.
+/// An argument for a method. It refers to the value, so it serves for one call. The types must match exactly: a text is
+/// a std::string, an object a Ref.
 struct Argument {
     const ValueType* type;
     const void* value;
 
     template <class T>
-    Argument(const T& argument) : type(&valueType<T>), value(&argument) {}  // NOLINT: written as the value itself
+    Argument(const T& argument) : type(&valueType<T>), value(&argument) {  // NOLINT: written as the value itself
+        static_assert(!std::is_array_v<T> && !std::is_pointer_v<T>, "pass a text as a std::string");
+        static_assert(!std::derived_from<T, Object>, "pass an object as a Ref");
+    }
     Argument(const ValueType& type, const void* value) : type(&type), value(value) {}
 };
 
@@ -137,11 +141,25 @@ struct ClassInfo {
     std::string_view ShortName() const;  ///< behind the last dot
     bool IsA(const ClassInfo& other) const;
 
-    // By name in this class, then in its bases; null when there is none.
+    // The first of that name in this class, then in its bases, public or not; null when there is none.
     const Member* FindMember(std::string_view memberName) const;
-    const Method* FindMethod(std::string_view methodName) const;
-    const Method* FindMethod(std::string_view methodName, std::span<const Argument> arguments) const;
+    const Method* FindMethod(std::string_view methodName) const {
+        return FindMethod(methodName, [](const Method&) { return true; });
+    }
+    const Method* FindMethod(std::string_view methodName, std::span<const Argument> arguments) const {
+        return FindMethod(methodName, [&](const Method& method) { return method.Takes(arguments); });
+    }
+    template <std::predicate<const Method&> Fits>
+    const Method* FindMethod(std::string_view methodName, Fits fits) const;
 };
+
+template <std::predicate<const Method&> Fits>
+const Method* ClassInfo::FindMethod(std::string_view methodName, Fits fits) const {
+    for (const ClassInfo* info = this; info; info = info->base)
+        for (const Method& method : info->methods)
+            if (method.name == methodName && fits(method)) return &method;
+    return nullptr;
+}
 
 /// The description of T; throws when T only inherits one.
 template <Described T>

@@ -21,7 +21,7 @@ void Clock::BeginFrame(double seconds) {
 }
 
 bool Clock::NextFixedStep() {
-    isInFixedStep_ = fixedTime_ + fixedTimeStep_ <= frame_.scaled;
+    isInFixedStep_ = fixedTimeStep_ > 0 && fixedTime_ + fixedTimeStep_ <= frame_.scaled;
     if (!isInFixedStep_) {
         now_ = frame_;
         return false;

@@ -39,7 +39,7 @@ void LoadObjectMember(SceneObject& object, const std::string& name, const Json& 
 
 }  // namespace
 
-ContentFile::ContentFile(Lifecycle& lifecycle, const std::filesystem::path& file) : lifecycle_(lifecycle), file_(file) {
+ContentFile::ContentFile(Lifecycle& lifecycle, const std::string& file) : lifecycle_(lifecycle), file_(file) {
     InFile([&] { json_ = std::make_shared<Json>(tessary::TessaryJson::DeserializeObject(tessary::ReadFile(file))); });
 }
 
@@ -49,7 +49,7 @@ void ContentFile::InFile(Work work) const {
         work();
     } catch (...) {
         for (const Ref<SceneObject>& root : roots_) DestroyNow(root);
-        throw ContentException::At(file_.string(), *tessary::CurrentException());
+        throw ContentException::At(file_, *tessary::CurrentException());
     }
 }
 
@@ -87,7 +87,7 @@ void ContentFile::CreateObject(const Json& json, const Ref<SceneObject>& parent,
             object = lifecycle_.CreateObject(name);
         } else {
             const Ref<SceneObject> original = lifecycle_.engine.assets.Load<SceneObject>(source);
-            if (!original) throw ContentException(tessary::Format("there is no template \"{0}\"", source));
+            if (!original) throw ContentException(Missing("template", source));
             object = lifecycle_.Copy(*original);
         }
         if (parent) {
@@ -142,7 +142,7 @@ Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
     const std::string path = text.substr(0, text.find(':'));
     const std::string componentClass = text.substr(std::min(path.size() + 1, text.size()));
     const Ref<Object> found = isAsset ? lifecycle_.engine.assets.Load<Object>(path) : FindObject(path);
-    if (!found) throw ContentException(tessary::Format("there is no {0} \"{1}\"", isAsset ? "asset" : "object", path));
+    if (!found) throw ContentException(Missing(isAsset ? "asset" : "object", path));
 
     const auto isMeant = [&](Object& candidate) {
         return (componentClass.empty() || candidate.GetClass().fullName == componentClass) && wanted.fits(candidate);
@@ -152,6 +152,12 @@ Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
         for (Component* component : object->Components())
             if (isMeant(*component)) return component;
     throw ContentException(tessary::Format("\"{0}\" is no {1}", text, wanted.typeName));
+}
+
+std::string ContentFile::Missing(std::string_view kind, std::string_view path) const {
+    if (!lifecycle_.engine.assets.FindFile(path)) return tessary::Format("there is no {0} \"{1}\"", kind, path);
+    if (kind == "object") return tessary::Format("there is no object \"{0}\"; write {\"asset\": \"{0}\"}", path);
+    return tessary::Format("the {0} \"{1}\" cannot be loaded", kind, path);
 }
 
 Ref<Object> ContentFile::FindObject(std::string_view path) const {

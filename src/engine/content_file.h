@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -20,7 +19,7 @@ namespace engine {
 /// other adds one. Failures are ContentExceptions that name file, object, component and field.
 class ContentFile final : public ContentReader {
 public:
-    ContentFile(Lifecycle& lifecycle, const std::filesystem::path& file);
+    ContentFile(Lifecycle& lifecycle, const std::string& file);
 
     /// The class of an asset; null when the file holds objects.
     const ClassInfo* AssetClass() const;
@@ -48,9 +47,11 @@ private:
     void CreateObject(const tessary::Json& json, const Ref<SceneObject>& parent, std::string path);
     void CreateComponents(SceneObject& object, const tessary::Json& json, const std::string& path);
     Ref<Object> FindObject(std::string_view path) const;
+    /// Why a name of the file led to nothing.
+    std::string Missing(std::string_view kind, std::string_view path) const;
 
     Lifecycle& lifecycle_;
-    std::filesystem::path file_;
+    std::string file_;
     std::shared_ptr<const tessary::Json> json_;
     std::vector<Ref<SceneObject>> roots_;
     std::vector<Entry> entries_;

@@ -1,6 +1,7 @@
 #include "engine/engine.h"
 
 #include <chrono>
+#include <filesystem>
 #include <thread>
 
 #include "engine/class_info.h"
@@ -22,10 +23,10 @@ int runningEngines = 0;  ///< for Platform::isGameRunning
 struct Engine::Project {
     std::vector<std::string> scenes, preloaded;
 
-    explicit Project(const std::filesystem::path& content) {
-        const std::filesystem::path file = content / "project.json";
+    explicit Project(const std::string& content) {
+        const std::string file = content + "/project.json";
         if (content.empty() || !std::filesystem::exists(file)) return;
-        LoadAt("file", file.string(), [&] { tessary::TessaryJson::DeserializeObject(tessary::ReadFile(file), *this); });
+        LoadAt("file", file, [&] { tessary::TessaryJson::DeserializeObject(tessary::ReadFile(file), *this); });
     }
     void DescribeJson(tessary::JsonRecord& json) { json("scenes", scenes)("preloaded", preloaded); }
 };

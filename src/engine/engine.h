@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <memory>
 #include <optional>
 #include <string>
@@ -17,8 +16,8 @@ class Lifecycle;
 struct EngineSettings {
     /// The folder with scenes, templates and assets, usually Platform::Current().contentPath; none when empty. Its file
     /// project.json lists "scenes", whose places are their build indices, and "preloaded", see Assets::Preload.
-    std::filesystem::path content;
-    double fixedTimeStep = 0.02;
+    std::string content;
+    double fixedTimeStep = 0.02;  ///< 0 for no fixed steps
     double maximumDeltaTime = 1.0 / 3;
 };
 
@@ -35,7 +34,7 @@ public:
     Scenes scenes;
     Assets assets;
 
-    /// A new object without a parent in the active scene.
+    /// A new object without a parent in the active scene. While no scene is loaded, it is kept across loads.
     SceneObject& Create(std::string name);
 
     /// Runs the next frame, so many real seconds after the last one. False when the game has ended.

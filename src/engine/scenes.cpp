@@ -124,8 +124,9 @@ bool Scenes::SetActive(const Scene& scene) {
 }
 
 const Scene& Scenes::ForNewObjects() const {
-    if (active_.IsValid()) return active_;
-    throw tessary::InvalidOperationException("New objects need a scene, and none is loaded.");
+    const Scene& scene = active_.IsValid() ? active_ : kept_;
+    if (scene.IsValid()) return scene;
+    throw tessary::InvalidOperationException("The game has ended.");
 }
 
 Scene Scenes::Create(std::string name) {
@@ -136,7 +137,7 @@ Scene Scenes::Create(std::string name) {
 }
 
 SceneOperation Scenes::Load(std::string_view name, LoadOptions options) {
-    const std::filesystem::path* const path = engine_.assets.FindFile("scenes/" + std::string(name));
+    const std::string* const path = engine_.assets.FindFile("scenes/" + std::string(name));
     if (!path) throw tessary::ArgumentException(tessary::Format("There is no scene \"{0}\"", name), "name");
     ContentFile file(*engine_.lifecycle_, *path);
     SceneOperation load;
@@ -166,7 +167,7 @@ Scene Scenes::LoadNow(std::string_view name) {
     return load.GetScene();
 }
 
-SceneOperation Scenes::Unload(const Scene& scene, UnloadOptions options) {
+SceneOperation Scenes::Unload(Scene scene, UnloadOptions options) {  // by value: Active() would change under it
     if (std::ranges::find(scenes_, scene) == scenes_.end())
         throw tessary::ArgumentException(tessary::Format("The scene \"{0}\" cannot be unloaded", scene.Name()),
                                          "scene");
@@ -193,9 +194,11 @@ void Scenes::ContinueLoads() {
 }
 
 void Scenes::Activate(SceneOperation::State& load) {
-    if (load.mode == LoadMode::Single)
+    if (load.mode == LoadMode::Single) {
+        FinishUnloads();
         for (const Scene& replaced : std::vector(scenes_))
             if (replaced.IsLoaded()) Remove(replaced);
+    }
     load.scene.state_->isLoaded = true;
     if (load.mode == LoadMode::Single || !active_.IsLoaded()) active_ = load.scene;
     std::vector<SceneObject*> waking;
@@ -263,7 +266,7 @@ void Scenes::Move(SceneObject& root, const Scene& scene) {
     PutInto(root, scene);
 }
 
-void Scenes::Merge(const Scene& from, const Scene& to) {
+void Scenes::Merge(Scene from, Scene to) {  // by value: an object's GetScene() would change under it
     if (from == to) return;
     for (const Ref<SceneObject>& root : from.Roots()) Move(*root, to);
     Drop(from);

@@ -50,7 +50,7 @@ public:
 
     /// The scene in which new objects appear.
     const Scene& Active() const { return active_; }
-    const Scene& ForNewObjects() const;  ///< the active scene; throws when there is none
+    const Scene& ForNewObjects() const;  ///< the active scene or, without one, that of KeepAcrossLoads
     bool SetActive(const Scene& scene);  ///< false for a scene that is not loaded
 
     /// An empty scene, loaded at once.
@@ -63,12 +63,12 @@ public:
     /// For the start of the game: the objects have woken when this returns. Not within a frame.
     Scene LoadNow(std::string_view name);
     /// Destroys the scene with its objects at the end of the frame.
-    SceneOperation Unload(const Scene& scene, UnloadOptions options = UnloadOptions::None);
+    SceneOperation Unload(Scene scene, UnloadOptions options = UnloadOptions::None);
 
     /// Moves an object that has no parent.
     void Move(SceneObject& root, const Scene& scene);
     /// Moves all objects, and drops the scene that they leave.
-    void Merge(const Scene& from, const Scene& to);
+    void Merge(Scene from, Scene to);
     /// Moves an object that has no parent to a scene that is never unloaded and stands in no list.
     void KeepAcrossLoads(SceneObject& root);
 

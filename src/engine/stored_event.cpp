@@ -1,6 +1,9 @@
 #include "engine/stored_event.h"
 
+#include <algorithm>
 #include <utility>
+
+#include "engine/scene_object.h"
 
 namespace engine {
 namespace {
@@ -9,20 +12,8 @@ std::shared_ptr<void> CreateArgument(const ValueType& type) {
     return {type.create(), type.release};
 }
 
-/// The first method of that name that can be called with an argument of its own, or with the event's.
-const Method* FindCallable(const ClassInfo* info, std::string_view name, bool hasArgument,
-                           const ValueType* eventArgument) {
-    for (; info; info = info->base) {
-        for (const Method& method : info->methods) {
-            if (method.name != name || method.parameters.size() > 1) continue;
-            const bool takesOne = !method.parameters.empty();
-            if (hasArgument ? takesOne : !takesOne || method.parameters[0].type == eventArgument) return &method;
-        }
-    }
-    return nullptr;
-}
-
-StoredCall LoadCall(const tessary::Json& json, const ContentReader& reader, const ValueType* eventArgument) {
+StoredCall LoadCall(const tessary::Json& json, const ContentReader& reader,
+                    std::span<const ValueType* const> eventTypes) {
     StoredCall call;
     std::string method;
     const tessary::Json* argument = nullptr;
@@ -37,10 +28,19 @@ StoredCall LoadCall(const tessary::Json& json, const ContentReader& reader, cons
             throw ContentException("a listener has no \"" + name + "\"");
         }
     });
+    const auto fits = [&](const Method& candidate) {
+        const std::vector<Method::Parameter>& parameters = candidate.parameters;
+        if (argument) return parameters.size() == 1 && parameters[0].type->create;
+        return parameters.size() <= eventTypes.size() &&
+               std::ranges::equal(parameters, eventTypes.first(parameters.size()), {}, &Method::Parameter::type);
+    };
     const ClassInfo& target = call.target->GetClass();
-    call.method = FindCallable(&target, method, argument, eventArgument);
-    if (!call.method)
-        throw ContentException(tessary::Format("{0} has no fitting method \"{1}\"", target.fullName, method));
+    call.method = target.FindMethod(method, fits);
+    if (!call.method) {
+        throw ContentException(tessary::Format(
+            "{0} has no fitting method \"{1}\"{2}", target.fullName, method,
+            &target == &SceneObject::Class() ? "; that of a component needs the target \"path:class\"" : ""));
+    }
     if (argument) {
         call.argument = CreateArgument(*call.method->parameters[0].type);
         call.method->parameters[0].type->load(call.argument.get(), *argument, reader);
@@ -50,10 +50,11 @@ StoredCall LoadCall(const tessary::Json& json, const ContentReader& reader, cons
 
 }  // namespace
 
-StoredCalls LoadCalls(const tessary::Json& json, const ContentReader& reader, const ValueType* eventArgument) {
+StoredCalls LoadCalls(const tessary::Json& json, const ContentReader& reader,
+                      std::span<const ValueType* const> eventTypes) {
     StoredCalls calls;
     tessary::ForEachElement(
-        json, [&](const tessary::Json& element) { calls.push_back(LoadCall(element, reader, eventArgument)); });
+        json, [&](const tessary::Json& element) { calls.push_back(LoadCall(element, reader, eventTypes)); });
     return calls;
 }
 
@@ -69,14 +70,14 @@ StoredCalls CopyCalls(const StoredCalls& calls, const ObjectMap& copies) {
     return result;
 }
 
-void RunCalls(const StoredCalls& calls, const void* eventArgument) {
+void RunCalls(const StoredCalls& calls, std::span<const Argument> eventArguments) {
     for (const StoredCall& call : calls) {
         if (!call.target) continue;
-        if (call.method->parameters.empty()) {
-            call.method->Call(*call.target);
+        const std::vector<Method::Parameter>& parameters = call.method->parameters;
+        if (call.argument) {
+            call.method->Call(*call.target, {Argument(*parameters[0].type, call.argument.get())});
         } else {
-            const void* const value = call.argument ? call.argument.get() : eventArgument;
-            call.method->Call(*call.target, {Argument(*call.method->parameters[0].type, value)});
+            call.method->Call(*call.target, eventArguments.first(parameters.size()));
         }
     }
 }

@@ -5,8 +5,8 @@
 
 namespace engine {
 
-/// A listener from a content file: a described method with at most one parameter. Without an argument of its own it
-/// gets the event's first.
+/// A listener from a content file: a described method. It gets the argument that stands there, otherwise the event's,
+/// as many as it takes.
 struct StoredCall {
     Ref<Object> target;
     const Method* method = nullptr;
@@ -14,20 +14,23 @@ struct StoredCall {
 };
 using StoredCalls = std::vector<StoredCall>;
 
-StoredCalls LoadCalls(const tessary::Json& json, const ContentReader& reader, const ValueType* eventArgument);
+StoredCalls LoadCalls(const tessary::Json& json, const ContentReader& reader,
+                      std::span<const ValueType* const> eventTypes);
 StoredCalls CopyCalls(const StoredCalls& calls, const ObjectMap& copies);
 /// Skips listeners that were destroyed.
-void RunCalls(const StoredCalls& calls, const void* eventArgument);
+void RunCalls(const StoredCalls& calls, std::span<const Argument> eventArguments);
 
 /// An event of a component or asset whose first listeners stand in its content file:
 ///
 ///     "onOpened": [{"target": "Yard/Lamp:Lamp", "method": "Switch", "argument": true}]
+///
+/// Objects travel in it as Ref, so that described methods can take them.
 template <class... Args>
 class StoredEvent : public tessary::Event<Args...> {
 public:
     void Load(const tessary::Json& json, const ContentReader& reader) {
-        const ValueType* types[] = {&valueType<std::remove_cvref_t<Args>>..., nullptr};
-        SetCalls(LoadCalls(json, reader, types[0]));
+        const std::array<const ValueType*, sizeof...(Args)> types{&valueType<std::remove_cvref_t<Args>>...};
+        SetCalls(LoadCalls(json, reader, types));
     }
     void CopyFrom(const StoredEvent& other, const ObjectMap& copies) {
         SetCalls(other.calls_ ? CopyCalls(*other.calls_, copies) : StoredCalls());
@@ -39,8 +42,9 @@ private:
         calls_ = calls.empty() ? nullptr : std::make_shared<StoredCalls>(std::move(calls));
         if (!calls_) return;
         subscription_ = this->Subscribe([calls = calls_](const Args&... args) {
-            const void* values[] = {&args..., nullptr};
-            RunCalls(*calls, values[0]);
+            const std::array<Argument, sizeof...(Args)> arguments{
+                Argument(valueType<std::remove_cvref_t<Args>>, &args)...};
+            RunCalls(*calls, arguments);
         });
     }
 

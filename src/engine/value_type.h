@@ -28,7 +28,8 @@ struct ClassInfo;
 class ContentReader;
 class ObjectMap;
 
-/// One for each type, found as &valueType<T>; its address identifies the type.
+/// One for each type, found as &valueType<T>; its address identifies the type. Only the name is there for types that
+/// cannot be made or copied: they can still travel as arguments.
 struct ValueType {
     std::string_view (*fullName)();  ///< "System.Int32": part of signatures, keys and log lines
     void* (*create)();
@@ -263,18 +264,26 @@ std::string_view FullName() {
     }
 }
 
+template <class T>
+constexpr ValueType DescribeValue() {
+    ValueType type{.fullName = &FullName<T>};
+    if constexpr (std::is_default_constructible_v<T> && !std::derived_from<T, Object> &&
+                  (IsAssignable<T>() || !IsPlain<T>())) {
+        type.create = [] { return static_cast<void*>(new T()); };
+        type.release = [](void* value) { delete static_cast<T*>(value); };
+        type.load = [](void* value, const tessary::Json& json, const ContentReader& reader) {
+            Load(*static_cast<T*>(value), json, reader);
+        };
+        type.copy = [](void* to, const void* from, const ObjectMap& copies) {
+            Copy(*static_cast<T*>(to), *static_cast<const T*>(from), copies);
+        };
+    }
+    return type;
+}
+
 }  // namespace detail
 
 template <class T>
-inline constexpr ValueType valueType{
-    .fullName = &detail::FullName<T>,
-    .create = [] { return static_cast<void*>(new T()); },
-    .release = [](void* value) { delete static_cast<T*>(value); },
-    .load = [](void* value, const tessary::Json& json,
-               const ContentReader& reader) { detail::Load(*static_cast<T*>(value), json, reader); },
-    .copy = [](void* to, const void* from,
-               const ObjectMap& copies) { detail::Copy(*static_cast<T*>(to), *static_cast<const T*>(from), copies); }};
-template <>
-inline constexpr ValueType valueType<void>{.fullName = &detail::FullName<void>};
+inline constexpr ValueType valueType = detail::DescribeValue<T>();
 
 }  // namespace engine

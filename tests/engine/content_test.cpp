@@ -55,6 +55,20 @@ struct Prices {
     std::vector<int32_t> amounts;
 };
 
+/// Travels with an event, but can be neither made nor copied.
+struct Caller {
+    explicit Caller(std::string name) : name(std::move(name)) {}
+    Caller(const Caller&) = delete;
+    const std::string name;
+};
+struct Bell {
+    static const ClassInfo& Class() {
+        static const ClassInfo info = Describe<Bell>("Test.Bell").Field<&Bell::onRing>("onRing");
+        return info;
+    }
+    StoredEvent<std::string, const Caller&> onRing;
+};
+
 TESSARY_ENUM(Mood, int32_t, Calm = 0, Angry = 3)
 
 struct Keeper : Component {
@@ -68,11 +82,13 @@ struct Keeper : Component {
                                           .Field<&Keeper::rules>("rules")
                                           .Field<&Keeper::recipe>("recipe")
                                           .Field<&Keeper::prices>("prices")
-                                          .Field<&Keeper::onCall>("onCall")
-                                          .Method<&Keeper::Hear>("Hear", "text");
+                                          .Field<&Keeper::bells>("bells")
+                                          .Method<&Keeper::Hear>("Hear", "text")
+                                          .Method<&Keeper::Answer>("Answer", "text", "caller");
         return info;
     }
     void Hear(const std::string& text) { heard.push_back(text); }
+    void Answer(const std::string& text, const Caller& caller) { heard.push_back(text + " " + caller.name); }
 
     Mood mood = Mood::Calm;
     Vector3 home{0, 0, 0};
@@ -81,7 +97,7 @@ struct Keeper : Component {
     std::vector<std::unique_ptr<Rule>> rules;
     Ref<Recipe> recipe;
     Prices prices;
-    StoredEvent<std::string> onCall;
+    std::vector<Bell> bells;
     std::vector<std::string> heard;
 };
 
@@ -98,8 +114,9 @@ constexpr std::string_view farm = R"({
         "partner": "Farm/Barn", "flock": ["Farm/Barn", null],
         "rules": [{"limit": 2}, {"class": "Test.AgeRule", "who": "Farm/Barn"}],
         "recipe": "recipes/Soup", "prices": {"names": ["egg"], "amounts": [3]},
-        "onCall": [{"target": "Farm/Barn:Test.Keeper", "method": "Hear"},
-                   {"target": "Farm:Test.Keeper", "method": "Hear", "argument": "hey"}]}],
+        "bells": [{}, {"onRing": [{"target": "Farm/Barn:Test.Keeper", "method": "Hear"},
+                                  {"target": "Farm/Barn:Test.Keeper", "method": "Answer"},
+                                  {"target": "Farm:Test.Keeper", "method": "Hear", "argument": "hey"}]}]}],
     "children": [{"name": "Barn", "active": false, "components": [{"class": "Test.Keeper"}]}]})";
 
 TEST_F(Content, ATemplateLoadsAndItsCopiesReferToThemselves) {
@@ -127,11 +144,12 @@ TEST_F(Content, ATemplateLoadsAndItsCopiesReferToThemselves) {
     EXPECT_EQ(keeper->recipe->energyWhenEnabled, 7);
     EXPECT_EQ(keeper->recipe->makes, source);  // outside the copied tree
 
-    keeper->onCall.Raise("ho");
-    EXPECT_THAT(barn.Get<Keeper>()->heard, ElementsAre("ho"));
+    const auto& onRing = keeper->bells.at(1).onRing;
+    onRing.Raise("ho", Caller("Tom"));
+    EXPECT_THAT(barn.Get<Keeper>()->heard, ElementsAre("ho", "ho Tom"));
     EXPECT_THAT(keeper->heard, ElementsAre("hey"));
     DestroyNow(barn);
-    keeper->onCall.Raise("ho");
+    onRing.Raise("ho", Caller("Tom"));
     EXPECT_THAT(source->Get<Keeper>()->heard, IsEmpty());
     EXPECT_THAT(keeper->heard, ElementsAre("hey", "hey"));
 }
@@ -152,17 +170,20 @@ TEST_F(Content, AFaultIsToldWithItsPlace) {
          R"(field "partner": there is no object "B")"},
         {R"({"name": "A", "components": [{"class": "Test.Keeper", "partner": "A:Test.Probe"}]})",
          R"(field "partner": "A:Test.Probe" is no Keeper)"},
-        {R"({"name": "A", "components": [{"class": "Test.Keeper", "onCall": [{"target": "A", "argumnt": 1}]}]})",
-         R"(field "onCall": a listener has no "argumnt")"},
+        {R"({"name": "B", "components": [{"class": "Test.Keeper", "partner": "A"}]})",
+         R"(field "partner": there is no object "A"; write {"asset": "A"})"},
+        {R"({"name": "A", "components": [{"class": "Test.Keeper", "bells": [{"onRing": [{"target": "A", "argumnt": 1}]}]}]})",
+         R"(field "onRing": a listener has no "argumnt")"},
         {R"({"name": "A", "components": [{"class": "Test.Keeper", "recipe": "../secret"}]})",
          R"(field "recipe": there is no asset "../secret")"},
-        {R"({"name": "A", "components": [{"class": "Test.Keeper", "onCall": [{"target": "A", "method": "Sing"}]}]})",
-         R"(field "onCall": OrvelEngine.GameObject has no fitting method "Sing")"},
+        {R"({"name": "A", "components": [{"class": "Test.Keeper", "bells": [{"onRing": [{"target": "A", "method": "Hear"}]}]}]})",
+         R"(OrvelEngine.GameObject has no fitting method "Hear"; that of a component needs the target "path:class")"},
         {R"({"name": "A", "children": [{"name": "B", "components": [{"class": "Test.Wolf"}]}]})",
          R"(A.json, object "A/B", component "Test.Wolf": no class of this name is registered)"},
         {R"({"name": "A", "colour": "red"})",
          R"(object "A", field "colour": OrvelEngine.GameObject has no such field)"},
         {R"({"name": "A", "template": "B"})", R"(object "A": there is no template "B")"},
+        {R"({"name": "A", "template": "A"})", R"(object "A": the template "A" cannot be loaded)"},
         {R"({"name": "A",)", "A.json: Not valid JSON at octet 14"},
         {R"([1])", R"(object "": it has no name)"},
     };

@@ -37,11 +37,15 @@ TEST_F(SceneLoading, ASingleLoadEndsTheOldScenesBeforeTheNewOneWakes) {
     EXPECT_FALSE(engine->scenes.FindByName("Hare", Inactive::Include));
 
     load.Activate();
+    const Scene leaving = engine->scenes.Create("Leaving");
+    engine->scenes.Move(AddProbe("Leaving")->GetObject(), leaving);
+    engine->scenes.Unload(leaving);
     calls.clear();
     engine->RunFrame(0.001);
     EXPECT_TRUE(load.IsDone());
-    EXPECT_THAT(std::vector(calls.begin(), calls.begin() + 4),
-                ElementsAre("Old disable", "Old destroy", "Hare wake", "Hare enable"));
+    EXPECT_THAT(
+        std::vector(calls.begin(), calls.begin() + 6),
+        ElementsAre("Leaving disable", "Leaving destroy", "Old disable", "Old destroy", "Hare wake", "Hare enable"));
     EXPECT_EQ(engine->scenes.Active(), field);
     EXPECT_EQ(engine->scenes.Count(), 1u);
     EXPECT_EQ(field.BuildIndex(), 1);
@@ -52,6 +56,16 @@ TEST_F(SceneLoading, ASingleLoadEndsTheOldScenesBeforeTheNewOneWakes) {
     EXPECT_TRUE(kept->IsActive());
     EXPECT_TRUE(hidden->IsActive());
     EXPECT_NE(kept->GetObject().GetScene(), field);
+}
+
+TEST_F(SceneLoading, WhatIsMadeBeforeTheFirstSceneStays) {
+    engine->scenes.Unload(engine->scenes.Active());
+    RunFrames();
+    ASSERT_EQ(engine->scenes.Count(), 0u);
+    const Ref<Probe> early = AddProbe("Early");
+    EXPECT_TRUE(early->IsActive());
+    engine->scenes.LoadNow("Field");
+    EXPECT_TRUE(early->IsActive());
 }
 
 TEST_F(SceneLoading, AnUnknownOrFaultySceneChangesNothing) {
@@ -93,7 +107,7 @@ TEST_F(SceneLoading, ObjectsMoveBetweenScenesWithoutACallback) {
     engine->scenes.Move(root->GetObject(), second);
     EXPECT_EQ(child->GetObject().GetScene(), second);
     EXPECT_THROW(engine->scenes.Move(child->GetObject(), first), tessary::ArgumentException);
-    engine->scenes.Merge(second, first);
+    engine->scenes.Merge(root->GetObject().GetScene(), first);
     EXPECT_EQ(child->GetObject().GetScene(), first);
     EXPECT_FALSE(second.IsValid());
     EXPECT_THAT(calls, IsEmpty());
