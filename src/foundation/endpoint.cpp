@@ -19,13 +19,6 @@ struct Uri {
     std::string path;  ///< with what follows it
 };
 
-std::string ToLower(std::string_view text) {
-    std::string out(text);
-    for (char& c : out)
-        if (c >= 'A' && c <= 'Z') c += 32;
-    return out;
-}
-
 bool IsIPv6(const std::string& text) {
     in6_addr address;
     return inet_pton(AF_INET6, text.c_str(), &address) == 1;

@@ -20,13 +20,6 @@ struct Claims {
     void DescribeJson(JsonRecord& json) { json("sub", sub)("pid", pid)("type", type); }
 };
 
-std::string ToLower(std::string_view text) {
-    std::string lower(text);
-    for (char& c : lower)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return lower;
-}
-
 std::string Sign(std::string_view signedPart, std::string_view secret) {
     return ToBase64Url(HmacSha256(secret, signedPart));
 }

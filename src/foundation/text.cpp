@@ -26,39 +26,57 @@ void AppendFloating(std::string& out, T value) {
     }
 }
 
-template <class T>
-std::optional<T> ParseFloating(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    T value{};
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (text.empty() || error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
-    return value;
-}
+struct Character {
+    size_t length;  ///< in octets; at least one
+    bool isValid;
+};
 
-/// Octets of the valid UTF-8 character at the start of the text, 0 when there is none.
-size_t ValidCharacterLength(std::string_view text) {
-    const auto octet = [&](size_t i) { return static_cast<unsigned char>(text[i]); };
-    const unsigned char lead = octet(0);
-    if (lead < 0x80) return 1;
-    const size_t length = lead >= 0xF0 ? 4 : lead >= 0xE0 ? 3 : 2;
-    if (lead < 0xC2 || lead > 0xF4 || text.size() < length) return 0;
-    for (size_t i = 1; i < length; ++i)
-        if ((octet(i) & 0xC0) != 0x80) return 0;
-    const unsigned char second = octet(1);
-    const bool overlong = (lead == 0xE0 && second < 0xA0) || (lead == 0xF0 && second < 0x90);
-    const bool surrogate = lead == 0xED && second >= 0xA0;
-    const bool tooLarge = lead == 0xF4 && second >= 0x90;
-    return overlong || surrogate || tooLarge ? 0 : length;
+/// The character at the start of the text. A damaged one ends before the first octet that cannot belong to it.
+Character FirstCharacter(std::string_view text) {
+    const auto isWithin = [&](size_t i, unsigned char first, unsigned char last) {
+        return i < text.size() && static_cast<unsigned char>(text[i] - first) <= last - first;
+    };
+    if (isWithin(0, 0, 0x7F)) return {1, true};
+    // The second octet has fewer values behind some first ones: the others would be a longer form of a shorter
+    // character, half a surrogate pair or above the last character.
+    constexpr struct {
+        unsigned char first, last, secondFirst, secondLast;
+        size_t length;
+    } forms[] = {
+        {0xC2, 0xDF, 0x80, 0xBF, 2}, {0xE0, 0xE0, 0xA0, 0xBF, 3}, {0xE1, 0xEC, 0x80, 0xBF, 3},
+        {0xED, 0xED, 0x80, 0x9F, 3}, {0xEE, 0xEF, 0x80, 0xBF, 3}, {0xF0, 0xF0, 0x90, 0xBF, 4},
+        {0xF1, 0xF3, 0x80, 0xBF, 4}, {0xF4, 0xF4, 0x80, 0x8F, 4},
+    };
+    for (const auto& form : forms) {
+        if (!isWithin(0, form.first, form.last)) continue;
+        if (!isWithin(1, form.secondFirst, form.secondLast)) return {1, false};
+        for (size_t i = 2; i < form.length; ++i)
+            if (!isWithin(i, 0x80, 0xBF)) return {i, false};
+        return {form.length, true};
+    }
+    return {1, false};
 }
 
 }  // namespace
 
-void AppendText(std::string& out, bool value) { out += value ? "True" : "False"; }
-void AppendText(std::string& out, char value) { out += value; }
-void AppendText(std::string& out, int64_t value) { AppendNumber(out, value); }
-void AppendText(std::string& out, uint64_t value) { AppendNumber(out, value); }
-void AppendText(std::string& out, float value) { AppendFloating(out, value); }
-void AppendText(std::string& out, double value) { AppendFloating(out, value); }
+void AppendText(std::string& out, bool value) {
+    out += value ? "True" : "False";
+}
+void AppendText(std::string& out, char value) {
+    out += value;
+}
+void AppendText(std::string& out, int64_t value) {
+    AppendNumber(out, value);
+}
+void AppendText(std::string& out, uint64_t value) {
+    AppendNumber(out, value);
+}
+void AppendText(std::string& out, float value) {
+    AppendFloating(out, value);
+}
+void AppendText(std::string& out, double value) {
+    AppendFloating(out, value);
+}
 
 void AppendText(std::string& out, TimeSpan value) {
     uint64_t ticks = static_cast<uint64_t>(value.count());
@@ -106,8 +124,12 @@ std::string detail::FormatArguments(std::string_view pattern, const FormatArgume
     return out;
 }
 
-std::optional<float> ParseFloat(std::string_view text) { return ParseFloating<float>(text); }
-std::optional<double> ParseDouble(std::string_view text) { return ParseFloating<double>(text); }
+std::optional<float> ParseFloat(std::string_view text) {
+    return detail::ParseNumber<float>(text);
+}
+std::optional<double> ParseDouble(std::string_view text) {
+    return detail::ParseNumber<double>(text);
+}
 
 std::string_view Trim(std::string_view text) {
     constexpr std::string_view blanks = " \t\r\n\f\v";
@@ -124,11 +146,18 @@ std::vector<std::string_view> Split(std::string_view text, char separator) {
     return pieces;
 }
 
+std::string ToLower(std::string_view text) {
+    std::string lower(text);
+    for (char& c : lower)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return lower;
+}
+
 bool IsValidUtf8(std::string_view text) {
     while (!text.empty()) {
-        const size_t length = ValidCharacterLength(text);
-        if (length == 0) return false;
-        text.remove_prefix(length);
+        const Character character = FirstCharacter(text);
+        if (!character.isValid) return false;
+        text.remove_prefix(character.length);
     }
     return true;
 }
@@ -137,13 +166,9 @@ std::string ToValidUtf8(std::string_view text) {
     std::string out;
     out.reserve(text.size());
     while (!text.empty()) {
-        const size_t length = ValidCharacterLength(text);
-        if (length) {
-            out += text.substr(0, length);
-        } else {
-            out += "\xEF\xBF\xBD";
-        }
-        text.remove_prefix(length ? length : 1);
+        const Character character = FirstCharacter(text);
+        out += character.isValid ? text.substr(0, character.length) : "\uFFFD";
+        text.remove_prefix(character.length);
     }
     return out;
 }

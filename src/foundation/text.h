@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <charconv>
 #include <chrono>
 #include <concepts>
 #include <cstdint>
@@ -36,24 +37,26 @@ void AppendText(std::string& out, float value);
 void AppendText(std::string& out, double value);
 void AppendText(std::string& out, TimeSpan value);  ///< [-][d.]hh:mm:ss[.fffffff]
 void AppendText(std::string& out, const std::exception& value);
-inline void AppendText(std::string& out, std::string_view value) { out += value; }
-inline void AppendText(std::string& out, const std::string& value) { out += value; }
+inline void AppendText(std::string& out, std::string_view value) {
+    out += value;
+}
+inline void AppendText(std::string& out, const std::string& value) {
+    out += value;
+}
 inline void AppendText(std::string& out, const char* value) {
     if (value) out += value;
 }
 
 template <std::signed_integral T>
-    requires(!std::same_as<T, int64_t> && !std::same_as<T, char>)
 void AppendText(std::string& out, T value) {
     AppendText(out, static_cast<int64_t>(value));
 }
 template <std::unsigned_integral T>
-    requires(!std::same_as<T, uint64_t> && !std::same_as<T, bool>)
 void AppendText(std::string& out, T value) {
     AppendText(out, static_cast<uint64_t>(value));
 }
 template <class T>
-    requires std::is_enum_v<T>
+requires std::is_enum_v<T>
 void AppendText(std::string& out, T value) {
     if constexpr (NamedEnum<T>) {
         if (const std::string_view name = EnumName(value); !name.empty()) {
@@ -64,7 +67,6 @@ void AppendText(std::string& out, T value) {
     AppendText(out, static_cast<int64_t>(value));
 }
 template <HasToString T>
-    requires(!std::derived_from<T, std::exception>)
 void AppendText(std::string& out, const T& value) {
     out += value.ToString();
 }
@@ -73,7 +75,6 @@ void AppendText(std::string& out, const std::optional<T>& value) {
     if (value) AppendText(out, *value);
 }
 template <class T>
-    requires requires(std::string& out, const T& value) { AppendText(out, value); }
 void AppendText(std::string& out, const std::shared_ptr<T>& value) {
     if (value) AppendText(out, *value);
 }
@@ -91,6 +92,14 @@ struct FormatArgument {
     void (*append)(std::string& out, const void* value);
 };
 std::string FormatArguments(std::string_view pattern, const FormatArgument* arguments, size_t count);
+
+template <class T>
+std::optional<T> ParseNumber(std::string_view text) {
+    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);  // the library takes no plus
+    T value{};
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    return error == std::errc{} && end == text.data() + text.size() ? std::optional(value) : std::nullopt;
+}
 }  // namespace detail
 
 /// Fills {0}, {1} ... of the pattern with the text forms of the arguments. Other braces stay as they are.
@@ -104,18 +113,15 @@ std::string Format(std::string_view pattern, const Args&... args) {
 }
 
 /// Reads a whole text as a number, in the same plain form in which numbers are written; none when anything is left.
-std::optional<float> ParseFloat(std::string_view text);
-std::optional<double> ParseDouble(std::string_view text);
 template <std::integral T>
 std::optional<T> ParseInteger(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    T value{};
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (text.empty() || error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
-    return value;
+    return detail::ParseNumber<T>(text);
 }
+std::optional<float> ParseFloat(std::string_view text);
+std::optional<double> ParseDouble(std::string_view text);
 
 std::string_view Trim(std::string_view text);
+std::string ToLower(std::string_view text);  ///< changes the letters A to Z alone
 
 /// The pieces between the separators, empty ones included. An empty text is one empty piece.
 std::vector<std::string_view> Split(std::string_view text, char separator);
@@ -133,7 +139,8 @@ std::string Join(const Range& values, std::string_view separator) {
     return out;
 }
 
-/// The text with U+FFFD in place of every octet that is not valid UTF-8. Texts of peers pass through here once.
+/// The text with U+FFFD in place of what is not valid UTF-8: one for each damaged or cut character, one for any other
+/// octet. Texts of peers pass through here once.
 std::string ToValidUtf8(std::string_view text);
 bool IsValidUtf8(std::string_view text);
 
