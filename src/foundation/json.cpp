@@ -144,8 +144,8 @@ Json TessaryJson::DeserializeObject(std::string_view text) {
     return std::move(builder.root);
 }
 
-void TessaryJson::Read(std::string_view text, const std::function<void(const Json&)>& read) {
-    read(DeserializeObject(text));
+std::shared_ptr<const Json> TessaryJson::Parse(std::string_view text) {
+    return std::make_shared<const Json>(DeserializeObject(text));
 }
 
 JsonRecord::JsonRecord(const Json& source) : source_(&source) {
@@ -158,16 +158,15 @@ void JsonRecord::WriteName(std::string_view name) {
     *target_ += ':';
 }
 
-void JsonRecord::Read(std::string_view name, const std::function<void(const Json&)>& read) const {
+const Json* JsonRecord::Find(std::string_view name) const {
     const auto& members = source_->get_ref<const Json::object_t&>();
     // From the end, so that of a repeated name the later value counts.
     const auto member = std::find_if(members.rbegin(), members.rend(), [&](const auto& m) { return m.first == name; });
-    if (member == members.rend()) return;
-    try {
-        read(member->second);
-    } catch (const JsonException& error) {
-        throw JsonException(Format("{0}: {1}", name, error.Message()), error.Inner());
-    }
+    return member == members.rend() ? nullptr : &member->second;
+}
+
+void JsonRecord::FailAt(std::string_view name, const JsonException& error) {
+    throw JsonException(Format("{0}: {1}", name, error.Message()), error.Inner());
 }
 
 JsonToken GetToken(const Json& json) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <glm/fwd.hpp>
+#include <memory>
 #include <nlohmann/json_fwd.hpp>
 #include <string>
 #include <string_view>
@@ -48,7 +49,7 @@ struct TessaryJson {
 
 private:
     static std::string Indent(std::string_view text);
-    static void Read(std::string_view text, const std::function<void(const Json&)>& read);
+    static std::shared_ptr<const Json> Parse(std::string_view text);
 };
 
 struct JsonOptions {
@@ -67,7 +68,8 @@ public:
 
 private:
     void WriteName(std::string_view name);
-    void Read(std::string_view name, const std::function<void(const Json&)>& read) const;
+    const Json* Find(std::string_view name) const;  ///< null when there is no such member
+    [[noreturn]] static void FailAt(std::string_view name, const JsonException& error);
 
     std::string* target_ = nullptr;
     const Json* source_ = nullptr;
@@ -210,7 +212,11 @@ void ReadJson(const Json& json, T& value) {
 template <class T>
 JsonRecord& JsonRecord::operator()(std::string_view name, T& value, JsonOptions options) {
     if (source_) {
-        Read(name, [&](const Json& json) { ReadJson(json, value); });
+        try {
+            if (const Json* member = Find(name)) ReadJson(*member, value);
+        } catch (const JsonException& error) {
+            FailAt(name, error);
+        }
         return *this;
     }
     if (options.omitEmpty) {
@@ -242,7 +248,7 @@ std::string TessaryJson::SerializeObject(const T& value, JsonFormatting formatti
 
 template <class T>
 void TessaryJson::DeserializeObject(std::string_view text, T& value) {
-    Read(text, [&](const Json& json) { ReadJson(json, value); });
+    ReadJson(*Parse(text), value);
 }
 
 template <class T>

@@ -4,7 +4,6 @@
 
 #include <limits>
 #include <map>
-#include <nlohmann/json.hpp>
 #include <vector>
 
 #include "foundation/vectors.h"
@@ -59,9 +58,8 @@ TEST(Json, WritesMembersInTheirOrder) {
                       .small = {0, 255},
                       .score = 0.1f,
                       .position = Vector3(1.5f, -2, 0)};
-    const std::string text = TessaryJson::SerializeObject(batch);
-    EXPECT_EQ(Json::parse(text).dump(),
-              R"({"kind":1,"resume_id":"","headers":{"a":"\"\n)"
+    EXPECT_EQ(TessaryJson::SerializeObject(batch),
+              R"({"kind":1,"resume_id":"","headers":{"a":"\"\u000a)"
               "\xEF\xBF\xBD"
               R"("},)"
               R"("kv":[{"key":"k","val":"v","op":"set"},{"key":"gone","val":null,"op":"del"}],)"
@@ -135,7 +133,7 @@ TEST(Json, DamagedTextIsNeverQuoted) {
          {std::string(), std::string(R"({"password":"secret)"), std::string("secret"), std::string(R"({"a":1} secret)"),
           std::string("[1,]"), std::string("\"\xFF\""), std::string("1e999"), deep}) {
         try {
-            TessaryJson::DeserializeObject(text);
+            TessaryJson::DeserializeObject<std::string>(text);
             ADD_FAILURE() << text;
         } catch (const JsonSyntaxException& error) {
             EXPECT_EQ(error.ToString().find("secret"), std::string::npos) << error.ToString();
