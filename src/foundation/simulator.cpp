@@ -15,8 +15,10 @@ namespace {
 
 constexpr std::string_view argumentPrefix = "--tessary";
 
+using OptionMap = std::map<std::string, std::string>;
+
 struct State {
-    std::optional<std::map<std::string, std::string>> options;  ///< absent until the command line is read
+    std::optional<OptionMap> options;  ///< absent until the command line is read
     bool wantsToBehaveAsSimulator = false;
 };
 State& TheState() {
@@ -24,24 +26,28 @@ State& TheState() {
     return state;
 }
 
-void Add(std::map<std::string, std::string>& options, const std::string& option, const std::string& value) {
+void Add(OptionMap& options, const std::string& option, const std::string& value) {
     if (!options.emplace(option, value).second)
         throw ArgumentException(Format("The option {0} has already been given.", option), "option");
 }
 
-std::map<std::string, std::string>& Options() {
-    auto& options = TheState().options;
-    if (options) return *options;
-    options.emplace();
+OptionMap ReadCommandLine() {
+    OptionMap options;
     CommandLine::ForEach([&](const std::string& argument, const std::string* next) {
         if (!argument.starts_with(argumentPrefix)) return;
         try {
-            Add(*options, argument, next ? *next : "");
+            Add(options, argument, next ? *next : "");
         } catch (const ArgumentException& error) {
             Log::GetLogger<SimulatorUtility>().Error(Error::SimulatorUtilityFailedToAddArgument,
                                                      {{"faultyArg", argument}, {"exception", error}});
         }
     });
+    return options;
+}
+
+OptionMap& Options() {
+    std::optional<OptionMap>& options = TheState().options;
+    if (!options) options = ReadCommandLine();
     return *options;
 }
 
