@@ -10,7 +10,8 @@ int64_t SystemStopwatch::ElapsedMilliseconds() const {
 }
 
 TimeSpan SystemStopwatch::Elapsed() const {
-    return duration_cast<TimeSpan>(accumulated_ + (isRunning_ ? steady_clock::now() - startedAt_ : steady_clock::duration{}));
+    return duration_cast<TimeSpan>(accumulated_ +
+                                   (isRunning_ ? steady_clock::now() - startedAt_ : steady_clock::duration{}));
 }
 
 void SystemStopwatch::Start() {
@@ -36,14 +37,16 @@ void SystemStopwatch::Stop() {
 }
 
 const std::shared_ptr<SystemDateTimeProvider>& SystemDateTimeProvider::Instance() {
-    static const auto& instance = *new auto(std::make_shared<SystemDateTimeProvider>());  // outlives all who ask at exit
+    static const auto& instance =
+        *new auto(std::make_shared<SystemDateTimeProvider>());  // outlives all who ask at exit
     return instance;
 }
 
 DateTime SystemDateTimeProvider::UtcNow() const {
     static const auto utcStart = std::chrono::system_clock::now();
     static const auto steadyStart = steady_clock::now();
-    return std::chrono::time_point_cast<TimeSpan>(utcStart) + duration_cast<TimeSpan>(steady_clock::now() - steadyStart);
+    return std::chrono::time_point_cast<TimeSpan>(utcStart) +
+           duration_cast<TimeSpan>(steady_clock::now() - steadyStart);
 }
 
 }  // namespace tessary

@@ -29,8 +29,8 @@ struct ConsoleEntry {
     bool withStackTrace = false;  ///< only for the type Log
 };
 
-/// The engine's console: the place for what a developer should see. Any thread may write. It never uses Log, which may
-/// be writing to it under its lock.
+/// The engine's console: the place for what a developer should see. Any thread may write. It never uses Log, which
+/// writes to it.
 class EngineConsole {
 public:
     static void Write(const ConsoleEntry& entry);

@@ -9,9 +9,9 @@ std::string Entity::ToString() const {
 }
 
 void Entity::FailKind() const {
-    throw Exception(Format(IsAbsolute ? "expected relative entityID, got absolute {0}"
-                                      : "expected absolute entityID, got relative {0}",
-                           Index));
+    throw Exception(Format(
+        IsAbsolute ? "expected relative entityID, got absolute {0}" : "expected absolute entityID, got relative {0}",
+        Index));
 }
 
 }  // namespace tessary

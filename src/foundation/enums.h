@@ -64,11 +64,13 @@ consteval size_t CountEntries(std::string_view body) {
 /// Declares a scoped enumeration that knows the names of its members:
 ///     TESSARY_ENUM(AuthorityType, uint8_t, None = 0, State = 1, Input = 2, Full = 3)
 /// EnumName, ParseEnum, ToText and JSON records then work for it. At namespace scope only.
-#define TESSARY_ENUM(Type, Underlying, ...)                                                                 \
-    enum class Type : Underlying { __VA_ARGS__ };                                                           \
-    inline constexpr ::tessary::detail::EnumTable<::tessary::detail::CountEntries(#__VA_ARGS__)>            \
-        enumTableOf##Type{#__VA_ARGS__};                                                                    \
-    [[maybe_unused]] constexpr std::span<const ::tessary::EnumEntry> EnumEntries(Type) { return enumTableOf##Type.All(); }
+#define TESSARY_ENUM(Type, Underlying, ...)                                                                         \
+    enum class Type : Underlying { __VA_ARGS__ };                                                                   \
+    inline constexpr ::tessary::detail::EnumTable<::tessary::detail::CountEntries(#__VA_ARGS__)> enumTableOf##Type{ \
+        #__VA_ARGS__};                                                                                              \
+    [[maybe_unused]] constexpr std::span<const ::tessary::EnumEntry> EnumEntries(Type) {                            \
+        return enumTableOf##Type.All();                                                                             \
+    }
 
 /// An enumeration whose members have names, found by the function EnumEntries beside the type.
 template <class T>

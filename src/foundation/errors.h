@@ -52,10 +52,10 @@ public:
         : ArgumentException(std::move(message), std::move(paramName)) {}
 };
 
-#define TESSARY_EXCEPTION(Name, Base)  \
-    class Name : public Base {         \
-    public:                            \
-        using Base::Base;              \
+#define TESSARY_EXCEPTION(Name, Base) \
+    class Name : public Base {        \
+    public:                           \
+        using Base::Base;             \
     }
 TESSARY_EXCEPTION(InvalidOperationException, Exception);
 TESSARY_EXCEPTION(InvalidCastException, Exception);

@@ -39,8 +39,7 @@ public:
     constexpr LogValue() = default;
     constexpr LogValue(std::nullptr_t) {}
     template <class T>
-    requires(!std::same_as<std::remove_cvref_t<T>, LogValue>)
-        LogValue(const T& value) {  // NOLINT: an argument is written as it is
+    LogValue(const T& value) {  // NOLINT: an argument is written as it is
         if constexpr (std::same_as<T, bool>) {
             kind_ = Kind::Bool, unsigned_ = value;
         } else if constexpr (std::same_as<T, char>) {

@@ -52,12 +52,7 @@ void LogSettings::Write() {
 
 void LogSettings::ProcessSourceFilters() {
     sourceFilter_.clear();
-    for (std::string_view rest = SourceFilters;;) {
-        const size_t comma = rest.find(',');
-        sourceFilter_.emplace_back(Trim(rest.substr(0, comma)));
-        if (comma == std::string_view::npos) return;
-        rest.remove_prefix(comma + 1);
-    }
+    for (const std::string_view source : Split(SourceFilters, ',')) sourceFilter_.emplace_back(Trim(source));
 }
 
 void LogSettings::ReadCommandLine() {

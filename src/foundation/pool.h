@@ -63,6 +63,7 @@ public:
         explicit PoolBuilder(Generator generator) : generator_(std::move(generator)) {}
         PoolBuilder& Prefill(int size) { return prefillSize_ = size, *this; }
         PoolBuilder& WithRentAction(Action action) { return rentActions_.push_back(std::move(action)), *this; }
+        /// Handles return their objects in their destructors, so this must not throw.
         PoolBuilder& WithReturnAction(Action action) { return returnActions_.push_back(std::move(action)), *this; }
         /// Clears each object that comes back with its own ResetState.
         PoolBuilder& WithReusables() {

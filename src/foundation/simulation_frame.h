@@ -8,7 +8,8 @@
 
 namespace tessary {
 
-/// A count of simulation frames, 60 per second. Frames of peers are any 64-bit values: subtract them with SaturateSubtract.
+/// A count of simulation frames, 60 per second. Frames of peers are any 64-bit values: subtract them with
+/// SaturateSubtract.
 struct AbsoluteSimulationFrame {
     int64_t Frame = 0;
     static const AbsoluteSimulationFrame Invalid;
@@ -26,6 +27,8 @@ struct AbsoluteSimulationFrame {
 inline constexpr AbsoluteSimulationFrame AbsoluteSimulationFrame::Invalid{-1};
 
 /// Frames in so many milliseconds, at 16 ms a frame.
-constexpr int64_t FromElapsedMilliseconds(int64_t milliseconds) { return milliseconds / 16; }
+constexpr int64_t FromElapsedMilliseconds(int64_t milliseconds) {
+    return milliseconds / 16;
+}
 
 }  // namespace tessary
