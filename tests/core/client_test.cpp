@@ -250,6 +250,59 @@ TEST_F(Client, HearsOfEntitiesAndCommands) {
     EXPECT_FALSE(core->EntityExists(tree));
 }
 
+TEST_F(Client, KnowsFromWherePositionsCount) {
+    const double nan = std::nan(""), infinity = HUGE_VAL;
+    const struct {
+        Vector3d received;
+        Vector3 difference;
+        std::string_view warning;
+    } cases[] = {
+        {{11, 2, 3}, {10, 0, 0}, ""},
+        {{nan, 2, 3}, {-1, -2, -3}, "NaN"},
+        {{infinity, 2, 3}, {0, 0, 0}, "larger than"},
+        {{0, 1e300, 0}, {0, 0, 0}, "larger than"},
+    };
+    Connect();
+    core->SetFloatingOrigin({1, 2, 3});
+    ServerCreates(tree, 1);
+    Slot(2);
+    Vector3 difference;
+    const Subscription subscription = core->OnEntityUpdated.Subscribe(
+        [&](Entity, IncomingEntityUpdate& update) { difference = update.Components.FloatingOriginDelta; });
+    for (const auto& [received, expected, warning] : cases) {
+        LogLines log;
+        server->Out.SetFloatingOrigin(received);
+        ServerUpdates(tree, 2);
+        Slot(2);
+        EXPECT_EQ(difference, expected);
+        EXPECT_EQ(log.lines.size(), !warning.empty());
+        for (const std::string& line : log.lines) EXPECT_NE(line.find(warning), std::string::npos) << line;
+    }
+}
+
+TEST_F(Client, PlaysABadNetwork) {
+    Connect();
+    core->DebugHoldAllPackets(true);
+    Create(1);
+    Slot(2);
+    EXPECT_EQ(server->Log, Lines{});
+    core->DebugHoldAllPackets(false);
+    core->DebugReleaseAllHeldPackets();
+    Slot();
+    EXPECT_EQ(server->Log, Lines{"Create 32768"});
+
+    std::string calls;
+    core->DebugDropNextOutPacket([&] { calls += "dropped "; });
+    core->DebugOnNextPacketSentOneShot([&] { calls += "one "; });
+    core->DebugOnNextPacketSentOneShot([&] { calls += "two "; });
+    Create(2);
+    Slot();
+    EXPECT_EQ(server->Log.size(), 1u);
+    Slot(3);
+    EXPECT_EQ(server->Log.size(), 2u);
+    EXPECT_EQ(calls, "dropped one two ");
+}
+
 TEST_F(Client, MovesAuthority) {
     Connect();
     const Entity entity = Create(1);
