@@ -1,10 +1,17 @@
 #include "schema/definition.h"
 
+#include <algorithm>
+
+#include "foundation/log.h"
 #include "schema/registry.h"
 #include "wire/field_streams.h"
 
 namespace tessary {
 namespace {
+
+static_assert(std::ranges::is_sorted(project::components, {}, &ComponentType::name) &&
+                  std::ranges::is_sorted(project::commands, {}, &CommandType::name),
+              "the game's type ids follow the order of the names");
 
 constexpr auto requestRequester = FindArgument<uint32_t>("AuthorityRequest", "requester");
 constexpr auto requestAuthority = FindArgument<int32_t>("AuthorityRequest", "authorityType");

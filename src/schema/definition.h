@@ -6,7 +6,6 @@
 #include <string_view>
 #include <vector>
 
-#include "foundation/log.h"
 #include "schema/record/command_record.h"
 #include "schema/record/component_record.h"
 #include "schema/record/input_data.h"
@@ -14,6 +13,7 @@
 namespace tessary {
 
 class InBitStream;
+class Logger;
 
 /// The registry of the game's component and command types. It reads and writes their records by type id and makes the
 /// few built-in ones that the core handles itself, so that the core names no record type. It has no state: any thread

@@ -2,15 +2,13 @@
 
 #include <cstdint>
 #include <cstring>
-#include <span>
 #include <string>
 #include <vector>
 
 #include "foundation/pool.h"
+#include "wire/octets.h"
 
 namespace tessary {
-
-using Octets = std::span<const uint8_t>;
 
 /// A packet that ended early.
 class EndOfStreamException : public Exception {

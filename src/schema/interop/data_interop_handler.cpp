@@ -1,5 +1,6 @@
 #include "schema/interop/data_interop_handler.h"
 
+#include "foundation/errors.h"
 #include "schema/definition.h"
 
 namespace tessary {

@@ -128,7 +128,6 @@ inline constexpr auto commands = std::to_array<CommandType>({
     {"_f64e4f0ce9d8847819b7a0ab515f7ac2_7e1f37593a884fc3af37f699faf64a6a", notify},
     {"_f64e4f0ce9d8847819b7a0ab515f7ac2_c1c2dac45083468fa2bb538420cce9bb", newDamageEvent},
 });
-static_assert(commands.size() == 58 && std::ranges::is_sorted(commands, {}, &CommandType::name));
 
 /// Came later: type ids 100 to 104, so that the ids between stay free.
 inline constexpr auto companionCommands = std::to_array<CommandType>({

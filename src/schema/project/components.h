@@ -117,6 +117,5 @@ inline constexpr auto components = std::to_array<ComponentType>({
     {"_f64e4f0ce9d8847819b7a0ab515f7ac2_787353497423378038", trainerAnimatorB},
     {"_f64e4f0ce9d8847819b7a0ab515f7ac2_9143690781457640161", labelText},
 });
-static_assert(components.size() == 47 && std::ranges::is_sorted(components, {}, &ComponentType::name));
 
 }  // namespace tessary::project

@@ -1,5 +1,7 @@
 #include "schema/record/command_record.h"
 
+#include "wire/field_streams.h"
+
 namespace tessary {
 namespace {
 

@@ -12,7 +12,7 @@
 
 #include "foundation/entity.h"
 #include "foundation/vectors.h"
-#include "wire/octet_streams.h"
+#include "wire/octets.h"
 
 /// Describes the fields of records. A field list is written once, as data:
 ///     constexpr auto stats = Fields(Field<int32_t>("level"), Ranged("stance", -5, 10), Field<Entity>("target"));
@@ -54,12 +54,17 @@ constexpr bool IsText(FieldKind kind) {
     return kind == KindOf<std::string_view>() || kind == KindOf<Octets>();
 }
 
+/// Numbers of up to 32 bits differ only in the figures of their FieldSpec.
+template <class T>
+inline constexpr bool isNumber = std::is_arithmetic_v<T> && sizeof(T) <= 4;
+
 struct FieldSpec {
     std::string_view name;
     FieldKind kind;
     uint16_t size;          ///< octets in the packed record
     uint16_t position = 0;  ///< where the value begins in the packed record
-    /// Integers of 32 bits are held within [min, max] when written and go out as value - offset in so many bits.
+    /// A number goes out as value - offset in so many bits, after it was brought within [min, max]. All but int32_t
+    /// count as the unsigned number that their octets make. Other values have 0 bits here.
     uint8_t bits = 0;
     int64_t min = 0, max = 0, offset = 0;
 };
@@ -67,10 +72,10 @@ struct FieldSpec {
 template <class T>
 consteval FieldSpec Field(std::string_view name) {
     FieldSpec field{name, KindOf<T>(), std::is_same_v<T, char16_t> ? 4 : sizeof(T)};
-    if constexpr (std::is_same_v<T, int32_t> || std::is_same_v<T, uint32_t>) {
-        field.bits = 32;
-        field.min = field.offset = std::numeric_limits<T>::min();
-        field.max = std::numeric_limits<T>::max();
+    if constexpr (isNumber<T>) {
+        field.bits = std::is_same_v<T, bool> ? 1 : 8 * sizeof(T);
+        if constexpr (std::is_same_v<T, int32_t>) field.min = field.offset = std::numeric_limits<T>::min();
+        field.max = field.min + (int64_t{1} << field.bits) - 1;
     }
     return field;
 }

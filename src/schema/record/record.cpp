@@ -1,67 +1,38 @@
 #include "schema/record/record.h"
 
-#include <algorithm>
-
+#include "foundation/errors.h"
 #include "wire/field_streams.h"
 
 namespace tessary {
 namespace {
 
-/// A pair of stream functions that take the same extra arguments.
-template <auto WriteValue, auto ReadValue, auto... Arguments>
-struct Plain {
-    template <class T>
-    static void Write(OutProtocolBitStream& out, const FieldSpec&, const T& value) {
-        (out.*WriteValue)(value, Arguments...);
-    }
-    static auto Read(InProtocolBitStream& in, const FieldSpec&) { return (in.*ReadValue)(Arguments...); }
+constexpr FloatMeta uncompressed = FloatMeta::NoCompression();
+constexpr int32_t quaternionBits = 32;
+
+/// How the values travel that are no numbers of up to 32 bits. Texts are read into the record's own memory.
+struct OtherValue {
+    using Out = OutProtocolBitStream;
+    using In = InProtocolBitStream;
+
+    static void Write(Out& out, int64_t value) { out.WriteLong(value); }
+    static void Read(In& in, int64_t& value) { value = in.ReadLong(); }
+    static void Write(Out& out, uint64_t value) { out.WriteULong(value); }
+    static void Read(In& in, uint64_t& value) { value = in.ReadULong(); }
+    static void Write(Out& out, double value) { out.WriteDouble(value); }
+    static void Read(In& in, double& value) { value = in.ReadDouble(); }
+    static void Write(Out& out, const Vector2& value) { out.WriteVector2(value, uncompressed); }
+    static void Read(In& in, Vector2& value) { value = in.ReadVector2(uncompressed); }
+    static void Write(Out& out, const Vector3& value) { out.WriteVector3(value, uncompressed); }
+    static void Read(In& in, Vector3& value) { value = in.ReadVector3(uncompressed); }
+    static void Write(Out& out, const Quaternion& value) { out.WriteQuaternion(value, quaternionBits); }
+    static void Read(In& in, Quaternion& value) { value = in.ReadQuaternion(quaternionBits); }
+    static void Write(Out& out, const Color& value) { out.WriteColor(value, uncompressed); }
+    static void Read(In& in, Color& value) { value = in.ReadColor(uncompressed); }
+    static void Write(Out& out, Entity value) { out.WriteEntity(value); }
+    static void Read(In& in, Entity& value) { value = in.ReadEntity(); }
+    static void Write(Out& out, std::string_view value) { out.WriteShortString(value); }
+    static void Write(Out& out, Octets value) { out.WriteBytesList(value); }
 };
-
-/// An integer, held within the field's range when written and taken as it comes when read.
-template <auto WriteValue, auto ReadValue>
-struct Range {
-    template <class T>
-    static void Write(OutProtocolBitStream& out, const FieldSpec& field, T value) {
-        const auto clamped = static_cast<T>(std::clamp<int64_t>(value, field.min, field.max));
-        (out.*WriteValue)(clamped, field.bits, static_cast<T>(field.offset));
-    }
-    static auto Read(InProtocolBitStream& in, const FieldSpec& field) {
-        return (in.*ReadValue)(field.bits, static_cast<int32_t>(field.offset));
-    }
-};
-
-using Out = OutProtocolBitStream;
-using In = InProtocolBitStream;
-inline constexpr FloatMeta uncompressed = FloatMeta::NoCompression();
-inline constexpr int32_t quaternionBits = 32;
-
-// clang-format off
-/// In the order of FieldTypes.
-using FieldCodecs = std::tuple<
-    Plain<&Out::WriteBool, &In::ReadBool>,
-    Plain<&Out::WriteByte, &In::ReadByte>,
-    Plain<&Out::WriteSByte, &In::ReadSByte>,
-    Plain<&Out::WriteShort, &In::ReadShort>,
-    Plain<&Out::WriteUShort, &In::ReadUShort>,
-    Plain<&Out::WriteChar, &In::ReadChar>,
-    Range<&Out::WriteIntegerRange, &In::ReadIntegerRange>,
-    Range<&Out::WriteUIntegerRange, &In::ReadUIntegerRange>,
-    Plain<&Out::WriteLong, &In::ReadLong>,
-    Plain<&Out::WriteULong, &In::ReadULong>,
-    Plain<&Out::WriteFloat, &In::ReadFloat, uncompressed>,
-    Plain<&Out::WriteDouble, &In::ReadDouble>,
-    Plain<&Out::WriteVector2, &In::ReadVector2, uncompressed>,
-    Plain<&Out::WriteVector3, &In::ReadVector3, uncompressed>,
-    Plain<&Out::WriteQuaternion, &In::ReadQuaternion, quaternionBits>,
-    Plain<&Out::WriteColor, &In::ReadColor, uncompressed>,
-    Plain<&Out::WriteShortString, nullptr>,  // read into the record's own memory
-    Plain<&Out::WriteBytesList, &In::ReadBytesList>,
-    Plain<&Out::WriteEntity, &In::ReadEntity>>;
-// clang-format on
-static_assert(std::tuple_size_v<FieldCodecs> == std::tuple_size_v<FieldTypes>);
-
-template <class T>
-using CodecOf = std::tuple_element_t<static_cast<size_t>(KindOf<T>()), FieldCodecs>;
 
 /// One UTF-16 code unit as UTF-8; half a pair becomes the replacement character.
 void AppendCharacter(std::string& out, char16_t unit) {
@@ -100,19 +71,24 @@ void Record::StoreText(const FieldSpec& field, std::string_view text) {
     StorePlain(field, uint64_t{text.size()});
 }
 
-void Record::WriteField(OutProtocolBitStream& stream, const FieldSpec& field) const {
-    WithFieldType(field.kind,
-                  [&]<class T>(std::type_identity<T>) { CodecOf<T>::Write(stream, field, Load<T>(field)); });
+void Record::WriteOtherField(OutProtocolBitStream& stream, const FieldSpec& field) const {
+    WithFieldType(field.kind, [&]<class T>(std::type_identity<T>) {
+        if constexpr (!isNumber<T>) OtherValue::Write(stream, Load<T>(field));
+    });
 }
 
-void Record::ReadField(InProtocolBitStream& stream, const FieldSpec& field) {
+void Record::ReadOtherField(InProtocolBitStream& stream, const FieldSpec& field) {
     WithFieldType(field.kind, [&]<class T>(std::type_identity<T>) {
         if constexpr (std::is_same_v<T, std::string_view>) {
             const size_t start = texts_.size();
             stream.ReadShortString(texts_);
             StorePlain(field, uint64_t{texts_.size() - start});
-        } else {
-            Store<T>(field, CodecOf<T>::Read(stream, field));
+        } else if constexpr (std::is_same_v<T, Octets>) {
+            Store<Octets>(field, stream.ReadBytesList());
+        } else if constexpr (!isNumber<T>) {
+            T value;
+            OtherValue::Read(stream, value);
+            Store(field, value);
         }
     });
 }

@@ -3,7 +3,6 @@
 #include <cstring>
 #include <string>
 
-#include "foundation/errors.h"
 #include "schema/record/entity_mapper.h"
 #include "schema/record/record_type.h"
 
@@ -120,9 +119,24 @@ protected:
     void CopyField(const Record& from, const FieldSpec& field);
     /// Appends a value in its text form.
     void AppendValue(std::string& out, const FieldSpec& field) const;
-    void WriteField(OutProtocolBitStream& stream, const FieldSpec& field) const;
+
+    // One value on the wire. Numbers are inlined into the loops over the fields, because most fields are numbers. The
+    // streams are template arguments, because their header is too large for this one.
+
+    template <class OutStream>
+    void WriteField(OutStream& stream, const FieldSpec& field) const {
+        if (field.bits == 0) return WriteOtherField(stream, field);
+        const uint32_t bits = LoadNumber(field);
+        const int64_t value = field.kind == KindOf<int32_t>() ? int64_t{static_cast<int32_t>(bits)} : int64_t{bits};
+        const int64_t clamped = value < field.min ? field.min : value > field.max ? field.max : value;
+        stream.WriteBits(static_cast<uint32_t>(clamped - field.offset), field.bits);
+    }
     /// Fields are read in their order into a record without texts.
-    void ReadField(InProtocolBitStream& stream, const FieldSpec& field);
+    template <class InStream>
+    void ReadField(InStream& stream, const FieldSpec& field) {
+        if (field.bits == 0) return ReadOtherField(stream, field);
+        StoreNumber(field, stream.ReadBits(field.bits) + static_cast<uint32_t>(field.offset));
+    }
 
     const RecordType* type_;
     RecordBlock block_;
@@ -138,6 +152,18 @@ private:
     void StorePlain(const FieldSpec& field, const T& value) {
         std::memcpy(block_.Data() + field.position, &value, sizeof(T));
     }
+    uint32_t LoadNumber(const FieldSpec& field) const {
+        if (field.size == 1) return LoadPlain<uint8_t>(field);
+        if (field.size == 2) return LoadPlain<uint16_t>(field);
+        return LoadPlain<uint32_t>(field);
+    }
+    void StoreNumber(const FieldSpec& field, uint32_t value) {
+        if (field.size == 1) return StorePlain(field, static_cast<uint8_t>(value));
+        if (field.size == 2) return StorePlain(field, static_cast<uint16_t>(value));
+        StorePlain(field, value);
+    }
+    void WriteOtherField(OutProtocolBitStream& stream, const FieldSpec& field) const;
+    void ReadOtherField(InProtocolBitStream& stream, const FieldSpec& field);
     /// Where a text begins in texts_: behind those of the fields before it.
     size_t TextOffset(const FieldSpec& field) const;
     void StoreText(const FieldSpec& field, std::string_view text);
