@@ -85,19 +85,59 @@ void Participant::HandlePayloads(std::vector<PooledInStream>& payloads) {
         }
         if (in_.WaitingCount() > maxWaitingMessages) connection_->End(ConnectionCloseReason::InvalidData);
     }
+    if (clock_->UtcNow() - lastMissingCheck_ >= ExpirableMessage::TimeToLive) StopWaitingForMissing();
+}
+
+/// What refers to an entity that never comes is held back for a while, not for ever.
+void Participant::StopWaitingForMissing() {
+    lastMissingCheck_ = clock_->UtcNow();
+    EntitySet missing;
+    for (const Entity entity : in_.MissingEntities()) {
+        if (missing_.Contains(entity)) {
+            known_.Add(entity);
+        } else {
+            missing.Add(entity);
+        }
+    }
+    missing_ = std::move(missing);
+    in_.Flush();
+}
+
+/// An entity gets its place in the room when its client first names it, even if only another one refers to it.
+void Participant::Announce(Entity clientId) {
+    if (!clientId.IsClientCreated() || names_.ToRoom(clientId).IsValid()) return;
+    const WorldEntity* entity = room_.Create(ClientID());
+    if (!entity) return;
+    names_.Add(clientId, entity->Id);
+    known_.Add(clientId);
+    visible_.Add(entity->Id);
+    announced_.Add(clientId);
 }
 
 void Participant::HandleEntityUpdate(IncomingEntityUpdate& update) {
     const Entity clientId = update.Entity();
-    const Entity entity = names_.ToRoom(clientId);
-    for (ComponentRecord& record : update.Components.Updates()) record.MapToAbsolute(changeNames_);
+    const bool isCreate = update.Meta.Operation == EntityOperation::Create;
+    if (isCreate) Announce(clientId);
+    for (ComponentRecord& record : update.Components.Updates()) {
+        // An unknown one comes with this very packet, else the update would still wait for it.
+        record.VisitEntityRefs([&](Entity reference) {
+            if (!known_.Contains(reference)) Announce(reference);
+        });
+        record.MapToAbsolute(changeNames_);
+    }
     Clean(update.Components);
+    const Entity entity = names_.ToRoom(clientId);
     if (update.Meta.IsDestroyed()) {
         room_.HandleDestroy(*this, entity);
+    } else if (isCreate && announced_.Remove(clientId)) {
+        room_.HandleCreate(*this, entity, update.Components, in_.ReceivedFloatingOrigin());
     } else if (entity.IsValid()) {
         room_.HandleUpdate(*this, entity, update.Components, in_.ReceivedFloatingOrigin());
-    } else if (update.Meta.Operation == EntityOperation::Create) {
-        room_.HandleCreate(*this, clientId, update.Components, in_.ReceivedFloatingOrigin());
+    } else if (isCreate) {
+        // Refused: there are too many entities.
+        known_.Add(clientId);
+        out_.Peer().Add(clientId);
+        out_.DestroyEntity(clientId, DestroyReason::MaxEntitiesReached);
     }
 }
 
@@ -145,12 +185,6 @@ void Participant::AddForClient(const ComponentRecord& record, const WorldEntity&
         own.SetUnmarked(worldPosition, ToFloat(entity.Position - origin_), record.GetFrame(worldPosition));
 }
 
-void Participant::AddOwn(Entity clientId, Entity entity) {
-    names_.Add(clientId, entity);
-    known_.Add(clientId);
-    visible_.Add(entity);
-}
-
 void Participant::RememberComponents(Entity entity, const ComponentChanges& changes) {
     const Entity clientId = names_.ToClient(entity);
     out_.Peer().Add(clientId);
@@ -183,9 +217,28 @@ void Participant::UpdateMeta(const WorldEntity& entity) {
 
 void Participant::Hide(Entity entity, DestroyReason reason) {
     const Entity clientId = names_.ToClient(entity);
+    hidden_.Add(entity);
     visible_.Remove(entity);
     names_.Forget(entity);
     out_.DestroyEntity(clientId, reason);
+}
+
+/// What refers to an entity that has gone says so no longer: where the client has not yet seen that one, it would hold
+/// the other back for ever.
+void Participant::DropLostReferences() {
+    if (hidden_.IsEmpty()) return;
+    for (size_t i = 0; i < visible_.Count(); ++i) {
+        const WorldEntity& entity = *room_.Find(visible_.At(i));
+        if (entity.StateHolder == ClientID()) continue;
+        records_.clear();
+        for (const ComponentRecord& record : entity.State.Updates()) {
+            bool isLost = false;
+            record.VisitEntityRefs([&](Entity reference) { isLost |= hidden_.Contains(reference); });
+            if (isLost) AddForClient(record, entity);
+        }
+        if (!records_.empty()) out_.UpdateEntity(names_.ToClient(entity.Id), records_);
+    }
+    hidden_.Clear();
 }
 
 void Participant::ForgetDestroyed(Entity entity) {
@@ -193,12 +246,6 @@ void Participant::ForgetDestroyed(Entity entity) {
     visible_.Remove(entity);
     names_.Forget(entity);
     out_.ForgetEntity(clientId);
-}
-
-void Participant::Reject(Entity clientId, DestroyReason reason) {
-    known_.Add(clientId);
-    out_.Peer().Add(clientId);
-    out_.DestroyEntity(clientId, reason);
 }
 
 void Participant::StartSync() {
@@ -268,7 +315,10 @@ void Participant::PushCommand(const CommandRecord& command) {
 }
 
 void Participant::Update(AbsoluteSimulationFrame frame) {
-    if (connection_->CanSend()) SendWaitingCommands();
+    if (connection_->CanSend()) {
+        DropLostReferences();
+        SendWaitingCommands();
+    }
     try {
         out_.Update(frame);
     } catch (...) {

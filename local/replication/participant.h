@@ -39,8 +39,6 @@ public:
     bool Sees(Entity entity) const { return visible_.Contains(entity); }
     size_t VisibleCount() const { return visible_.Count(); }
     Entity VisibleAt(size_t position) const { return visible_.At(position); }
-    /// The client made this entity and sees it from the start.
-    void AddOwn(Entity clientId, Entity entity);
     /// False while the client has not yet taken in that the entity left.
     bool Show(const WorldEntity& entity);
     void Update(const WorldEntity& entity, const ComponentChanges& changes);
@@ -51,8 +49,6 @@ public:
     void ForgetDestroyed(Entity entity);
     /// The client said this of the entity, so it has these components.
     void RememberComponents(Entity entity, const ComponentChanges& changes);
-    /// Refuses an entity that the client has just made.
-    void Reject(Entity clientId, DestroyReason reason);
 
     /// Waits until the client has the command's entities. False when too many wait already.
     bool SendCommand(const CommandRecord& command);
@@ -84,9 +80,12 @@ private:
     void HandleCommand(CommandRecord& command) override;
     void HandlePacketProcessed(uint32_t) override {}
 
+    void Announce(Entity clientId);
+    void StopWaitingForMissing();
     void DescribeEntity(EntityMeta& meta) const;
     void AddForClient(const ComponentRecord& record, const WorldEntity& entity);
     void AdoptFloatingOrigin(const Vector3d& origin);
+    void DropLostReferences();
     void SendWaitingCommands();
     bool HasEntitiesOf(const CommandRecord& command) const;
     void PushCommand(const CommandRecord& command);
@@ -101,8 +100,12 @@ private:
     /// The client's ids of which the room has heard. One that has gone stays: late words about it are then passed on,
     /// and ignored, instead of waiting for it for ever.
     EntitySet known_;
-    EntitySet visible_;  // by the room's ids
-    Vector3d origin_;    // the client's positions count from here
+    EntitySet missing_;  // by the client's ids; others waited for them at the last check
+    DateTime lastMissingCheck_;
+    EntitySet announced_;  // by the client's ids; it has named them but not made them yet
+    EntitySet visible_;    // by the room's ids
+    EntitySet hidden_;     // by the room's ids; since the last packet
+    Vector3d origin_;      // the client's positions count from here
     InConnection in_;
     OutConnection out_;
     std::vector<PooledInStream> payloads_;        // scratch

@@ -71,7 +71,7 @@ Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::C
     ComponentRecord record(FindComponent("Connection"));
     record.Set(connectionId, client.value, 0);
     record.Set(connectionType, static_cast<int32_t>(type), 0);
-    if (WorldEntity* entity = Create(client)) {
+    if (WorldEntity* entity = Make(client)) {
         entity->IsConnection = true;
         entity->State.Update(std::move(record));
         participant.ConnectionEntity = entity->Id;
@@ -131,6 +131,10 @@ void Room::Update(AbsoluteSimulationFrame frame) {
 // Entities.
 
 WorldEntity* Room::Create(ClientID holder) {
+    return static_cast<int32_t>(entities_.Count()) < settings_.MaxEntities ? Make(holder) : nullptr;
+}
+
+WorldEntity* Room::Make(ClientID holder) {
     const auto id = ids_.GetEntity();
     if (!id) return nullptr;
     auto entity = std::make_unique<WorldEntity>();
@@ -148,21 +152,18 @@ void Room::Apply(WorldEntity& entity, const ComponentChanges& changes, const Vec
     }
 }
 
-void Room::HandleCreate(Participant& sender, Entity clientId, ComponentChanges& components, const Vector3d& origin) {
+void Room::HandleCreate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
+    WorldEntity& entity = *FindEntity(id);
     const ComponentRecord* unique = components.Find(uniqueID);
     std::string uuid(unique ? Definition::ExtractTessaryUUID(*unique) : std::string_view());
-    if (uniqueIds_.contains(uuid)) return sender.Reject(clientId, DestroyReason::DuplicateDestroy);
-    WorldEntity* entity =
-        static_cast<int32_t>(entities_.Count()) < settings_.MaxEntities ? Create(sender.ClientID()) : nullptr;
-    if (!entity) return sender.Reject(clientId, DestroyReason::MaxEntitiesReached);
-
+    if (uniqueIds_.contains(uuid)) {
+        sender.RememberComponents(id, components);
+        return Destroy(id, DestroyReason::DuplicateDestroy);
+    }
     if (!uuid.empty()) uniqueIds_.insert(uuid);
-    entity->UniqueId = std::move(uuid);
-    sender.AddOwn(clientId, entity->Id);
-    sender.RememberComponents(entity->Id, components);
-    Apply(*entity, components, origin);
-    if (HasQuery(components)) AssignQueries(*entity);
-    for (const auto& [id, participant] : participants_) Reveal(*participant, *entity);
+    entity.UniqueId = std::move(uuid);
+    HandleUpdate(sender, id, components, origin);
+    for (const auto& [client, participant] : participants_) Reveal(*participant, entity);
 }
 
 void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {

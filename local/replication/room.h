@@ -33,7 +33,9 @@ public:
 
     // Participants report what their clients say. Entity ids are the room's.
 
-    void HandleCreate(Participant& sender, Entity clientId, ComponentChanges& components, const Vector3d& origin);
+    /// An empty entity for a client that is about to make it; none when there are too many.
+    WorldEntity* Create(ClientID holder);
+    void HandleCreate(Participant& sender, Entity entity, ComponentChanges& components, const Vector3d& origin);
     void HandleUpdate(Participant& sender, Entity entity, ComponentChanges& components, const Vector3d& origin);
     void HandleDestroy(Participant& sender, Entity entity);
     void HandleCommand(Participant& sender, CommandRecord& command);
@@ -44,8 +46,7 @@ private:
     using TransferCommand = Definition::AuthorityTransfer;
 
     WorldEntity* FindEntity(Entity entity);
-    /// None when there are too many.
-    WorldEntity* Create(ClientID holder);
+    WorldEntity* Make(ClientID holder);
     void Apply(WorldEntity& entity, const ComponentChanges& changes, const Vector3d& origin);
     void Destroy(Entity entity, DestroyReason reason);
     void Leave(Participant& participant, ConnectionCloseReason reason);

@@ -1,24 +1,263 @@
-#include "world.h"
+#include <cstdlib>
+#include <random>
+
+#include "tests/local/replication/world.h"
 
 namespace tessary::local {
+namespace {
 
-TEST(Replication, EverybodySeesTheSameWorld) {
-    World world;
-    TestClient& anna = world.AddClient();
-    TestClient& ben = world.AddClient();
-    world.Connect(anna);
-    world.Connect(ben);
-    ASSERT_TRUE(world.RunUntil([&] { return anna.core->IsConnected() && ben.core->IsConnected(); }));
-
-    const Entity entity = Create(anna, 7);
-    EXPECT_TRUE(world.RunUntil([&] { return ben.entities.Count() == 2; }));
-    ComponentRecord records[] = {Number(8)};
-    anna.core->UpdateComponents(entity, records);
-    EXPECT_TRUE(world.RunUntil([&] {
-        for (auto& [id, components] : ben.entities)
-            if (ben.NumberOf(id) == 8) return true;
-        return false;
-    }));
+constexpr uint32_t Type(std::string_view name) {
+    for (const ComponentType& type : componentTypes)
+        if (type.name == name) return type.id;
+    throw name;
 }
 
+/// What clients do in a world, over both transports.
+class Replication : public testing::TestWithParam<TransportType> {
+protected:
+    World world;
+    TestClient& Join() { return world.Join(GetParam()); }
+};
+INSTANTIATE_TEST_SUITE_P(, Replication, testing::Values(TransportType::UDPOnly, TransportType::TCPOnly),
+                         [](const auto& info) { return ToText(info.param); });
+
+TEST_P(Replication, EverybodySeesTheSameWorld) {
+    TestClient &anna = Join(), &ben = Join();
+    const Entity parent1 = anna.Create(1),
+                 child = anna.Create(Component(parent, parent1), Component(position, {0, 1, 0}), Component(number, 2));
+    const Entity third = anna.Create(3);
+    ben.Create(4);
+    EXPECT_EQ(world.Agree(), "1 at 10 20 30\n2 at 0 10 0 under 1\n3 at 10 20 30\n4 at 10 20 30\n");
+
+    anna.Update(parent1, Component(position, {-5, 6.5f, 7}, 2));
+    anna.Destroy(third);
+    anna.Update(child, Component(parent, Entity::InvalidRelative, 2));
+    anna.Update(child, Component(position, {8, 8, 8}, 2));
+    EXPECT_EQ(world.Agree(), "1 at -50 65 70\n2 at 80 80 80 under -1\n4 at 10 20 30\n");
+
+    const uint32_t link[] = {Type("ConnectedEntity")};
+    anna.core->RemoveComponents(child, link);
+    anna.entities[child].components.Drop(link[0]);
+    TestClient& late = Join();
+    EXPECT_EQ(world.Agree(), "1 at -50 65 70\n2 at 80 80 80\n4 at 10 20 30\n");
+    EXPECT_TRUE(world.RunUntil([&] { return late.Has("QuerySynced"); }));
+}
+
+TEST_P(Replication, CommandsGoToWhomTheyAreFor) {
+    TestClient &anna = Join(), &ben = Join(), &carl = Join();
+    anna.Create(1);
+    world.Agree();
+    const Entity entity = ben.Find(1);
+    ben.core->SendCommand(Say("for the holder"), MessageTarget::AuthorityOnly, entity);
+    ben.core->SendCommand(Say("for others"), MessageTarget::Other, entity);
+    for (int i = 0; i < 600; ++i) ben.core->SendCommand(Say(ToText(i)), MessageTarget::All, entity, ChannelID::Ordered);
+    // A command follows its entity also where that is still on its way.
+    carl.core->SendCommand(Say("hello"), MessageTarget::Other, carl.Create(2));
+
+    EXPECT_TRUE(world.RunUntil([&] { return anna.Has("599") && carl.Has("599") && anna.Has("hello"); }));
+    EXPECT_TRUE(anna.Has("for the holder") && anna.Has("for others") && carl.Has("for others"));
+    EXPECT_FALSE(carl.Has("for the holder") || ben.Has("for others") || carl.Has("hello"));
+    std::vector<std::string> ordered, numbers;
+    for (int i = 0; i < 600; ++i) numbers.push_back(ToText(i));
+    std::ranges::copy_if(anna.events, std::back_inserter(ordered),
+                         [](const std::string& text) { return ParseInteger<int>(text).has_value(); });
+    EXPECT_EQ(ordered, numbers);
+}
+
+TEST_P(Replication, AuthorityIsRefusedStolenAbandonedAndAdopted) {
+    TestClient &anna = Join(), &ben = Join();
+    const Entity annas = anna.Create(1);
+    world.Agree();
+    const Entity bens = ben.Find(1);
+    const std::string request = Format("{0} requests 1", ben.core->ClientID());
+
+    anna.onRequest = [&](const AuthorityRequest& asked) {
+        anna.core->SendAuthorityTransfer(asked.EntityID, asked.RequesterID, false, asked.AuthorityType);
+    };
+    ben.core->SendAuthorityRequest(bens, AuthorityType::Full);
+    EXPECT_TRUE(world.RunUntil([&] { return ben.Has("rejected"); }));
+    EXPECT_TRUE(anna.Has(request));
+
+    anna.onRequest = [&](const AuthorityRequest& asked) {
+        anna.Update(asked.EntityID, Component(position, {7, 7, 7}, 2));  // must arrive before the authority leaves
+        anna.core->SendAuthorityTransfer(asked.EntityID, asked.RequesterID, true, asked.AuthorityType);
+    };
+    ben.core->SendAuthorityRequest(bens, AuthorityType::Full);
+    EXPECT_TRUE(world.RunUntil([&] { return ben.Has("Full of 1"); }));
+    EXPECT_EQ(world.Agree(), "1 at 70 70 70\n");
+    EXPECT_FALSE(anna.core->HasAuthorityOverEntity(annas, AuthorityType::State));
+    ben.Update(bens, Component(position, {8, 8, 8}, 3));
+    EXPECT_EQ(world.Agree(), "1 at 80 80 80\n");
+
+    ben.core->SendAuthorityTransfer(bens, ClientID::Server, true, AuthorityType::Full);
+    TestClient& carl = Join();
+    EXPECT_EQ(world.Agree(), "1 at 80 80 80 orphan\n");
+
+    anna.core->SendAdoptOrphanRequest(annas);
+    carl.core->SendAdoptOrphanRequest(carl.Find(1));
+    EXPECT_EQ(world.Agree(), "1 at 80 80 80\n");
+    const bool isAnnas = anna.core->HasAuthorityOverEntity(annas, AuthorityType::Full);
+    EXPECT_NE(isAnnas, carl.core->HasAuthorityOverEntity(carl.Find(1), AuthorityType::Full));
+}
+
+TEST_P(Replication, AClientThatVanishesLeavesOrphansOrNothing) {
+    TestClient &anna = Join(), &ben = Join();
+    anna.Create(Component(position, {}), Component(number, 1), ComponentRecord(FindComponent("Persistence")));
+    anna.Create(2);
+    const Entity bens = ben.Create(3);
+    ben.core->SendAuthorityTransfer(bens, anna.core->ClientID(), true, AuthorityType::Input);
+    EXPECT_TRUE(world.RunUntil([&] { return anna.Has("Input of 3"); }));
+
+    anna.isFrozen = true;
+    EXPECT_TRUE(world.RunUntil([&] { return ben.Has("Full of 3"); }));
+    EXPECT_TRUE(world.RunUntil([&] { return ben.World() == "1 at 0 0 0 orphan\n3 at 10 20 30\n"; }, 1)) << ben.World();
+    EXPECT_EQ(world.server->FindRoom(0)->ClientCount(), 1u);
+}
+
+TEST_P(Replication, PositionsHoldForEveryFloatingOrigin) {
+    TestClient &anna = Join(), &ben = Join();
+    anna.core->SetFloatingOrigin({4e6, 0, -100});
+    ben.core->SetFloatingOrigin({-2000, 50, 0});
+    const Entity annas = anna.Create(1);
+    ben.Create(2);
+    EXPECT_EQ(world.Agree(), "1 at 40000010 20 -970\n2 at -19990 520 30\n");
+
+    // Its origin moves, and so do the coordinates of its own entities.
+    anna.core->SetFloatingOrigin({4e6 + 256, 0, 0});
+    anna.Update(annas, Component(position, {1, 2, 3}, 2));
+    EXPECT_EQ(world.Agree(), "1 at 40002570 20 30\n2 at -19990 520 30\n");
+    Join();
+    EXPECT_EQ(world.Agree(), "1 at 40002570 20 30\n2 at -19990 520 30\n");
+}
+
+TEST_P(Replication, AllAgreeAfterABadNetwork) {
+    const char* const given = std::getenv("TESSARY_TEST_SEED");
+    const auto seed = static_cast<uint32_t>(given ? std::atoll(given) : std::random_device()());
+    SCOPED_TRACE(Format("TESSARY_TEST_SEED={0} repeats this run", seed));
+    std::mt19937 random(seed);
+    std::vector<TestClient*> clients{&Join(), &Join(), &Join()};
+    std::vector<std::vector<Entity>> own(clients.size());
+    int32_t lastNumber = 0;
+    const auto act = [&](TestClient& client, std::vector<Entity>& mine) {
+        const uint32_t what = random() % 10;
+        if (mine.empty() || what < 2) {
+            const Entity under = mine.empty() ? Entity::InvalidRelative : mine[random() % mine.size()];
+            mine.push_back(client.Create(Component(parent, under), Component(position, {1, 1, 1}),
+                                         Component(number, ++lastNumber)));
+        } else if (what == 2) {
+            std::swap(mine[random() % mine.size()], mine.back());
+            client.Destroy(mine.back());
+            mine.pop_back();
+        } else {
+            client.Update(mine[random() % mine.size()], Component(position, {float(random() % 100), 0, 0}));
+        }
+    };
+    for (TestClient* client : clients) {
+        client->network->Seed(random());
+        client->network->Lose(0.2f);
+    }
+    for (int step = 0; step < 300; ++step) {
+        for (size_t i = 0; i < clients.size(); ++i) act(*clients[i], own[i]);
+        if (step == 100) clients[0]->network->Lose(1);
+        if (step == 180) clients[0]->network->Lose(0.2f);
+        world.Run(0.05);
+    }
+    const std::string agreed = world.Agree();
+    EXPECT_FALSE(agreed.starts_with("no agreement")) << agreed;
+    EXPECT_EQ(std::ranges::count(agreed, '\n'), own[0].size() + own[1].size() + own[2].size());
+}
+
+TEST(ReplicationServerTest, PassesServiceCommandsOnOnlyFromTheTrainersOwnClient) {
+    World world;
+    TestClient &anna = world.Join(), &ben = world.Join();
+    const Entity service = anna.Create(1);
+    anna.Create(2);
+    ben.Create(3);
+    world.Agree();
+    int count = 0;
+    for (const CommandType& type : Definition::CommandTypes()) {
+        if (!type.traits.senderOwnsFirstEntity) continue;
+        ++count;
+        for (const int32_t trainer : {2, 3}) {
+            CommandRecord command(type);
+            const auto argument = std::ranges::find(type.fields, KindOf<Entity>(), &FieldSpec::kind);
+            command.Set(command.SlotAt<Entity>(static_cast<size_t>(argument - type.fields.begin())), ben.Find(trainer));
+            ben.core->SendCommand(std::move(command), MessageTarget::AuthorityOnly, ben.Find(1));
+        }
+        ASSERT_TRUE(world.RunUntil([&] { return anna.Has(type.name); })) << type.name;
+    }
+    world.Run(0.5);
+    EXPECT_EQ(count, 8);
+    EXPECT_EQ(anna.events.size(), 2u + 8u);  // it connected, its queries are synced, and each command came once
+    EXPECT_TRUE(service.IsValid());
+}
+
+TEST(ReplicationServerTest, KeepsUniqueEntitiesUnique) {
+    World world;
+    TestClient &anna = world.Join(), &ben = world.Join();
+    const Entity first = anna.Create(Component(unique, "door"), Component(number, 1));
+    world.Agree();
+    ben.Create(Component(unique, "door"), Component(number, 2));
+    EXPECT_TRUE(world.RunUntil([&] { return ben.Has("destroyed DuplicateDestroy"); }));
+    EXPECT_EQ(world.Agree(), "1 at 0 0 0\n");
+
+    anna.Destroy(first);
+    world.Agree();
+    ben.Create(Component(unique, "door"), Component(number, 3));
+    EXPECT_EQ(world.Agree(), "3 at 0 0 0\n");
+}
+
+TEST(ReplicationServerTest, SendsWhatQueriesAskFor) {
+    constexpr auto center = FindField<Vector3>("WorldPositionQuery", "position");
+    constexpr auto radius = FindField<float>("WorldPositionQuery", "radius");
+    constexpr auto wantedTag = FindField<std::string_view>("TagQuery", "tag");
+    constexpr auto tag = FindField<std::string_view>("Tag", "tag");
+    World world;
+    TestClient &anna = world.Join(), &ben = world.Join();
+    const auto sees = [&](std::string_view numbers) {
+        world.Run(0.5);
+        std::string seen;
+        for (int32_t i = 1; i < 9; ++i)
+            if (ben.Find(i).IsValid()) seen += ToText(i);
+        return seen == numbers;
+    };
+    const Entity near = anna.Create(Component(position, {1, 0, 0}), Component(number, 1));
+    const Entity far = anna.Create(Component(position, {50, 0, 0}), Component(number, 2));
+    const Entity tagged = anna.Create(Component(position, {99, 0, 0}), Component(number, 3), Component(tag, "mine"));
+    // Whatever a wanted entity refers to comes with it.
+    anna.Create(Component(parent, far), Component(position, {1, 0, 0}), Component(number, 4));
+    const Entity global = anna.Create(Component(number, 5), ComponentRecord(FindComponent("Global")));
+    EXPECT_TRUE(sees("1234"));
+    EXPECT_EQ(ben.ConnectionCount(), 1u);
+
+    ComponentRecord area = Component(center, {0, 0, 0});
+    area.Set(radius, 10, 1);
+    const Entity query = ben.Create(std::move(area), Component(wantedTag, "mine"), Component(number, 9));
+    EXPECT_TRUE(sees("1234"));  // the child of the far one stands near, as far as its own position says
+    anna.Update(near, Component(position, {11, 0, 0}));
+    anna.Update(tagged, Component(tag, "other"));
+    EXPECT_TRUE(sees("24"));
+    anna.Update(near, Component(position, {9, 0, 0}));
+    anna.Update(tagged, Component(tag, "mine"));
+    EXPECT_TRUE(sees("1234"));
+
+    ben.Update(query, Definition::GenerateGlobalQueryComponent());
+    EXPECT_TRUE(sees("12345"));
+    EXPECT_EQ(ben.ConnectionCount(), 2u);
+    const uint32_t marks[] = {Type("Global")};
+    anna.core->RemoveComponents(global, marks);
+    EXPECT_TRUE(sees("12345"));  // it stands in the area
+    ben.Destroy(query);
+    EXPECT_TRUE(sees("12345"));
+    EXPECT_EQ(ben.ConnectionCount(), 1u);
+
+    // Queries stay at the server.
+    const auto hasQuery = [](const auto& entry) {
+        return entry.value.components.Contains(Type("TagQuery")) ||
+               entry.value.components.Contains(Type("GlobalQuery"));
+    };
+    EXPECT_FALSE(std::ranges::any_of(anna.entities, hasQuery));
+}
+
+}  // namespace
 }  // namespace tessary::local

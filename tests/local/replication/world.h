@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <functional>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -16,17 +19,33 @@
 
 namespace tessary::local {
 
-constexpr auto position = FindField<Vector3>("WorldPosition", "value");
-constexpr auto number = FindField<int32_t>("GenericFieldInt0", "number");
+inline constexpr auto position = FindField<Vector3>("WorldPosition", "value");
+inline constexpr auto number = FindField<int32_t>("GenericFieldInt0", "number");
+inline constexpr auto parent = FindField<Entity>("ConnectedEntity", "value");
+inline constexpr auto unique = FindField<std::string_view>("UniqueID", "uuid");
+inline constexpr auto commandName = FindArgument<std::string_view>("GenericCommand", "name");
+inline constexpr std::string_view secret = "secret of the test";
+
+template <class T>
+ComponentRecord Component(Slot<T> field, std::type_identity_t<T> value, AbsoluteSimulationFrame frame = 1) {
+    ComponentRecord record(static_cast<const ComponentType&>(*field.type));
+    record.Set(field, value, frame);
+    return record;
+}
+inline CommandRecord Say(std::string_view text) {
+    CommandRecord command(FindCommand("GenericCommand"));
+    command.Set(commandName, text);
+    return command;
+}
 
 /// A time that a test moves by hand. Everything in the test reads it, sockets apart.
 class TestClock final : public IDateTimeProvider {
 public:
-    DateTime UtcNow() const override { return now_; }
-    void Advance(TimeSpan span) { now_ += span; }
+    DateTime UtcNow() const override { return start_ + Elapsed; }
+    TimeSpan Elapsed{};
 
 private:
-    DateTime now_{std::chrono::seconds(1'000'000)};
+    const DateTime start_{std::chrono::seconds(1'000'000)};
 };
 
 class TestStopwatch final : public IStopwatch {
@@ -34,10 +53,10 @@ public:
     explicit TestStopwatch(std::shared_ptr<TestClock> clock) : clock_(std::move(clock)) {}
     int64_t ElapsedMilliseconds() const override { return Elapsed() / std::chrono::milliseconds(1); }
     TimeSpan Elapsed() const override {
-        return accumulated_ + (isRunning_ ? clock_->UtcNow() - startedAt_ : TimeSpan());
+        return accumulated_ + (isRunning_ ? clock_->Elapsed - startedAt_ : TimeSpan());
     }
     void Start() override {
-        if (!isRunning_) startedAt_ = clock_->UtcNow();
+        if (!isRunning_) startedAt_ = clock_->Elapsed;
         isRunning_ = true;
     }
     void Reset() override { accumulated_ = {}, isRunning_ = false; }
@@ -46,31 +65,175 @@ public:
 
 private:
     std::shared_ptr<TestClock> clock_;
-    TimeSpan accumulated_{};
-    DateTime startedAt_{};
+    TimeSpan accumulated_{}, startedAt_{};
     bool isRunning_ = false;
 };
 
-/// A client that remembers what it was told of each entity.
-struct TestClient {
-    std::shared_ptr<ClientCore> core;
-    EntityMap<ComponentChanges> entities;
-    std::vector<std::string> events;
-    std::vector<Subscription> subscriptions;
+/// Transports over a network that can be made bad, in a way that a seed repeats.
+class TestNetwork final : public ITransportFactory {
+public:
+    TestNetwork(TransportType type, std::shared_ptr<TestClock> clock) : inner_(type, {}), clock_(std::move(clock)) {}
+    std::shared_ptr<ITransport> Create(uint16_t mtu, std::shared_ptr<ITrafficCounter> stats,
+                                       const Logger& logger) override {
+        return std::make_shared<TransportConditioner>(inner_.Create(mtu, std::move(stats), logger), settings_, clock_);
+    }
+    void Seed(uint64_t seed) {
+        settings_->Change([&](auto& settings) { settings.Random = std::make_shared<SystemRandom>(seed); });
+    }
+    void Lose(float rate) {
+        settings_->Change(
+            [&](auto& settings) { settings.Conditions = {.sendDropRate = rate, .receiveDropRate = rate}; });
+    }
 
-    int32_t NumberOf(Entity entity) {
-        const ComponentRecord* record = entities[entity].Find(FindComponent("GenericFieldInt0").id);
+private:
+    DefaultTransportFactory inner_;
+    std::shared_ptr<TestClock> clock_;
+    std::shared_ptr<TransportConditioner::Configuration> settings_ =
+        std::make_shared<TransportConditioner::Configuration>();
+};
+
+/// A client that remembers what it knows of each entity, its own ones included. An entity of a test is one that has a
+/// number; the number tells it apart on all sides.
+class TestClient {
+public:
+    struct Known {
+        ComponentChanges components;
+        Vector3d place;  ///< in the world, or from the parent
+        bool isOrphan = false;
+    };
+    std::shared_ptr<TestNetwork> network;
+    std::shared_ptr<ClientCore> core;
+    EntityMap<Known> entities;
+    std::vector<std::string> events;  ///< what happened, commands and synced queries included
+    bool isFrozen = false;            ///< its process stands still
+
+    template <class... Records>
+    Entity Create(Records&&... records) {
+        std::vector<ComponentRecord> list;
+        (list.push_back(std::forward<Records>(records)), ...);
+        ComponentChanges copy;
+        for (const ComponentRecord& record : list) copy.Update(record);
+        const Entity entity = core->CreateEntity(list);
+        Learn(entity, copy);
+        return entity;
+    }
+    Entity Create(int32_t value) { return Create(Component(position, {1, 2, 3}), Component(number, value)); }
+    void Update(Entity entity, ComponentRecord record) {
+        ComponentChanges copy;
+        copy.Update(record);
+        core->UpdateComponents(entity, {&record, 1});
+        Learn(entity, copy);
+    }
+    void Destroy(Entity entity) {
+        core->DestroyEntity(entity);
+        entities.Remove(entity);
+    }
+
+    /// What this client calls the entity with that number; the invalid one while it knows none.
+    Entity Find(int32_t value) {
+        for (const auto& [entity, known] : entities)
+            if (NumberOf(entity) == value) return entity;
+        return Entity::InvalidRelative;
+    }
+    int32_t NumberOf(Entity entity) const {
+        const Known* known = entities.Find(entity);
+        const ComponentRecord* record = known ? known->components.Find(number.type->id) : nullptr;
         return record ? record->Get(number) : -1;
     }
+    bool Has(std::string_view event) const { return std::ranges::find(events, event) != events.end(); }
+    /// How many others there are.
+    size_t ConnectionCount() const {
+        return static_cast<size_t>(std::ranges::count_if(entities, [](const auto& entry) {
+            return entry.value.components.Contains(FindComponent("Connection").id);
+        }));
+    }
+
+    /// The world as this client knows it, without regard to names and origin.
+    std::string World() const {
+        std::vector<std::string> lines;
+        for (const auto& [entity, known] : entities) {
+            if (NumberOf(entity) < 0) continue;
+            const ComponentRecord* link = known.components.Find(parent.type->id);
+            const auto round = [](double x) { return std::llround(x * 10); };
+            lines.push_back(Format("{0} at {1} {2} {3}{4}{5}\n", NumberOf(entity), round(known.place.x),
+                                   round(known.place.y), round(known.place.z),
+                                   link ? Format(" under {0}", NumberOf(link->Get(parent))) : "",
+                                   known.isOrphan ? " orphan" : ""));
+        }
+        std::ranges::sort(lines);
+        std::string text;
+        for (const std::string& line : lines) text += line;
+        return text;
+    }
+
+    void Listen() {
+        const auto listen = [this](auto& event, auto handler) { subscriptions_.push_back(event.Subscribe(handler)); };
+        const auto learn = [this](Entity entity, IncomingEntityUpdate& update) {
+            Learn(entity, update.Components);
+            entities[entity].isOrphan = update.Meta.IsOrphan;
+        };
+        listen(core->OnConnected, [this](ClientID) { events.push_back("connected"); });
+        listen(core->OnDisconnected,
+               [this](ConnectionCloseReason reason) { events.push_back("disconnected " + ToText(reason)); });
+        listen(core->OnConnectionError, [this](const ConnectionException& error) {
+            const auto* denied = dynamic_cast<const ConnectionDeniedException*>(&error);
+            events.push_back(denied ? "denied " + ToText(denied->CloseReason()) : "error " + error.Message());
+        });
+        listen(core->OnEntityCreated, learn);
+        listen(core->OnEntityUpdated, learn);
+        listen(core->OnEntityDestroyed, [this](Entity entity, DestroyReason reason) {
+            if (reason != DestroyReason::ClientDestroy) events.push_back("destroyed " + ToText(reason));
+            entities.Remove(entity);
+        });
+        listen(core->OnAuthorityRequested, [this](const AuthorityRequest& request) {
+            events.push_back(Format("{0} requests {1}", request.RequesterID, NumberOf(request.EntityID)));
+            if (onRequest) onRequest(request);
+        });
+        listen(core->OnAuthorityRequestRejected,
+               [this](const AuthorityRequestRejection&) { events.push_back("rejected"); });
+        listen(core->OnAuthorityChange, [this](const AuthorityChange& change) {
+            events.push_back(Format("{0} of {1}", change.NewAuthorityType, NumberOf(change.EntityID)));
+        });
+        listen(core->OnCommand, [this](const CommandRecord& command, MessageTarget, Entity) {
+            const bool isText = &command.Type() == &FindCommand("GenericCommand");
+            events.push_back(isText ? std::string(command.Get(commandName)) : std::string(command.Type().name));
+        });
+    }
+    std::function<void(const AuthorityRequest&)> onRequest;
+
+private:
+    void Learn(Entity entity, const ComponentChanges& changes) {
+        Known& known = entities[entity];
+        for (const uint32_t type : changes.Destroys()) known.components.Drop(type);
+        for (const ComponentRecord& record : changes.Updates()) known.components.Update(record);
+        const ComponentRecord* moved = changes.Find(position.type->id);
+        if (!moved) return;
+        const Vector3 value = moved->Get(position) + changes.FloatingOriginDelta;
+        const ComponentRecord* link = known.components.Find(parent.type->id);
+        const bool isChild = link && link->Get(parent).IsValid();
+        const Vector3 local = moved->Get(position);
+        known.place = isChild ? Vector3d(local.x, local.y, local.z)
+                              : Vector3d(value.x, value.y, value.z) + core->GetFloatingOrigin();
+    }
+    std::vector<Subscription> subscriptions_;
 };
 
 /// A server and its clients in one process, over real sockets, in a time of their own.
 class World {
 public:
-    explicit World(ServerSettings settings = {}) : clock(std::make_shared<TestClock>()) {
-        settings.SchemaId = std::string(Definition::schemaId);
-        settings.Secret = "secret of the test";
+    explicit World(ServerSettings settings = {}) {
+        settings.SchemaId = Definition::schemaId;
+        settings.Secret = secret;
         server = std::make_unique<ReplicationServer>(settings, Log::GetLogger("Test"), clock);
+    }
+
+    EndpointData Endpoint() const {
+        EndpointData endpoint;
+        endpoint.host = "127.0.0.1";
+        endpoint.port = server->UdpPort();
+        endpoint.region = EndpointData::LocalRegion;
+        endpoint.schemaId = Definition::schemaId;
+        return endpoint;
     }
 
     TestClient& AddClient(TransportType transport = TransportType::UDPOnly) {
@@ -80,96 +243,67 @@ public:
         services.KeepAliveProvider = [] { return false; };
         services.SendTimerProvider = [this] { return std::make_unique<TestStopwatch>(clock); };
         services.ConnectionTimerProvider = services.SendTimerProvider;
+        client.network = std::make_shared<TestNetwork>(transport, clock);
         client.core = ClientCore::Create(
             Log::GetLogger("Client"),
-            {.TransportFactory = std::make_shared<DefaultTransportFactory>(transport, TransportConfiguration::Default),
+            {.TransportFactory = client.network,
              .Services = services,
-             .MakeLocalToken =
-                 [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, "secret of the test"); },
+             .MakeLocalToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); },
              .Clock = clock});
-        Listen(client);
+        client.Listen();
         return client;
     }
-
-    void Connect(TestClient& client, std::optional<ConnectionSettings> settings = {}) {
-        EndpointData endpoint;
-        endpoint.host = "127.0.0.1";
-        endpoint.port = server->UdpPort();
-        endpoint.region = "local";
-        endpoint.schemaId = std::string(Definition::schemaId);
-        client.core->Connect(endpoint, settings);
+    /// A client that is in the world already.
+    TestClient& Join(TransportType transport = TransportType::UDPOnly) {
+        TestClient& client = AddClient(transport);
+        client.core->Connect(Endpoint());
+        EXPECT_TRUE(RunUntil([&] { return client.core->IsConnected(); }));
+        return client;
     }
 
     /// Lets everybody work, a frame of 60 per second at a time, until the condition holds. False when it never does.
     bool RunUntil(const std::function<bool()>& condition, double seconds = 10) {
         for (int frame = 0; frame < seconds * 60; ++frame) {
-            clock->Advance(std::chrono::microseconds(16'667));
+            if (condition()) return true;
+            clock->Elapsed += std::chrono::microseconds(16'667);
             server->Update();
             MainThreadQueue::Instance().Drain();
             for (const auto& client : clients) {
-                if (!client->core) continue;
-                client->core->NetworkTime().Step(
-                    std::chrono::duration<double>(clock->UtcNow().time_since_epoch()).count());
+                if (client->isFrozen) continue;
+                client->core->NetworkTime().Step(std::chrono::duration<double>(clock->Elapsed).count());
                 client->core->UpdateReceiving();
-                if (client->core) client->core->UpdateSending();
+                client->core->UpdateSending();
             }
-            if (condition()) return true;
         }
-        return false;
+        return condition();
     }
     void Run(double seconds) {
         RunUntil([] { return false; }, seconds);
     }
+    /// Lets everybody work until all clients know the same world, and says which. Else tells who knows it differently.
+    std::string Agree(double seconds = 10) {
+        const auto agree = [&] {
+            return std::ranges::all_of(clients, [&](const auto& client) {
+                return client->isFrozen || client->World() == clients.front()->World();
+            });
+        };
+        Run(0.5);  // what has just been said is on its way
+        if (RunUntil(agree, seconds)) return clients.front()->World();
+        std::map<std::string, std::string> whoKnows;
+        for (const auto& client : clients) {
+            const std::string known = client->World();
+            for (const std::string_view line : Split(known, '\n'))
+                whoKnows[std::string(line)] += ToText(client->core->ClientID());
+        }
+        std::string text = "no agreement";
+        for (const auto& [line, who] : whoKnows)
+            if (who.size() < clients.size()) text += Format("\n{0}: {1}", who, line);
+        return text;
+    }
 
-    std::shared_ptr<TestClock> clock;
+    const std::shared_ptr<TestClock> clock = std::make_shared<TestClock>();
     std::unique_ptr<ReplicationServer> server;
     std::vector<std::unique_ptr<TestClient>> clients;
-
-private:
-    void Listen(TestClient& client) {
-        ClientCore& core = *client.core;
-        const auto listen = [&](auto& event, auto handler) {
-            client.subscriptions.push_back(event.Subscribe(handler));
-        };
-        const auto apply = [&client](Entity entity, IncomingEntityUpdate& update) {
-            ComponentChanges& known = client.entities[entity];
-            for (const uint32_t type : update.Components.Destroys()) known.Drop(type);
-            for (const ComponentRecord& record : update.Components.Updates()) known.Update(record);
-        };
-        listen(core.OnConnected, [&client](ClientID) { client.events.push_back("connected"); });
-        listen(core.OnDisconnected,
-               [&client](ConnectionCloseReason reason) { client.events.push_back("disconnected " + ToText(reason)); });
-        listen(core.OnConnectionError,
-               [&client](const ConnectionException& e) { client.events.push_back("error " + e.Message()); });
-        listen(core.OnEntityCreated, apply);
-        listen(core.OnEntityUpdated, apply);
-        listen(core.OnEntityDestroyed, [&client](Entity entity, DestroyReason) { client.entities.Remove(entity); });
-        listen(core.OnAuthorityRequested, [&client](const AuthorityRequest& request) {
-            client.events.push_back("requested by " + ToText(request.RequesterID));
-        });
-        listen(core.OnAuthorityRequestRejected,
-               [&client](const AuthorityRequestRejection&) { client.events.push_back("rejected"); });
-        listen(core.OnAuthorityChange, [&client](const AuthorityChange& change) {
-            client.events.push_back("authority " + ToText(change.NewAuthorityType));
-        });
-    }
 };
-
-inline ComponentRecord Number(int32_t value, AbsoluteSimulationFrame frame = 1) {
-    ComponentRecord record(FindComponent("GenericFieldInt0"));
-    record.Set(number, value, frame);
-    return record;
-}
-
-inline ComponentRecord Position(const Vector3& value, AbsoluteSimulationFrame frame = 1) {
-    ComponentRecord record(FindComponent("WorldPosition"));
-    record.Set(position, value, frame);
-    return record;
-}
-
-inline Entity Create(TestClient& client, int32_t value) {
-    ComponentRecord records[] = {Position({1, 2, 3}), Number(value)};
-    return client.core->CreateEntity(records);
-}
 
 }  // namespace tessary::local
