@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <map>
 #include <optional>
-#include <ranges>
 #include <vector>
 
 namespace tessary {
@@ -32,8 +31,8 @@ struct EntityArchetype {
 
     /// The level for a distance; none when even the first one begins further away.
     const EntityArchetypeLOD* LODForDistance(float distance) const {
-        for (const EntityArchetypeLOD& lod : std::views::reverse(LODs))
-            if (lod.Distance <= distance) return &lod;
+        for (auto lod = LODs.rbegin(); lod != LODs.rend(); ++lod)
+            if (lod->Distance <= distance) return &*lod;
         return nullptr;
     }
 };

@@ -184,6 +184,7 @@ TEST(NativeTransportTest, EventsArriveUntilAnOpenTransportFails) {
         core.table.SetOnErrorCallback(core.table.Cookie, &errors, [](void* context, InteropTransportError error) {
             static_cast<std::vector<InteropTransportError>*>(context)->push_back(error);
         });
+        core.table.SetOnOpenCallback(core.table.Cookie, nullptr, nullptr);
         core.table.Open(core.table.Cookie, {}, {});
         transport.lock()->OnError.Raise(ConnectionException("lost"));
         NativeTransportFactory::Destruct(core.table.Cookie);

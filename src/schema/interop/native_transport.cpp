@@ -46,19 +46,19 @@ void NativeTransport::Unsubscribe() {
 
 void NativeTransport::OnSetOnError(void* context, void (*callback)(void*, InteropTransportError)) {
     const std::lock_guard guard(lock_);
-    onErrorCallback_ = [=](InteropTransportError error) { callback(context, error); };
+    onErrorCallback_ = {context, callback};
 }
 
 void NativeTransport::OnSetOnOpen(void* context, void (*callback)(void*)) {
     const std::lock_guard guard(lock_);
-    onOpenCallback_ = [=] { callback(context); };
+    onOpenCallback_ = {context, callback};
 }
 
 void NativeTransport::OnOpenInvoked() {
     std::unique_lock guard(lock_);
     const auto callback = onOpenCallback_;
     guard.unlock();
-    if (callback) callback();
+    callback();
 }
 
 void NativeTransport::OnErrorInvoked(const ConnectionException& e) {
@@ -68,7 +68,7 @@ void NativeTransport::OnErrorInvoked(const ConnectionException& e) {
     const bool isReleased = isReleased_;
     guard.unlock();
     const bool isTimeout = dynamic_cast<const ConnectionTimeoutException*>(&e) != nullptr;
-    if (callback) callback(isTimeout ? InteropTransportError::Timeout : InteropTransportError::Unknown);
+    callback(isTimeout ? InteropTransportError::Timeout : InteropTransportError::Unknown);
     if (isReleased) Unsubscribe();
 }
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -73,9 +72,19 @@ private:
     const std::shared_ptr<Pool<OutOctetStream>> streamPool_;
     std::vector<ReceivedPacket> receiveBuffer_;  // oldest first
 
+    /// A function of the native core, with the pointer that it wants back. The core may take it away again.
+    template <class... Args>
+    struct Callback {
+        void* context = nullptr;
+        void (*function)(void* context, Args...) = nullptr;
+        void operator()(Args... args) const {
+            if (function) function(context, args...);
+        }
+    };
+
     std::mutex lock_;  // guards what follows
-    std::function<void(InteropTransportError)> onErrorCallback_;
-    std::function<void()> onOpenCallback_;
+    Callback<InteropTransportError> onErrorCallback_;
+    Callback<> onOpenCallback_;
     bool isReleased_ = false;
     Subscription openSubscription_, errorSubscription_;
 };

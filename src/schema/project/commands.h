@@ -46,8 +46,7 @@ inline constexpr auto assignCompanion = Fields(Field<Entity>("companion"));
 inline constexpr auto updateCompanionExp = Fields(Field<int32_t>("exp"), Field<bool>("newLevel"));
 inline constexpr auto addStat = Fields(Field<Entity>("syncObj"), Field<std::string_view>("statName"),
                                        Field<float>("value"), Field<Entity>("localGvl"));
-inline constexpr auto removeStat = Fields(Field<Entity>("syncObj"), Field<std::string_view>("statName"),
-                                          Field<float>("value"), Field<Entity>("localGvl"));
+inline constexpr auto removeStat = addStat;
 inline constexpr auto newDamageEvent =
     Fields(Field<Entity>("syncObj"), Field<float>("damage"), Field<bool>("isCritical"));
 inline constexpr auto sendBattleMoveNotification =

@@ -1,28 +1,14 @@
 #include "schema/record/component_record.h"
 
+#include <algorithm>
 #include <bitset>
-#include <cmath>
 
-#include "foundation/log.h"
+#include "foundation/checks.h"
 #include "foundation/numbers.h"
 #include "wire/field_streams.h"
 
 namespace tessary {
 namespace {
-
-bool IsFinite(const Vector3& v) {
-    return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z);
-}
-
-/// What goes out for a position that is not finite, because the receiver's physics would break.
-[[gnu::cold]] Vector3 MakeFinite(const Vector3& position, const Logger& logger) {
-    logger.Warning(Warning::BoundsPositionInvalid, {{"position", position}});
-    const auto finite = [](float value) {
-        constexpr float largest = std::numeric_limits<float>::max();
-        return std::isnan(value) ? 0 : std::clamp(value, -largest, largest);
-    };
-    return {finite(position.x), finite(position.y), finite(position.z)};
-}
 
 /// How far a field is newer than its entity's reference frame, in the 8 bits that it has.
 uint8_t FrameDelta(AbsoluteSimulationFrame frame, AbsoluteSimulationFrame reference) {
@@ -100,8 +86,10 @@ uint32_t ComponentRecord::Serialize(OutProtocolBitStream& stream, bool isRefSimF
     for (uint32_t i = 0; i < count; ++i) {
         if (!stream.WriteMask(FieldsMask >> i & 1)) continue;
         if (traits.frames) WriteFieldSimFrameDelta(stream, isRefSimFrameValid ? FrameDelta(Frames()[i], reference) : 0);
-        if (traits.finite && !IsFinite(Load<Vector3>(fields[i]))) [[unlikely]] {
-            stream.WriteVector3(MakeFinite(Load<Vector3>(fields[i]), logger), FloatMeta::NoCompression());
+        if (traits.finite) {
+            auto position = Load<Vector3>(fields[i]);
+            Bounds::CheckPositionForNanAndInfinity(position, logger);
+            stream.WriteVector3(position, FloatMeta::NoCompression());
         } else {
             WriteField(stream, fields[i]);
         }

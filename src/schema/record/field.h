@@ -8,7 +8,6 @@
 #include <string_view>
 #include <tuple>
 #include <type_traits>
-#include <utility>
 
 #include "foundation/entity.h"
 #include "foundation/vectors.h"
@@ -36,17 +35,12 @@ consteval FieldKind KindOf() {
 }
 
 /// Calls visit(std::type_identity<T>) for the type T of that kind.
-template <class Visit>
+template <size_t I = 0, class Visit>
 void WithFieldType(FieldKind kind, Visit&& visit) {
-    const auto tryType = [&]<size_t I>(std::integral_constant<size_t, I>) {
-        if (kind != FieldKind{I}) return false;
+    if constexpr (I < std::tuple_size_v<FieldTypes>) {
+        if (kind != FieldKind{I}) return WithFieldType<I + 1>(kind, visit);
         visit(std::type_identity<std::tuple_element_t<I, FieldTypes>>());
-        return true;
-    };
-    [&]<size_t... I>(std::index_sequence<I...>) {
-        static_cast<void>((tryType(std::integral_constant<size_t, I>()) || ...));
     }
-    (std::make_index_sequence<std::tuple_size_v<FieldTypes>>());
 }
 
 /// Texts and byte arrays vary in length; all other values have a fixed size.
