@@ -10,9 +10,9 @@ namespace tessary::local {
 namespace {
 
 constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
-constexpr size_t maxWaitingCommands = 10'000;  // for one client; much more than a network outage piles up
-constexpr size_t maxPushedCommands = 256;      // about what a packet can carry
-constexpr size_t maxWaitingMessages = 2000;    // of one client, for entities that have not come yet
+constexpr size_t maxWaitingCommands = 5000;  // for one client; much more than a network outage piles up
+constexpr size_t maxPushedCommands = 256;    // about what a packet can carry
+constexpr size_t maxWaitingMessages = 2000;  // of one client, for entities that have not come yet
 
 /// Components that only the server reads.
 bool IsRelayed(const ComponentRecord& record) {

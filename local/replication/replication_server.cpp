@@ -7,7 +7,7 @@ namespace tessary::local {
 namespace {
 
 constexpr uint32_t protocolVersion = 4;
-constexpr ptrdiff_t maxEntering = 256;  // clients whose handshake has only begun, of each transport
+constexpr ptrdiff_t maxEnteringClients = 1024, maxEnteringStreams = 256;  // whose handshake has only begun
 constexpr int maxPortAttempts = 20;
 
 /// The connect request in the packet, none when it holds anything else.
@@ -127,7 +127,7 @@ void ReplicationServer::EnterByDatagram(const ReceivedPacket& packet, uint16_t r
     lastSession_ = session.Value;
     // Whoever begins many handshakes and ends none keeps nobody else out.
     const auto isEntering = [](const auto& entry) { return entry.second.entering != nullptr; };
-    if (std::ranges::count_if(datagramClients_, isEntering) >= maxEntering)
+    if (std::ranges::count_if(datagramClients_, isEntering) >= maxEnteringClients)
         datagramClients_.erase(std::ranges::min_element(
             datagramClients_, {}, [&](const auto& entry) { return std::pair(!isEntering(entry), entry.second.id); }));
     datagramClients_.emplace(packet.from, std::move(*client));
@@ -137,7 +137,7 @@ void ReplicationServer::AcceptStreams() {
     IPEndpoint from;
     for (Socket accepted; (accepted = streamListener_.Accept(from)).IsOpen();) {
         const auto isEntering = [](const std::unique_ptr<Stream>& stream) { return stream->IsEntering(); };
-        if (std::ranges::count_if(streams_, isEntering) >= maxEntering)
+        if (std::ranges::count_if(streams_, isEntering) >= maxEnteringStreams)
             streams_.erase(std::ranges::find_if(streams_, isEntering));
         auto connection = std::make_shared<TcpConnection>();
         connection->StartServer(std::move(accepted), from);

@@ -1,0 +1,191 @@
+#include "tests/local/replication/stranger.h"
+#include "tests/local/replication/world.h"
+#include "tests/wire/random_input.h"
+
+namespace tessary::local {
+namespace {
+
+/// A world in which two clients live, and a stranger harms neither.
+class HostileTest : public testing::Test {
+protected:
+    World world;
+    TestClient &anna = world.Join(), &ben = world.Join();
+    const Entity annas = anna.Create(1);
+
+    /// All that the two know and can do is as before, and others may come.
+    void ExpectPeace() {
+        anna.Update(annas, Component(position, {4, 5, 6}, 2));
+        EXPECT_EQ(world.Agree(), "1 at 40 50 60\n");
+        EXPECT_TRUE(anna.core->HasAuthorityOverEntity(annas, AuthorityType::Full));
+        ben.core->SendCommand(Say("still here"), MessageTarget::AuthorityOnly, ben.Find(1));
+        EXPECT_TRUE(world.RunUntil([&] { return anna.Has("still here"); }));
+        TestClient& late = world.Join();
+        EXPECT_TRUE(world.RunUntil([&] { return late.Has("QuerySynced"); }));
+        EXPECT_EQ(world.Agree(), "1 at 40 50 60\n");
+    }
+};
+
+TEST_F(HostileTest, NobodyTouchesWhatAnotherHolds) {
+    world.Agree();
+    const Entity entity = ben.Find(1);
+    Stranger stranger(world);
+    ASSERT_TRUE(stranger.Connect());
+    const uint32_t types[] = {number.type->id};
+    stranger.Out.Peer().Add(entity);
+    stranger.Out.Peer().Add(entity, types[0]);
+    const auto speak = [&] {
+        stranger.Speak();
+        world.Run(0.1);
+    };
+    ComponentRecord lie[] = {Component(number, 666)};
+    stranger.Out.UpdateEntity(entity, lie);
+    speak();
+    stranger.Out.RemoveComponents(entity, types);
+    speak();
+    stranger.Out.DestroyEntity(entity);
+    speak();
+    for (const bool accepted : {true, false})
+        for (const ClientID to : {stranger.Id(), ben.core->ClientID(), ClientID::Server})
+            stranger.Out.PushCommand(Definition::CreateAuthorityTransfer(entity, to, accepted, AuthorityType::Full));
+    CommandRecord adoption = Definition::CreateAdoptOrphanCommand();
+    adoption.Entity = entity;
+    stranger.Out.PushCommand(adoption);
+    CommandRecord synced(FindCommand("QuerySynced"), entity);
+    stranger.Out.PushCommand(synced);
+    speak();
+
+    // A client that does not exist.
+    std::vector<ComponentRecord> forged;
+    forged.push_back(Component(FindField<uint32_t>("Connection", "id"), 99));
+    forged.push_back(Component(FindField<int32_t>("Connection", "type"), 1));
+    stranger.Out.CreateEntity(Entity(40000, 0, Entity::Relative), forged);
+    speak();
+    EXPECT_EQ(ben.ConnectionCount(), 1u);
+    EXPECT_FALSE(ben.Has("rejected"));
+    EXPECT_EQ(std::ranges::count(ben.events, "QuerySynced"), 1);
+    ExpectPeace();
+}
+
+TEST_F(HostileTest, AnyPacketIsAnsweredOrDropped) {
+    RandomInput random;
+    std::optional<Stranger> stranger;
+    const auto connect = [&] {
+        stranger.emplace(world);
+        ASSERT_TRUE(stranger->Connect());
+    };
+    connect();
+    uint16_t lastId = Entity::ClientInitialIndex;
+    int drops = 0;
+    for (int i = 0; i < 2000; ++i) {
+        if (stranger->Denied()) {
+            ++drops;
+            connect();
+        }
+        // Something valid, then the same as it comes, damaged, repeated, for another room or session.
+        std::vector<ComponentRecord> records;
+        for (uint32_t count = random.Below(8); count > 0; --count)
+            records.emplace_back(Definition::ComponentTypes()[random.Below(200)])
+                .ResetFrame(AbsoluteSimulationFrame(static_cast<int64_t>(random.Number() >> random.Below(64))));
+        stranger->Out.CreateEntity(Entity(++lastId, static_cast<uint8_t>(random.Below(16)), Entity::Relative), records);
+        CommandRecord command(Definition::CommandTypes()[random.Below(60)], ben.Find(1));
+        command.ChannelID = ChannelID(static_cast<uint8_t>(random.Below(2)));
+        stranger->Out.PushCommand(command);
+        if (stranger->CanSend()) stranger->Out.Update(AbsoluteSimulationFrame(static_cast<int64_t>(random.Number())));
+        std::vector<uint8_t> octets = stranger->lastSent;
+        if (random.Below(4) > 0) {
+            // Without the reliable header it is no repeated packet, and its payload gets read.
+            octets.erase(octets.begin() + 5, octets.begin() + 11);
+            octets[4] = 0;
+            std::vector<uint8_t> payload = random.Damaged({octets.begin() + 6, octets.end()});
+            octets.resize(6);
+            octets.insert(octets.end(), payload.begin(), payload.end());
+        }
+        if (random.Below(8) == 0 && octets.size() > 4) octets[random.Below(4)] ^= 1;
+        if (random.Below(16) == 0) octets = random.Octets(1500);
+        stranger->SendOctets(octets);
+        if (i % 4 == 0) world.Run(0.017);
+    }
+    EXPECT_GT(drops, 10);
+    stranger.reset();
+    world.Run(7);
+    EXPECT_EQ(world.server->FindRoom(0)->ClientCount(), 2u);
+    ExpectPeace();
+}
+
+TEST_F(HostileTest, AThousandHalfOpenHandshakesKeepNobodyOut) {
+    world.Agree();
+    Stranger first(world);
+    first.SendControl(ConnectRequest{first.Credentials()});
+    for (int i = 0; i < 1100; ++i) {
+        Stranger stranger(world);
+        stranger.SendControl(ConnectRequest{stranger.Credentials()});
+        if (i % 100 == 0) world.server->Update();
+    }
+    const IPEndpoint server = *IPEndpoint::Parse("127.0.0.1", world.server->UdpPort());
+    std::vector<Socket> streams;
+    for (int i = 0; i < 300; ++i) {
+        streams.emplace_back(Socket::Kind::Stream, server).Connect(server);
+        if (i % 50 == 0) world.server->Update();
+    }
+    world.server->Update();
+    // The oldest ones have made room.
+    uint8_t octet[1];
+    EXPECT_TRUE(streams.front().Receive(octet).count == 0 && !streams.front().Receive(octet).HasToWait());
+    EXPECT_TRUE(streams.back().Receive(octet).HasToWait());
+    first.SendControl(Ack{});
+    world.Run(0.1);
+    EXPECT_EQ(world.server->FindRoom(0)->ClientCount(), 2u);
+    EXPECT_EQ(world.Join(TransportType::TCPOnly).events.front(), "connected");
+    ExpectPeace();
+}
+
+TEST_F(HostileTest, WhoeverFloodsTheServerIsDropped) {
+    const struct {
+        std::string_view name;
+        std::function<void(Stranger&, int)> act;
+        ConnectionCloseReason reason;
+    } cases[] = {
+        {"packets",
+         [](Stranger& stranger, int) {
+             for (int i = 0; i < 50; ++i) stranger.SendControl(KeepAlive{});
+         },
+         ConnectionCloseReason::ReceiveFrequencyExceeded},
+        {"updates of entities that never come",
+         [](Stranger& stranger, int round) {
+             for (int i = 0; i < 100; ++i) {
+                 ComponentRecord record[] = {Component(number, i)};
+                 stranger.Out.UpdateEntity(Entity(static_cast<uint16_t>(40'000 + round * 100 + i), 0, Entity::Relative),
+                                           record);
+             }
+         },
+         ConnectionCloseReason::InvalidData},
+        {"commands for entities that never come",
+         [](Stranger& stranger, int) {
+             CommandRecord command(FindCommand("AdoptOrphan"), Entity(50'000, 0, Entity::Relative));
+             for (int i = 0; i < 200; ++i) stranger.Out.PushCommand(command);
+         },
+         ConnectionCloseReason::InvalidData},
+        {"commands for everybody",
+         [this](Stranger& stranger, int) {
+             CommandRecord command(FindCommand("GenericCommand"), ben.Find(1));
+             for (int i = 0; i < 200; ++i) stranger.Out.PushCommand(command);
+         },
+         ConnectionCloseReason::ReceiveFrequencyExceeded},
+    };
+    world.Agree();
+    for (const auto& [name, act, reason] : cases) {
+        Stranger stranger(world);
+        ASSERT_TRUE(stranger.Connect());
+        for (int round = 0; round < 200 && !stranger.Denied(); ++round) {
+            act(stranger, round);
+            stranger.Speak();
+            stranger.Speak();
+            world.Run(0.017);
+        }
+        EXPECT_EQ(stranger.Denied(), reason) << name;
+    }
+    ExpectPeace();
+}
+
+}  // namespace
+}  // namespace tessary::local
