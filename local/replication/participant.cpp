@@ -322,8 +322,8 @@ void Participant::Update(AbsoluteSimulationFrame frame) {
     try {
         out_.Update(frame);
     } catch (...) {
-        logger_.Error(Error::ReplicationManagerOutConnectionFailedToSendMessage,
-                      "A change cannot be written and is dropped.", {{"exception", *CurrentException()}});
+        Complain(Warning::SerializeTooBig, "A change cannot be written and is dropped.",
+                 {{"exception", *CurrentException()}});
     }
     connection_->Update();
 }

@@ -169,6 +169,7 @@ void Room::HandleCreate(Participant& sender, Entity id, ComponentChanges& compon
 void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
     WorldEntity* entity = FindEntity(id);
     if (!entity || entity->StateHolder != sender.ClientID()) return;  // it may have lost it without knowing yet
+    entity->LimitComponents(components);
     sender.RememberComponents(id, components);
     Apply(*entity, components, origin);
     if (HasQuery(components)) AssignQueries(*entity);

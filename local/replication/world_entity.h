@@ -1,5 +1,7 @@
 #pragma once
 
+#include <bitset>
+
 #include "core/component_changes.h"
 #include "foundation/ids.h"
 #include "foundation/vectors.h"
@@ -18,6 +20,20 @@ struct WorldEntity {
     bool IsOrphan = false;
     bool IsConnection = false;  ///< stands for a client; made by the server
 
+    /// Drops changes of further components once the entity has had as many as one update can name. What has piled up
+    /// for a slow client always fits into an update then.
+    void LimitComponents(ComponentChanges& changes) {
+        const auto isTooMany = [this](uint32_t type) {
+            if (!types_[type] && types_.count() == MaxComponentCount) return true;
+            types_.set(type);
+            return false;
+        };
+        for (size_t i = changes.Updates().size(); i-- > 0;)
+            if (const uint32_t type = changes.Updates()[i].GetComponentType(); isTooMany(type)) changes.Drop(type);
+        for (size_t i = changes.Destroys().size(); i-- > 0;)
+            if (const uint32_t type = changes.Destroys()[i]; type >= types_.size() || !types_[type]) changes.Drop(type);
+    }
+
     /// Its position counts from the parent then.
     bool HasParent() const {
         const ComponentRecord* link = State.Find(FindComponent("ConnectedEntity").id);
@@ -30,6 +46,10 @@ struct WorldEntity {
         if (ControlsState(authority)) StateHolder = client;
         if (ControlsInput(authority)) InputHolder = client;
     }
+
+private:
+    static constexpr size_t MaxComponentCount = 31;
+    std::bitset<componentTypes.size()> types_;  // that it has or had
 };
 
 }  // namespace tessary::local

@@ -112,6 +112,31 @@ TEST_F(HostileTest, AnyPacketIsAnsweredOrDropped) {
     ExpectPeace();
 }
 
+TEST_F(HostileTest, AnEntityThatNoPacketHoldsHoldsUpNothingElse) {
+    Stranger stranger(world);
+    ASSERT_TRUE(stranger.Connect());
+    const Entity huge(40'000, 0, Entity::Relative);
+    stranger.Out.CreateEntity(huge, {});
+    world.Agree();
+    // In turn two halves of all components, so that each packet of the server would have to carry both.
+    std::vector<uint32_t> halves[2];
+    for (const ComponentType& type : Definition::ComponentTypes().subspan(19, 60))
+        halves[type.id % 2].push_back(type.id);
+    for (int32_t round = 0; round < 60; ++round) {
+        std::vector<ComponentRecord> records;
+        for (const uint32_t type : halves[round % 2])
+            records.emplace_back(Definition::ComponentTypes()[type]).ResetFrame(AbsoluteSimulationFrame(5000));
+        stranger.Out.RemoveComponents(huge, halves[(round + 1) % 2]);
+        stranger.Speak();
+        stranger.Out.UpdateEntity(huge, records);
+        stranger.Speak();
+        anna.Update(annas, Component(position, {float(round), 0, 0}, 2));
+        world.Run(0.05);
+        ASSERT_GE(ben.entities[ben.Find(1)].place.x, round - 2);
+    }
+    ExpectPeace();
+}
+
 TEST_F(HostileTest, AThousandHalfOpenHandshakesKeepNobodyOut) {
     world.Agree();
     Stranger first(world);
