@@ -15,13 +15,19 @@ protected:
     /// All that the two know and can do is as before, and others may come.
     void ExpectPeace() {
         anna.Update(annas, Component(position, {4, 5, 6}, 2));
-        EXPECT_EQ(world.Agree(), "1 at 40 50 60\n");
+        ExpectAgreement();
         EXPECT_TRUE(anna.core->HasAuthorityOverEntity(annas, AuthorityType::Full));
         ben.core->SendCommand(Say("still here"), MessageTarget::AuthorityOnly, ben.Find(1));
         EXPECT_TRUE(world.RunUntil([&] { return anna.Has("still here"); }));
         TestClient& late = world.Join();
         EXPECT_TRUE(world.RunUntil([&] { return late.Has("QuerySynced"); }));
-        EXPECT_EQ(world.Agree(), "1 at 40 50 60\n");
+        ExpectAgreement();
+    }
+    /// The stranger may have left orphans, which are for everybody.
+    void ExpectAgreement() {
+        const std::string agreed = world.Agree();
+        EXPECT_TRUE(!agreed.starts_with("no agreement") && agreed.find("1 at 40 50 60\n") != std::string::npos)
+            << agreed;
     }
 };
 
