@@ -43,7 +43,7 @@ bool Component::MayBegin() const {
 }
 
 RoutineHandle Component::StartRoutine(Routine routine) {
-    if (!object_ || !object_->IsActive()) {
+    if (!IsAlive() || !object_ || !object_->IsActive()) {
         const std::string text = tessary::Format("{0} is not active and cannot start a routine", *this);
         tessary::EngineConsole::Write({tessary::ConsoleEntryType::Error, text, AsLogContext()});
         return {};

@@ -67,7 +67,7 @@ public:
     Describe& NotPublic() { return *isLastPublic_ = false, *this; }
     Describe& Mark(std::any mark) { return lastMarks_->Add(std::move(mark)), *this; }
 
-    operator ClassInfo() const { return info_; }  // NOLINT: the description ends in its result
+    operator ClassInfo() { return std::move(info_); }  // NOLINT: the description ends in its result
 
 private:
     template <class Value>

@@ -104,7 +104,9 @@ void Engine::RunSteps(const FrameLoop& steps) {
         if (!step.isNeeded) {
             RunStep(step);
         } else {
-            while (step.isNeeded()) RunStep(step);
+            tessary::GuardedCall(step.name, [&] {
+                while (step.isNeeded()) RunStep(step);
+            });
         }
     }
 }

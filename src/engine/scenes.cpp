@@ -259,7 +259,7 @@ void Scenes::PutInto(SceneObject& root, const Scene& scene) {
 }
 
 void Scenes::Move(SceneObject& root, const Scene& scene) {
-    if (root.GetTransform().Parent() || !root.GetScene().IsValid())
+    if (!root.IsAlive() || root.GetTransform().Parent() || !root.GetScene().IsValid())
         throw tessary::ArgumentException(tessary::Format("{0} does not stand by itself in a scene", root), "root");
     if (!scene.IsLoaded())
         throw tessary::ArgumentException(tessary::Format("The scene \"{0}\" is not loaded", scene.Name()), "scene");

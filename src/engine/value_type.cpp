@@ -19,6 +19,15 @@ const Member* FindStored(const ClassInfo* info, std::string_view name) {
 
 }  // namespace
 
+ObjectMap::ObjectMap(std::vector<std::pair<const Object*, Object*>> copies) : copies_(std::move(copies)) {
+    std::ranges::sort(copies_);
+}
+
+Object* ObjectMap::Find(const Object* original) const {
+    const auto found = std::ranges::lower_bound(copies_, original, {}, &std::pair<const Object*, Object*>::first);
+    return found != copies_.end() && found->first == original ? found->second : nullptr;
+}
+
 void LoadMember(void* target, const ClassInfo& info, std::string_view name, const tessary::Json& json,
                 const ContentReader& reader) {
     LoadAt("field", name, [&] {

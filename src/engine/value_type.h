@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -105,14 +104,9 @@ public:
 /// The objects of a copied tree with their copies. Complete before anybody looks.
 class ObjectMap {
 public:
-    explicit ObjectMap(std::vector<std::pair<const Object*, Object*>> copies) : copies_(std::move(copies)) {
-        std::ranges::sort(copies_);
-    }
+    explicit ObjectMap(std::vector<std::pair<const Object*, Object*>> copies);
     /// Null for an object outside the tree.
-    Object* Find(const Object* original) const {
-        const auto found = std::ranges::lower_bound(copies_, original, {}, &std::pair<const Object*, Object*>::first);
-        return found != copies_.end() && found->first == original ? found->second : nullptr;
-    }
+    Object* Find(const Object* original) const;
 
 private:
     std::vector<std::pair<const Object*, Object*>> copies_;

@@ -105,7 +105,9 @@ TEST_F(Frames, ARoutineEndsWithItsObjectButNotWhenItsComponentIsSwitchedOff) {
     EXPECT_THAT(console, ElementsAre(HasSubstr("is not active and cannot start a routine")));
     probe->GetObject().SetActive(true);
     handle = probe->StartRoutine(Count(count));
+    Probe& destroyed = *probe;
     DestroyNow(probe);
+    EXPECT_TRUE(destroyed.StartRoutine(Count(count)).IsDone());
     RunFrames(2);
     EXPECT_EQ(count, 2);
     EXPECT_TRUE(handle.IsDone());

@@ -35,6 +35,7 @@ TEST_F(SceneObjects, AReferenceReadsAsNoneFromTheDestructionOn) {
     EXPECT_THROW(ref->SetActive(true), MissingObjectException);
     EXPECT_THROW(none->SetActive(true), MissingObjectException);
     EXPECT_THROW(Instantiate(ref), MissingObjectException);
+    EXPECT_THROW(engine->scenes.KeepAcrossLoads(object), tessary::ArgumentException);
     EXPECT_EQ(object.ToString(), "A (OrvelEngine.GameObject, destroyed)");
 }
 
