@@ -186,10 +186,7 @@ void Participant::AddForClient(const ComponentRecord& record, const WorldEntity&
 }
 
 void Participant::RememberComponents(Entity entity, const ComponentChanges& changes) {
-    const Entity clientId = names_.ToClient(entity);
-    out_.Peer().Add(clientId);
-    for (const ComponentRecord& record : changes.Updates()) out_.Peer().Add(clientId, record.GetComponentType());
-    for (const uint32_t type : changes.Destroys()) out_.Peer().Remove(clientId, type);
+    out_.Peer().Add(names_.ToClient(entity), changes);
 }
 
 bool Participant::Show(const WorldEntity& entity) {

@@ -25,13 +25,6 @@ public:
         for (const uint32_t type : changes.Destroys())
             if (type < MaxTypes) types[type] = false;
     }
-    void Add(Entity entity, uint32_t componentType) {
-        if (componentType < MaxTypes) components_[entity].set(componentType);
-    }
-    void Remove(Entity entity, uint32_t componentType) {
-        ComponentTypes* types = components_.Find(entity);
-        if (types && componentType < MaxTypes) types->reset(componentType);
-    }
     void Remove(Entity entity) { components_.Remove(entity); }
     void Clear() { components_.Clear(); }
 
