@@ -80,13 +80,9 @@ void ApplySettings(LogState& state) {
 }
 
 /// Tells once that the level asks for records which this build leaves out.
-void WarnOfMissingSwitches([[maybe_unused]] LogLevel level) {
-#ifndef TESSARY_LOG_TRACE
-    if (level <= LogLevel::Trace) Log::GetLogger<Log>().Warning(Warning::MissingTraceDefine);
-#endif
-#ifndef TESSARY_LOG_DEBUG
-    if (level <= LogLevel::Debug) Log::GetLogger<Log>().Warning(Warning::MissingDebugDefine);
-#endif
+void WarnOfMissingSwitches(LogLevel level) {
+    if (!keepsTraceRecords && level <= LogLevel::Trace) Log::GetLogger<Log>().Warning(Warning::MissingTraceDefine);
+    if (!keepsDebugRecords && level <= LogLevel::Debug) Log::GetLogger<Log>().Warning(Warning::MissingDebugDefine);
 }
 
 void Initialize(LogState& state) {

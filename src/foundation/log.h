@@ -206,18 +206,23 @@ public:
     static void Reset();
 };
 
-/// Trace and Debug records vanish from the build, arguments included, unless it defines the switch.
+/// Trace and Debug records are written with TESSARY_DEBUG(logger, "text", {"key", value}). In a build that does not
+/// keep them, these calls vanish, arguments included.
 #ifdef TESSARY_LOG_TRACE
-#define TESSARY_TRACE(logger, text, ...) \
-    (logger).LogImpl(::tessary::LogLevel::Trace, text, ::tessary::Logger::Args{__VA_ARGS__})
+inline constexpr bool keepsTraceRecords = true;
 #else
-#define TESSARY_TRACE(logger, text, ...) static_cast<void>(0)
+inline constexpr bool keepsTraceRecords = false;
 #endif
 #ifdef TESSARY_LOG_DEBUG
-#define TESSARY_DEBUG(logger, text, ...) \
-    (logger).LogImpl(::tessary::LogLevel::Debug, text, ::tessary::Logger::Args{__VA_ARGS__})
+inline constexpr bool keepsDebugRecords = true;
 #else
-#define TESSARY_DEBUG(logger, text, ...) static_cast<void>(0)
+inline constexpr bool keepsDebugRecords = false;
 #endif
+#define TESSARY_LOG_WHEN(kept, logger, level, text, ...) \
+    ((kept) ? (logger).LogImpl(level, text, ::tessary::Logger::Args{__VA_ARGS__}) : void())
+#define TESSARY_TRACE(logger, ...) \
+    TESSARY_LOG_WHEN(::tessary::keepsTraceRecords, logger, ::tessary::LogLevel::Trace, __VA_ARGS__)
+#define TESSARY_DEBUG(logger, ...) \
+    TESSARY_LOG_WHEN(::tessary::keepsDebugRecords, logger, ::tessary::LogLevel::Debug, __VA_ARGS__)
 
 }  // namespace tessary
