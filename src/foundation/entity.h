@@ -1,8 +1,6 @@
 #pragma once
 
-#include <compare>
 #include <cstdint>
-#include <functional>
 #include <string>
 
 #include "foundation/enums.h"

@@ -1,5 +1,7 @@
 #include "foundation/log_events.h"
 
+#include <array>
+
 #include "foundation/errors.h"
 
 namespace tessary {

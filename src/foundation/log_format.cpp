@@ -1,6 +1,5 @@
 #include "foundation/log_format.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <ctime>
 

@@ -5,7 +5,6 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <future>
-#include <thread>
 
 #include "foundation/network_context.h"
 #include "foundation/unhandled.h"
