@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <optional>
 #include <string>
 #include <vector>
@@ -45,6 +46,10 @@ inline std::optional<std::string> ReadGreeting(const CommandRecord& command) {
 struct Avatar {
     std::string name;
     Vector3 place{};
+    std::string ToString() const {
+        const auto tenths = [](float value) { return std::round(value * 10) / 10; };
+        return Format("{0} at ({1}, {2})", name, tenths(place.x), tenths(place.z));
+    }
 };
 
 /// The other walkers, as far as one of them has heard.

@@ -59,8 +59,7 @@ public:
         });
         listen(client_->OnEntityCreated, [this](Entity entity, IncomingEntityUpdate& update) {
             others_.Read(entity, update.Components);
-            if (const avatar::Avatar* other = others_.Find(entity))
-                Say("{0}: sees {1} come, at {2}", name_, other->name, other->place);
+            if (const avatar::Avatar* other = others_.Find(entity)) Say("{0}: sees {1} come", name_, *other);
         });
         listen(client_->OnEntityUpdated,
                [this](Entity entity, IncomingEntityUpdate& update) { others_.Read(entity, update.Components); });
@@ -111,8 +110,7 @@ private:
     void Report(double time) {
         if (nextReport_ > 0) {
             std::string places;
-            others_.ForEach(
-                [&](const avatar::Avatar& other) { places += Format(" {0} at {1}", other.name, other.place); });
+            others_.ForEach([&](const avatar::Avatar& other) { places += " " + other.ToString(); });
             Say("{0}: ping {1} ms, {2} octets in and {3} out per second;{4}", name_,
                 client_->Ping().AverageRoundTripMs(), octetsIn_ / 5, octetsOut_ / 5,
                 places.empty() ? " alone" : places);

@@ -65,7 +65,7 @@ public:
     }
     void Say(std::string line) {
         if (!isTerminal_) std::printf("%s\n", line.c_str());
-        lines_.push_back(std::move(line));
+        lines_.push_back(line.substr(0, 100));
         if (lines_.size() > 8) lines_.pop_front();
     }
 

@@ -8,6 +8,7 @@
 # Folders that do not exist yet are passed over.
 
 include(GoogleTest)
+add_custom_target(tests)  # all test programs
 set(TESSARY_INCLUDES ${CMAKE_SOURCE_DIR}/build/include)  # one place for all presets, so that ccache serves them all
 
 function(tessary_folder folder)
@@ -54,6 +55,7 @@ function(tessary_folder folder)
         target_include_directories(${name}_tests PRIVATE ${CMAKE_SOURCE_DIR})
         target_compile_definitions(${name}_tests PRIVATE TESSARY_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
         target_link_libraries(${name}_tests PRIVATE ${name} GTest::gmock GTest::gtest_main)
+        add_dependencies(tests ${name}_tests)
         gtest_discover_tests(${name}_tests TEST_PREFIX "${folder}: " DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
     endif()
 
