@@ -12,6 +12,7 @@ namespace {
 constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
 constexpr size_t maxWaitingCommands = 5000;  // for one client; much more than a network outage piles up
 constexpr size_t maxPushedCommands = 256;    // about what a packet can carry
+constexpr int32_t emptyPacketSize = 45;
 constexpr size_t maxWaitingMessages = 2000;  // of one client, for entities that have not come yet
 
 /// Components that only the server reads.
@@ -60,6 +61,11 @@ Participant::Participant(Room& room, std::unique_ptr<ClientConnection> connectio
     in_.SetMaximumTransmissionUnit(ClientConnection::PacketSize);
     connection_->OnDelivery = [this](const DeliveryInfo& info) { out_.OnDeliveryInfo(info); };
     out_.OnConnected();
+    packetSent_ = out_.OnPacketSent.Subscribe([this](const PacketSentDebugInfo& packet) {
+        if (packet.TotalChanges == 0) return;
+        const int32_t size = std::max(packet.OctetCount - emptyPacketSize, 1);
+        changesPerPacket_ = static_cast<size_t>(ClientConnection::PacketSize * packet.TotalChanges / size);
+    });
 }
 
 void Participant::Complain(Warning warning, std::string_view text, Logger::Args args) {
@@ -110,7 +116,7 @@ void Participant::Announce(Entity clientId) {
     if (!entity) return;
     names_.Add(clientId, entity->Id);
     known_.Add(clientId);
-    visible_.Add(entity->Id);
+    visible_.Set(entity->Id, {entity, 0});
     announced_.Add(clientId);
 }
 
@@ -176,36 +182,61 @@ void Participant::DescribeEntity(EntityMeta& meta) const {
     meta.IsOrphan = entity->IsOrphan;
 }
 
-/// Adds a copy with the client's names and origin to the records.
-void Participant::AddForClient(const ComponentRecord& record, const WorldEntity& entity) {
+/// Adds a copy of some of its fields, with the client's names and origin, to the records.
+void Participant::AddForClient(const ComponentRecord& record, uint32_t fields, const WorldEntity& entity) {
     if (!IsRelayed(record)) return;
     ComponentRecord& own = records_.emplace_back(record.Clone());
+    own.FieldsMask &= fields;
+    own.StoppedMask &= fields;
     if (own.HasRefFields()) own.MapToRelative(changeNames_);
     if (&record.Type() == &FindComponent("WorldPosition") && !entity.HasParent())
         own.SetUnmarked(worldPosition, ToFloat(entity.Position - origin_), record.GetFrame(worldPosition));
 }
 
-void Participant::RememberComponents(Entity entity, const ComponentChanges& changes) {
-    out_.Peer().Add(names_.ToClient(entity), changes);
+void Participant::RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange) {
+    Visible& visible = *visible_.Find(entity.Id);
+    if (visible.toldAt == lastChange) visible.toldAt = entity.LastChange();  // nobody else has changed it meanwhile
+    out_.Peer().Add(names_.ToClient(entity.Id), changes);
+}
+
+void Participant::StartSlot() {
+    const size_t pending = out_.Changes().PendingCount(), wanted = changesPerPacket_ + changesPerPacket_ / 8 + 1;
+    free_ = wanted - std::min(wanted, pending);
 }
 
 bool Participant::Show(const WorldEntity& entity) {
     const Entity clientId = names_.ToClient(entity.Id);
-    if (out_.Changes().HasChangesFor(clientId)) return false;
+    if (free_ == 0 || out_.Changes().HasChangesFor(clientId)) return false;
+    --free_;
     known_.Add(clientId);
-    visible_.Add(entity.Id);
+    visible_.Set(entity.Id, {&entity, entity.LastChange()});
     records_.clear();
-    for (const ComponentRecord& record : entity.State.Updates()) AddForClient(record, entity);
+    for (const ComponentRecord& record : entity.State().Updates()) AddForClient(record, record.FieldsMask, entity);
     out_.CreateEntity(clientId, records_);
     return true;
 }
 
-void Participant::Update(const WorldEntity& entity, const ComponentChanges& changes) {
-    const Entity clientId = names_.ToClient(entity.Id);
-    records_.clear();
-    for (const ComponentRecord& record : changes.Updates()) AddForClient(record, entity);
-    if (!records_.empty()) out_.UpdateEntity(clientId, records_);
-    if (!changes.Destroys().empty()) out_.RemoveComponents(clientId, changes.Destroys());
+/// Hands as many changes over as the next packet can carry. Those of the entities that have waited longest go first,
+/// each as it is now: where more changes than packets can carry, most of what happens need never be copied.
+void Participant::TakeChanges() {
+    changed_.clear();
+    for (auto& [id, visible] : visible_)
+        if (visible.entity->LastChange() > visible.toldAt) changed_.push_back(&visible);
+    const size_t count = std::min(changed_.size(), std::max(free_, changesPerPacket_ / 4 + 1));
+    std::ranges::nth_element(changed_, changed_.begin() + static_cast<ptrdiff_t>(count), {}, &Visible::toldAt);
+    for (size_t i = 0; i < count; ++i) {
+        const WorldEntity& entity = *changed_[i]->entity;
+        records_.clear();
+        entity.VisitChanges(changed_[i]->toldAt, ClientID(), [&](const ComponentRecord& record, uint32_t fields) {
+            AddForClient(record, fields, entity);
+        });
+        changed_[i]->toldAt = entity.LastChange();
+        if (!records_.empty()) out_.UpdateEntity(names_.ToClient(entity.Id), records_);
+    }
+}
+
+void Participant::RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes) {
+    out_.RemoveComponents(names_.ToClient(entity), componentTypes);
 }
 
 void Participant::UpdateMeta(const WorldEntity& entity) {
@@ -224,16 +255,16 @@ void Participant::Hide(Entity entity, DestroyReason reason) {
 /// the other back for ever.
 void Participant::DropLostReferences() {
     if (hidden_.IsEmpty()) return;
-    for (size_t i = 0; i < visible_.Count(); ++i) {
-        const WorldEntity& entity = *room_.Find(visible_.At(i));
+    for (const auto& [id, visible] : visible_) {
+        const WorldEntity& entity = *visible.entity;
         if (entity.StateHolder == ClientID()) continue;
         records_.clear();
-        for (const ComponentRecord& record : entity.State.Updates()) {
+        for (const ComponentRecord& record : entity.State().Updates()) {
             bool isLost = false;
             record.VisitEntityRefs([&](Entity reference) { isLost |= hidden_.Contains(reference); });
-            if (isLost) AddForClient(record, entity);
+            if (isLost) AddForClient(record, record.FieldsMask, entity);
         }
-        if (!records_.empty()) out_.UpdateEntity(names_.ToClient(entity.Id), records_);
+        if (!records_.empty()) out_.UpdateEntity(names_.ToClient(id), records_);
     }
     hidden_.Clear();
 }
@@ -248,7 +279,7 @@ void Participant::ForgetDestroyed(Entity entity) {
 void Participant::StartSync() {
     if (awaited_) return;
     awaited_.emplace();
-    for (size_t i = 0; i < visible_.Count(); ++i) awaited_->push_back(visible_.At(i));
+    for (const auto& [entity, visible] : visible_) awaited_->push_back(entity);
 }
 
 bool Participant::IsSynced() {
@@ -314,6 +345,7 @@ void Participant::PushCommand(const CommandRecord& command) {
 void Participant::Update(AbsoluteSimulationFrame frame) {
     if (connection_->CanSend()) {
         DropLostReferences();
+        TakeChanges();
         SendWaitingCommands();
     }
     try {

@@ -38,17 +38,20 @@ public:
 
     bool Sees(Entity entity) const { return visible_.Contains(entity); }
     size_t VisibleCount() const { return visible_.Count(); }
-    Entity VisibleAt(size_t position) const { return visible_.At(position); }
-    /// False while the client has not yet taken in that the entity left.
+    Entity VisibleAt(size_t position) const { return visible_.At(position).entity; }
+    /// A send slot has come, and more can be handed over.
+    void StartSlot();
+    /// False when the next packet is full already, or while the client has not yet taken in that the entity left.
     bool Show(const WorldEntity& entity);
-    void Update(const WorldEntity& entity, const ComponentChanges& changes);
+    void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
     /// Its authority or orphan flag changed.
     void UpdateMeta(const WorldEntity& entity);
     void Hide(Entity entity, DestroyReason reason);
     /// The client itself destroyed it.
     void ForgetDestroyed(Entity entity);
-    /// The client said this of the entity, so it has these components.
-    void RememberComponents(Entity entity, const ComponentChanges& changes);
+    /// The client said this of the entity, so it has these components. Before, the entity had last changed at that
+    /// time.
+    void RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange);
 
     /// Waits until the client has the command's entities. False when too many wait already.
     bool SendCommand(const CommandRecord& command);
@@ -83,8 +86,9 @@ private:
     void Announce(Entity clientId);
     void StopWaitingForMissing();
     void DescribeEntity(EntityMeta& meta) const;
-    void AddForClient(const ComponentRecord& record, const WorldEntity& entity);
+    void AddForClient(const ComponentRecord& record, uint32_t fields, const WorldEntity& entity);
     void AdoptFloatingOrigin(const Vector3d& origin);
+    void TakeChanges();
     void DropLostReferences();
     void SendWaitingCommands();
     bool HasEntitiesOf(const CommandRecord& command) const;
@@ -103,13 +107,21 @@ private:
     EntitySet missing_;  // by the client's ids; others waited for them at the last check
     DateTime lastMissingCheck_;
     EntitySet announced_;  // by the client's ids; it has named them but not made them yet
-    EntitySet visible_;    // by the room's ids
-    EntitySet hidden_;     // by the room's ids; since the last packet
-    Vector3d origin_;      // the client's positions count from here
+    struct Visible {
+        const WorldEntity* entity = nullptr;
+        uint64_t toldAt = 0;  // its later changes are news to the client
+    };
+    EntityMap<Visible> visible_;  // by the room's ids
+    EntitySet hidden_;            // by the room's ids; since the last packet
+    Vector3d origin_;             // the client's positions count from here
     InConnection in_;
     OutConnection out_;
-    std::vector<PooledInStream> payloads_;        // scratch
-    std::vector<ComponentRecord> records_;        // scratch
+    std::vector<PooledInStream> payloads_;  // scratch
+    std::vector<ComponentRecord> records_;  // scratch
+    std::vector<Visible*> changed_;         // scratch
+    size_t changesPerPacket_ = 64;          // as the last packet shows
+    size_t free_ = 64;                      // so many more entities can the next packet carry
+    Subscription packetSent_;
     std::deque<CommandRecord> commands_;          // with the room's ids; for entities that the client may not have yet
     std::optional<std::vector<Entity>> awaited_;  // of the selection whose arrival the client wants to know
 };

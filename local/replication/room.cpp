@@ -73,7 +73,9 @@ Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::C
     record.Set(connectionType, static_cast<int32_t>(type), 0);
     if (WorldEntity* entity = Make(client)) {
         entity->IsConnection = true;
-        entity->State.Update(std::move(record));
+        ComponentChanges state;
+        state.Update(std::move(record));
+        entity->Apply(state, {}, ClientID::Server, ++changeCount_);
         participant.ConnectionEntity = entity->Id;
         for (const auto& [id, other] : participants_) Reveal(*other, *entity);
     } else {
@@ -97,7 +99,7 @@ void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
         WorldEntity& entity = *FindEntity(id);
         if (entity.StateHolder != client) {
             MoveAuthority(entity, AuthorityType::Input, entity.StateHolder);
-        } else if (entity.State.Contains(persistence) && !entity.IsConnection) {
+        } else if (entity.State().Contains(persistence) && !entity.IsConnection) {
             MoveAuthority(entity, AuthorityType::Full, ClientID::Server);
         } else {
             Destroy(id, DestroyReason::ClientDestroy);
@@ -122,7 +124,10 @@ void Room::Update(AbsoluteSimulationFrame frame) {
             continue;
         }
         const bool isSlot = participant.Connection().CanSend();
-        if (isSlot) UpdateSelection(participant);
+        if (isSlot) {
+            participant.StartSlot();
+            UpdateSelection(participant);
+        }
         participant.Update(frame);
         if (isSlot) TellOfSync(participant);
     }
@@ -143,21 +148,12 @@ WorldEntity* Room::Make(ClientID holder) {
     return entities_.Set(*id, std::move(entity)).get();
 }
 
-void Room::Apply(WorldEntity& entity, const ComponentChanges& changes, const Vector3d& origin) {
-    for (const uint32_t type : changes.Destroys()) entity.State.Drop(type);
-    for (const ComponentRecord& record : changes.Updates()) entity.State.Update(record);
-    if (const ComponentRecord* record = changes.Find(Type(FindComponent("WorldPosition")))) {
-        const Vector3 value = record->Get(worldPosition);
-        entity.Position = Vector3d(value.x, value.y, value.z) + (entity.HasParent() ? Vector3d() : origin);
-    }
-}
-
 void Room::HandleCreate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
     WorldEntity& entity = *FindEntity(id);
     const ComponentRecord* unique = components.Find(uniqueID);
     std::string uuid(unique ? Definition::ExtractTessaryUUID(*unique) : std::string_view());
     if (uniqueIds_.contains(uuid)) {
-        sender.RememberComponents(id, components);
+        sender.RememberComponents(entity, components, 0);
         return Destroy(id, DestroyReason::DuplicateDestroy);
     }
     if (!uuid.empty()) uniqueIds_.insert(uuid);
@@ -169,15 +165,18 @@ void Room::HandleCreate(Participant& sender, Entity id, ComponentChanges& compon
 void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
     WorldEntity* entity = FindEntity(id);
     if (!entity || entity->StateHolder != sender.ClientID()) return;  // it may have lost it without knowing yet
-    entity->LimitComponents(components);
-    sender.RememberComponents(id, components);
-    Apply(*entity, components, origin);
+    const uint64_t lastChange = entity->LastChange();
+    entity->Apply(components, origin, sender.ClientID(), ++changeCount_);
+    sender.RememberComponents(*entity, components, lastChange);
     if (HasQuery(components)) AssignQueries(*entity);
     if (components.Contains(tag) || components.Contains(global)) SelectAgain();
+
+    const bool hasReferences = std::ranges::any_of(components.Updates(), &ComponentRecord::HasRefFields);
+    if (!hasReferences && components.Destroys().empty()) return;  // the others find the changes by themselves
     for (const auto& [client, participant] : participants_) {
         if (participant.get() == &sender || !participant->Sees(id)) continue;
         RevealReferences(*participant, components);
-        participant->Update(*entity, components);
+        participant->RemoveComponents(id, components.Destroys());
     }
 }
 
@@ -192,7 +191,7 @@ void Room::Destroy(Entity id, DestroyReason reason) {
     const EntityHandle entity = entities_.Take(id);
     uniqueIds_.erase(entity->UniqueId);
     ids_.ReleaseEntity(id);
-    if (HasQuery(entity->State)) AssignQueries(*entity);
+    if (HasQuery(entity->State())) AssignQueries(*entity);
     for (const auto& [client, participant] : participants_)
         if (participant->Sees(id)) participant->Hide(id, reason);
 }
@@ -204,7 +203,7 @@ void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holde
     const bool wasOrphan = entity.IsOrphan;
     entity.SetHolder(type, holder);
     entity.IsOrphan = entity.StateHolder == ClientID::Server;
-    if (HasQuery(entity.State)) AssignQueries(entity);
+    if (HasQuery(entity.State())) AssignQueries(entity);
     for (const auto& [client, participant] : participants_) {
         const bool isConcerned = client == holder || client == before[0] || client == before[1];
         participant->Wants.IsStale |= isConcerned;  // whoever holds an entity sees it
@@ -285,7 +284,7 @@ void Room::Send(Participant& receiver, const CommandRecord& command) {
 // Who sees what.
 
 void Room::AssignQueries(const WorldEntity& entity) {
-    const bool isQuery = Find(entity.Id) && HasQuery(entity.State);
+    const bool isQuery = Find(entity.Id) && HasQuery(entity.State());
     for (const auto& [client, participant] : participants_) {
         Participant::Interest& wants = participant->Wants;
         const bool isOwn = isQuery && client == entity.StateHolder;
@@ -299,7 +298,7 @@ void Room::ReadQueries(Participant& participant) {
     bool hasArea = false, isUnlimited = false;
     const bool wasGlobal = std::exchange(wants.IsGlobal, false);
     for (size_t i = 0; i < wants.Queries.Count(); ++i) {
-        const ComponentChanges& query = Find(wants.Queries.At(i))->State;
+        const ComponentChanges& query = Find(wants.Queries.At(i))->State();
         wants.IsGlobal |= query.Contains(globalQuery);
         const ComponentRecord* area = query.Find(areaQuery);
         hasArea |= area != nullptr;
@@ -313,11 +312,11 @@ void Room::ReadQueries(Participant& participant) {
 bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) const {
     const Participant::Interest& wants = participant.Wants;
     if (entity.AuthorityOf(participant.ClientID()) != AuthorityType::None) return true;
-    if (entity.IsConnection || entity.State.Contains(global)) return wants.IsGlobal;
+    if (entity.IsConnection || entity.State().Contains(global)) return wants.IsGlobal;
     if (!wants.HasArea) return true;
-    const ComponentRecord* tagged = entity.State.Find(tag);
+    const ComponentRecord* tagged = entity.State().Find(tag);
     for (size_t i = 0; i < wants.Queries.Count(); ++i) {
-        const ComponentChanges& query = Find(wants.Queries.At(i))->State;
+        const ComponentChanges& query = Find(wants.Queries.At(i))->State();
         if (const ComponentRecord* area = query.Find(areaQuery)) {
             const Vector3 center = area->Get(queryCenter);
             const double radius = area->Get(queryRadius);
@@ -350,7 +349,7 @@ void Room::UpdateSelection(Participant& participant) {
     while (!toVisit_.empty()) {
         const WorldEntity& entity = *toVisit_.back();
         toVisit_.pop_back();
-        VisitReferences(entity.State, want);
+        VisitReferences(entity.State(), want);
     }
     for (size_t i = participant.VisibleCount(); i-- > 0;)
         if (const Entity id = participant.VisibleAt(i); !wanted_.Contains(id))
@@ -374,7 +373,7 @@ void Room::VisitReferences(const ComponentChanges& changes, Visit visit) {
 void Room::Reveal(Participant& participant, const WorldEntity& entity) {
     if (participant.Sees(entity.Id) || !IsWanted(participant, entity)) return;
     Show(participant, entity);
-    RevealReferences(participant, entity.State);
+    RevealReferences(participant, entity.State());
 }
 
 void Room::RevealReferences(Participant& participant, const ComponentChanges& changes) {
@@ -388,13 +387,13 @@ void Room::RevealReferences(Participant& participant, const ComponentChanges& ch
         toVisit_.pop_back();
         if (participant.Sees(entity.Id)) continue;
         Show(participant, entity);
-        if (participant.Sees(entity.Id)) VisitReferences(entity.State, visit);
+        if (participant.Sees(entity.Id)) VisitReferences(entity.State(), visit);
     }
 }
 
 void Room::TellOfSync(Participant& participant) {
     const bool isGlobalNews = participant.Wants.IsGlobal && !participant.IsGlobalQuerySynced;
-    if (participant.IsLiveQuerySynced && !isGlobalNews) return;
+    if ((participant.IsLiveQuerySynced && !isGlobalNews) || participant.Wants.IsStale) return;
     participant.StartSync();
     if (!participant.IsSynced()) return;
     Send(participant, QuerySynced(participant.ConnectionEntity, !participant.IsLiveQuerySynced, isGlobalNews));

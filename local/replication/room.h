@@ -47,7 +47,6 @@ private:
 
     WorldEntity* FindEntity(Entity entity);
     WorldEntity* Make(ClientID holder);
-    void Apply(WorldEntity& entity, const ComponentChanges& changes, const Vector3d& origin);
     void Destroy(Entity entity, DestroyReason reason);
     void Leave(Participant& participant, ConnectionCloseReason reason);
 
@@ -81,6 +80,7 @@ private:
     std::map<ClientID, std::unique_ptr<Participant>> participants_;
     EntitySet wanted_;                         // scratch
     std::vector<const WorldEntity*> toVisit_;  // scratch
+    uint64_t changeCount_ = 0;
     DateTime lastOccupied_;
 };
 

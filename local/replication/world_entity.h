@@ -1,44 +1,52 @@
 #pragma once
 
 #include <bitset>
+#include <string>
+#include <vector>
 
 #include "core/component_changes.h"
 #include "foundation/ids.h"
 #include "foundation/vectors.h"
-#include "schema/definition.h"
 #include "schema/registry.h"
 
 namespace tessary::local {
 
-/// One entity of a room, with the latest of each component. Entity ids in it are the room's own, the absolute kind.
-struct WorldEntity {
-    Entity Id;
-    std::string UniqueId;  ///< of which the room has only one; empty for most
-    ComponentChanges State;
+/// One entity of a room, with the latest of each component and when it changed: clients are told later, each when its
+/// next packet has room. Entity ids in it are the room's own, the absolute kind.
+class WorldEntity {
+public:
+    tessary::Entity Id;
+    std::string UniqueId;               ///< of which the room has only one; empty for most
     Vector3d Position;                  ///< of WorldPosition, without any client's floating origin
     ClientID StateHolder, InputHolder;  ///< the server's id for nobody
     bool IsOrphan = false;
     bool IsConnection = false;  ///< stands for a client; made by the server
 
-    /// Drops changes of further components once the entity has had as many as one update can name. What has piled up
-    /// for a slow client always fits into an update then.
-    void LimitComponents(ComponentChanges& changes) {
-        const auto isTooMany = [this](uint32_t type) {
-            if (!types_[type] && types_.count() == MaxComponentCount) return true;
-            types_.set(type);
-            return false;
-        };
-        for (size_t i = changes.Updates().size(); i-- > 0;)
-            if (const uint32_t type = changes.Updates()[i].GetComponentType(); isTooMany(type)) changes.Drop(type);
-        for (size_t i = changes.Destroys().size(); i-- > 0;)
-            if (const uint32_t type = changes.Destroys()[i]; type >= types_.size() || !types_[type]) changes.Drop(type);
+    const ComponentChanges& State() const { return state_; }
+    /// Takes over what a client says, at a time that counts the changes of the room. Drops further components from it
+    /// once the entity has had as many as one update can name, so that whatever piles up for a slow client can be
+    /// written.
+    void Apply(ComponentChanges& changes, const Vector3d& origin, ClientID sender, uint64_t time);
+    uint64_t LastChange() const { return lastChange_; }
+    /// Calls visit(const ComponentRecord&, uint32_t fields) for each component of which others than this client have
+    /// changed something after that time, with the mask of the fields.
+    template <class Visit>
+    void VisitChanges(uint64_t time, ClientID except, Visit visit) const {
+        for (const ComponentRecord& record : state_.Updates()) {
+            uint32_t fields = 0;
+            bool hasChanged = false;
+            for (const Change& change : changes_) {
+                if (change.componentType != record.GetComponentType() || change.time <= time || change.sender == except)
+                    continue;
+                fields |= change.fields;
+                hasChanged = true;
+            }
+            if (hasChanged) visit(record, fields);
+        }
     }
 
     /// Its position counts from the parent then.
-    bool HasParent() const {
-        const ComponentRecord* link = State.Find(FindComponent("ConnectedEntity").id);
-        return link && Definition::ExtractConnectedEntityID(*link).IsValid();
-    }
+    bool HasParent() const;
     AuthorityType AuthorityOf(ClientID client) const {
         return GetAuthorityType(StateHolder == client, InputHolder == client);
     }
@@ -48,7 +56,17 @@ struct WorldEntity {
     }
 
 private:
-    static constexpr size_t MaxComponentCount = 31;
+    /// The last change of some fields of a component.
+    struct Change {
+        uint64_t time;
+        uint32_t componentType, fields;
+        ClientID sender;
+    };
+    void LimitComponents(ComponentChanges& changes);
+
+    ComponentChanges state_;
+    std::vector<Change> changes_;  // no field of a component is in two of them
+    uint64_t lastChange_ = 0;
     std::bitset<componentTypes.size()> types_;  // that it has or had
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -51,6 +52,11 @@ public:
     void DestroyEntity(Entity entity, DestroyReason reason = DestroyReason::ClientDestroy);
     void PushCommand(SerializedEntityMessage command) { commands_.push_back(std::move(command)); }
     size_t WaitingCommandCount() const { return commands_.size(); }
+    /// Entities whose changes wait to be sent, those apart that fit into no packet.
+    size_t PendingCount() const {
+        return static_cast<size_t>(
+            std::ranges::count_if(pending_, [](const auto& entry) { return !entry.value->IsTooBig; }));
+    }
 
     /// Whether there is a reason to build a packet. A destroy alone waits until the peer has acknowledged the entity.
     bool HasChanges() const;

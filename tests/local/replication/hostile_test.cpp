@@ -37,8 +37,9 @@ TEST_F(HostileTest, NobodyTouchesWhatAnotherHolds) {
     Stranger stranger(world);
     ASSERT_TRUE(stranger.Connect());
     const uint32_t types[] = {number.type->id};
-    stranger.Out.Peer().Add(entity);
-    stranger.Out.Peer().Add(entity, types[0]);
+    ComponentChanges known;
+    known.Update(Component(number, 1));
+    stranger.Out.Peer().Add(entity, known);
     const auto speak = [&] {
         stranger.Speak();
         world.Run(0.1);

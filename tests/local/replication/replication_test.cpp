@@ -43,6 +43,15 @@ TEST_P(Replication, EverybodySeesTheSameWorld) {
     EXPECT_TRUE(world.RunUntil([&] { return late.Has("QuerySynced"); }));
 }
 
+TEST_P(Replication, ALateJoinerHearsWhenItHasALargeWorld) {
+    TestClient& anna = Join();
+    for (int32_t i = 1; i <= 500; ++i) anna.Create(i);
+    world.Run(3);
+    TestClient& late = Join();
+    EXPECT_TRUE(world.RunUntil([&] { return late.Has("QuerySynced"); }));
+    EXPECT_EQ(late.World(), anna.World());
+}
+
 TEST_P(Replication, CommandsGoToWhomTheyAreFor) {
     TestClient &anna = Join(), &ben = Join(), &carl = Join();
     anna.Create(1);

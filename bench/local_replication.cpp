@@ -1,0 +1,180 @@
+#include <malloc.h>
+
+#include "bench/support.h"
+#include "core/client_core.h"
+#include "foundation/local_token.h"
+#include "local/replication/replication_server.h"
+#include "schema/registry.h"
+#include "wire/transport_factory.h"
+
+/// A world of 50 clients with 20 moving entities each, at 20 packets per second in each direction, over real sockets.
+/// An iteration is a tenth of a second of that world, in a time of its own, and only the server's part of it is timed:
+/// it looks for work every 2 ms, as the program does. "core" is the share of a core that the server takes; "octets" go
+/// to each client in a second; "memory" is what the server holds.
+namespace tessary::local {
+namespace {
+
+constexpr int clientCount = 50, entityCount = 20;
+constexpr auto position = FindField<Vector3>("WorldPosition", "value");
+constexpr auto orientation = FindField<Quaternion>("WorldOrientation", "value");
+constexpr std::string_view secret = "secret of the benchmark";
+
+class BenchClock final : public IDateTimeProvider {
+public:
+    DateTime UtcNow() const override { return now; }
+    DateTime now{std::chrono::seconds(1'000'000)};
+};
+
+class BenchStopwatch final : public IStopwatch {
+public:
+    explicit BenchStopwatch(std::shared_ptr<BenchClock> clock) : clock_(std::move(clock)) {}
+    int64_t ElapsedMilliseconds() const override { return Elapsed() / std::chrono::milliseconds(1); }
+    TimeSpan Elapsed() const override { return clock_->now - start_; }
+    void Start() override {}
+    void Reset() override { start_ = clock_->now; }
+    void Restart() override { start_ = clock_->now; }
+    void Stop() override {}
+
+private:
+    std::shared_ptr<BenchClock> clock_;
+    DateTime start_ = clock_->now;
+};
+
+struct Client {
+    std::shared_ptr<ClientCore> core;
+    std::vector<Entity> entities;
+};
+
+class World {
+public:
+    World() {
+        ServerSettings settings;
+        settings.SchemaId = Definition::schemaId;
+        settings.Secret = secret;
+        TrackMemory([&] { server_ = std::make_unique<ReplicationServer>(settings, Logger(), clock_); });
+        for (int i = 0; i < clientCount; ++i) AddClient();
+        Run(std::chrono::seconds(3));
+        for (Client& client : clients_) {
+            for (int i = 0; i < entityCount; ++i) client.entities.push_back(client.core->CreateEntity(Move()));
+        }
+        Run(std::chrono::seconds(10));  // until everybody knows everything
+        serverTime = {};
+    }
+
+    /// The clients work every 16 ms.
+    void Run(TimeSpan span) {
+        for (const DateTime end = clock_->now + span; clock_->now < end;) {
+            for (int look = 0; look < 8; ++look) {
+                clock_->now += std::chrono::milliseconds(2);
+                TrackMemory([&] {
+                    const auto start = std::chrono::steady_clock::now();
+                    server_->Update();
+                    serverTime += std::chrono::steady_clock::now() - start;
+                });
+            }
+            for (Client& client : clients_) {
+                client.core->NetworkTime().Step(std::chrono::duration<double>(clock_->now.time_since_epoch()).count() -
+                                                1'000'000);
+                client.core->UpdateReceiving();
+                for (const Entity entity : client.entities) client.core->UpdateComponents(entity, Move());
+                client.core->UpdateSending();
+                client.core->Stats().Flush(++frame_, 0.016);
+                octets += client.core->Stats().FetchSimpleInStats().OctetTotalSize;
+            }
+        }
+    }
+
+    std::chrono::steady_clock::duration serverTime{};
+    int64_t octets = 0;
+    int64_t memory = 0;
+
+private:
+    void AddClient() {
+        KestinServices services;
+        services.KeepAliveProvider = [] { return false; };
+        services.SendTimerProvider = [this] { return std::make_unique<BenchStopwatch>(clock_); };
+        services.ConnectionTimerProvider = services.SendTimerProvider;
+        clients_.push_back({ClientCore::Create(
+            Logger(),
+            {.TransportFactory =
+                 std::make_shared<DefaultTransportFactory>(TransportType::UDPOnly, TransportConfiguration::Default),
+             .Services = services,
+             .MakeLocalToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); },
+             .Clock = clock_})});
+        EndpointData endpoint;
+        endpoint.host = "127.0.0.1";
+        endpoint.port = server_->UdpPort();
+        endpoint.region = EndpointData::LocalRegion;
+        endpoint.schemaId = Definition::schemaId;
+        clients_.back().core->Connect(endpoint);
+    }
+    /// A step of a walker, as records that the client takes over.
+    std::span<ComponentRecord> Move() {
+        const float step = static_cast<float>(++steps_);
+        const AbsoluteSimulationFrame frame = clients_.front().core->NetworkTime().ClientSimulationFrame();
+        records_.clear();
+        records_.emplace_back(FindComponent("WorldPosition")).Set(position, {step, 0, step}, frame);
+        records_.emplace_back(FindComponent("WorldOrientation")).Set(orientation, {1, 0, step, 0}, frame);
+        return records_;
+    }
+    template <class Action>
+    void TrackMemory(Action action) {
+        const auto before = mallinfo2();
+        action();
+        const auto after = mallinfo2();
+        memory +=
+            static_cast<int64_t>(after.uordblks + after.hblkhd) - static_cast<int64_t>(before.uordblks + before.hblkhd);
+    }
+
+    std::shared_ptr<BenchClock> clock_ = std::make_shared<BenchClock>();
+    std::unique_ptr<ReplicationServer> server_;
+    std::vector<Client> clients_;
+    std::vector<ComponentRecord> records_;
+    int64_t steps_ = 0;
+    int32_t frame_ = 0;
+};
+
+void ServerWithFiftyClients(benchmark::State& state) {
+    World world;
+    world.octets = 0;
+    constexpr auto span = std::chrono::milliseconds(96);
+    std::chrono::duration<double> server{}, simulated{};
+    for (auto _ : state) {
+        world.serverTime = {};
+        world.Run(span);
+        server += world.serverTime;
+        simulated += span;
+        state.SetIterationTime(std::chrono::duration<double>(world.serverTime).count());
+    }
+    state.counters["core"] = server / simulated;
+    state.counters["octets"] = static_cast<double>(world.octets) / clientCount / simulated.count();
+    state.counters["memory"] = static_cast<double>(world.memory);
+}
+BENCHMARK(ServerWithFiftyClients)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// The same datagrams with nothing but the system's calls.
+void BaselineDatagrams(benchmark::State& state) {
+    const IPEndpoint local = *IPEndpoint::Parse("127.0.0.1", 0);
+    Socket server(Socket::Kind::Datagram, local), client(Socket::Kind::Datagram, local);
+    server.Bind(local);
+    client.Bind(local);
+    const IPEndpoint to = client.LocalEndpoint(), back = server.LocalEndpoint();
+    std::array<uint8_t, 1280> packet{};
+    IPEndpoint from;
+    for (auto _ : state) {
+        std::chrono::steady_clock::duration time{};
+        for (int i = 0; i < clientCount * 2; ++i) {
+            client.SendTo(back, packet);
+            const auto start = std::chrono::steady_clock::now();
+            server.ReceiveFrom(packet, from);
+            server.SendTo(to, packet);
+            time += std::chrono::steady_clock::now() - start;
+            client.ReceiveFrom(packet, from);
+        }
+        state.SetIterationTime(std::chrono::duration<double>(time).count());
+    }
+}
+BENCHMARK(BaselineDatagrams)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace tessary::local

@@ -1,0 +1,52 @@
+#include "local/replication/world_entity.h"
+
+#include "schema/definition.h"
+
+namespace tessary::local {
+namespace {
+
+constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
+constexpr size_t maxComponentCount = 31;  // of one update
+
+}  // namespace
+
+void WorldEntity::Apply(ComponentChanges& changes, const Vector3d& origin, ClientID sender, uint64_t time) {
+    LimitComponents(changes);
+    lastChange_ = time;
+    for (const uint32_t type : changes.Destroys()) {
+        state_.Drop(type);
+        std::erase_if(changes_, [&](const Change& change) { return change.componentType == type; });
+    }
+    for (const ComponentRecord& record : changes.Updates()) {
+        state_.Update(record);
+        const uint32_t type = record.GetComponentType(), fields = record.FieldsMask;
+        std::erase_if(changes_,
+                      [&](Change& change) { return change.componentType == type && (change.fields &= ~fields) == 0; });
+        changes_.push_back({time, type, fields, sender});
+    }
+    if (const ComponentRecord* record = changes.Find(worldPosition.type->id)) {
+        const Vector3 value = record->Get(worldPosition);
+        Position = Vector3d(value.x, value.y, value.z) + (HasParent() ? Vector3d() : origin);
+    }
+}
+
+void WorldEntity::LimitComponents(ComponentChanges& changes) {
+    for (size_t i = changes.Updates().size(); i-- > 0;) {
+        const uint32_t type = changes.Updates()[i].GetComponentType();
+        if (types_[type]) continue;
+        if (types_.count() < maxComponentCount) {
+            types_.set(type);
+        } else {
+            changes.Drop(type);
+        }
+    }
+    for (size_t i = changes.Destroys().size(); i-- > 0;)
+        if (const uint32_t type = changes.Destroys()[i]; type >= types_.size() || !types_[type]) changes.Drop(type);
+}
+
+bool WorldEntity::HasParent() const {
+    const ComponentRecord* link = state_.Find(FindComponent("ConnectedEntity").id);
+    return link && Definition::ExtractConnectedEntityID(*link).IsValid();
+}
+
+}  // namespace tessary::local
