@@ -24,7 +24,8 @@ struct EntityFrame {
 /// The oldest frame among the records that travel with one; the packet's when there is none.
 EntityFrame FindEntityFrame(const ComponentChanges& components, AbsoluteSimulationFrame packetFrame,
                             const Logger& logger) {
-    std::optional<AbsoluteSimulationFrame> oldest;
+    AbsoluteSimulationFrame oldest = packetFrame;
+    bool hasFrame = false;
     for (const ComponentRecord& record : components.Updates()) {
         const auto frame = record.GetMinSimulationFrame();
         if (!frame) continue;
@@ -32,9 +33,10 @@ EntityFrame FindEntityFrame(const ComponentChanges& components, AbsoluteSimulati
             logger.Error(Error::SerializeSimulationFrameZero, {{"component", record}});
             return {packetFrame, false};
         }
-        oldest = oldest ? std::min(*oldest, *frame) : *frame;
+        if (!hasFrame || frame->Frame < oldest.Frame) oldest = frame->Frame;
+        hasFrame = true;
     }
-    return {oldest.value_or(packetFrame)};
+    return {oldest};
 }
 
 void WriteEntityFrame(OutBitStream& stream, EntityFrame& entity, AbsoluteSimulationFrame packetFrame) {

@@ -42,11 +42,6 @@ int32_t ComponentRecord::DiffWith(const ComponentRecord&) const {
     throw NotSupportedException("DiffWith is not supported in Orvel");
 }
 
-std::optional<AbsoluteSimulationFrame> ComponentRecord::GetMinSimulationFrame() const {
-    if (!Type().traits.frames || !(FieldsMask & 1)) return std::nullopt;
-    return Frames()[0];
-}
-
 std::span<const AbsoluteSimulationFrame> ComponentRecord::GetSimulationFrames() const {
     return {Frames(), Type().traits.frames ? Fields().size() : 0};
 }
