@@ -16,7 +16,8 @@ namespace engine {
 ///      "children": [{"name": "Lamb", "template": "creatures/Lamb", "active": false}]}
 ///
 /// An entry for a component that came with the template, or that another component requires, changes that one; any
-/// other adds one. Failures are ContentExceptions that name file, object, component and field.
+/// other adds one. How values are written, references above all, is told in value_type.h. Failures are
+/// ContentExceptions that name file, object, component and field.
 class ContentFile final : public ContentReader {
 public:
     ContentFile(Lifecycle& lifecycle, const std::string& file);

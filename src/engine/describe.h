@@ -36,7 +36,7 @@ struct MethodTraits<R (C::*)(Parameters...) const> : MethodTraits<R (C::*)(Param
 ///     }
 ///
 /// The base must be described too and come first among the C++ bases. Callbacks that the class overrides must be
-/// public.
+/// public. Content files and peers know the class once RegisterClasses({&Door::Class()}) has run.
 template <class T, class Base = void>
 class Describe {
 public:

@@ -15,7 +15,8 @@ class Lifecycle;
 
 struct EngineSettings {
     /// The folder with scenes, templates and assets, usually Platform::Current().contentPath; none when empty. Its file
-    /// project.json lists "scenes", whose places are their build indices, and "preloaded", see Assets::Preload.
+    /// project.json lists "scenes", whose places are their build indices, and "preloaded", see Assets::Preload. The
+    /// form of the others is shown in content_file.h.
     std::string content;
     double fixedTimeStep = 0.02;  ///< 0 for no fixed steps
     double maximumDeltaTime = 1.0 / 3;

@@ -33,12 +33,6 @@ LifePlace* TakePlace() {
     return place;
 }
 
-/// One for all objects: names change rarely.
-std::mutex& NameLock() {
-    static std::mutex& lock = *new std::mutex;
-    return lock;
-}
-
 }  // namespace
 
 const ClassInfo& Object::Class() {
@@ -70,12 +64,17 @@ Engine& Object::GetEngine() const {
 }
 
 std::string Object::ToString() const {
-    const std::lock_guard guard(NameLock());
+    const auto lock = LockNames();
     return tessary::Format(IsAlive() ? "{0} ({1})" : "{0} ({1}, destroyed)", Name(), class_ ? class_->fullName : "new");
 }
 
+std::unique_lock<std::mutex> Object::LockNames() {
+    static std::mutex& lock = *new std::mutex;  // one for all objects: names change rarely
+    return std::unique_lock(lock);
+}
+
 void Object::ChangeName(std::string& name, std::string newName) {
-    const std::lock_guard guard(NameLock());
+    const auto lock = LockNames();
     name.swap(newName);
 }
 

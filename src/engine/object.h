@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <utility>
 
@@ -54,7 +55,9 @@ public:
 protected:
     Object();
     ~Object() override;
-    /// How a class with a name of its own changes it, because other threads may be reading it for their log lines.
+    /// Taken by ToString, and by whoever changes or ends what a name comes from: other threads may be reading it for
+    /// their log lines.
+    static std::unique_lock<std::mutex> LockNames();
     static void ChangeName(std::string& name, std::string newName);
 
 private:

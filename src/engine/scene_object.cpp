@@ -22,6 +22,7 @@ const ClassInfo& SceneObject::Class() {
 }
 
 SceneObject::~SceneObject() {
+    const auto lock = LockNames();
     if (transform_) transform_->object_ = nullptr;  // somebody may keep the transform's memory alone
 }
 

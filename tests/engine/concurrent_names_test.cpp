@@ -14,9 +14,10 @@ TEST(ConcurrentNames, AnyThreadMayAskForTheTextOfAnObject) {
     for (int round = 0; round < 50; ++round) {
         SceneObject& object = engine.Create("A");
         std::atomic<bool> isReady = false;
-        std::thread reader([&, context = object.Add<Probe>().AsLogContext()] {
+        const Component& component = round % 2 ? object.Add<Probe>() : static_cast<Component&>(object.GetTransform());
+        std::thread reader([&, context = component.AsLogContext()] {
             while (const auto held = context.lock()) {
-                EXPECT_TRUE(held->ToString().starts_with("A"));
+                EXPECT_TRUE(held->ToString().ends_with(")"));
                 held->IsAlive();
                 isReady = true;
             }
