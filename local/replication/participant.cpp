@@ -91,7 +91,6 @@ void Participant::HandlePayloads(std::vector<PooledInStream>& payloads) {
         }
         if (in_.WaitingCount() > maxWaitingMessages) connection_->End(ConnectionCloseReason::InvalidData);
     }
-    if (clock_->UtcNow() - lastMissingCheck_ >= ExpirableMessage::TimeToLive) StopWaitingForMissing();
 }
 
 /// What refers to an entity that never comes is held back for a while, not for ever.
@@ -251,8 +250,8 @@ void Participant::Hide(Entity entity, DestroyReason reason) {
     out_.DestroyEntity(clientId, reason);
 }
 
-/// What refers to an entity that has gone says so no longer: where the client has not yet seen that one, it would hold
-/// the other back for ever.
+/// What refers to an entity that has gone says so no longer: where the client does not know that one, it would hold the
+/// other back for ever.
 void Participant::DropLostReferences() {
     if (hidden_.IsEmpty()) return;
     for (const auto& [id, visible] : visible_) {
@@ -271,6 +270,7 @@ void Participant::DropLostReferences() {
 
 void Participant::ForgetDestroyed(Entity entity) {
     const Entity clientId = names_.ToClient(entity);
+    hidden_.Add(entity);
     visible_.Remove(entity);
     names_.Forget(entity);
     out_.ForgetEntity(clientId);
@@ -343,6 +343,7 @@ void Participant::PushCommand(const CommandRecord& command) {
 }
 
 void Participant::Update(AbsoluteSimulationFrame frame) {
+    if (clock_->UtcNow() - lastMissingCheck_ >= ExpirableMessage::TimeToLive) StopWaitingForMissing();
     if (connection_->CanSend()) {
         DropLostReferences();
         TakeChanges();

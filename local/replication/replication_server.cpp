@@ -171,7 +171,8 @@ std::optional<ConnectionCloseReason> ReplicationServer::Examine(const ConnectInf
     if (info.SchemaId != settings_.SchemaId) return ConnectionCloseReason::VersionIncompatible;
     const auto token = AuthToken::Verify(info.AuthToken, settings_.Secret);
     const auto type = info.IsSimulator ? ConnectionType::Simulator : ConnectionType::Client;
-    const bool isSecretRight = info.RoomSecret.empty() || info.RoomSecret == room->Settings().Secret;
+    const bool isSecretRight =
+        info.RoomSecret.empty() || EqualsInConstantTime(info.RoomSecret, room->Settings().Secret);
     if (!token || token->connectionType != type || !isSecretRight) return ConnectionCloseReason::InvalidChallenge;
     if (room->IsFull()) return ConnectionCloseReason::RoomFull;
     return {};
@@ -192,6 +193,7 @@ std::optional<ReplicationServer::Client> ReplicationServer::Enter(InOctetStream&
     lastClientId_ = lastClientId_ % INT32_MAX + 1;
     Client client{.id = ClientID(lastClientId_),
                   .type = info->IsSimulator ? ConnectionType::Simulator : ConnectionType::Client,
+                  .scene = info->Scene,
                   .roomId = room->Settings().Id,
                   .session = session};
     const ClientConnection::Options options{client.id, settings_.SendFrequency, settings_.ReceiveFrequency,
@@ -212,7 +214,7 @@ void ReplicationServer::HandlePacket(Client& client, PooledInStream packet) {
     client.entering->HandlePacket(std::move(packet), payloads);
     if (!client.entering->IsEstablished()) return;
     if (room && !room->IsFull()) {
-        room->Join(std::move(client.entering), client.type).HandlePayloads(payloads);
+        room->Join(std::move(client.entering), client.type, client.scene).HandlePayloads(payloads);
         return;
     }
     const auto reason = room ? ConnectionCloseReason::RoomFull : ConnectionCloseReason::RoomNotFound;

@@ -36,6 +36,7 @@ private:
     struct Client {
         ClientID id;
         tessary::ConnectionType type;
+        uint32_t scene;
         uint16_t roomId;
         SessionID session;  ///< only for datagrams
         bool knowsSession = false;

@@ -5,12 +5,12 @@
 namespace tessary::local {
 namespace {
 
-constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
 constexpr auto queryCenter = FindField<Vector3>("WorldPositionQuery", "position");
 constexpr auto queryRadius = FindField<float>("WorldPositionQuery", "radius");
 constexpr auto queryTag = FindField<std::string_view>("TagQuery", "tag");
 constexpr auto connectionId = FindField<uint32_t>("Connection", "id");
 constexpr auto connectionType = FindField<int32_t>("Connection", "type");
+constexpr auto connectionScene = FindField<uint32_t>("ConnectionScene", "value");
 
 constexpr uint32_t Type(const ComponentType& component) {
     return component.id;
@@ -62,19 +62,21 @@ Participant* Room::Find(ClientID client) {
 
 // Clients come and go.
 
-Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type) {
+Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type, uint32_t scene) {
     const ClientID client = connection->ClientID();
     logger_.Info("client joined", {{"client", client}, {"type", type}, {"from", connection->ToString()}});
     Participant& participant =
         *(participants_[client] = std::make_unique<Participant>(*this, std::move(connection), clock_, logger_));
 
-    ComponentRecord record(FindComponent("Connection"));
-    record.Set(connectionId, client.value, 0);
-    record.Set(connectionType, static_cast<int32_t>(type), 0);
     if (WorldEntity* entity = Make(client)) {
         entity->IsConnection = true;
+        ComponentRecord record(FindComponent("Connection")), place(FindComponent("ConnectionScene"));
+        record.Set(connectionId, client.value, 0);
+        record.Set(connectionType, static_cast<int32_t>(type), 0);
+        place.Set(connectionScene, scene, 0);
         ComponentChanges state;
         state.Update(std::move(record));
+        state.Update(std::move(place));
         entity->Apply(state, {}, ClientID::Server, ++changeCount_);
         participant.ConnectionEntity = entity->Id;
         for (const auto& [id, other] : participants_) Reveal(*other, *entity);
@@ -123,14 +125,24 @@ void Room::Update(AbsoluteSimulationFrame frame) {
             Leave(participant, *reason);
             continue;
         }
-        const bool isSlot = participant.Connection().CanSend();
-        if (isSlot) {
-            participant.StartSlot();
-            UpdateSelection(participant);
+        try {
+            Serve(participant, frame);
+        } catch (...) {
+            logger_.Error(Error::ReplicationManagerOutConnectionFailedToSendMessage, "A client cannot be served.",
+                          {{"client", participant.ClientID()}, {"exception", *CurrentException()}});
+            participant.Connection().End(ConnectionCloseReason::ServerError);
         }
-        participant.Update(frame);
-        if (isSlot) TellOfSync(participant);
     }
+}
+
+void Room::Serve(Participant& participant, AbsoluteSimulationFrame frame) {
+    const bool isSlot = participant.Connection().CanSend();
+    if (isSlot) {
+        participant.StartSlot();
+        UpdateSelection(participant);
+    }
+    participant.Update(frame);
+    if (isSlot) TellOfSync(participant);
 }
 
 // Entities.
@@ -149,25 +161,19 @@ WorldEntity* Room::Make(ClientID holder) {
 }
 
 void Room::HandleCreate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
-    WorldEntity& entity = *FindEntity(id);
-    const ComponentRecord* unique = components.Find(uniqueID);
-    std::string uuid(unique ? Definition::ExtractTessaryUUID(*unique) : std::string_view());
-    if (uniqueIds_.contains(uuid)) {
-        sender.RememberComponents(entity, components, 0);
-        return Destroy(id, DestroyReason::DuplicateDestroy);
-    }
-    if (!uuid.empty()) uniqueIds_.insert(uuid);
-    entity.UniqueId = std::move(uuid);
     HandleUpdate(sender, id, components, origin);
-    for (const auto& [client, participant] : participants_) Reveal(*participant, entity);
+    if (const WorldEntity* entity = FindEntity(id))  // else it was a duplicate
+        for (const auto& [client, participant] : participants_) Reveal(*participant, *entity);
 }
 
 void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
     WorldEntity* entity = FindEntity(id);
     if (!entity || entity->StateHolder != sender.ClientID()) return;  // it may have lost it without knowing yet
     const uint64_t lastChange = entity->LastChange();
+    const bool isUnique = ClaimUniqueId(*entity, components);
     entity->Apply(components, origin, sender.ClientID(), ++changeCount_);
     sender.RememberComponents(*entity, components, lastChange);
+    if (!isUnique) return Destroy(id, DestroyReason::DuplicateDestroy);
     if (HasQuery(components)) AssignQueries(*entity);
     if (components.Contains(tag) || components.Contains(global)) SelectAgain();
 
@@ -178,6 +184,16 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
         RevealReferences(*participant, components);
         participant->RemoveComponents(id, components.Destroys());
     }
+}
+
+/// False when another entity has the id that the changes bring.
+bool Room::ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components) {
+    const ComponentRecord* record = components.Find(uniqueID);
+    std::string id(record ? Definition::ExtractTessaryUUID(*record) : entity.UniqueId);
+    if (id == entity.UniqueId) return true;
+    if (!id.empty() && !uniqueIds_.insert(id).second) return false;
+    uniqueIds_.erase(std::exchange(entity.UniqueId, std::move(id)));
+    return true;
 }
 
 void Room::HandleDestroy(Participant& sender, Entity id) {

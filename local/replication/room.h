@@ -23,7 +23,7 @@ public:
     size_t ClientCount() const { return participants_.size(); }
     size_t EntityCount() const { return entities_.Count(); }
 
-    Participant& Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type);
+    Participant& Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type, uint32_t scene);
     Participant* Find(ClientID client);
     /// Sends to everybody whose turn it is, and lets those go whose connection has ended.
     void Update(AbsoluteSimulationFrame frame);
@@ -45,8 +45,10 @@ private:
     using EntityHandle = std::unique_ptr<WorldEntity>;
     using TransferCommand = Definition::AuthorityTransfer;
 
+    void Serve(Participant& participant, AbsoluteSimulationFrame frame);
     WorldEntity* FindEntity(Entity entity);
     WorldEntity* Make(ClientID holder);
+    bool ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components);
     void Destroy(Entity entity, DestroyReason reason);
     void Leave(Participant& participant, ConnectionCloseReason reason);
 

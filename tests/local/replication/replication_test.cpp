@@ -150,7 +150,9 @@ TEST_P(Replication, AllAgreeAfterABadNetwork) {
     const auto act = [&](TestClient& client, std::vector<Entity>& mine) {
         const uint32_t what = random() % 10;
         if (mine.empty() || what < 2) {
-            const Entity under = mine.empty() ? Entity::InvalidRelative : mine[random() % mine.size()];
+            // Under any entity that it knows, also another client's.
+            const size_t known = client.entities.Count();
+            const Entity under = known ? client.entities.At(random() % known).entity : Entity::InvalidRelative;
             mine.push_back(client.Create(Component(parent, under), Component(position, {1, 1, 1}),
                                          Component(number, ++lastNumber)));
         } else if (what == 2) {
@@ -208,6 +210,12 @@ TEST(ReplicationServerTest, KeepsUniqueEntitiesUnique) {
     world.Agree();
     ben.Create(Component(unique, "door"), Component(number, 2));
     EXPECT_TRUE(world.RunUntil([&] { return ben.Has("destroyed DuplicateDestroy"); }));
+    EXPECT_EQ(world.Agree(), "1 at 0 0 0\n");
+    ben.Update(ben.Create(4), Component(unique, "door"));
+    EXPECT_EQ(world.Agree(), "1 at 0 0 0\n");
+    const Entity later = ben.Create(5);
+    world.Agree();
+    ben.Update(later, Component(unique, "door"));
     EXPECT_EQ(world.Agree(), "1 at 0 0 0\n");
 
     anna.Destroy(first);

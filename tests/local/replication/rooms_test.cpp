@@ -96,9 +96,9 @@ INSTANTIATE_TEST_SUITE_P(, RoomsTest, testing::Values(TransportType::UDPOnly, Tr
                          [](const auto& info) { return ToText(info.param); });
 
 TEST_P(RoomsTest, AreWorldsOfTheirOwnThatComeAndGo) {
-    const std::string first =
-        Ask(world, "POST", "/add",
-            R"({"UniqueID":77,"MaxClients":2,"CleanupTimeout":30,"Secret":"owl","Tags":["a"],"KVP":{"k":"v"}})");
+    const std::string first = Ask(
+        world, "POST", "/add",
+        R"({"UniqueID":77,"MaxClients":2,"CleanupTimeout":30,"DebugStreams":true,"Secret":"owl","Tags":["a"],"KVP":{"k":"v"}})");
     EXPECT_EQ(BodyOf(first), R"({"RoomID":1,"Secret":"owl"})");
     EXPECT_EQ(BodyOf(Ask(world, "POST", "/add", R"({"UniqueID":78})")), R"({"RoomID":2,"Secret":""})");
 
