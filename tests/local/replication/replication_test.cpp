@@ -48,6 +48,7 @@ TEST_P(Replication, ALateJoinerHearsWhenItHasALargeWorld) {
     for (int32_t i = 1; i <= 500; ++i) anna.Create(i);
     world.Run(3);
     TestClient& late = Join();
+    late.network->Lose(0.5f);
     EXPECT_TRUE(world.RunUntil([&] { return late.Has("QuerySynced"); }));
     EXPECT_EQ(late.World(), anna.World());
 }
