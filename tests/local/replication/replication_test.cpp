@@ -145,7 +145,13 @@ TEST_P(Replication, AllAgreeAfterABadNetwork) {
     const auto seed = static_cast<uint32_t>(given ? std::atoll(given) : std::random_device()());
     SCOPED_TRACE(Format("TESSARY_TEST_SEED={0} repeats this run", seed));
     std::mt19937 random(seed);
-    std::vector<TestClient*> clients{&Join(), &Join(), &Join()};
+    std::vector<TestClient*> clients;
+    for (int i = 0; i < 3; ++i) {
+        clients.push_back(&world.AddClient(GetParam()));
+        clients.back()->network->Seed(random());
+        clients.back()->network->Lose(0.2f);
+        clients.back()->core->Connect(world.Endpoint());
+    }
     std::vector<std::vector<Entity>> own(clients.size());
     int32_t lastNumber = 0;
     const auto act = [&](TestClient& client, std::vector<Entity>& mine) {
@@ -164,10 +170,8 @@ TEST_P(Replication, AllAgreeAfterABadNetwork) {
             client.Update(mine[random() % mine.size()], Component(position, {float(random() % 100), 0, 0}));
         }
     };
-    for (TestClient* client : clients) {
-        client->network->Seed(random());
-        client->network->Lose(0.2f);
-    }
+    ASSERT_TRUE(world.RunUntil(
+        [&] { return std::ranges::all_of(clients, [](TestClient* client) { return client->core->IsConnected(); }); }));
     for (int step = 0; step < 300; ++step) {
         for (size_t i = 0; i < clients.size(); ++i) act(*clients[i], own[i]);
         if (step == 100) clients[0]->network->Lose(1);
@@ -177,6 +181,7 @@ TEST_P(Replication, AllAgreeAfterABadNetwork) {
     const std::string agreed = world.Agree();
     EXPECT_FALSE(agreed.starts_with("no agreement")) << agreed;
     EXPECT_EQ(std::ranges::count(agreed, '\n'), own[0].size() + own[1].size() + own[2].size());
+    EXPECT_EQ(world.server->FindRoom(0)->ClientCount(), 3u);
 }
 
 TEST(ReplicationServerTest, PassesServiceCommandsOnOnlyFromTheTrainersOwnClient) {
