@@ -20,6 +20,8 @@ constexpr uint32_t global = Type(FindComponent("Global")), persistence = Type(Fi
                    areaQuery = Type(FindComponent("WorldPositionQuery")), tagQuery = Type(FindComponent("TagQuery")),
                    globalQuery = Type(FindComponent("GlobalQuery"));
 
+constexpr size_t maxQueries = 50;  // of a client; each is held against all entities
+
 bool HasQuery(const ComponentChanges& components) {
     return components.Contains(areaQuery) || components.Contains(tagQuery) || components.Contains(globalQuery);
 }
@@ -174,7 +176,12 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
     entity->Apply(components, origin, sender.ClientID(), ++changeCount_);
     sender.RememberComponents(*entity, components, lastChange);
     if (!isUnique) return Destroy(id, DestroyReason::DuplicateDestroy);
-    if (HasQuery(components)) AssignQueries(*entity);
+    if (HasQuery(components)) {
+        const EntitySet& queries = sender.Wants.Queries;
+        if (queries.Count() >= maxQueries && !queries.Contains(id))
+            return Destroy(id, DestroyReason::MaxQueriesReached);
+        AssignQueries(*entity, sender.ClientID());
+    }
     if (components.Contains(tag) || components.Contains(global)) SelectAgain();
 
     const bool hasReferences = std::ranges::any_of(components.Updates(), &ComponentRecord::HasRefFields);
@@ -207,7 +214,7 @@ void Room::Destroy(Entity id, DestroyReason reason) {
     const EntityHandle entity = entities_.Take(id);
     uniqueIds_.erase(entity->UniqueId);
     ids_.ReleaseEntity(id);
-    if (HasQuery(entity->State())) AssignQueries(*entity);
+    if (HasQuery(entity->State())) AssignQueries(*entity, ClientID::Server);
     for (const auto& [client, participant] : participants_)
         if (participant->Sees(id)) participant->Hide(id, reason);
 }
@@ -219,7 +226,7 @@ void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holde
     const bool wasOrphan = entity.IsOrphan;
     entity.SetHolder(type, holder);
     entity.IsOrphan = entity.StateHolder == ClientID::Server;
-    if (HasQuery(entity.State())) AssignQueries(entity);
+    if (entity.StateHolder != before[0] && HasQuery(entity.State())) AssignQueries(entity, ClientID::Server);
     for (const auto& [client, participant] : participants_) {
         const bool isConcerned = client == holder || client == before[0] || client == before[1];
         participant->Wants.IsStale |= isConcerned;  // whoever holds an entity sees it
@@ -299,11 +306,10 @@ void Room::Send(Participant& receiver, const CommandRecord& command) {
 
 // Who sees what.
 
-void Room::AssignQueries(const WorldEntity& entity) {
-    const bool isQuery = Find(entity.Id) && HasQuery(entity.State());
+void Room::AssignQueries(const WorldEntity& entity, ClientID asking) {
     for (const auto& [client, participant] : participants_) {
         Participant::Interest& wants = participant->Wants;
-        const bool isOwn = isQuery && client == entity.StateHolder;
+        const bool isOwn = client == asking && HasQuery(entity.State());
         if (!(isOwn ? wants.Queries.Add(entity.Id) : wants.Queries.Remove(entity.Id)) && !isOwn) continue;
         ReadQueries(*participant);
     }

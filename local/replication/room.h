@@ -58,8 +58,9 @@ private:
     void Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command);
     void Send(Participant& receiver, const CommandRecord& command);
 
-    /// Its queries count for whoever holds the entity.
-    void AssignQueries(const WorldEntity& entity);
+    /// The entity's queries count for the client that asks with them, until it lets go of the entity: nobody else may
+    /// change what a client sees.
+    void AssignQueries(const WorldEntity& entity, ClientID asking);
     void ReadQueries(Participant& participant);
     bool IsWanted(const Participant& participant, const WorldEntity& entity) const;
     /// Makes the selection of what the client sees again, where it may have changed.

@@ -61,6 +61,19 @@ TEST_F(HostileTest, NobodyTouchesWhatAnotherHolds) {
     stranger.Out.PushCommand(synced);
     speak();
 
+    // A present that would take away the other's sight.
+    const Entity blinkers(40'001, 0, Entity::Relative);
+    std::vector<ComponentRecord> query;
+    query.push_back(Component(FindField<Vector3>("WorldPositionQuery", "position"), {9999, 0, 0}));
+    query.back().Set(FindField<float>("WorldPositionQuery", "radius"), 1, 1);
+    stranger.Out.CreateEntity(blinkers, query);
+    speak();
+    stranger.Out.PushCommand(
+        Definition::CreateAuthorityTransfer(blinkers, ben.core->ClientID(), true, AuthorityType::Full));
+    speak();
+    speak();
+    EXPECT_TRUE(ben.Has("Full of -1"));
+
     // A client that does not exist.
     std::vector<ComponentRecord> forged;
     forged.push_back(Component(FindField<uint32_t>("Connection", "id"), 99));

@@ -274,6 +274,10 @@ TEST(ReplicationServerTest, SendsWhatQueriesAskFor) {
     EXPECT_TRUE(sees("12345"));
     EXPECT_EQ(ben.ConnectionCount(), 1u);
 
+    for (int i = 0; i < 60; ++i) ben.Create(Component(wantedTag, "mine"));
+    EXPECT_TRUE(sees("12345"));
+    EXPECT_EQ(std::ranges::count(ben.events, "destroyed MaxQueriesReached"), 10);
+
     // Queries stay at the server.
     const auto hasQuery = [](const auto& entry) {
         return entry.value.components.Contains(Type("TagQuery")) ||
