@@ -222,6 +222,26 @@ TEST_F(Changes, FailingSendLosesNothing) {
     EXPECT_EQ(receiver.Commands.size(), 1u);
 }
 
+TEST_F(Changes, OrderedCommandsFindRoomInABusyWorld) {
+    Create(lamb, Component(number, 1));
+    Deliver(Send());
+    Acknowledge();
+    for (int i = 0; i < 3; ++i) {
+        const std::vector<uint8_t> data(100);
+        CommandRecord command(FindCommand("GenericCommand"), lamb);
+        command.Set(FindArgument<Octets>("GenericCommand", "commandData"), data);
+        command.ChannelID = ChannelID::Ordered;
+        sender.Out.PushCommand(command);
+    }
+    for (int slot = 0; slot < 10; ++slot) {
+        for (uint16_t index = 1; index < 400; ++index)  // more than a packet can carry
+            Update(Entity(index, 0, Entity::Relative), Component(number, slot));
+        Deliver(Send());
+        Acknowledge();
+    }
+    EXPECT_EQ(receiver.CommandTypes.size(), 3u);
+}
+
 TEST_F(Changes, CommandsWaitForAnAuthorityTransfer) {
     Create(lamb, Component(number, 1));
     Deliver(Send());

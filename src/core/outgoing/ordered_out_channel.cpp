@@ -20,6 +20,7 @@ void OutOrderedNetworkChannel::FillWindow() {
 bool OutOrderedNetworkChannel::Serialize(PayloadWriter& writer, AbsoluteSimulationFrame, bool holdOnToCommands) {
     DropDraft();
     FillWindow();
+    missedBits_ = 0;
     if (holdOnToCommands) return false;
     toSend_.clear();
     for (MessageID id = nextID_; id != currentID_; id = id.Next())
@@ -29,7 +30,11 @@ bool OutOrderedNetworkChannel::Serialize(PayloadWriter& writer, AbsoluteSimulati
 
     const size_t written = WriteOrderedCommands(toSend_, writer);
     for (size_t i = 0; i < written; ++i) draft_.push_back(toSend_[i].id);
-    if (written == 0) return false;
+    if (written == 0) {
+        for (const OrderedMessage& waiting : toSend_)
+            missedBits_ += OrderedHeaderBits(writer) + waiting.message->BitCount;
+        return false;
+    }
     writer.WriteEndOfMessages();
     return true;
 }
@@ -62,6 +67,7 @@ void OutOrderedNetworkChannel::Reset() {
     window_.ClearBuffer();
     nextID_ = currentID_ = MessageID();
     inFlight_.clear();
+    missedBits_ = 0;
     DropDraft();
 }
 

@@ -23,6 +23,7 @@ public:
     /// True also while commands only wait for their acknowledgement, so that packets keep going out.
     bool HasChanges() const override { return !queue_.empty() || nextID_ != currentID_; }
     bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) override;
+    uint32_t MissedBits() const override { return missedBits_; }
     void DropDraft() override { draft_.clear(); }
     const EntityMap<OutgoingUpdateHandle>* MarkAsSent(SequenceId packet) override;
     void OnDeliveryInfo(const DeliveryInfo& info) override;
@@ -44,6 +45,7 @@ private:
     MessageID currentID_;  // the next command's
     std::vector<OrderedMessage> toSend_;
     SentIDs draft_;
+    uint32_t missedBits_ = 0;
     std::shared_ptr<Pool<SentIDs>> sentPool_ =
         Pool<SentIDs>::Builder([] { return std::make_unique<SentIDs>(); }).WithReturnAction(&SentIDs::clear).Build();
     std::vector<Pooled<SentIDs>> inFlight_;  // a list for each packet, oldest first

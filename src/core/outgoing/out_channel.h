@@ -19,6 +19,9 @@ public:
     virtual bool HasChanges() const = 0;
     /// False when nothing was written; whatever stands in the payload is then taken back.
     virtual bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) = 0;
+    /// What waits here and found no room at all in the last packet. The channels in front leave that room in the next
+    /// one, because those of a busy world could fill every packet.
+    virtual uint32_t MissedBits() const { return 0; }
     virtual void DropDraft() = 0;
     /// Returns the entity updates that the packet carries, none for a channel without such.
     virtual const EntityMap<OutgoingUpdateHandle>* MarkAsSent(SequenceId packet) = 0;

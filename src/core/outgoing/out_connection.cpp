@@ -61,7 +61,7 @@ void OutConnection::OnConnected() {
     OutBitStream stream(*packet.Stream, isTagged);
     PayloadWriter writer(stream, logger_);
     writer.WriteFloatingOrigin({});
-    const uint32_t reserved = writer.SizeOf(8 + 20, 6);  // a message's type and the longest message id
+    const uint32_t reserved = OrderedHeaderBits(writer);
     largestCommandBits_ = writer.LargestMessageBits() > reserved ? writer.LargestMessageBits() - reserved : 0;
     for (const auto& [id, channel] : channels_) {
         if (const size_t dropped = channel->DropCommandsAbove(largestCommandBits_))
@@ -106,7 +106,11 @@ void OutConnection::WritePayload(OutPacket& packet, AbsoluteSimulationFrame fram
     PayloadWriter writer(stream, logger_);
     try {
         writer.WriteFloatingOrigin(floatingOrigin_);
+        uint32_t missedBits = 0;
+        for (const auto& [id, channel] : channels_) missedBits += channel->MissedBits();
         for (const auto& [id, channel] : channels_) {
+            missedBits -= channel->MissedBits();
+            writer.KeepRoomFor(missedBits);
             const uint32_t start = stream.Position();
             if (!channel->HasChanges()) {
                 channel->DropDraft();

@@ -30,6 +30,8 @@ public:
     void WriteEndOfMessages();
     void WriteEndOfChannels();
 
+    /// What follows leaves room for a later channel with messages of so many bits; 0 for none.
+    void KeepRoomFor(uint32_t messageBits) { keptBits_ = messageBits ? messageBits + EndOfPacketBits() : 0; }
     /// So many more bits fit, with the end marks behind them.
     bool HasEnoughBits(uint32_t count) const;
     uint32_t RemainingBitBudget() const;
@@ -59,6 +61,7 @@ private:
     OutBitStream& stream_;
     const Logger& logger_;
     uint32_t emptyPacketBits_ = 0;
+    uint32_t keptBits_ = 0;
 };
 
 /// A packet could not be written: names the section, the entity and the component.
