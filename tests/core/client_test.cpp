@@ -408,12 +408,12 @@ TEST_F(Client, NeverLogsWhatAPacketSays) {
     std::vector<uint8_t> payload(33);
     payload[0] = 0x20;
     for (const char c : std::string("0000 the password is swordfish")) payload.push_back(static_cast<uint8_t>(c));
-    payload[33] = 0x08;  // an entity update that makes no sense
+    payload[33] = 0x08;  // no message has the type that follows
     server->SendPayload(payload);
     Exchange();
     LogLines log;
     core->UpdateReceiving();
-    ASSERT_FALSE(log.lines.empty());
+    EXPECT_EQ(log.lines.size(), 2u);  // the unknown type, not every octet behind it, and the failure
     for (const std::string& line : log.lines) {
         EXPECT_EQ(line.find("swordfish"), std::string::npos);
         EXPECT_EQ(line.find("73-77-6F"), std::string::npos);

@@ -8,7 +8,7 @@ namespace tessary {
 
 bool InNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame,
                                    const Vector3& floatingOriginDelta) {
-    bool hasUpdates = false;
+    bool hasUpdates = false, isLost = false;
     for (MessageType type; ReadMessageType(stream, type);) {
         int32_t count = 0;
         if (type == MessageType::EcsWorldUpdate) {
@@ -28,8 +28,11 @@ bool InNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame 
             count =
                 static_cast<int32_t>(Definition::ReadInputs(stream).size());  // fails for any, as no input types exist
         } else {
-            logger_.Warning(Warning::CoreInNetworkChannelUnknownMessage,
-                            {{"MessageCode", type}, {"SimFrame", frame}, {"RemainingBits", stream.RemainingBits()}});
+            // The next ones may be the body of this one, and the log must not spell that out.
+            if (!std::exchange(isLost, true))
+                logger_.Warning(
+                    Warning::CoreInNetworkChannelUnknownMessage,
+                    {{"MessageCode", type}, {"SimFrame", frame}, {"RemainingBits", stream.RemainingBits()}});
             continue;
         }
         if (stats_) stats_->TrackIncomingMessages(type, count);
