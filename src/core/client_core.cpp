@@ -171,6 +171,7 @@ void ClientCore::UpdateReceiving() {
 }
 
 void ClientCore::ProcessPacket(const InPacket& packet) {
+    const uint32_t resetCount = resetCount_;
     try {
         inConnection_.ProcessIncomingPacket(*packet.Stream);
     } catch (...) {
@@ -183,7 +184,7 @@ void ClientCore::ProcessPacket(const InPacket& packet) {
              {"octets", HeaderOctets(packet)},
              {"length", packet.Stream->Length()},
              {"exception", *CurrentException()}});
-        Disconnect(ConnectionCloseReason::InvalidData, false);
+        if (resetCount == resetCount_) Disconnect(ConnectionCloseReason::InvalidData, false);
     }
 }
 

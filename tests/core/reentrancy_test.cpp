@@ -164,5 +164,19 @@ TEST_F(Reentrancy, HandlersMayDoAnything) {
     }
 }
 
+TEST_F(Reentrancy, FailureInAnOldPacketSparesTheNewConnection) {
+    Connect();
+    Subscription subscription = core->DebugOnPacketReceived.Subscribe([&](int32_t) {
+        core->Disconnect();
+        core->Connect(Endpoint());
+        throw Exception("a handler");
+    });
+    ServerCreates(10, AuthorityType::None);
+    Slot(2);
+    subscription.Reset();
+    Slot(3);
+    EXPECT_TRUE(core->IsConnected());
+}
+
 }  // namespace
 }  // namespace tessary
