@@ -57,6 +57,14 @@ TEST_F(Changes, WhatNeverLeftIsNeverTold) {
     sender.Out.RemoveComponents(goat, types);
     Deliver(Send());
     EXPECT_EQ(receiver.Entities[goat].Updates().size(), 1u);
+    Acknowledge();
+
+    sender.Out.DestroyEntity(goat);
+    Deliver(Send());
+    Acknowledge();
+    Create(goat, Component(number, 1));  // the id has a second life
+    sender.Out.DestroyEntity(goat);
+    EXPECT_FALSE(sender.Out.Changes().HasChangesFor(goat));
 }
 
 TEST_F(Changes, LostCreateComesBackWithTheLatestState) {

@@ -230,6 +230,7 @@ void ChangeStore::OnDelivered(const SentPacket& packet) {
         }
         if (update->Operation == EntityOperation::Destroy) {
             peer_.Remove(entity);
+            sentEntities_.Remove(entity);
         } else {
             peer_.Add(entity, update->Components);
         }

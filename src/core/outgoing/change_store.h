@@ -129,7 +129,7 @@ private:
 
     EntityMap<OutgoingUpdateHandle> pending_;
     std::vector<SerializedEntityMessage> commands_;
-    EntitySet sentEntities_;                  // written into a packet since their last destroy was queued
+    EntitySet sentEntities_;                  // written into a packet; until a destroy is queued or has arrived
     std::vector<SentPacketHandle> inFlight_;  // oldest first
 
     std::vector<Entity> draftEntities_;
