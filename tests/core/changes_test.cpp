@@ -79,6 +79,18 @@ TEST_F(Changes, LostCreateComesBackWithTheLatestState) {
     EXPECT_EQ(Number(lamb), 2);
 }
 
+TEST_F(Changes, DestroyOutlivesALostCreate) {
+    Create(lamb, Component(number, 1));
+    Send();  // lost
+    sender.Out.DestroyEntity(lamb);
+    EXPECT_FALSE(sender.Out.Changes().HasChanges());  // the create may still arrive
+    for (int slot = 0; slot < 3; ++slot) {
+        Deliver(Send());
+        Acknowledge();
+    }
+    EXPECT_FALSE(sender.Out.Changes().HasChangesFor(lamb));  // else the id could not be used again
+}
+
 TEST_F(Changes, RemovalReachesThePeerThatKeptAnUpdate) {
     Create(lamb, Component(number, 1), Component(position, {}));
     Send();  // lost

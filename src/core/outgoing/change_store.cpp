@@ -90,8 +90,14 @@ void ChangeStore::DestroyEntity(Entity entity, DestroyReason reason) {
     update.Priority = destroyPriority - heldBackPriority_;
 }
 
+bool ChangeStore::IsInFlight(Entity entity) const {
+    return std::ranges::any_of(inFlight_,
+                               [&](const SentPacketHandle& packet) { return packet->updates.Contains(entity); });
+}
+
 bool ChangeStore::IsWorthAPacket(Entity entity, const OutgoingEntityUpdate& update) const {
-    return !update.IsTooBig && (update.Operation != EntityOperation::Destroy || peer_.Knows(entity));
+    if (update.Operation != EntityOperation::Destroy) return !update.IsTooBig;
+    return peer_.Knows(entity) || !IsInFlight(entity);
 }
 
 bool ChangeStore::HasChanges() const {
@@ -101,9 +107,7 @@ bool ChangeStore::HasChanges() const {
 
 bool ChangeStore::HasChangesFor(Entity entity) const {
     const OutgoingUpdateHandle* update = pending_.Find(entity);
-    return (update && !(*update)->IsTooBig) || std::ranges::any_of(inFlight_, [&](const SentPacketHandle& packet) {
-               return packet->updates.Contains(entity);
-           });
+    return (update && !(*update)->IsTooBig) || IsInFlight(entity);
 }
 
 void ChangeStore::ForgetChangesOf(Entity entity) {

@@ -58,7 +58,7 @@ public:
             std::ranges::count_if(pending_, [](const auto& entry) { return !entry.value->IsTooBig; }));
     }
 
-    /// Whether there is a reason to build a packet. A destroy alone waits until the peer has acknowledged the entity.
+    /// Whether there is a reason to build a packet. A destroy alone waits for the fate of the create.
     bool HasChanges() const;
     /// Something of the entity is pending or in flight and can still arrive.
     bool HasChangesFor(Entity entity) const;
@@ -116,6 +116,7 @@ private:
     void DropPending(Entity entity);
     bool MayPeerHave(Entity entity, uint32_t componentType) const;
     void Apply(std::span<ComponentRecord> components, ComponentChanges& changes);
+    bool IsInFlight(Entity entity) const;
     bool IsWorthAPacket(Entity entity, const OutgoingEntityUpdate& update) const;
     void RankPending();
     void WriteChanges(Ranking& ranking, PayloadWriter& writer, AbsoluteSimulationFrame frame);
