@@ -4,6 +4,4 @@
 
 #include <iostream>
 
-int main() {
-    std::cout << trace::Run(TESSARY_SOURCE_DIR "/content");
-}
+int main() { std::cout << trace::Run(TESSARY_SOURCE_DIR "/content"); }

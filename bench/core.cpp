@@ -20,9 +20,7 @@ constexpr Slot<int32_t> numbers[] = {FindField<int32_t>("GenericFieldInt0", "num
                                      FindField<int32_t>("GenericFieldInt2", "number")};
 constexpr int64_t componentCount = 5;
 
-Entity EntityAt(int64_t i) {
-    return {static_cast<uint16_t>(Entity::ClientInitialIndex + i), 0, Entity::Relative};
-}
+Entity EntityAt(int64_t i) { return {static_cast<uint16_t>(Entity::ClientInitialIndex + i), 0, Entity::Relative}; }
 
 void CountComponents(benchmark::State& state) {
     state.counters["component"] =

@@ -60,9 +60,7 @@ void BaselineVectorPushAndPop(benchmark::State& state) {
 BENCHMARK(BaselineVectorPushAndPop);
 
 int64_t sum = 0;
-void Listen(int value) {
-    sum += value;
-}
+void Listen(int value) { sum += value; }
 
 void RaiseEventWithThreeListeners(benchmark::State& state) {
     Event<int> event;

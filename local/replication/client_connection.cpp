@@ -35,9 +35,7 @@ void ClientConnection::Accept() {
     SendControl(ConnectResponse{options_.ClientID, options_.ReceiveFrequency, frame, PacketSize});
 }
 
-void ClientConnection::Refuse(ConnectionCloseReason reason) {
-    SendControl(DisconnectRequest{reason});
-}
+void ClientConnection::Refuse(ConnectionCloseReason reason) { SendControl(DisconnectRequest{reason}); }
 
 void ClientConnection::Send(OutPacket packet) {
     outgoing_.OnPacketSent(packet);

@@ -238,9 +238,7 @@ void Participant::RemoveComponents(Entity entity, std::span<const uint32_t> comp
     out_.RemoveComponents(names_.ToClient(entity), componentTypes);
 }
 
-void Participant::UpdateMeta(const WorldEntity& entity) {
-    out_.UpdateEntity(names_.ToClient(entity.Id), {});
-}
+void Participant::UpdateMeta(const WorldEntity& entity) { out_.UpdateEntity(names_.ToClient(entity.Id), {}); }
 
 void Participant::Hide(Entity entity, DestroyReason reason) {
     const Entity clientId = names_.ToClient(entity);

@@ -12,9 +12,7 @@ constexpr auto connectionId = FindField<uint32_t>("Connection", "id");
 constexpr auto connectionType = FindField<int32_t>("Connection", "type");
 constexpr auto connectionScene = FindField<uint32_t>("ConnectionScene", "value");
 
-constexpr uint32_t Type(const ComponentType& component) {
-    return component.id;
-}
+constexpr uint32_t Type(const ComponentType& component) { return component.id; }
 constexpr uint32_t global = Type(FindComponent("Global")), persistence = Type(FindComponent("Persistence")),
                    tag = Type(FindComponent("Tag")), uniqueID = Type(FindComponent("UniqueID")),
                    areaQuery = Type(FindComponent("WorldPositionQuery")), tagQuery = Type(FindComponent("TagQuery")),
@@ -48,9 +46,7 @@ Room::Room(const RoomSettings& settings, std::shared_ptr<IDateTimeProvider> cloc
       logger_(logger.With<Room>().WithArg("room", settings.Id)),
       lastOccupied_(clock_->UtcNow()) {}
 
-const WorldEntity* Room::Find(Entity entity) const {
-    return const_cast<Room*>(this)->FindEntity(entity);
-}
+const WorldEntity* Room::Find(Entity entity) const { return const_cast<Room*>(this)->FindEntity(entity); }
 
 WorldEntity* Room::FindEntity(Entity entity) {
     EntityHandle* found = entities_.Find(entity);

@@ -108,9 +108,7 @@ void ClientCore::StartConnection(const IPEndpoint& address) {
     if (resetCount == resetCount_) Raise(OnConnectedEndpoint, "OnConnectedEndpoint", EndpointData(lastConnectData_));
 }
 
-void ClientCore::Reconnect() {
-    Connect(lastConnectData_, lastConnectionSettings_, lastConnectionType_);
-}
+void ClientCore::Reconnect() { Connect(lastConnectData_, lastConnectionSettings_, lastConnectionType_); }
 
 void ClientCore::HandleConnectResponse(const ConnectResponse& response) {
     const uint32_t resetCount = resetCount_;

@@ -29,9 +29,7 @@ std::string TypeNames(std::span<const Argument> arguments) {
 
 }  // namespace
 
-std::string_view detail::FullNameOf(const ClassInfo& info) {
-    return info.fullName;
-}
+std::string_view detail::FullNameOf(const ClassInfo& info) { return info.fullName; }
 
 void* Member::CheckAccess(const Object& object, const ValueType& valueType, bool isPossible) const {
     if (!object.GetClass().IsA(owner())) {
@@ -68,9 +66,7 @@ void Method::CheckCall(const Object& object, std::span<const Argument> arguments
     }
 }
 
-std::string_view ClassInfo::ShortName() const {
-    return std::string_view(fullName).substr(fullName.rfind('.') + 1);
-}
+std::string_view ClassInfo::ShortName() const { return std::string_view(fullName).substr(fullName.rfind('.') + 1); }
 
 bool ClassInfo::IsA(const ClassInfo& other) const {
     for (const ClassInfo* info = this; info; info = info->base)

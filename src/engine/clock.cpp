@@ -8,9 +8,7 @@
 
 namespace engine {
 
-void Clock::SetTimeScale(double scale) {
-    timeScale_ = std::isfinite(scale) ? std::max(scale, 0.0) : 0;
-}
+void Clock::SetTimeScale(double scale) { timeScale_ = std::isfinite(scale) ? std::max(scale, 0.0) : 0; }
 
 void Clock::BeginFrame(double seconds) {
     seconds = std::isfinite(seconds) ? std::max(seconds, 0.0) : 0;

@@ -20,9 +20,7 @@ SceneObject& Component::GetObject() const {
     throw tessary::InvalidOperationException("A component has no object before its constructor has ended.");
 }
 
-Transform& Component::GetTransform() const {
-    return GetObject().GetTransform();
-}
+Transform& Component::GetTransform() const { return GetObject().GetTransform(); }
 
 const std::string& Component::Name() const {
     static const std::string none;
@@ -34,13 +32,9 @@ void Component::SetEnabled(bool enabled) {
     if (wakeState_ == WakeState::Awake) GetLifecycle().Refresh(*this);
 }
 
-bool Component::IsActive() const {
-    return isEnabled_ && object_ && object_->IsActive() && !isDying_;
-}
+bool Component::IsActive() const { return isEnabled_ && object_ && object_->IsActive() && !isDying_; }
 
-bool Component::MayBegin() const {
-    return object_->IsActive() && !isDying_ && !isDoomed_ && !object_->IsDoomed();
-}
+bool Component::MayBegin() const { return object_->IsActive() && !isDying_ && !isDoomed_ && !object_->IsDoomed(); }
 
 RoutineHandle Component::StartRoutine(Routine routine) {
     if (!IsAlive() || !object_ || !object_->IsActive()) {

@@ -44,9 +44,7 @@ Engine::Engine(const EngineSettings& settings, Project project)
     tessary::Platform::Current().isGameRunning = ++runningEngines > 0;
 }
 
-Engine::~Engine() {
-    End();
-}
+Engine::~Engine() { End(); }
 
 FrameLoop Engine::DefaultFrameLoop() {
     using namespace FrameSteps;
@@ -75,9 +73,7 @@ FrameLoop Engine::DefaultFrameLoop() {
     return {start, fixed, update, late, end};
 }
 
-void Engine::SetFrameLoop(FrameLoop loop) {
-    frameLoop_ = std::make_shared<FrameLoop>(std::move(loop));
-}
+void Engine::SetFrameLoop(FrameLoop loop) { frameLoop_ = std::make_shared<FrameLoop>(std::move(loop)); }
 
 SceneObject& Engine::Create(std::string name) {
     const Scene& scene = scenes.ForNewObjects();

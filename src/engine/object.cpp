@@ -42,9 +42,7 @@ const ClassInfo& Object::Class() {
 
 Object::Object() : life_(TakePlace()), instanceId_(life_->instanceId) {}
 
-Object::~Object() {
-    EndLife();
-}
+Object::~Object() { EndLife(); }
 
 void Object::EndLife() {
     if (!IsAlive()) return;
@@ -59,9 +57,7 @@ Lifecycle& Object::GetLifecycle() const {
     throw tessary::InvalidOperationException("An object belongs to no engine before its constructor has ended.");
 }
 
-Engine& Object::GetEngine() const {
-    return GetLifecycle().engine;
-}
+Engine& Object::GetEngine() const { return GetLifecycle().engine; }
 
 std::string Object::ToString() const {
     const auto lock = LockNames();

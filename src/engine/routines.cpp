@@ -41,9 +41,7 @@ struct RoutineHandle::State {
     }
 };
 
-bool RoutineHandle::IsDone() const {
-    return !state_ || !state_->frame || state_->isStopped;
-}
+bool RoutineHandle::IsDone() const { return !state_ || !state_->frame || state_->isStopped; }
 
 void RoutineHandle::Stop() {
     if (IsDone()) return;
@@ -51,18 +49,12 @@ void RoutineHandle::Stop() {
     if (!state_->isRunning) state_->End();
 }
 
-void Seconds::Begin(const Clock& clock) {
-    due_ += clock.Time();
-}
+void Seconds::Begin(const Clock& clock) { due_ += clock.Time(); }
 bool Seconds::IsOver(const Clock& clock) {
     return !(clock.Time() < due_);  // over for not-a-number too
 }
-void RealSeconds::Begin(const Clock& clock) {
-    due_ += clock.FrameUnscaledTime();
-}
-bool RealSeconds::IsOver(const Clock& clock) {
-    return !(clock.FrameUnscaledTime() < due_);
-}
+void RealSeconds::Begin(const Clock& clock) { due_ += clock.FrameUnscaledTime(); }
+bool RealSeconds::IsOver(const Clock& clock) { return !(clock.FrameUnscaledTime() < due_); }
 
 RoutineHandle Routines::Start(Component& owner, Routine routine) {
     RoutineHandle handle;

@@ -32,31 +32,15 @@ const SceneState& Of(const std::shared_ptr<SceneState>& state) {
 
 }  // namespace
 
-int32_t Scene::Handle() const {
-    return Of(state_).handle;
-}
-const std::string& Scene::Name() const {
-    return Of(state_).name;
-}
-int32_t Scene::BuildIndex() const {
-    return Of(state_).buildIndex;
-}
-int32_t Scene::LocalPhysicsMode() const {
-    return Of(state_).localPhysicsMode;
-}
-bool Scene::IsValid() const {
-    return Of(state_).isValid;
-}
-bool Scene::IsLoaded() const {
-    return Of(state_).isLoaded;
-}
-TransformList* Scene::RootList() const {
-    return state_ ? &state_->roots : nullptr;
-}
+int32_t Scene::Handle() const { return Of(state_).handle; }
+const std::string& Scene::Name() const { return Of(state_).name; }
+int32_t Scene::BuildIndex() const { return Of(state_).buildIndex; }
+int32_t Scene::LocalPhysicsMode() const { return Of(state_).localPhysicsMode; }
+bool Scene::IsValid() const { return Of(state_).isValid; }
+bool Scene::IsLoaded() const { return Of(state_).isLoaded; }
+TransformList* Scene::RootList() const { return state_ ? &state_->roots : nullptr; }
 
-tessary::LogContext Scene::AsLogContext() const {
-    return state_;
-}
+tessary::LogContext Scene::AsLogContext() const { return state_; }
 
 std::vector<Ref<SceneObject>> Scene::Roots() const {
     std::vector<Ref<SceneObject>> roots;
@@ -77,15 +61,9 @@ struct SceneOperation::State {
     UnloadOptions options = UnloadOptions::None;
 };
 
-const Scene& SceneOperation::GetScene() const {
-    return state_->scene;
-}
-float SceneOperation::Progress() const {
-    return state_->progress;
-}
-void SceneOperation::Activate() {
-    state_->mayActivate = true;
-}
+const Scene& SceneOperation::GetScene() const { return state_->scene; }
+float SceneOperation::Progress() const { return state_->progress; }
+void SceneOperation::Activate() { state_->mayActivate = true; }
 
 Scenes::Scenes(Engine& engine, std::vector<std::string> buildOrder)
     : engine_(engine), buildOrder_(std::move(buildOrder)), kept_(Add("Kept")) {
@@ -272,9 +250,7 @@ void Scenes::Merge(Scene from, Scene to) {  // by value: an object's GetScene() 
     Drop(from);
 }
 
-void Scenes::KeepAcrossLoads(SceneObject& root) {
-    Move(root, kept_);
-}
+void Scenes::KeepAcrossLoads(SceneObject& root) { Move(root, kept_); }
 
 void Scenes::DestroyAll() {
     for (const SceneOperation& load : std::exchange(loads_, {})) Cancel(*load.state_);

@@ -8,9 +8,7 @@
 namespace engine {
 namespace {
 
-std::shared_ptr<void> CreateArgument(const ValueType& type) {
-    return {type.create(), type.release};
-}
+std::shared_ptr<void> CreateArgument(const ValueType& type) { return {type.create(), type.release}; }
 
 StoredCall LoadCall(const tessary::Json& json, const ContentReader& reader,
                     std::span<const ValueType* const> eventTypes) {

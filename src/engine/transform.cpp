@@ -41,13 +41,9 @@ const ClassInfo& Transform::Class() {
     return info;
 }
 
-Vector3 Transform::Position() const {
-    return parent_ ? parent_->ToWorld(localPosition_) : localPosition_;
-}
+Vector3 Transform::Position() const { return parent_ ? parent_->ToWorld(localPosition_) : localPosition_; }
 
-Quaternion Transform::Rotation() const {
-    return parent_ ? parent_->Rotation() * localRotation_ : localRotation_;
-}
+Quaternion Transform::Rotation() const { return parent_ ? parent_->Rotation() * localRotation_ : localRotation_; }
 
 Vector3 Transform::LossyScale() const {
     if (!parent_) return localScale_;
@@ -149,8 +145,6 @@ Ref<Transform> Transform::Find(std::string_view path) const {
     return {};
 }
 
-TransformList* Transform::Siblings() const {
-    return parent_ ? &parent_->children_ : GetObject().GetScene().RootList();
-}
+TransformList* Transform::Siblings() const { return parent_ ? &parent_->children_ : GetObject().GetScene().RootList(); }
 
 }  // namespace engine

@@ -40,12 +40,8 @@ inline constexpr double EpsilonDouble = 0.001;
 inline constexpr float EpsilonFloat = 0.001f;
 
 /// Whether two numbers lie further apart than the tolerance; not-a-number never does.
-inline bool DiffersFrom(double a, double b, double epsilon = EpsilonDouble) {
-    return std::abs(a - b) > epsilon;
-}
-inline bool DiffersFrom(float a, float b, float epsilon = EpsilonFloat) {
-    return std::abs(a - b) > epsilon;
-}
+inline bool DiffersFrom(double a, double b, double epsilon = EpsilonDouble) { return std::abs(a - b) > epsilon; }
+inline bool DiffersFrom(float a, float b, float epsilon = EpsilonFloat) { return std::abs(a - b) > epsilon; }
 /// Whether any component of two vectors or rotations differs.
 template <glm::length_t Length>
 bool DiffersFrom(const glm::vec<Length, float>& a, const glm::vec<Length, float>& b, float epsilon = EpsilonFloat) {

@@ -20,13 +20,9 @@ std::vector<std::string>& Stored() {
 
 }  // namespace
 
-const std::vector<std::string>& CommandLine::Arguments() {
-    return Stored();
-}
+const std::vector<std::string>& CommandLine::Arguments() { return Stored(); }
 
-void CommandLine::SetArguments(std::vector<std::string> arguments) {
-    Stored() = std::move(arguments);
-}
+void CommandLine::SetArguments(std::vector<std::string> arguments) { Stored() = std::move(arguments); }
 
 std::optional<std::string> CommandLine::FindValue(std::string_view option) {
     const std::vector<std::string>& arguments = Arguments();

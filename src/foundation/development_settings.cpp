@@ -12,8 +12,6 @@ DevelopmentSettings DevelopmentSettings::Load(const std::filesystem::path& path)
     return settings;
 }
 
-void DevelopmentSettings::DescribeJson(JsonRecord& json) {
-    json("LocalDevelopmentSecret", LocalDevelopmentSecret);
-}
+void DevelopmentSettings::DescribeJson(JsonRecord& json) { json("LocalDevelopmentSecret", LocalDevelopmentSecret); }
 
 }  // namespace tessary

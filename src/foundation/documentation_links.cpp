@@ -70,12 +70,8 @@ std::string DocumentationLinks::GetDocsUrl(DocumentationKeys key) {
     return (isUnpublished ? GetUnpublishedDocsBaseUrl() : GetDocsBaseUrl()).append(path);
 }
 
-std::string DocumentationLinks::GetDocsBaseUrl() {
-    return WithSlug(DocsHost, "/v/");
-}
-std::string DocumentationLinks::GetUnpublishedDocsBaseUrl() {
-    return WithSlug(UnpublishedDocsHost, "/");
-}
+std::string DocumentationLinks::GetDocsBaseUrl() { return WithSlug(DocsHost, "/v/"); }
+std::string DocumentationLinks::GetUnpublishedDocsBaseUrl() { return WithSlug(UnpublishedDocsHost, "/"); }
 
 std::vector<DocumentationKeys> DocumentationLinks::ActiveKeys() {
     std::vector<DocumentationKeys> keys;

@@ -103,9 +103,7 @@ std::string EndpointData::GetHostAndPort() const {
                   uri.path.starts_with('/') ? uri.path : '/' + uri.path);
 }
 
-std::string EndpointData::WorldIdString() const {
-    return worldId == 0 ? "" : ToText(worldId);
-}
+std::string EndpointData::WorldIdString() const { return worldId == 0 ? "" : ToText(worldId); }
 
 std::optional<EndpointData> EndpointData::TryParse(std::string_view text) {
     EndpointData data;

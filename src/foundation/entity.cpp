@@ -4,9 +4,7 @@
 
 namespace tessary {
 
-std::string Entity::ToString() const {
-    return Version == 0 ? ToText(Index) : Format("{0}({1})", Index, Version);
-}
+std::string Entity::ToString() const { return Version == 0 ? ToText(Index) : Format("{0}({1})", Index, Version); }
 
 void Entity::FailKind() const {
     throw Exception(Format(

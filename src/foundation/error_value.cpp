@@ -38,8 +38,6 @@ std::string TessaryError::ToString() const {
     return message_.empty() ? name_ : name_ + ": " + message_;
 }
 
-void TessaryError::Log(std::string_view text) const {
-    tessary::Log::GetLogger<TessaryError>().Error(error_, text);
-}
+void TessaryError::Log(std::string_view text) const { tessary::Log::GetLogger<TessaryError>().Error(error_, text); }
 
 }  // namespace tessary

@@ -14,12 +14,8 @@
 namespace tessary {
 namespace {
 
-const unsigned char* Octets(std::string_view text) {
-    return reinterpret_cast<const unsigned char*>(text.data());
-}
-unsigned char* Octets(std::string& text) {
-    return reinterpret_cast<unsigned char*>(text.data());
-}
+const unsigned char* Octets(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
+unsigned char* Octets(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
 /// The library counts octets in signed 32-bit numbers.
 int Length(std::string_view octets) {

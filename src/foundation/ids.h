@@ -58,12 +58,8 @@ TESSARY_ENUM(ConnectionCloseReason, uint8_t, Unknown = 0, InvalidChallenge = 1, 
 /// Flags: what a peer controls of an entity.
 TESSARY_ENUM(AuthorityType, uint8_t, None = 0, State = 1, Input = 2, Full = 3)
 
-constexpr bool ControlsState(AuthorityType a) {
-    return a == AuthorityType::State || a == AuthorityType::Full;
-}
-constexpr bool ControlsInput(AuthorityType a) {
-    return a == AuthorityType::Input || a == AuthorityType::Full;
-}
+constexpr bool ControlsState(AuthorityType a) { return a == AuthorityType::State || a == AuthorityType::Full; }
+constexpr bool ControlsInput(AuthorityType a) { return a == AuthorityType::Input || a == AuthorityType::Full; }
 constexpr bool Contains(AuthorityType a, AuthorityType b) {
     return a == b || (a == AuthorityType::Full && (b == AuthorityType::State || b == AuthorityType::Input));
 }

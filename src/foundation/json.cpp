@@ -70,9 +70,7 @@ private:
     throw JsonException(Format("Invalid token type. Expected: {0}, Was: {1}", expected, GetToken(json)));
 }
 
-[[noreturn]] void FailForRange() {
-    throw JsonException("Number out of range");
-}
+[[noreturn]] void FailForRange() { throw JsonException("Number out of range"); }
 
 /// The text as the library keeps it; fails for any other value.
 const std::string& GetString(const Json& json) {
@@ -134,9 +132,7 @@ std::optional<Component> ParseComponent(std::string_view text) {
 
 }  // namespace
 
-std::string TessaryJson::Indent(std::string_view text) {
-    return DeserializeObject(text).dump(2);
-}
+std::string TessaryJson::Indent(std::string_view text) { return DeserializeObject(text).dump(2); }
 
 Json TessaryJson::DeserializeObject(std::string_view text) {
     TreeBuilder builder;
@@ -201,21 +197,11 @@ void ForEachMember(const Json& json, const std::function<void(const std::string&
     for (const auto& [name, member] : json.get_ref<const Json::object_t&>()) visit(name, member);
 }
 
-void WriteJson(std::string& out, bool value) {
-    out += value ? "true" : "false";
-}
-void WriteJson(std::string& out, int64_t value) {
-    AppendText(out, value);
-}
-void WriteJson(std::string& out, uint64_t value) {
-    AppendText(out, value);
-}
-void WriteJson(std::string& out, float value) {
-    WriteFloating(out, value);
-}
-void WriteJson(std::string& out, double value) {
-    WriteFloating(out, value);
-}
+void WriteJson(std::string& out, bool value) { out += value ? "true" : "false"; }
+void WriteJson(std::string& out, int64_t value) { AppendText(out, value); }
+void WriteJson(std::string& out, uint64_t value) { AppendText(out, value); }
+void WriteJson(std::string& out, float value) { WriteFloating(out, value); }
+void WriteJson(std::string& out, double value) { WriteFloating(out, value); }
 void WriteJson(std::string& out, std::string_view value) {
     out += '"';
     for (const char c : ToValidUtf8(value)) {
@@ -250,18 +236,10 @@ void ReadJson(const Json& json, uint64_t& value) {
     if (!json.is_number_unsigned()) FailForRange();
     value = json.get<uint64_t>();
 }
-void ReadJson(const Json& json, float& value) {
-    ReadFloating(json, value);
-}
-void ReadJson(const Json& json, double& value) {
-    ReadFloating(json, value);
-}
-void ReadJson(const Json& json, std::string& value) {
-    value = json.is_null() ? std::string() : GetString(json);
-}
-void ReadJson(const Json& json, Json& value) {
-    value = json;
-}
+void ReadJson(const Json& json, float& value) { ReadFloating(json, value); }
+void ReadJson(const Json& json, double& value) { ReadFloating(json, value); }
+void ReadJson(const Json& json, std::string& value) { value = json.is_null() ? std::string() : GetString(json); }
+void ReadJson(const Json& json, Json& value) { value = json; }
 
 template <JsonComponents T>
 void WriteJson(std::string& out, const T& value) {

@@ -238,21 +238,11 @@ Logger& Logger::SetContext(LogContext context) {
     return *this;
 }
 
-const std::string& Logger::Source() const {
-    return state_->source;
-}
-bool Logger::UseWatermark() const {
-    return state_->useWatermark;
-}
-std::span<const std::shared_ptr<ILogTarget>> Logger::LogTargets() const {
-    return state_->targets;
-}
-void Logger::AddLogTarget(std::shared_ptr<ILogTarget> target) {
-    state_->targets.push_back(std::move(target));
-}
-void Logger::Dispose() {
-    state_->targets.clear();
-}
+const std::string& Logger::Source() const { return state_->source; }
+bool Logger::UseWatermark() const { return state_->useWatermark; }
+std::span<const std::shared_ptr<ILogTarget>> Logger::LogTargets() const { return state_->targets; }
+void Logger::AddLogTarget(std::shared_ptr<ILogTarget> target) { state_->targets.push_back(std::move(target)); }
+void Logger::Dispose() { state_->targets.clear(); }
 
 LogContext Logger::Context() const {
     for (const State* state = state_.get(); state; state = state->parent.get())
@@ -304,9 +294,7 @@ DateTime Log::UtcNow() {
     return std::chrono::time_point_cast<TimeSpan>(std::chrono::system_clock::now());
 }
 
-void Log::SetClock(const IDateTimeProvider* clock) {
-    TheState().clock = clock;
-}
+void Log::SetClock(const IDateTimeProvider* clock) { TheState().clock = clock; }
 
 void Log::Reset() {
     LogState& state = TheState();

@@ -48,17 +48,9 @@ std::string_view TextOf(const LogEvent (&events)[N], int32_t number) {
 
 }  // namespace
 
-std::span<const EnumEntry> EnumEntries(Error) {
-    return errorEntries;
-}
-std::span<const EnumEntry> EnumEntries(Warning) {
-    return warningEntries;
-}
-std::string_view LogTextMap::GetText(Error id) {
-    return TextOf(errors, static_cast<int32_t>(id));
-}
-std::string_view LogTextMap::GetText(Warning id) {
-    return TextOf(warnings, static_cast<int32_t>(id));
-}
+std::span<const EnumEntry> EnumEntries(Error) { return errorEntries; }
+std::span<const EnumEntry> EnumEntries(Warning) { return warningEntries; }
+std::string_view LogTextMap::GetText(Error id) { return TextOf(errors, static_cast<int32_t>(id)); }
+std::string_view LogTextMap::GetText(Warning id) { return TextOf(warnings, static_cast<int32_t>(id)); }
 
 }  // namespace tessary

@@ -64,9 +64,7 @@ FileTarget::FileTarget(const std::string& path) {
     isLineTorn_ = size > 0 && ::pread(file_, &last, 1, size - 1) == 1 && last != '\n';
 }
 
-FileTarget::~FileTarget() {
-    ::close(file_);
-}
+FileTarget::~FileTarget() { ::close(file_); }
 
 void FileTarget::Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) {
     std::string line = JsonLogFormatter::Format(level, message, args, logger.Source());

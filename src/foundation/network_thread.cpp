@@ -52,9 +52,7 @@ io_context& NetworkContext() {
     return context;
 }
 
-void NetworkThread::Post(std::function<void()> work) {
-    boost::asio::post(NetworkContext(), std::move(work));
-}
+void NetworkThread::Post(std::function<void()> work) { boost::asio::post(NetworkContext(), std::move(work)); }
 
 /// The timer itself is used on the network thread alone.
 struct RepeatingTimer::State : std::enable_shared_from_this<State> {

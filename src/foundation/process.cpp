@@ -140,9 +140,7 @@ ChildProcess::ChildProcess(ProcessStart start) : state_(std::make_shared<State>(
     std::thread([state = state_] { state->Watch(); }).detach();
 }
 
-int32_t ChildProcess::Id() const {
-    return state_->id;
-}
+int32_t ChildProcess::Id() const { return state_->id; }
 
 bool ChildProcess::Wait(TimeSpan timeout) const {
     std::unique_lock guard(state_->lock);
@@ -151,13 +149,9 @@ bool ChildProcess::Wait(TimeSpan timeout) const {
     return true;
 }
 
-void ChildProcess::AskToEnd() {
-    state_->Send(SIGTERM);
-}
+void ChildProcess::AskToEnd() { state_->Send(SIGTERM); }
 
-void ChildProcess::Kill() {
-    state_->Send(SIGKILL);
-}
+void ChildProcess::Kill() { state_->Send(SIGKILL); }
 
 int ChildProcess::ExitCode() const {
     const std::lock_guard guard(state_->lock);

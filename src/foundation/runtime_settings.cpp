@@ -19,9 +19,7 @@ bool AdvancedSettings::Enabled() {
     return enabled;
 }
 
-bool RuntimeSettings::IsWebGL() {
-    return Platform::Current().IsWebGL();
-}
+bool RuntimeSettings::IsWebGL() { return Platform::Current().IsWebGL(); }
 
 bool RuntimeSettings::OnEnable() {
     const bool isInstance = PreloadedSingleton::OnEnable();

@@ -27,8 +27,6 @@ struct AbsoluteSimulationFrame {
 inline constexpr AbsoluteSimulationFrame AbsoluteSimulationFrame::Invalid{-1};
 
 /// Frames in so many milliseconds, at 16 ms a frame.
-constexpr int64_t FromElapsedMilliseconds(int64_t milliseconds) {
-    return milliseconds / 16;
-}
+constexpr int64_t FromElapsedMilliseconds(int64_t milliseconds) { return milliseconds / 16; }
 
 }  // namespace tessary

@@ -74,24 +74,12 @@ std::string SimulatorUtility::Region() {
     return region.empty() ? GetArgument("--tessary-play-region") : region;
 }
 
-std::string SimulatorUtility::Ip() {
-    return GetArgument("--tessary-ip");
-}
-int32_t SimulatorUtility::Port() {
-    return GetNumber<int32_t>("--tessary-port", 0);
-}
-uint64_t SimulatorUtility::UniqueRoomId() {
-    return GetNumber<uint64_t>("--tessary-unique-room-id", 0);
-}
-uint64_t SimulatorUtility::WorldId() {
-    return GetNumber<uint64_t>("--tessary-world-id", 0);
-}
-int32_t SimulatorUtility::HttpServerPort() {
-    return GetNumber<int32_t>("--tessary-http-server-port", -1);
-}
-std::string SimulatorUtility::AuthToken() {
-    return GetArgument("--tessary-auth-token");
-}
+std::string SimulatorUtility::Ip() { return GetArgument("--tessary-ip"); }
+int32_t SimulatorUtility::Port() { return GetNumber<int32_t>("--tessary-port", 0); }
+uint64_t SimulatorUtility::UniqueRoomId() { return GetNumber<uint64_t>("--tessary-unique-room-id", 0); }
+uint64_t SimulatorUtility::WorldId() { return GetNumber<uint64_t>("--tessary-world-id", 0); }
+int32_t SimulatorUtility::HttpServerPort() { return GetNumber<int32_t>("--tessary-http-server-port", -1); }
+std::string SimulatorUtility::AuthToken() { return GetArgument("--tessary-auth-token"); }
 
 int32_t SimulatorUtility::RoomId() {
     const auto id = ParseInteger<uint16_t>(Trim(GetArgument("--tessary-room-id")));
@@ -118,12 +106,8 @@ bool SimulatorUtility::HasSimulatorCommandLineParameter() {
 bool SimulatorUtility::IsSimulator() {
     return TheState().wantsToBehaveAsSimulator || HasSimulatorCommandLineParameter();
 }
-void SimulatorUtility::SetIsSimulator(bool value) {
-    TheState().wantsToBehaveAsSimulator = value;
-}
-bool SimulatorUtility::IsInvokedInCommandLine() {
-    return Platform::Current().isBatchMode;
-}
+void SimulatorUtility::SetIsSimulator(bool value) { TheState().wantsToBehaveAsSimulator = value; }
+bool SimulatorUtility::IsInvokedInCommandLine() { return Platform::Current().isBatchMode; }
 
 void SimulatorUtility::AddArgument(const std::string& option, const std::string& value) {
     Add(Options(), option, value);
@@ -147,8 +131,6 @@ std::string SimulatorUtility::ToString() {
         AuthToken().empty() ? "null" : "not null");
 }
 
-void SimulatorUtility::Reset() {
-    TheState() = {};
-}
+void SimulatorUtility::Reset() { TheState() = {}; }
 
 }  // namespace tessary

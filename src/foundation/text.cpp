@@ -59,24 +59,12 @@ Character FirstCharacter(std::string_view text) {
 
 }  // namespace
 
-void AppendText(std::string& out, bool value) {
-    out += value ? "True" : "False";
-}
-void AppendText(std::string& out, char value) {
-    out += value;
-}
-void AppendText(std::string& out, int64_t value) {
-    AppendNumber(out, value);
-}
-void AppendText(std::string& out, uint64_t value) {
-    AppendNumber(out, value);
-}
-void AppendText(std::string& out, float value) {
-    AppendFloating(out, value);
-}
-void AppendText(std::string& out, double value) {
-    AppendFloating(out, value);
-}
+void AppendText(std::string& out, bool value) { out += value ? "True" : "False"; }
+void AppendText(std::string& out, char value) { out += value; }
+void AppendText(std::string& out, int64_t value) { AppendNumber(out, value); }
+void AppendText(std::string& out, uint64_t value) { AppendNumber(out, value); }
+void AppendText(std::string& out, float value) { AppendFloating(out, value); }
+void AppendText(std::string& out, double value) { AppendFloating(out, value); }
 
 void AppendText(std::string& out, TimeSpan value) {
     uint64_t ticks = static_cast<uint64_t>(value.count());
@@ -124,12 +112,8 @@ std::string detail::FormatArguments(std::string_view pattern, const FormatArgume
     return out;
 }
 
-std::optional<float> ParseFloat(std::string_view text) {
-    return detail::ParseNumber<float>(text);
-}
-std::optional<double> ParseDouble(std::string_view text) {
-    return detail::ParseNumber<double>(text);
-}
+std::optional<float> ParseFloat(std::string_view text) { return detail::ParseNumber<float>(text); }
+std::optional<double> ParseDouble(std::string_view text) { return detail::ParseNumber<double>(text); }
 
 std::string_view Trim(std::string_view text) {
     constexpr std::string_view blanks = " \t\r\n\f\v";

@@ -37,12 +37,8 @@ void AppendText(std::string& out, float value);
 void AppendText(std::string& out, double value);
 void AppendText(std::string& out, TimeSpan value);  ///< [-][d.]hh:mm:ss[.fffffff]
 void AppendText(std::string& out, const std::exception& value);
-inline void AppendText(std::string& out, std::string_view value) {
-    out += value;
-}
-inline void AppendText(std::string& out, const std::string& value) {
-    out += value;
-}
+inline void AppendText(std::string& out, std::string_view value) { out += value; }
+inline void AppendText(std::string& out, const std::string& value) { out += value; }
 inline void AppendText(std::string& out, const char* value) {
     if (value) out += value;
 }

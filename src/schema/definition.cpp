@@ -42,12 +42,8 @@ void CheckType(const Record& record, uint32_t serializeAs) {
 
 }  // namespace
 
-std::span<const ComponentType> Definition::ComponentTypes() {
-    return componentTypes;
-}
-std::span<const CommandType> Definition::CommandTypes() {
-    return commandTypes;
-}
+std::span<const ComponentType> Definition::ComponentTypes() { return componentTypes; }
+std::span<const CommandType> Definition::CommandTypes() { return commandTypes; }
 
 const ComponentType* Definition::FindComponentType(uint32_t componentType) {
     return componentType < componentTypes.size() ? &componentTypes[componentType] : nullptr;
@@ -161,9 +157,7 @@ CommandRecord Definition::CreateAuthorityTransfer(Entity entity, ClientID newAut
     return command;
 }
 
-CommandRecord Definition::CreateAdoptOrphanCommand() {
-    return CommandRecord(FindCommand("AdoptOrphan"));
-}
+CommandRecord Definition::CreateAdoptOrphanCommand() { return CommandRecord(FindCommand("AdoptOrphan")); }
 
 std::optional<Definition::AuthorityRequest> Definition::TryGetAuthorityRequestCommand(const CommandRecord& command) {
     if (command.GetComponentType() != requestRequester.type->id) return std::nullopt;
@@ -183,22 +177,14 @@ ComponentRecord Definition::GenerateTessaryUUIDData(std::string_view uuid, Absol
     return record;
 }
 
-ComponentRecord Definition::GenerateGlobalQueryComponent() {
-    return ComponentRecord(FindComponent("GlobalQuery"));
-}
+ComponentRecord Definition::GenerateGlobalQueryComponent() { return ComponentRecord(FindComponent("GlobalQuery")); }
 
-std::string_view Definition::ExtractTessaryUUID(const ComponentRecord& record) {
-    return record.Get(uniqueIdText);
-}
-std::string_view Definition::ExtractTessaryTag(const ComponentRecord& record) {
-    return record.Get(tagText);
-}
+std::string_view Definition::ExtractTessaryUUID(const ComponentRecord& record) { return record.Get(uniqueIdText); }
+std::string_view Definition::ExtractTessaryTag(const ComponentRecord& record) { return record.Get(tagText); }
 bool Definition::IsConnectedEntity(const ComponentRecord& record) {
     return record.GetComponentType() == parentEntity.type->id;
 }
-Entity Definition::ExtractConnectedEntityID(const ComponentRecord& record) {
-    return record.Get(parentEntity);
-}
+Entity Definition::ExtractConnectedEntityID(const ComponentRecord& record) { return record.Get(parentEntity); }
 
 CommandRecord Definition::CreateSceneIndexChangedCommand(Entity entity, int32_t sceneIndex) {
     CommandRecord command(FindCommand("SceneIndexChanged"), entity);

@@ -58,12 +58,8 @@ consteval Slot<T> FindSlot(const RecordType& type, std::string_view name) {
 }
 }  // namespace detail
 
-consteval const ComponentType& FindComponent(std::string_view name) {
-    return detail::FindType(componentTypes, name);
-}
-consteval const CommandType& FindCommand(std::string_view name) {
-    return detail::FindType(commandTypes, name);
-}
+consteval const ComponentType& FindComponent(std::string_view name) { return detail::FindType(componentTypes, name); }
+consteval const CommandType& FindCommand(std::string_view name) { return detail::FindType(commandTypes, name); }
 
 template <class T>
 consteval Slot<T> FindField(std::string_view component, std::string_view field) {

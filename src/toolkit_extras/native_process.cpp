@@ -36,9 +36,7 @@ bool NlProcess::Start() {
     return true;
 }
 
-bool NlProcess::HasExited() const {
-    return child_ && child_->Wait(TimeSpan::zero());
-}
+bool NlProcess::HasExited() const { return child_ && child_->Wait(TimeSpan::zero()); }
 
 void NlProcess::ReadOutput() {
     const bool hasExited = HasExited();  // asked first, for then nothing can follow what is there

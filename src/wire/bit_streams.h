@@ -15,9 +15,7 @@ namespace tessary {
 TESSARY_ENUM(DebugSerializeType, uint8_t, SignedBits = 0, UnsignedBits = 1, Int64 = 2, Uint64 = 3)
 constexpr uint32_t DebugTypeBitCount = 3, DebugBitCountBitCount = 7;
 /// Bits that the tags of so many writes take.
-constexpr uint32_t DebugBitsSize(uint32_t writes) {
-    return writes * (DebugTypeBitCount + DebugBitCountBitCount);
-}
+constexpr uint32_t DebugBitsSize(uint32_t writes) { return writes * (DebugTypeBitCount + DebugBitCountBitCount); }
 
 /// Writes bits behind the present position of an octet stream. It never fails because a packet is full: it counts what
 /// did not fit, and the writer above rolls back with Seek.

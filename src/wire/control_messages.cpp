@@ -48,12 +48,8 @@ struct Reader {
 // The fields of each message, listed once for both directions.
 void Transfer(auto&, KeepAlive&) {}
 void Transfer(auto&, Ack&) {}
-void Transfer(auto& fields, ChangeSendFrequencyRequest& message) {
-    fields.Number(message.sendFrequency);
-}
-void Transfer(auto& fields, DisconnectRequest& message) {
-    fields.Octet(message.Reason);
-}
+void Transfer(auto& fields, ChangeSendFrequencyRequest& message) { fields.Number(message.sendFrequency); }
+void Transfer(auto& fields, DisconnectRequest& message) { fields.Octet(message.Reason); }
 void Transfer(auto& fields, ConnectResponse& message) {
     fields.Number(message.ClientID.value);
     fields.Number(message.SendFrequency);
@@ -140,15 +136,11 @@ std::string ConnectInfo::ToString() const {
 std::string ChangeSendFrequencyRequest::ToString() const {
     return Format("ChangeSendFrequencyRequest: [ SendFrequency: {0} ]", sendFrequency);
 }
-std::string ConnectRequest::ToString() const {
-    return Format("ConnectRequest: [ Info: {0} ]", Info);
-}
+std::string ConnectRequest::ToString() const { return Format("ConnectRequest: [ Info: {0} ]", Info); }
 std::string ConnectResponse::ToString() const {
     return Format("ConnectResponse: [ ClientID: {0}, SendFreq: {1}, SimFrame: {2} ]", ClientID, SendFrequency,
                   SimulationFrame);
 }
-std::string DisconnectRequest::ToString() const {
-    return Format("DisconnectRequest: [ Reason: {0} ]", Reason);
-}
+std::string DisconnectRequest::ToString() const { return Format("DisconnectRequest: [ Reason: {0} ]", Reason); }
 
 }  // namespace tessary

@@ -349,9 +349,7 @@ Kestin::Kestin(const Logger& logger, KestinServices services)
       oobStreamPool_(MakeStreamPool(DefaultMTU)),
       session_(std::make_shared<Session>(*this, defaultSendFrequency)) {}
 
-Kestin::~Kestin() {
-    session_->End();
-}
+Kestin::~Kestin() { session_->End(); }
 
 void Kestin::Connect(const EndpointData& endpoint, ConnectionType connectionType, const ConnectionSettings& settings) {
     if (!session_->IsOver()) return OnError.Raise(ConnectionException("Already connecting/connected"));
@@ -363,44 +361,22 @@ void Kestin::Connect(const EndpointData& endpoint, ConnectionType connectionType
 void Kestin::Disconnect(ConnectionCloseReason reason, bool serverInitiated) {
     std::shared_ptr(session_)->Disconnect(reason, serverInitiated);
 }
-void Kestin::Receive(std::vector<InPacket>& buffer) {
-    std::shared_ptr(session_)->Receive(buffer);
-}
-void Kestin::Update() {
-    std::shared_ptr(session_)->Update();
-}
-void Kestin::SendOOBMessage(const OobMessage& message) {
-    std::shared_ptr(session_)->SendOOBMessage(message);
-}
+void Kestin::Receive(std::vector<InPacket>& buffer) { std::shared_ptr(session_)->Receive(buffer); }
+void Kestin::Update() { std::shared_ptr(session_)->Update(); }
+void Kestin::SendOOBMessage(const OobMessage& message) { std::shared_ptr(session_)->SendOOBMessage(message); }
 void Kestin::Send(OutPacket packet) {
     if (session_->IsOver()) return OnError.Raise(ConnectionException("Sending failed due to null transport"));
     std::shared_ptr(session_)->Send(std::move(packet));
 }
-OutPacket Kestin::CreatePacket(bool reliable) {
-    return session_->CreatePacket(reliable);
-}
+OutPacket Kestin::CreatePacket(bool reliable) { return session_->CreatePacket(reliable); }
 
-bool Kestin::CanSend() const {
-    return session_->CanSend();
-}
-bool Kestin::UseDebugStreams() const {
-    return session_->Settings().UseDebugStreams;
-}
-ConnectionState Kestin::State() const {
-    return session_->State();
-}
-ClientID Kestin::ClientID() const {
-    return session_->Response().ClientID;
-}
-Ping Kestin::Ping() const {
-    return session_->Ping();
-}
-uint8_t Kestin::SendFrequency() const {
-    return session_->SendFrequency();
-}
-uint16_t Kestin::ConnectionMTU() const {
-    return session_->Response().MTU;
-}
+bool Kestin::CanSend() const { return session_->CanSend(); }
+bool Kestin::UseDebugStreams() const { return session_->Settings().UseDebugStreams; }
+ConnectionState Kestin::State() const { return session_->State(); }
+ClientID Kestin::ClientID() const { return session_->Response().ClientID; }
+Ping Kestin::Ping() const { return session_->Ping(); }
+uint8_t Kestin::SendFrequency() const { return session_->SendFrequency(); }
+uint16_t Kestin::ConnectionMTU() const { return session_->Response().MTU; }
 std::string Kestin::TransportDescription() const {
     return session_->Transport() ? session_->Transport()->Description() : std::string();
 }

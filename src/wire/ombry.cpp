@@ -4,9 +4,7 @@
 
 namespace tessary {
 
-std::string ReceiveMask::ToString() const {
-    return "[Mask:" + std::bitset<Range>(Bits).to_string() + "]";
-}
+std::string ReceiveMask::ToString() const { return "[Mask:" + std::bitset<Range>(Bits).to_string() + "]"; }
 
 std::string OmbryHeader::ToString() const {
     return Format("isReliable: {0}, packetId: {1}, receivedId: {2}, receiveMask: {3}", isReliable, packetId, receivedId,

@@ -26,9 +26,7 @@ public:
     constexpr SequenceId Next() const { return Wrapped(value_ + 1); }
     /// How far the other id lies ahead, 0 to 127.
     constexpr uint8_t Distance(SequenceId other) const { return (other.value_ - value_) & MaxValue; }
-    constexpr bool IsValidSuccessor(SequenceId next) const {
-        return Distance(next) >= 1 && Distance(next) <= Window;
-    }
+    constexpr bool IsValidSuccessor(SequenceId next) const { return Distance(next) >= 1 && Distance(next) <= Window; }
     friend constexpr bool operator==(SequenceId, SequenceId) = default;
     std::string ToString() const { return Format("[SequenceId {0}]", value_); }
 

@@ -68,9 +68,7 @@ uint64_t TruncateDouble(double value, int32_t bits) {
     return std::bit_cast<uint64_t>(value) >> (64 - bits) << (64 - bits);
 }
 
-float GetTruncatedFloatValue(float value, int32_t bits) {
-    return std::bit_cast<float>(TruncateFloat(value, bits));
-}
+float GetTruncatedFloatValue(float value, int32_t bits) { return std::bit_cast<float>(TruncateFloat(value, bits)); }
 double GetTruncatedDoubleValue(double value, int32_t bits) {
     return std::bit_cast<double>(TruncateDouble(value, bits));
 }

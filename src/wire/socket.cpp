@@ -52,9 +52,7 @@ struct Address {
     }
 };
 
-std::error_code LastError() {
-    return {errno, std::generic_category()};
-}
+std::error_code LastError() { return {errno, std::generic_category()}; }
 
 void Check(int result) {
     if (result < 0) throw SocketException(LastError());
@@ -66,9 +64,7 @@ Socket::Transfer Result(ssize_t count) {
 }
 
 /// For options that only make things better; the socket works without them.
-void Switch(int handle, int level, int option, int value) {
-    setsockopt(handle, level, option, &value, sizeof value);
-}
+void Switch(int handle, int level, int option, int value) { setsockopt(handle, level, option, &value, sizeof value); }
 
 }  // namespace
 
@@ -139,9 +135,7 @@ Socket::Transfer Socket::ReceiveFrom(std::span<uint8_t> memory, IPEndpoint& from
     return transfer;
 }
 
-void Socket::Listen(int queueLength) {
-    Check(listen(handle_, queueLength));
-}
+void Socket::Listen(int queueLength) { Check(listen(handle_, queueLength)); }
 
 Socket Socket::Accept(IPEndpoint& from) const {
     Address address;
@@ -151,8 +145,6 @@ Socket Socket::Accept(IPEndpoint& from) const {
     return client;
 }
 
-void Socket::EndSending() {
-    shutdown(handle_, SHUT_WR);
-}
+void Socket::EndSending() { shutdown(handle_, SHUT_WR); }
 
 }  // namespace tessary

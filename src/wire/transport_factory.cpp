@@ -28,8 +28,6 @@ std::shared_ptr<ITransport> DefaultTransportFactory::Create(uint16_t mtu, std::s
     throw ArgumentOutOfRangeException("type", "Invalid TransportType");
 }
 
-void DefaultTransportFactory::ForgetFallback() {
-    useFallBack[0] = useFallBack[1] = false;
-}
+void DefaultTransportFactory::ForgetFallback() { useFallBack[0] = useFallBack[1] = false; }
 
 }  // namespace tessary

@@ -55,9 +55,7 @@ UdpTransport::UdpTransport(const Variant& variant, size_t maxDatagramSize, std::
       silence_(std::move(clock)),
       received_(maxDatagramSize) {}
 
-std::string UdpTransport::Description() const {
-    return std::string(variant_.description);
-}
+std::string UdpTransport::Description() const { return std::string(variant_.description); }
 
 void UdpTransport::Open(const EndpointData& endpoint, const ConnectionSettings& settings) {
     Start(endpoint, settings, variant_.openFailure, [&] {

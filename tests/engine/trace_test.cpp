@@ -52,8 +52,6 @@ quit     Gate.Bridge quit
          Chick.Script destroy
 )";
 
-TEST(Trace, ComponentsAreCalledInTheirOrder) {
-    EXPECT_EQ(trace::Run(TESSARY_SOURCE_DIR "/content"), expected);
-}
+TEST(Trace, ComponentsAreCalledInTheirOrder) { EXPECT_EQ(trace::Run(TESSARY_SOURCE_DIR "/content"), expected); }
 
 }  // namespace

@@ -41,9 +41,7 @@ TEST(ConnectionSettingsTest, OnlyTheNumberOfMillisecondsIsHeldAtZero) {
     EXPECT_EQ(settings.DisconnectTimeout(), -1500ms);
 }
 
-TEST(PingTest, ShowsTheRoundTrip) {
-    EXPECT_EQ(ToText(Ping{40}), "AverageRoundTripMs: 80, IsStable: False");
-}
+TEST(PingTest, ShowsTheRoundTrip) { EXPECT_EQ(ToText(Ping{40}), "AverageRoundTripMs: 80, IsStable: False"); }
 
 TEST(ConcurrentRequestIdSourceTest, EveryIdIsNew) {
     RequestIdSource source;

@@ -62,9 +62,7 @@ TEST(RecordsTest, EveryCommandIsWrittenReadAndCloned) {
     }
 }
 
-const ComponentType& Component(std::string_view name) {
-    return *Definition::FindComponentType(name);
-}
+const ComponentType& Component(std::string_view name) { return *Definition::FindComponentType(name); }
 
 using Fill = std::function<void(ComponentRecord&)>;
 

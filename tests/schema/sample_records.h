@@ -15,9 +15,7 @@ namespace tessary {
 inline const Logger logger;
 constexpr AbsoluteSimulationFrame reference = 100;
 
-inline void PrintTo(const ComponentRecord& record, std::ostream* out) {
-    *out << record.ToString();
-}
+inline void PrintTo(const ComponentRecord& record, std::ostream* out) { *out << record.ToString(); }
 
 /// A value that a field carries over the wire unchanged, another one for each number from 1 to 3.
 template <class T>

@@ -32,9 +32,7 @@ void OutConnection::RemoveComponents(Entity entity, std::span<const uint32_t> co
         Changes().RemoveComponents(entity, componentTypes);
 }
 
-void OutConnection::DestroyEntity(Entity entity, DestroyReason reason) {
-    Changes().DestroyEntity(entity, reason);
-}
+void OutConnection::DestroyEntity(Entity entity, DestroyReason reason) { Changes().DestroyEntity(entity, reason); }
 
 void OutConnection::PushCommand(const CommandRecord& command) {
     IOutNetworkChannel* channel = channels_.Find(command.ChannelID);

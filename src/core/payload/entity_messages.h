@@ -30,9 +30,7 @@ struct OrderedMessage {
     const SerializedEntityMessage* message;
 };
 /// What stands in front of each ordered command at most: its type and its id.
-inline uint32_t OrderedHeaderBits(const PayloadWriter& writer) {
-    return writer.SizeOf(8 + 20, 6);
-}
+inline uint32_t OrderedHeaderBits(const PayloadWriter& writer) { return writer.SizeOf(8 + 20, 6); }
 /// Writes as many ordered commands as fit, each with its id. Returns how many.
 size_t WriteOrderedCommands(std::span<const OrderedMessage> messages, PayloadWriter& writer);
 

@@ -44,9 +44,7 @@ void WithFieldType(FieldKind kind, Visit&& visit) {
 }
 
 /// Texts and byte arrays vary in length; all other values have a fixed size.
-constexpr bool IsText(FieldKind kind) {
-    return kind == KindOf<std::string_view>() || kind == KindOf<Octets>();
-}
+constexpr bool IsText(FieldKind kind) { return kind == KindOf<std::string_view>() || kind == KindOf<Octets>(); }
 
 /// Numbers of up to 32 bits differ only in the figures of their FieldSpec.
 template <class T>
