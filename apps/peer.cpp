@@ -163,7 +163,7 @@ int main() {
         walker.Disconnect();
         return wasDropped ? 1 : 0;
     } catch (const std::exception& exception) {
-        std::fprintf(stderr, "%s\n", ToText(exception).c_str());
+        std::fprintf(stderr, "%s\n", exception.what());
         return 1;
     }
 }

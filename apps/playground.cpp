@@ -64,7 +64,7 @@ public:
         client_->UpdateSending();
     }
     void Say(std::string line) {
-        if (!isTerminal_) std::printf("%s\n", line.c_str());
+        if (!isTerminal_) std::puts(line.c_str());
         lines_.push_back(line.substr(0, 100));
         if (lines_.size() > 8) lines_.pop_front();
     }
@@ -143,13 +143,15 @@ void Play(int32_t port, double seconds) {
     const bool hasFailed = hasEnded && !isStopping;
     for (const auto& peer : peers) peer->Terminate(2000);
     server->Stop(2000);
-    if (hasFailed) throw Exception("The server ended too early. Is its port in use?");
+    if (hasFailed)
+        throw Exception(isServing ? "The server ended too early." : "The server did not start. Is its port in use?");
 }
 
 }  // namespace
 
 int main() {
     for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { isStopping = 1; });
+    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // lines in order also where they go to a file
     try {
         const auto number = [](std::string_view option, double otherwise) {
             return ParseDouble(CommandLine::FindValue(option).value_or("")).value_or(otherwise);
@@ -158,7 +160,7 @@ int main() {
         std::puts("Everything that was started has ended.");
         return 0;
     } catch (const std::exception& exception) {
-        std::fprintf(stderr, "%s\n", ToText(exception).c_str());
+        std::fprintf(stderr, "%s\n", exception.what());
         return 1;
     }
 }
