@@ -22,4 +22,12 @@ struct IPEndpoint {
     static std::optional<IPEndpoint> Parse(std::string_view address, uint16_t port);
 };
 
+/// What the system knows under a host's name. From a name only IPv4 addresses are used.
+struct HostLookup {
+    std::string failure;                ///< empty when the look-up itself went well
+    std::optional<IPEndpoint> address;  ///< the first one, with port 0
+};
+/// Waits for the answer, which may take long.
+HostLookup LookUpHost(const std::string& hostname);
+
 }  // namespace tessary

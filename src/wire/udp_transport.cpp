@@ -1,7 +1,5 @@
 #include "wire/udp_transport.h"
 
-#include <netdb.h>
-
 #include <algorithm>
 
 #include "foundation/command_line.h"
@@ -12,17 +10,12 @@ namespace {
 /// Where a peer sends faster than this, the rest waits in the socket for the next receive step.
 constexpr int maxDatagramsPerReceive = 1024;
 
-/// Names are looked up on the spot; the client core has done so before. Servers are reached over IPv4 by name.
+/// Names are looked up on the spot; the client core has done so before.
 IPEndpoint Resolve(EndpointData endpoint) {
     if (IPEndpoint::Parse(endpoint.host, 0)) return AddressOf(endpoint);
-    const addrinfo hints{.ai_family = AF_INET, .ai_socktype = SOCK_DGRAM};
-    addrinfo* found = nullptr;
-    if (getaddrinfo(endpoint.host.c_str(), nullptr, &hints, &found) != 0)
-        throw Exception("Couldn't find the dns lookup for " + endpoint.host);
-    char text[NI_MAXHOST] = "";
-    getnameinfo(found->ai_addr, found->ai_addrlen, text, sizeof text, nullptr, 0, NI_NUMERICHOST);
-    freeaddrinfo(found);
-    endpoint.host = text;
+    const HostLookup found = LookUpHost(endpoint.host);
+    if (!found.address) throw Exception("Couldn't find the dns lookup for " + endpoint.host);
+    endpoint.host = found.address->AddressText();
     return AddressOf(endpoint);
 }
 
