@@ -13,12 +13,9 @@ auto SortKey(const ComponentRecord& record) {
     return std::tuple(record.GetComponentOrder(), record.GetComponentType());
 }
 
-/// The field mask in binary, a digit for each field but the first.
+/// With a digit for each field but the first.
 std::string MaskText(const ComponentRecord& record) {
-    std::string digits;
-    for (uint32_t mask = record.FieldsMask; mask != 0; mask >>= 1) digits.insert(digits.begin(), mask & 1 ? '1' : '0');
-    const size_t width = record.HasFields() ? std::max(record.GetFieldCount() - 1, 1) : 1;
-    return digits.size() < width ? std::string(width - digits.size(), '0') + digits : digits;
+    return ToBinary(record.FieldsMask, static_cast<size_t>(std::max(record.GetFieldCount() - 1, 1)));
 }
 
 }  // namespace

@@ -1,5 +1,8 @@
 #include "foundation/text.h"
 
+#include <algorithm>
+#include <bit>
+#include <bitset>
 #include <charconv>
 #include <cmath>
 #include <cstdio>
@@ -135,6 +138,11 @@ std::string ToLower(std::string_view text) {
     for (char& c : lower)
         if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
     return lower;
+}
+
+std::string ToBinary(uint32_t mask, size_t minDigits) {
+    const size_t digits = std::max({size_t{1}, minDigits, static_cast<size_t>(std::bit_width(mask))});
+    return std::bitset<32>(mask).to_string().substr(32 - digits);
 }
 
 bool IsValidUtf8(std::string_view text) {

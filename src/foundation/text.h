@@ -119,6 +119,9 @@ std::optional<double> ParseDouble(std::string_view text);
 std::string_view Trim(std::string_view text);
 std::string ToLower(std::string_view text);  ///< changes the letters A to Z alone
 
+/// The bits of a mask, the highest first, with zeros in front up to so many digits.
+std::string ToBinary(uint32_t mask, size_t minDigits);
+
 /// The pieces between the separators, empty ones included. An empty text is one empty piece.
 std::vector<std::string_view> Split(std::string_view text, char separator);
 

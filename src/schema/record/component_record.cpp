@@ -1,7 +1,6 @@
 #include "schema/record/component_record.h"
 
 #include <algorithm>
-#include <bitset>
 
 #include "foundation/checks.h"
 #include "foundation/numbers.h"
@@ -13,11 +12,6 @@ namespace {
 /// How far a field is newer than its entity's reference frame, in the 8 bits that it has.
 uint8_t FrameDelta(AbsoluteSimulationFrame frame, AbsoluteSimulationFrame reference) {
     return SaturateCast<uint8_t>(SaturateSubtract(frame.Frame, reference.Frame));
-}
-
-void AppendMask(std::string& out, uint32_t mask, size_t minDigits) {
-    const std::string digits = std::bitset<32>(mask).to_string();
-    out += digits.substr(32 - std::max<size_t>({1, minDigits, static_cast<size_t>(std::bit_width(mask))}));
 }
 
 }  // namespace
@@ -116,12 +110,8 @@ std::string ComponentRecord::ToString() const {
         AppendValue(out, field);
         if (Type().traits.frames) out += Format(", {0}SimFrame: {1}", field.name, Frames()[i]);
     }
-    out += " Mask: ";
-    AppendMask(out, FieldsMask, Fields().size());
-    out += ", Stopped: ";
-    AppendMask(out, StoppedMask, Fields().size());
-    out += ')';
-    return out;
+    return out + Format(" Mask: {0}, Stopped: {1})", ToBinary(FieldsMask, Fields().size()),
+                        ToBinary(StoppedMask, Fields().size()));
 }
 
 }  // namespace tessary
