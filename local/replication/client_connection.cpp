@@ -6,7 +6,6 @@ namespace {
 // A client sends one packet at each slot and a keep-alive every second, and more for a moment after a pause. One that
 // sends several times as much for seconds harms the others.
 constexpr double allowedExcess = 4, allowedBurstSeconds = 3;
-constexpr size_t maxHeaderSize = 16;
 
 }  // namespace
 
@@ -79,12 +78,9 @@ bool ClientConnection::ReadHeaders(InOctetStream& packet) {
 }
 
 void ClientConnection::Fail(const InOctetStream& packet, const Exception& exception) {
-    // Never what follows the headers: a command may carry a password.
-    const Octets octets = packet.GetBuffer();
-    const InOctetStream headers(octets.first(std::min(octets.size(), maxHeaderSize)));
     logger_.Error(Error::ServerTransportIncomingPacket, "A packet cannot be read. The client is disconnected.",
                   {{"client", options_.ClientID},
-                   {"headers", headers},
+                   {"headers", packet.HeadersToString()},
                    {"position", packet.Position()},
                    {"length", packet.Length()},
                    {"exception", exception}});

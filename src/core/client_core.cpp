@@ -9,12 +9,6 @@ namespace {
 
 constexpr uint16_t transportPacketLimit = 32767;
 
-/// The octets of a packet that say what kind of packet it is, for the log. What follows may hold a password.
-std::string HeaderOctets(const InPacket& packet) {
-    const Octets octets = packet.Stream->GetBuffer();
-    return InOctetStream(octets.first(std::min<size_t>(octets.size(), 16))).ToString();
-}
-
 }  // namespace
 
 std::shared_ptr<ClientCore> ClientCore::Create(const Logger& logger, ClientOptions options) {
@@ -179,7 +173,7 @@ void ClientCore::ProcessPacket(const InPacket& packet) {
              {"from", packet.From},
              {"position", packet.Stream->Position()},
              {"header", Format("Seq: {0} Reliable: {1} OOB: {2}", packet.SequenceId, packet.IsReliable, packet.IsOob)},
-             {"octets", HeaderOctets(packet)},
+             {"octets", packet.Stream->HeadersToString()},
              {"length", packet.Stream->Length()},
              {"exception", *CurrentException()}});
         if (resetCount == resetCount_) Disconnect(ConnectionCloseReason::InvalidData, false);

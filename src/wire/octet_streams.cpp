@@ -1,5 +1,7 @@
 #include "wire/octet_streams.h"
 
+#include <algorithm>
+
 namespace tessary {
 
 void InOctetStream::ResetAndWrite(Octets octets) {
@@ -26,6 +28,10 @@ std::string InOctetStream::ToString() const {
         out += digits[octet & 15];
     }
     return out;
+}
+
+std::string InOctetStream::HeadersToString() const {
+    return InOctetStream(data_.first(std::min<size_t>(data_.size(), 16))).ToString();
 }
 
 void InOctetStream::FailEndOfStream(size_t requested) const {

@@ -43,6 +43,9 @@ public:
     Octets GetBuffer() const { return data_; }
     Octets GetOffsetBuffer() const { return data_.subspan(position_); }  ///< what is not read yet
     std::string ToString() const;                                        ///< "01-AB-FF"
+    /// The same of the first octets, which say what kind of packet it is. Logs show no more: a command may carry a
+    /// password.
+    std::string HeadersToString() const;
 
 private:
     template <class T>
