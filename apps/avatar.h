@@ -7,6 +7,8 @@
 
 #include "core/component_changes.h"
 #include "core/entity_map.h"
+#include "foundation/development_settings.h"
+#include "foundation/local_token.h"
 #include "schema/definition.h"
 #include "schema/registry.h"
 
@@ -17,6 +19,11 @@ inline constexpr auto place = FindField<Vector3>("WorldPosition", "value");
 inline constexpr auto name = FindField<std::string_view>("GenericFieldString0", "name");
 inline constexpr auto method = FindArgument<std::string_view>("GenericCommand", "name");
 inline constexpr auto data = FindArgument<Octets>("GenericCommand", "commandData");
+
+/// For ClientOptions: a server on this machine knows the same secret.
+inline std::string MakeLocalToken(ConnectionType type) {
+    return AuthToken::ForLocalDevelopment(type, DevelopmentSettings::Load().LocalDevelopmentSecret);
+}
 
 inline ComponentRecord Position(const Vector3& where, AbsoluteSimulationFrame frame) {
     ComponentRecord record(FindComponent("WorldPosition"));

@@ -11,8 +11,6 @@
 #include "avatar.h"
 #include "core/client_core.h"
 #include "foundation/command_line.h"
-#include "foundation/development_settings.h"
-#include "foundation/local_token.h"
 #include "foundation/main_thread.h"
 #include "output.h"
 #include "wire/transport_factory.h"
@@ -41,9 +39,7 @@ public:
         ClientOptions options;
         options.TransportFactory =
             std::make_shared<DefaultTransportFactory>(transport, TransportConfiguration::Default);
-        options.MakeLocalToken = [](ConnectionType type) {
-            return AuthToken::ForLocalDevelopment(type, DevelopmentSettings::Load().LocalDevelopmentSecret);
-        };
+        options.MakeLocalToken = avatar::MakeLocalToken;
         client_ = ClientCore::Create(Log::GetLogger("peer"), std::move(options));
         const auto listen = [this](auto& event, auto handler) { subscriptions_.push_back(event.Subscribe(handler)); };
         listen(client_->OnConnected, [this](ClientID id) {

@@ -14,8 +14,6 @@
 #include "avatar.h"
 #include "core/client_core.h"
 #include "foundation/command_line.h"
-#include "foundation/development_settings.h"
-#include "foundation/local_token.h"
 #include "foundation/main_thread.h"
 #include "foundation/runtime_settings.h"
 #include "toolkit_extras/launcher.h"
@@ -35,9 +33,7 @@ public:
     Window() {
         EngineConsole::SetSink([this](const ConsoleEntry& entry) { Say(std::string(entry.text)); });
         ClientOptions options;
-        options.MakeLocalToken = [](ConnectionType type) {
-            return AuthToken::ForLocalDevelopment(type, DevelopmentSettings::Load().LocalDevelopmentSecret);
-        };
+        options.MakeLocalToken = avatar::MakeLocalToken;
         client_ = ClientCore::Create(Log::GetLogger("playground"), std::move(options));
         const auto listen = [this](auto& event, auto handler) { subscriptions_.push_back(event.Subscribe(handler)); };
         const auto read = [this](Entity entity, IncomingEntityUpdate& update) {
