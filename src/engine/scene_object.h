@@ -26,9 +26,10 @@ public:
     void SetName(std::string name) { ChangeName(name_, std::move(name)); }
     std::string tag;
     std::string layer;
-    /// 61 hides an object from tools and keeps it out of saved scenes; the bit 32 in it keeps it across scene loads.
+    /// 61 hides an object from tools and keeps it out of saved scenes; the bit 1 in it hides it from their view of the
+    /// hierarchy, the bit 32 keeps it across scene loads.
     int32_t hideFlags = 0;
-    static constexpr int32_t KeptAcrossLoads = 32;
+    static constexpr int32_t HiddenInHierarchy = 1, KeptAcrossLoads = 32;
 
     Transform& GetTransform() const { return *transform_; }
     /// Invalid for a template. Stays readable after the destruction.

@@ -44,6 +44,7 @@ void SimulatorFramerateLimiter::ForceTargetFrameRate() {
 void SimulatorFramerate::Init(engine::Engine& engine) {
     if (!SimulatorUtility::IsSimulator()) return;
     engine::SceneObject& object = engine.Create("SimulatorFramerate");
+    object.hideFlags = engine::SceneObject::HiddenInHierarchy;
     engine.scenes.KeepAcrossLoads(object);
     object.Add<SimulatorFramerateLimiter>();
 }
