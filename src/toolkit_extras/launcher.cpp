@@ -1,7 +1,5 @@
 #include "toolkit_extras/launcher.h"
 
-#include <algorithm>
-
 #include "foundation/errors.h"
 #include "foundation/platform.h"
 #include "foundation/process.h"
@@ -17,13 +15,6 @@ void AddOption(std::string& arguments, std::string_view option, const Value& val
 }
 void AddPath(std::string& arguments, std::string_view option, const std::string& path) {
     AddOption(arguments, option, ProcessUtil::QuoteArgument(path));
-}
-
-template <NamedEnum T>
-std::string LowerName(T value) {
-    std::string name = ToText(value);
-    std::transform(name.begin(), name.end(), name.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
-    return name;
 }
 
 }  // namespace
@@ -90,8 +81,7 @@ std::string Launcher::GenerateArguments(const ReplicationServerConfig& config, s
 std::string Launcher::GenerateLogTargetArguments(const std::vector<LogTargetConfig>& logTargets) {
     std::string arguments;
     for (const LogTargetConfig& target : logTargets) {
-        arguments += Format(" --log-target {0}:{1}:{2}", LowerName(target.Target), LowerName(target.Format),
-                            LowerName(target.LogLevel));
+        arguments += ToLower(Format(" --log-target {0}:{1}:{2}", target.Target, target.Format, target.LogLevel));
         if (target.Target != LogTarget::File) continue;
         if (target.FilePath.empty()) throw Exception("Missing FilePath for file log target");
         arguments += ':' + ProcessUtil::QuoteArgument(target.FilePath);
