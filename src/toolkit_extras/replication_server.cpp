@@ -21,11 +21,11 @@ ReplicationServer::ReplicationServer(ProcessStart start) : process_(std::make_sh
 ReplicationServer::~ReplicationServer() = default;
 
 bool ReplicationServer::Start() {
-    if (process_ && process_->Id() >= 0) return true;
-    if (!process_ || !process_->Start()) {
+    if (!process_ || (process_->Id() < 0 && !process_->Start())) {
         Log::GetLogger<ReplicationServer>().Error(Error::ReplicationServerFailedToStart);
         return false;
     }
+    if (threadResumer_) return true;  // none after bad settings ended a call, which left the output unread
     threadResumer_ = std::make_unique<ThreadResumer>(process_->Id(), CurrentResumerSettings());
     static_cast<void>(Forward());
     return true;

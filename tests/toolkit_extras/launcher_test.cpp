@@ -14,6 +14,7 @@
 #include "foundation/errors.h"
 #include "foundation/main_thread.h"
 #include "foundation/platform.h"
+#include "foundation/runtime_settings.h"
 #include "tests/foundation/log_fixture.h"
 
 namespace tessary {
@@ -152,6 +153,19 @@ TEST_F(ConcurrentServerTest, TheServerGetsItsCommandLineAndReportsItsEnd) {
     MainThreadQueue::Instance().Drain();
     EXPECT_THAT(exitCodes, ElementsAre(3));
     std::filesystem::remove(program);
+}
+
+TEST_F(ConcurrentServerTest, AStartThatFailedForItsSettingsCanBeRepeated) {
+    RuntimeSettings settings;
+    settings.OnEnable();
+    settings.advancedSettings.ThreadResumer.SearchIntervalMs = 0;
+    const auto server =
+        Listen(std::make_shared<ReplicationServer>(ProcessStart{.executable = "echo", .arguments = {"ready"}}));
+    EXPECT_THROW(server->Start(), ArgumentException);
+    settings.advancedSettings.ThreadResumer.SearchIntervalMs = 50;
+    EXPECT_TRUE(server->Start());
+    RunUntilExit();
+    EXPECT_THAT(lines, ElementsAre("ready"));
 }
 
 TEST_F(ConcurrentServerTest, LastWordsComeBeforeTheExitAndUnreadErrorsStallNothing) {
