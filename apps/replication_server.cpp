@@ -8,6 +8,7 @@
 #include "foundation/command_line.h"
 #include "foundation/development_settings.h"
 #include "foundation/log_settings.h"
+#include "foundation/log_targets.h"
 #include "foundation/runtime_settings.h"
 #include "local/replication/replication_server.h"
 #include "output.h"
@@ -18,6 +19,7 @@ using namespace tessary;
 namespace {
 
 volatile std::sig_atomic_t isStopping = 0;
+constexpr auto noLevel = static_cast<LogLevel>(static_cast<int>(LogLevel::Error) + 1);  // above all records
 
 /// A number of the command line that must lie within the type.
 template <class T>
@@ -26,21 +28,35 @@ T Number(std::string_view option, const std::string& text) {
     throw ArgumentException(Format("{0} does not take the value {1}", option, text));
 }
 
-/// "console:plain:info" or "file:json:debug:path".
+/// "console:plain:info" or "file:json:debug:path". A console that wants JSON is written like a file.
 void AddLogTarget(const std::string& text) {
-    LogSettings& settings = Log::GetSettings();
+    static auto& files = *new std::vector<std::shared_ptr<ILogTarget>>;  // loggers are made during shutdown too
     const std::vector<std::string_view> parts = Split(text, ':');
-    const auto level = parts.size() >= 3 ? ParseEnum<LogLevel>(parts[2], true) : std::nullopt;
-    if (!level) throw ArgumentException(Format("--log-target does not take the value {0}", text));
-    if (parts[0] == "console" && parts[1] != "json") {
-        settings.LogLevel = *level;
-        return;
-    }
-    settings.LogToFile = true;
-    settings.FileLogLevel = *level;
-    settings.LogFilePath =
-        parts[0] == "console" ? "/dev/stdout" : text.substr(text.find(parts[2]) + parts[2].size() + 1);
-    if (parts[0] == "console") settings.LogLevel = static_cast<LogLevel>(static_cast<int>(LogLevel::Error) + 1);
+    const LogLevel level = parts.size() < 3 ? noLevel : ParseEnum<LogLevel>(parts[2], true).value_or(noLevel);
+    const bool isConsole = parts[0] == "console", isFile = parts[0] == "file" && parts.size() > 3 && !parts[3].empty();
+    if (level == noLevel || (!isConsole && !isFile))
+        throw ArgumentException(Format("--log-target does not take the value {0}", text));
+    if (isConsole) Log::GetSettings().LogLevel = parts[1] == "json" ? noLevel : level;
+    if (isConsole && parts[1] != "json") return;
+    const std::string path =
+        isConsole ? "/dev/stdout" : text.substr(static_cast<size_t>(parts[3].data() - text.data()));
+    files.push_back(std::make_shared<FileTarget>(path));
+    files.back()->SetLevel(level);
+    Log::SetLoggerSource([](std::string source, std::vector<std::shared_ptr<ILogTarget>> targets) {
+        targets.insert(targets.end(), files.begin(), files.end());
+        return Logger(std::move(source), {}, std::move(targets));
+    });
+}
+
+/// Takes a number over; 0 leaves the default.
+template <auto setting>
+void SetNumber(local::ServerSettings& settings, std::string_view name, const std::string& value) {
+    const auto number = Number<std::remove_reference_t<decltype(settings.*setting)>>(name, value);
+    if (number != 0) settings.*setting = number;
+}
+template <auto setting>
+void SetMilliseconds(local::ServerSettings& settings, std::string_view name, const std::string& value) {
+    settings.*setting = std::chrono::milliseconds(Number<uint32_t>(name, value));
 }
 
 /// An option with what it does to the settings; most of those without an effect concern what this server does not have.
@@ -52,30 +68,12 @@ struct Option {
 constexpr auto ignore = [](local::ServerSettings&, std::string_view, const std::string&) {};
 constexpr Option options[] = {
     {"--bind", true, [](auto& settings, auto, auto& value) { settings.Bind = value; }},
-    {"--udp-port", true,
-     [](auto& settings, auto name, auto& value) {
-         if (const auto port = Number<uint16_t>(name, value)) settings.UdpPort = port;
-     }},
-    {"--api-port", true,
-     [](auto& settings, auto name, auto& value) {
-         if (const auto port = Number<uint16_t>(name, value)) settings.ApiPort = port;
-     }},
-    {"--send-frequency", true,
-     [](auto& settings, auto name, auto& value) {
-         if (const auto rate = Number<uint8_t>(name, value)) settings.SendFrequency = rate;
-     }},
-    {"--recv-frequency", true,
-     [](auto& settings, auto name, auto& value) {
-         if (const auto rate = Number<uint8_t>(name, value)) settings.ReceiveFrequency = rate;
-     }},
-    {"--disconnect-timeout", true,
-     [](auto& settings, auto name, auto& value) {
-         settings.DisconnectTimeout = std::chrono::milliseconds(Number<uint32_t>(name, value));
-     }},
-    {"--auto-shutdown-timeout-ms", true,
-     [](auto& settings, auto name, auto& value) {
-         settings.AutoShutdownTimeout = std::chrono::milliseconds(Number<uint32_t>(name, value));
-     }},
+    {"--udp-port", true, SetNumber<&local::ServerSettings::UdpPort>},
+    {"--api-port", true, SetNumber<&local::ServerSettings::ApiPort>},
+    {"--send-frequency", true, SetNumber<&local::ServerSettings::SendFrequency>},
+    {"--recv-frequency", true, SetNumber<&local::ServerSettings::ReceiveFrequency>},
+    {"--disconnect-timeout", true, SetMilliseconds<&local::ServerSettings::DisconnectTimeout>},
+    {"--auto-shutdown-timeout-ms", true, SetMilliseconds<&local::ServerSettings::AutoShutdownTimeout>},
     {"--debug-streams", false, [](auto& settings, auto, auto&) { settings.DebugStreams = true; }},
     {"--log-target", true, [](auto&, auto, auto& value) { AddLogTarget(value); }},
     {"--signalling-port", true, ignore},
