@@ -5,6 +5,7 @@
 #include "foundation/local_token.h"
 #include "local/replication/replication_server.h"
 #include "schema/registry.h"
+#include "tests/settable_clock.h"
 #include "wire/transport_factory.h"
 
 /// A world of 50 clients with 20 moving entities each, at 20 packets per second in each direction, over real sockets.
@@ -18,27 +19,6 @@ constexpr int clientCount = 50, entityCount = 20;
 constexpr auto position = FindField<Vector3>("WorldPosition", "value");
 constexpr auto orientation = FindField<Quaternion>("WorldOrientation", "value");
 constexpr std::string_view secret = "secret of the benchmark";
-
-class BenchClock final : public IDateTimeProvider {
-public:
-    DateTime UtcNow() const override { return now; }
-    DateTime now{std::chrono::seconds(1'000'000)};
-};
-
-class BenchStopwatch final : public IStopwatch {
-public:
-    explicit BenchStopwatch(std::shared_ptr<BenchClock> clock) : clock_(std::move(clock)) {}
-    int64_t ElapsedMilliseconds() const override { return Elapsed() / std::chrono::milliseconds(1); }
-    TimeSpan Elapsed() const override { return clock_->now - start_; }
-    void Start() override {}
-    void Reset() override { start_ = clock_->now; }
-    void Restart() override { start_ = clock_->now; }
-    void Stop() override {}
-
-private:
-    std::shared_ptr<BenchClock> clock_;
-    DateTime start_ = clock_->now;
-};
 
 struct Client {
     std::shared_ptr<ClientCore> core;
@@ -73,8 +53,7 @@ public:
                 });
             }
             for (Client& client : clients_) {
-                client.core->NetworkTime().Step(std::chrono::duration<double>(clock_->now.time_since_epoch()).count() -
-                                                1'000'000);
+                client.core->NetworkTime().Step(std::chrono::duration<double>(clock_->now - start_).count());
                 client.core->UpdateReceiving();
                 for (const Entity entity : client.entities) client.core->UpdateComponents(entity, Move());
                 client.core->UpdateSending();
@@ -92,7 +71,7 @@ private:
     void AddClient() {
         KestinServices services;
         services.KeepAliveProvider = [] { return false; };
-        services.SendTimerProvider = [this] { return std::make_unique<BenchStopwatch>(clock_); };
+        services.SendTimerProvider = [this] { return std::make_unique<SettableStopwatch>(clock_); };
         services.ConnectionTimerProvider = services.SendTimerProvider;
         clients_.push_back({ClientCore::Create(
             Logger(),
@@ -126,7 +105,8 @@ private:
             static_cast<int64_t>(after.uordblks + after.hblkhd) - static_cast<int64_t>(before.uordblks + before.hblkhd);
     }
 
-    std::shared_ptr<BenchClock> clock_ = std::make_shared<BenchClock>();
+    std::shared_ptr<SettableClock> clock_ = std::make_shared<SettableClock>();
+    const DateTime start_ = clock_->now;
     std::unique_ptr<ReplicationServer> server_;
     std::vector<Client> clients_;
     std::vector<ComponentRecord> records_;

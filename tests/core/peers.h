@@ -8,23 +8,12 @@
 #include "core/incoming/in_connection.h"
 #include "core/outgoing/out_connection.h"
 #include "schema/definition.h"
-#include "schema/registry.h"
+#include "tests/core/records.h"
 #include "tests/wire/transport_support.h"
 #include "wire/control_messages.h"
 #include "wire/ombry.h"
 
 namespace tessary {
-
-inline constexpr auto position = FindField<Vector3>("WorldPosition", "value");
-inline constexpr auto number = FindField<int32_t>("GenericFieldInt0", "number");
-inline constexpr auto parent = FindField<Entity>("ConnectedEntity", "value");
-
-template <class T>
-ComponentRecord Component(Slot<T> field, std::type_identity_t<T> value, AbsoluteSimulationFrame frame = 1) {
-    ComponentRecord record(static_cast<const ComponentType&>(*field.type));
-    record.Set(field, value, frame);
-    return record;
-}
 
 /// One end of a connection: the core's sending and receiving halves over the connection's headers, without sockets. It
 /// keeps what it was told. Also the server that a test plays for a client.

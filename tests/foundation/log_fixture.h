@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
-#include "foundation/clock.h"
 #include "foundation/command_line.h"
 #include "foundation/log.h"
+#include "tests/settable_clock.h"
 
 namespace tessary {
 
@@ -23,12 +23,6 @@ protected:
         bool withStackTrace = false;
         bool operator==(const Entry& other) const { return type == other.type && text == other.text; }
     };
-    struct Clock : IDateTimeProvider {
-        DateTime UtcNow() const override { return now; }
-        DateTime now{std::chrono::sys_days{std::chrono::year{2024} / 5 / 6} + std::chrono::hours(10) +
-                     std::chrono::minutes(20) + std::chrono::seconds(30) + std::chrono::milliseconds(4)};
-    };
-
     LogFixture() {
         setenv("TZ", "TEST-2", 1);
         tzset();
@@ -58,7 +52,8 @@ protected:
         return logger;
     }
 
-    Clock clock;
+    SettableClock clock{std::chrono::sys_days{std::chrono::year{2024} / 5 / 6} + std::chrono::hours(10) +
+                        std::chrono::minutes(20) + std::chrono::seconds(30) + std::chrono::milliseconds(4)};
     std::vector<Entry> console;
 
 private:

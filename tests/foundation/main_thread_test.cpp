@@ -7,18 +7,13 @@
 #include <string>
 #include <thread>
 
-#include "foundation/clock.h"
 #include "foundation/console.h"
+#include "tests/settable_clock.h"
 
 namespace tessary {
 namespace {
 
 using namespace std::chrono_literals;
-
-struct SettableClock : IDateTimeProvider {
-    DateTime now{};
-    DateTime UtcNow() const override { return now; }
-};
 
 TEST(MainThreadQueueTest, RunsInPostingOrderAndLeavesNewEntriesToTheNextDrain) {
     MainThreadQueue queue;

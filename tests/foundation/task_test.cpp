@@ -7,9 +7,9 @@
 #include <string>
 #include <thread>
 
-#include "foundation/clock.h"
 #include "foundation/console.h"
 #include "foundation/main_thread.h"
+#include "tests/settable_clock.h"
 
 namespace tessary {
 namespace {
@@ -124,10 +124,7 @@ TEST_F(TaskTest, YieldLetsAFramePassEachTime) {
 }
 
 TEST_F(TaskTest, DelayWaitsForTheClockOrTheToken) {
-    struct : IDateTimeProvider {
-        DateTime now{};
-        DateTime UtcNow() const override { return now; }
-    } clock;
+    SettableClock clock;
     MainThreadQueue::Instance().SetClock(&clock);
     std::stop_source stop;
     const Task<> none = Delay(0s), day = Delay(24h), stopped = Delay(24h, stop.get_token());

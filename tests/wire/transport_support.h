@@ -6,17 +6,12 @@
 #include <thread>
 #include <vector>
 
-#include "foundation/clock.h"
+#include "tests/settable_clock.h"
 #include "wire/socket.h"
 #include "wire/transport.h"
 
-/// What the tests of the transports share: real sockets on the loopback interface, and a clock that stands still.
+/// What the tests of the transports share: real sockets on the loopback interface.
 namespace tessary {
-
-struct SettableClock : IDateTimeProvider {
-    DateTime now{std::chrono::hours(24)};
-    DateTime UtcNow() const override { return now; }
-};
 
 struct TrafficCounter : ITrafficCounter {
     std::atomic<uint32_t> incomingPackets{0}, incomingOctets{0}, outgoingPackets{0}, outgoingOctets{0};

@@ -14,65 +14,27 @@
 #include "foundation/main_thread.h"
 #include "local/replication/replication_server.h"
 #include "schema/definition.h"
-#include "schema/registry.h"
+#include "tests/core/records.h"
+#include "tests/settable_clock.h"
 #include "wire/transport_factory.h"
 
 namespace tessary::local {
 
-inline constexpr auto position = FindField<Vector3>("WorldPosition", "value");
-inline constexpr auto number = FindField<int32_t>("GenericFieldInt0", "number");
-inline constexpr auto parent = FindField<Entity>("ConnectedEntity", "value");
 inline constexpr auto unique = FindField<std::string_view>("UniqueID", "uuid");
 inline constexpr auto commandName = FindArgument<std::string_view>("GenericCommand", "name");
 inline constexpr std::string_view secret = "secret of the test";
 
-template <class T>
-ComponentRecord Component(Slot<T> field, std::type_identity_t<T> value, AbsoluteSimulationFrame frame = 1) {
-    ComponentRecord record(static_cast<const ComponentType&>(*field.type));
-    record.Set(field, value, frame);
-    return record;
-}
 inline CommandRecord Say(std::string_view text) {
     CommandRecord command(FindCommand("GenericCommand"));
     command.Set(commandName, text);
     return command;
 }
 
-/// A time that a test moves by hand. Everything in the test reads it, sockets apart.
-class TestClock final : public IDateTimeProvider {
-public:
-    DateTime UtcNow() const override { return start_ + Elapsed; }
-    TimeSpan Elapsed{};
-
-private:
-    const DateTime start_{std::chrono::seconds(1'000'000)};
-};
-
-class TestStopwatch final : public IStopwatch {
-public:
-    explicit TestStopwatch(std::shared_ptr<TestClock> clock) : clock_(std::move(clock)) {}
-    int64_t ElapsedMilliseconds() const override { return Elapsed() / std::chrono::milliseconds(1); }
-    TimeSpan Elapsed() const override {
-        return accumulated_ + (isRunning_ ? clock_->Elapsed - startedAt_ : TimeSpan());
-    }
-    void Start() override {
-        if (!isRunning_) startedAt_ = clock_->Elapsed;
-        isRunning_ = true;
-    }
-    void Reset() override { accumulated_ = {}, isRunning_ = false; }
-    void Restart() override { Reset(), Start(); }
-    void Stop() override { accumulated_ = Elapsed(), isRunning_ = false; }
-
-private:
-    std::shared_ptr<TestClock> clock_;
-    TimeSpan accumulated_{}, startedAt_{};
-    bool isRunning_ = false;
-};
-
 /// Transports over a network that can be made bad, in a way that a seed repeats.
 class TestNetwork final : public ITransportFactory {
 public:
-    TestNetwork(TransportType type, std::shared_ptr<TestClock> clock) : inner_(type, {}), clock_(std::move(clock)) {}
+    TestNetwork(TransportType type, std::shared_ptr<SettableClock> clock)
+        : inner_(type, {}), clock_(std::move(clock)) {}
     std::shared_ptr<ITransport> Create(uint16_t mtu, std::shared_ptr<ITrafficCounter> stats,
                                        const Logger& logger) override {
         return std::make_shared<TransportConditioner>(inner_.Create(mtu, std::move(stats), logger), settings_, clock_);
@@ -87,7 +49,7 @@ public:
 
 private:
     DefaultTransportFactory inner_;
-    std::shared_ptr<TestClock> clock_;
+    std::shared_ptr<SettableClock> clock_;
     std::shared_ptr<TransportConditioner::Configuration> settings_ =
         std::make_shared<TransportConditioner::Configuration>();
 };
@@ -241,7 +203,7 @@ public:
         TestClient& client = *clients.back();
         KestinServices services;
         services.KeepAliveProvider = [] { return false; };
-        services.SendTimerProvider = [this] { return std::make_unique<TestStopwatch>(clock); };
+        services.SendTimerProvider = [this] { return std::make_unique<SettableStopwatch>(clock); };
         services.ConnectionTimerProvider = services.SendTimerProvider;
         client.network = std::make_shared<TestNetwork>(transport, clock);
         client.core = ClientCore::Create(
@@ -265,12 +227,12 @@ public:
     bool RunUntil(const std::function<bool()>& condition, double seconds = 10) {
         for (int frame = 0; frame < seconds * 60; ++frame) {
             if (condition()) return true;
-            clock->Elapsed += std::chrono::microseconds(16'667);
+            clock->now += std::chrono::microseconds(16'667);
             server->Update();
             MainThreadQueue::Instance().Drain();
             for (const auto& client : clients) {
                 if (client->isFrozen) continue;
-                client->core->NetworkTime().Step(std::chrono::duration<double>(clock->Elapsed).count());
+                client->core->NetworkTime().Step(std::chrono::duration<double>(clock->now - start_).count());
                 client->core->UpdateReceiving();
                 client->core->UpdateSending();
             }
@@ -301,9 +263,12 @@ public:
         return text;
     }
 
-    const std::shared_ptr<TestClock> clock = std::make_shared<TestClock>();
+    const std::shared_ptr<SettableClock> clock = std::make_shared<SettableClock>();
     std::unique_ptr<ReplicationServer> server;
     std::vector<std::unique_ptr<TestClient>> clients;
+
+private:
+    const DateTime start_ = clock->now;
 };
 
 }  // namespace tessary::local
