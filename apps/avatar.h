@@ -7,8 +7,8 @@
 
 #include "core/component_changes.h"
 #include "core/entity_map.h"
-#include "foundation/development_settings.h"
-#include "foundation/local_token.h"
+#include "foundation/net/local_token.h"
+#include "foundation/settings/development_settings.h"
 #include "schema/definition.h"
 #include "schema/registry.h"
 

@@ -7,7 +7,8 @@
 #include "engine/stored_event.h"
 #include "foundation/platform.h"
 
-using namespace engine;
+using namespace tessary;
+using namespace tessary::engine;
 
 /// Walks ahead and tells when it has come far enough.
 struct Walker : Component {

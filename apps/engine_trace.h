@@ -10,7 +10,7 @@
 /// A small game whose components write down every callback that they get, in the order in which the engine makes them.
 namespace trace {
 
-using namespace engine;
+using namespace tessary::engine;
 
 /// One line for each component in turn, behind the name of the part of the frame: "load     Pen.Group wake, enable".
 class Log {

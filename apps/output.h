@@ -2,7 +2,7 @@
 
 #include <cstdio>
 
-#include "foundation/console.h"
+#include "foundation/log/console.h"
 
 namespace tessary {
 

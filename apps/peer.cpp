@@ -11,9 +11,9 @@
 #include "avatar.h"
 #include "core/client_core.h"
 #include "foundation/command_line.h"
-#include "foundation/main_thread.h"
+#include "foundation/tasks/main_thread.h"
 #include "output.h"
-#include "wire/transport_factory.h"
+#include "wire/transports/transport_factory.h"
 
 using namespace tessary;
 using Clock = std::chrono::steady_clock;

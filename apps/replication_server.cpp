@@ -6,10 +6,10 @@
 #include <thread>
 
 #include "foundation/command_line.h"
-#include "foundation/development_settings.h"
-#include "foundation/log_settings.h"
-#include "foundation/log_targets.h"
-#include "foundation/runtime_settings.h"
+#include "foundation/log/log_settings.h"
+#include "foundation/log/log_targets.h"
+#include "foundation/settings/development_settings.h"
+#include "foundation/settings/runtime_settings.h"
 #include "local/replication/replication_server.h"
 #include "output.h"
 #include "schema/definition.h"

@@ -5,7 +5,7 @@
 #include "core/outgoing/out_connection.h"
 #include "schema/definition.h"
 #include "schema/registry.h"
-#include "wire/field_streams.h"
+#include "wire/streams/field_streams.h"
 
 /// What entities cost that all change 20 times a second: position, rotation and three numbers each. An iteration is one
 /// round for all of them, "component" the time for each changed component. The baselines write and read the same fields

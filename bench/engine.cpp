@@ -7,7 +7,7 @@
 
 namespace {
 
-using namespace engine;
+using namespace tessary::engine;
 
 constexpr int objectCount = 10'000;
 

@@ -2,8 +2,8 @@
 
 #include "bench/support.h"
 #include "foundation/event.h"
-#include "foundation/log.h"
-#include "foundation/log_targets.h"
+#include "foundation/log/log.h"
+#include "foundation/log/log_targets.h"
 #include "foundation/pool.h"
 
 /// What the hot paths of the foundation cost, each beside the least that the machine could do instead.

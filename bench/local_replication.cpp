@@ -2,11 +2,11 @@
 
 #include "bench/support.h"
 #include "core/client_core.h"
-#include "foundation/local_token.h"
+#include "foundation/net/local_token.h"
 #include "local/replication/replication_server.h"
 #include "schema/registry.h"
 #include "tests/settable_clock.h"
-#include "wire/transport_factory.h"
+#include "wire/transports/transport_factory.h"
 
 /// A world of 50 clients with 20 moving entities each, at 20 packets per second in each direction, over real sockets.
 /// An iteration is a tenth of a second of that world, in a time of its own, and only the server's part of it is timed:

@@ -1,8 +1,8 @@
 #include "bench/support.h"
-#include "foundation/log.h"
+#include "foundation/log/log.h"
 #include "schema/definition.h"
 #include "schema/registry.h"
-#include "wire/field_streams.h"
+#include "wire/streams/field_streams.h"
 
 /// Records on the wire, each beside the same fields written and read by straight code over the same stream. That code
 /// is not inlined, as if it stood in a file of its own.

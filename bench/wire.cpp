@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "bench/support.h"
-#include "wire/field_streams.h"
+#include "wire/streams/field_streams.h"
 
 /// What fields cost beside the same bits packed by a bare loop over a 64-bit accumulator, which is even handed the
 /// rotations as codes.

@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "bench/support.h"
-#include "wire/udp_transport.h"
+#include "wire/transports/udp_transport.h"
 
 /// Datagrams over the loopback interface: through the transport, and with nothing but the system's calls. A burst is
 /// what a frame sends to many peers; each iteration is one datagram sent and received.

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "wire/tcp_connection.h"
-#include "wire/udp_transport.h"
+#include "wire/transports/tcp_connection.h"
+#include "wire/transports/udp_transport.h"
 
 namespace tessary::local {
 

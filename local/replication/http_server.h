@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "foundation/clock.h"
-#include "wire/socket.h"
+#include "wire/transports/socket.h"
 
 namespace tessary::local {
 

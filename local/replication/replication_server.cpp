@@ -1,7 +1,7 @@
 #include "local/replication/replication_server.h"
 
 #include "foundation/hash.h"
-#include "foundation/local_token.h"
+#include "foundation/net/local_token.h"
 
 namespace tessary::local {
 namespace {

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "foundation/clock.h"
-#include "foundation/simulation_frame.h"
+#include "foundation/net/simulation_frame.h"
 
 namespace tessary::local {
 

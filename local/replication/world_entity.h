@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/component_changes.h"
-#include "foundation/ids.h"
+#include "foundation/net/ids.h"
 #include "foundation/vectors.h"
 #include "schema/registry.h"
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "foundation/errors.h"
-#include "foundation/ids.h"
+#include "foundation/net/ids.h"
 
 namespace tessary {
 

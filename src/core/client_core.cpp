@@ -2,7 +2,7 @@
 
 #include "schema/definition.h"
 #include "wire/control_messages.h"
-#include "wire/transport_factory.h"
+#include "wire/transports/transport_factory.h"
 
 namespace tessary {
 namespace {

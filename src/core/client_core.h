@@ -16,7 +16,7 @@
 #include "core/stats.h"
 #include "schema/record/input_data.h"
 #include "wire/kestin.h"
-#include "wire/transport_conditioner.h"
+#include "wire/transports/transport_conditioner.h"
 
 namespace tessary {
 

@@ -4,7 +4,7 @@
 #include <deque>
 #include <optional>
 
-#include "foundation/entity.h"
+#include "foundation/net/entity.h"
 
 namespace tessary {
 

@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "foundation/entity.h"
+#include "foundation/net/entity.h"
 
 namespace tessary {
 

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <string>
 
-#include "foundation/entity.h"
-#include "foundation/ids.h"
+#include "foundation/net/entity.h"
+#include "foundation/net/ids.h"
 
 namespace tessary {
 

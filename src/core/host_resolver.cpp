@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "foundation/main_thread.h"
+#include "foundation/tasks/main_thread.h"
 
 namespace tessary {
 void DomainNameResolver::Resolve(const std::string& hostname, std::stop_token cancellation, const Logger& logger,

@@ -4,8 +4,8 @@
 #include <stop_token>
 #include <string>
 
-#include "foundation/log.h"
-#include "wire/ip_endpoint.h"
+#include "foundation/log/log.h"
+#include "wire/transports/ip_endpoint.h"
 
 namespace tessary {
 

@@ -3,10 +3,10 @@
 #include <cstdint>
 #include <memory>
 
-#include "foundation/connection_settings.h"
 #include "foundation/event.h"
-#include "foundation/log.h"
-#include "foundation/simulation_frame.h"
+#include "foundation/log/log.h"
+#include "foundation/net/connection_settings.h"
+#include "foundation/net/simulation_frame.h"
 
 namespace tessary {
 

@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <mutex>
 
-#include "foundation/ids.h"
+#include "foundation/net/ids.h"
 #include "foundation/text.h"
-#include "wire/transport.h"
+#include "wire/transports/transport.h"
 
 namespace tessary {
 

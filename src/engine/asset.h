@@ -4,7 +4,7 @@
 
 #include "engine/object.h"
 
-namespace engine {
+namespace tessary::engine {
 
 /// Data that belongs to no scene: settings, lists, whatever several objects share. It comes from a content file or is
 /// made at run time, see assets.h.
@@ -27,4 +27,4 @@ private:
     bool isEnabled_ = false;
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

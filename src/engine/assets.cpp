@@ -8,7 +8,7 @@
 #include "engine/guarded_call.h"
 #include "engine/lifecycle.h"
 
-namespace engine {
+namespace tessary::engine {
 
 const ClassInfo& Asset::Class() {
     static const ClassInfo info =
@@ -55,7 +55,7 @@ Ref<Object> Assets::LoadObject(std::string_view path) {
         entry.isFaulty = false;
     } catch (...) {
         DestroyNow(entry.content);
-        tessary::EngineConsole::Error(tessary::CurrentException()->Message());
+        EngineConsole::Error(CurrentException()->Message());
     }
     return entry.content;
 }
@@ -89,7 +89,7 @@ void Assets::Preload() {
         if (FindFile(path)) {
             Load<Asset>(path);
         } else {
-            tessary::EngineConsole::Error(tessary::Format("There is no asset \"{0}\" to preload", path));
+            EngineConsole::Error(Format("There is no asset \"{0}\" to preload", path));
         }
     }
 }
@@ -105,4 +105,4 @@ void Assets::DestroyAll() {
         for (const Ref<Object>& content : std::exchange(all_, {})) DestroyNow(content);
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

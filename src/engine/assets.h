@@ -8,7 +8,7 @@
 #include "engine/asset.h"
 #include "engine/scene_object.h"
 
-namespace engine {
+namespace tessary::engine {
 
 /// The assets and object templates of one engine. Those of the content folder are found by their path in it, without
 /// ".json", such as "creatures/Lamb", and loaded when they are first asked for. Paths may come from peers: they are
@@ -66,4 +66,4 @@ private:
     std::vector<Ref<Object>> all_;                     ///< to be destroyed when the game ends
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

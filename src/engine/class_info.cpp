@@ -7,7 +7,7 @@
 #include "foundation/errors.h"
 #include "foundation/text.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 /// Filled by RegisterClasses only; the descriptions themselves live as long as the process.
@@ -24,7 +24,7 @@ struct Registry {
 std::string TypeNames(std::span<const Argument> arguments) {
     std::vector<std::string_view> names;
     for (const Argument& argument : arguments) names.push_back(argument.type->fullName());
-    return tessary::Join(names, ", ");
+    return Join(names, ", ");
 }
 
 }  // namespace
@@ -33,16 +33,14 @@ std::string_view detail::FullNameOf(const ClassInfo& info) { return info.fullNam
 
 void* Member::CheckAccess(const Object& object, const ValueType& valueType, bool isPossible) const {
     if (!object.GetClass().IsA(owner())) {
-        throw tessary::InvalidCastException(
-            tessary::Format("{0} has no member {1}.{2}", object, owner().fullName, name));
+        throw InvalidCastException(Format("{0} has no member {1}.{2}", object, owner().fullName, name));
     }
     if (&valueType != type) {
-        throw tessary::InvalidCastException(tessary::Format("{0}.{1} is a {2}, not a {3}", owner().fullName, name,
-                                                            type->fullName(), valueType.fullName()));
+        throw InvalidCastException(
+            Format("{0}.{1} is a {2}, not a {3}", owner().fullName, name, type->fullName(), valueType.fullName()));
     }
     if (!isPossible) {
-        throw tessary::NotSupportedException(
-            tessary::Format("{0}.{1} cannot be accessed in this way", owner().fullName, name));
+        throw NotSupportedException(Format("{0}.{1} cannot be accessed in this way", owner().fullName, name));
     }
     return const_cast<Object*>(&object);
 }
@@ -53,16 +51,15 @@ bool Method::Takes(std::span<const Argument> arguments) const {
 
 void Method::CheckCall(const Object& object, std::span<const Argument> arguments, const ValueType& resultType) const {
     if (!object.GetClass().IsA(owner())) {
-        throw tessary::InvalidCastException(
-            tessary::Format("{0} has no method {1}.{2}", object, owner().fullName, name));
+        throw InvalidCastException(Format("{0} has no method {1}.{2}", object, owner().fullName, name));
     }
     if (!Takes(arguments)) {
-        throw tessary::ArgumentException(
-            tessary::Format("{0}.{1} cannot be called with ({2})", owner().fullName, name, TypeNames(arguments)));
+        throw ArgumentException(
+            Format("{0}.{1} cannot be called with ({2})", owner().fullName, name, TypeNames(arguments)));
     }
     if (&resultType != &valueType<void> && &resultType != result) {
-        throw tessary::InvalidCastException(tessary::Format("{0}.{1} gives a {2}, not a {3}", owner().fullName, name,
-                                                            result->fullName(), resultType.fullName()));
+        throw InvalidCastException(Format("{0}.{1} gives a {2}, not a {3}", owner().fullName, name, result->fullName(),
+                                          resultType.fullName()));
     }
 }
 
@@ -84,8 +81,7 @@ void RegisterClasses(std::initializer_list<const ClassInfo*> classes) {
     Registry& registry = Registry::Instance();
     for (const ClassInfo* info : classes) {
         const auto [entry, isNew] = registry.byName.emplace(info->fullName, info);
-        if (!isNew && entry->second != info)
-            throw tessary::InvalidOperationException("Two classes are named " + info->fullName);
+        if (!isNew && entry->second != info) throw InvalidOperationException("Two classes are named " + info->fullName);
         registry.byType.emplace(*info->type, info);
     }
 }
@@ -94,7 +90,7 @@ const ClassInfo& FindRecordClass(const std::type_info& type) {
     const auto& byType = Registry::Instance().byType;
     const auto found = byType.find(type);
     if (found != byType.end()) return *found->second;
-    throw tessary::InvalidOperationException(tessary::Format("{0} is not registered", tessary::TypeName(type)));
+    throw InvalidOperationException(Format("{0} is not registered", TypeName(type)));
 }
 
 const ClassInfo* FindClass(std::string_view fullName) {
@@ -103,4 +99,4 @@ const ClassInfo* FindClass(std::string_view fullName) {
     return found == byName.end() ? nullptr : found->second;
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

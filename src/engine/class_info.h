@@ -9,7 +9,7 @@
 
 /// Descriptions of classes as data. A class describes itself once (describe.h); content files, copies of templates,
 /// synced members and commands by name all work from that one description.
-namespace engine {
+namespace tessary::engine {
 
 /// What layers above attach to a class, a member or a method: values of any type, found again by their type.
 class Marks {
@@ -39,7 +39,7 @@ struct Member {
     void* (*address)(void* object) = nullptr;  ///< null for a property
     void (*get)(const void* object, void* value) = nullptr;
     void (*set)(void* object, const void* value) = nullptr;  ///< null when it can only be read
-    void (*load)(void* object, const tessary::Json& json, const ContentReader& reader) = nullptr;
+    void (*load)(void* object, const Json& json, const ContentReader& reader) = nullptr;
     void (*copy)(void* to, const void* from, const ObjectMap& copies) = nullptr;
 
     template <class T>
@@ -166,18 +166,18 @@ template <Described T>
 const ClassInfo& ClassOf() {
     const ClassInfo& info = DescriptionOf<T>::Get();
     if (*info.type == typeid(T)) return info;
-    throw tessary::InvalidOperationException(tessary::Format("{0} has no Class() of its own", tessary::TypeName<T>()));
+    throw InvalidOperationException(Format("{0} has no Class() of its own", TypeName<T>()));
 }
 
 /// Makes a record of a class that is known by its description only.
 template <Described Base>
 std::unique_ptr<Base> MakeRecord(const ClassInfo& info) {
     if (info.IsA(DescriptionOf<Base>::Get())) return std::unique_ptr<Base>(static_cast<Base*>(CreateRecord(info)));
-    throw tessary::InvalidCastException(tessary::Format("A {0} is no {1}", info.fullName, tessary::TypeName<Base>()));
+    throw InvalidCastException(Format("A {0} is no {1}", info.fullName, TypeName<Base>()));
 }
 
 /// Makes classes known by their full names, for content files and peers. They stay known to the whole process.
 void RegisterClasses(std::initializer_list<const ClassInfo*> classes);
 const ClassInfo* FindClass(std::string_view fullName);
 
-}  // namespace engine
+}  // namespace tessary::engine

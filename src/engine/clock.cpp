@@ -6,7 +6,7 @@
 
 #include "foundation/clock.h"
 
-namespace engine {
+namespace tessary::engine {
 
 void Clock::SetTimeScale(double scale) { timeScale_ = std::isfinite(scale) ? std::max(scale, 0.0) : 0; }
 
@@ -33,13 +33,13 @@ bool Clock::NextFixedStep() {
 }
 
 int64_t UtcUnixMilliseconds() {
-    const auto now = tessary::SystemDateTimeProvider::Instance()->UtcNow().time_since_epoch();
+    const auto now = SystemDateTimeProvider::Instance()->UtcNow().time_since_epoch();
     return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
 }
 
 int64_t UtcFileTime() {
     constexpr int64_t from1601To1970 = 11'644'473'600 * 10'000'000;
-    return tessary::SystemDateTimeProvider::Instance()->UtcNow().time_since_epoch().count() + from1601To1970;
+    return SystemDateTimeProvider::Instance()->UtcNow().time_since_epoch().count() + from1601To1970;
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

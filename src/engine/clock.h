@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-namespace engine {
+namespace tessary::engine {
 
 /// The engine's time, in seconds. It advances once per frame, in fixed steps: none, one or several, and then to the
 /// frame's own time. Inside a fixed step all but FrameUnscaledTime give that step's time. No time ever goes back.
@@ -55,4 +55,4 @@ private:
 int64_t UtcUnixMilliseconds();
 int64_t UtcFileTime();
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -5,7 +5,7 @@
 #include "engine/describe.h"
 #include "engine/lifecycle.h"
 
-namespace engine {
+namespace tessary::engine {
 
 const ClassInfo& Component::Class() {
     static const ClassInfo info = Describe<Component, Object>("OrvelEngine.Component")
@@ -17,7 +17,7 @@ const ClassInfo& Component::Class() {
 
 SceneObject& Component::GetObject() const {
     if (object_) return *object_;
-    throw tessary::InvalidOperationException("A component has no object before its constructor has ended.");
+    throw InvalidOperationException("A component has no object before its constructor has ended.");
 }
 
 Transform& Component::GetTransform() const { return GetObject().GetTransform(); }
@@ -38,12 +38,12 @@ bool Component::MayBegin() const { return object_->IsActive() && !isDying_ && !i
 
 RoutineHandle Component::StartRoutine(Routine routine) {
     if (!IsAlive() || !object_ || !object_->IsActive()) {
-        const std::string text = tessary::Format("{0} is not active and cannot start a routine", *this);
-        tessary::EngineConsole::Write({tessary::ConsoleEntryType::Error, text, AsLogContext()});
+        const std::string text = Format("{0} is not active and cannot start a routine", *this);
+        EngineConsole::Write({ConsoleEntryType::Error, text, AsLogContext()});
         return {};
     }
     hasRoutines_ = true;
     return GetLifecycle().routines.Start(*this, std::move(routine));
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -5,9 +5,9 @@
 #include "engine/object.h"
 #include "engine/routine.h"
 #include "foundation/event.h"
-#include "foundation/task.h"
+#include "foundation/tasks/task.h"
 
-namespace engine {
+namespace tessary::engine {
 
 class SceneObject;
 class Transform;
@@ -56,13 +56,13 @@ public:
 
     /// Handles the event until this component is destroyed.
     template <class... Args, class Handler>
-    void Listen(tessary::Event<Args...>& event, Handler handler) {
+    void Listen(Event<Args...>& event, Handler handler) {
         subscriptions_.push_back(event.Subscribe([self = Ref<Component>(*this), handler](Args... args) mutable {
             if (self) handler(args...);
         }));
     }
-    /// For tasks that must not outlive this component: they begin with "co_await tessary::OwnedBy(GetTaskOwner())".
-    tessary::TaskOwner& GetTaskOwner() { return tasks_; }
+    /// For tasks that must not outlive this component: they begin with "co_await OwnedBy(GetTaskOwner())".
+    TaskOwner& GetTaskOwner() { return tasks_; }
 
 private:
     friend class Lifecycle;
@@ -85,8 +85,8 @@ private:
     enum class Participation : uint8_t { None, Waiting, Member } participation_ = Participation::None;
     uint32_t places_[4] = {};  ///< in the lists of ComponentSteps
 
-    std::vector<tessary::Subscription> subscriptions_;
-    tessary::TaskOwner tasks_;
+    std::vector<Subscription> subscriptions_;
+    TaskOwner tasks_;
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -5,7 +5,7 @@
 #include "engine/component.h"
 #include "engine/guarded_call.h"
 
-namespace engine {
+namespace tessary::engine {
 
 void ComponentList::Add(Component& component) {
     component.places_[place_] = static_cast<uint32_t>(components_.size());
@@ -87,4 +87,4 @@ void ComponentSteps::AdmitWaiting(bool mayStart) {
     waiting_.CloseGaps();
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

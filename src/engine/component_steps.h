@@ -7,7 +7,7 @@
 
 #include "engine/class_info.h"
 
-namespace engine {
+namespace tessary::engine {
 
 class Component;
 
@@ -48,4 +48,4 @@ private:
     std::vector<Component*> admitted_;
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

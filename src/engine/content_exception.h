@@ -6,16 +6,16 @@
 #include "foundation/errors.h"
 #include "foundation/text.h"
 
-namespace engine {
+namespace tessary::engine {
 
 /// A fault in a content file: 'scenes/pen.json, object "Pen/Lamb", component "Mover", field "speed": what is wrong'.
-class ContentException : public tessary::Exception {
+class ContentException : public Exception {
 public:
     explicit ContentException(std::string fault, std::string place = {})
         : Exception(place.empty() ? fault : place + ": " + fault), fault_(std::move(fault)), place_(std::move(place)) {}
 
     /// The error with one more place in front.
-    static ContentException At(std::string place, const tessary::Exception& error) {
+    static ContentException At(std::string place, const Exception& error) {
         const auto* inner = dynamic_cast<const ContentException*>(&error);
         if (!inner) return ContentException(error.Message(), std::move(place));
         return ContentException(inner->fault_, inner->place_.empty() ? place : place + ", " + inner->place_);
@@ -31,8 +31,8 @@ decltype(auto) LoadAt(std::string_view kind, std::string_view name, Work work) {
     try {
         return work();
     } catch (...) {
-        throw ContentException::At(tessary::Format("{0} \"{1}\"", kind, name), *tessary::CurrentException());
+        throw ContentException::At(Format("{0} \"{1}\"", kind, name), *CurrentException());
     }
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -8,14 +8,12 @@
 #include "engine/lifecycle.h"
 #include "foundation/files.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
-
-using tessary::Json;
 
 std::string ReadText(const Json& json, const char* name) {
     std::string text;
-    if (json.is_object() && json.contains(name)) tessary::ReadJson(json[name], text);
+    if (json.is_object() && json.contains(name)) ReadJson(json[name], text);
     return text;
 }
 
@@ -31,7 +29,7 @@ void LoadObjectMember(SceneObject& object, const std::string& name, const Json& 
         return LoadMember(&object, SceneObject::Class(), name, json, reader);
     Transform& transform = object.GetTransform();
     Vector3 vector;
-    LoadAt("field", name, [&] { tessary::ReadJson(json, vector); });
+    LoadAt("field", name, [&] { ReadJson(json, vector); });
     if (name == "position") transform.SetLocalPosition(vector);
     if (name == "angles") transform.SetLocalRotation(FromEulerAngles(vector));
     if (name == "scale") transform.SetLocalScale(vector);
@@ -40,7 +38,7 @@ void LoadObjectMember(SceneObject& object, const std::string& name, const Json& 
 }  // namespace
 
 ContentFile::ContentFile(Lifecycle& lifecycle, const std::string& file) : lifecycle_(lifecycle), file_(file) {
-    InFile([&] { json_ = std::make_shared<Json>(tessary::TessaryJson::DeserializeObject(tessary::ReadFile(file))); });
+    InFile([&] { json_ = std::make_shared<Json>(TessaryJson::DeserializeObject(ReadFile(file))); });
 }
 
 template <class Work>
@@ -49,7 +47,7 @@ void ContentFile::InFile(Work work) const {
         work();
     } catch (...) {
         for (const Ref<SceneObject>& root : roots_) DestroyNow(root);
-        throw ContentException::At(file_, *tessary::CurrentException());
+        throw ContentException::At(file_, *CurrentException());
     }
 }
 
@@ -67,7 +65,7 @@ void ContentFile::LoadAsset(Asset& asset) const {
 std::vector<Ref<SceneObject>> ContentFile::CreateScene() {
     InFile([&] {
         if (!json_->is_object() || !json_->contains("objects")) throw ContentException("a scene has \"objects\"");
-        tessary::ForEachElement((*json_)["objects"], [&](const Json& json) { CreateObject(json, {}, {}); });
+        ForEachElement((*json_)["objects"], [&](const Json& json) { CreateObject(json, {}, {}); });
     });
     return roots_;
 }
@@ -99,12 +97,12 @@ void ContentFile::CreateObject(const Json& json, const Ref<SceneObject>& parent,
         if (json.contains("components")) CreateComponents(*object, json["components"], path);
     });
     if (json.contains("children"))
-        tessary::ForEachElement(json["children"], [&](const Json& child) { CreateObject(child, object, path + "/"); });
+        ForEachElement(json["children"], [&](const Json& child) { CreateObject(child, object, path + "/"); });
 }
 
 void ContentFile::CreateComponents(SceneObject& object, const Json& json, const std::string& path) {
     std::vector<const Component*> described;
-    tessary::ForEachElement(json, [&](const Json& entry) {
+    ForEachElement(json, [&](const Json& entry) {
         const std::string name = ReadText(entry, "class");
         LoadAt("component", name, [&] {
             const ClassInfo& info = FindRegistered(name);
@@ -124,7 +122,7 @@ void ContentFile::LoadObjects() {
             LoadAt("object", entry.objectPath, [&] {
                 const ClassInfo& info = entry.target->GetClass();
                 if (auto* const object = dynamic_cast<SceneObject*>(entry.target.OrNull())) {
-                    tessary::ForEachMember(*entry.json, [&](const std::string& name, const Json& value) {
+                    ForEachMember(*entry.json, [&](const std::string& name, const Json& value) {
                         LoadObjectMember(*object, name, value, *this);
                     });
                 } else {
@@ -138,7 +136,7 @@ void ContentFile::LoadObjects() {
 Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
     const bool isAsset = wanted.isAsset || json.is_object();
     std::string text;
-    tessary::ReadJson(json.is_object() && json.contains("asset") ? json["asset"] : json, text);
+    ReadJson(json.is_object() && json.contains("asset") ? json["asset"] : json, text);
     const std::string path = text.substr(0, text.find(':'));
     const std::string componentClass = text.substr(std::min(path.size() + 1, text.size()));
     const Ref<Object> found = isAsset ? lifecycle_.engine.assets.Load<Object>(path) : FindObject(path);
@@ -151,13 +149,13 @@ Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
     if (const auto* const object = dynamic_cast<const SceneObject*>(&*found))
         for (Component* component : object->Components())
             if (isMeant(*component)) return component;
-    throw ContentException(tessary::Format("\"{0}\" is no {1}", text, wanted.typeName));
+    throw ContentException(Format("\"{0}\" is no {1}", text, wanted.typeName));
 }
 
 std::string ContentFile::Missing(std::string_view kind, std::string_view path) const {
-    if (!lifecycle_.engine.assets.FindFile(path)) return tessary::Format("there is no {0} \"{1}\"", kind, path);
-    if (kind == "object") return tessary::Format("there is no object \"{0}\"; write {\"asset\": \"{0}\"}", path);
-    return tessary::Format("the {0} \"{1}\" cannot be loaded", kind, path);
+    if (!lifecycle_.engine.assets.FindFile(path)) return Format("there is no {0} \"{1}\"", kind, path);
+    if (kind == "object") return Format("there is no object \"{0}\"; write {\"asset\": \"{0}\"}", path);
+    return Format("the {0} \"{1}\" cannot be loaded", kind, path);
 }
 
 Ref<Object> ContentFile::FindObject(std::string_view path) const {
@@ -171,4 +169,4 @@ Ref<Object> ContentFile::FindObject(std::string_view path) const {
     return {};
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

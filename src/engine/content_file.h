@@ -6,7 +6,7 @@
 #include "engine/scene_object.h"
 #include "engine/value_type.h"
 
-namespace engine {
+namespace tessary::engine {
 
 /// One file of the content folder while it becomes an asset or objects. An asset is {"class": "Recipe", "energy": 3}, a
 /// scene {"objects": [...]}, and a template one object:
@@ -33,29 +33,29 @@ public:
     Ref<SceneObject> CreateTemplate();
     void LoadObjects();
 
-    Object* Find(const tessary::Json& json, const Wanted& wanted) const override;
+    Object* Find(const Json& json, const Wanted& wanted) const override;
 
 private:
     /// An object or component with what the file says about it.
     struct Entry {
         std::string objectPath;
         Ref<Object> target;
-        const tessary::Json* json;
+        const Json* json;
     };
 
     template <class Work>
     void InFile(Work work) const;
-    void CreateObject(const tessary::Json& json, const Ref<SceneObject>& parent, std::string path);
-    void CreateComponents(SceneObject& object, const tessary::Json& json, const std::string& path);
+    void CreateObject(const Json& json, const Ref<SceneObject>& parent, std::string path);
+    void CreateComponents(SceneObject& object, const Json& json, const std::string& path);
     Ref<Object> FindObject(std::string_view path) const;
     /// Why a name of the file led to nothing.
     std::string Missing(std::string_view kind, std::string_view path) const;
 
     Lifecycle& lifecycle_;
     std::string file_;
-    std::shared_ptr<const tessary::Json> json_;
+    std::shared_ptr<const Json> json_;
     std::vector<Ref<SceneObject>> roots_;
     std::vector<Entry> entries_;
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -5,7 +5,7 @@
 #include "engine/class_info.h"
 #include "engine/component.h"
 
-namespace engine {
+namespace tessary::engine {
 
 namespace detail {
 
@@ -137,7 +137,7 @@ Describe<T, Base>& Describe<T, Base>::Field(std::string_view name) {
             static_cast<T*>(object)->*field = *static_cast<const Value*>(value);
         };
     }
-    member.load = [](void* object, const tessary::Json& json, const ContentReader& reader) {
+    member.load = [](void* object, const Json& json, const ContentReader& reader) {
         detail::Load(static_cast<T*>(object)->*field, json, reader);
     };
     member.copy = [](void* to, const void* from, const ObjectMap& copies) {
@@ -159,7 +159,7 @@ Describe<T, Base>& Describe<T, Base>::Property(std::string_view name) {
         member.set = [](void* object, const void* value) {
             (static_cast<T*>(object)->*setter)(*static_cast<const Value*>(value));
         };
-        member.load = [](void* object, const tessary::Json& json, const ContentReader& reader) {
+        member.load = [](void* object, const Json& json, const ContentReader& reader) {
             Value value{};
             detail::Load(value, json, reader);
             (static_cast<T*>(object)->*setter)(value);
@@ -207,4 +207,4 @@ Describe<T, Base>& Describe<T, Base>::Method(std::string_view name, Names... par
     return *this;
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -6,13 +6,12 @@
 
 #include "engine/class_info.h"
 #include "engine/lifecycle.h"
-#include "engine/runtime_settings_asset.h"
 #include "foundation/files.h"
-#include "foundation/main_thread.h"
+#include "foundation/log/unhandled.h"
 #include "foundation/platform.h"
-#include "foundation/unhandled.h"
+#include "foundation/tasks/main_thread.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 int runningEngines = 0;  ///< for Platform::isGameRunning
@@ -26,9 +25,9 @@ struct Engine::Project {
     explicit Project(const std::string& content) {
         const std::string file = content + "/project.json";
         if (content.empty() || !std::filesystem::exists(file)) return;
-        LoadAt("file", file, [&] { tessary::TessaryJson::DeserializeObject(tessary::ReadFile(file), *this); });
+        LoadAt("file", file, [&] { TessaryJson::DeserializeObject(ReadFile(file), *this); });
     }
-    void DescribeJson(tessary::JsonRecord& json) { json("scenes", scenes)("preloaded", preloaded); }
+    void DescribeJson(JsonRecord& json) { json("scenes", scenes)("preloaded", preloaded); }
 };
 
 Engine::Engine(EngineSettings settings) : Engine(settings, Project(settings.content)) {}
@@ -39,9 +38,9 @@ Engine::Engine(const EngineSettings& settings, Project project)
       assets(*this, settings.content, std::move(project.preloaded)),
       lifecycle_(std::make_unique<Lifecycle>(*this)),
       frameLoop_(std::make_shared<FrameLoop>(DefaultFrameLoop())) {
-    RegisterClasses({&Object::Class(), &SceneObject::Class(), &Component::Class(), &Transform::Class(), &Asset::Class(),
-                     &RuntimeSettingsAsset::Class()});
-    tessary::Platform::Current().isGameRunning = ++runningEngines > 0;
+    RegisterClasses(
+        {&Object::Class(), &SceneObject::Class(), &Component::Class(), &Transform::Class(), &Asset::Class()});
+    Platform::Current().isGameRunning = ++runningEngines > 0;
 }
 
 Engine::~Engine() { End(); }
@@ -57,7 +56,7 @@ FrameLoop Engine::DefaultFrameLoop() {
     };
 
     FrameStep start(FrameStart);
-    start.steps = {{PostedWork, [] { tessary::MainThreadQueue::Instance().Drain(); }},
+    start.steps = {{PostedWork, [] { MainThreadQueue::Instance().Drain(); }},
                    {SceneLoading, [this] { scenes.ContinueLoads(); }}};
     FrameStep fixed(FixedUpdate);
     fixed.isNeeded = [this] { return clock.NextFixedStep(); };
@@ -84,7 +83,7 @@ SceneObject& Engine::Create(std::string name) {
 }
 
 bool Engine::RunFrame(double seconds) {
-    if (isInFrame_) throw tessary::InvalidOperationException("A frame cannot run within a frame.");
+    if (isInFrame_) throw InvalidOperationException("A frame cannot run within a frame.");
     if (!isRunning_) return false;
     isInFrame_ = true;
     clock.BeginFrame(seconds);
@@ -100,7 +99,7 @@ void Engine::RunSteps(const FrameLoop& steps) {
         if (!step.isNeeded) {
             RunStep(step);
         } else {
-            tessary::GuardedCall(step.name, [&] {
+            GuardedCall(step.name, [&] {
                 while (step.isNeeded()) RunStep(step);
             });
         }
@@ -108,7 +107,7 @@ void Engine::RunSteps(const FrameLoop& steps) {
 }
 
 void Engine::RunStep(const FrameStep& step) {
-    if (step.run) tessary::GuardedCall(step.name, step.run);
+    if (step.run) GuardedCall(step.name, step.run);
     RunSteps(step.steps);
 }
 
@@ -118,7 +117,7 @@ void Engine::Run() {
     while (isRunning_) {
         const auto now = steady_clock::now();
         RunFrame(std::chrono::duration<double>(now - std::exchange(last, now)).count());
-        const int32_t frameRate = tessary::Platform::Current().targetFrameRate;
+        const int32_t frameRate = Platform::Current().targetFrameRate;
         if (frameRate > 0) std::this_thread::sleep_until(now + std::chrono::nanoseconds(std::nano::den / frameRate));
     }
 }
@@ -130,7 +129,7 @@ void Engine::End() {
     assets.DestroyAll();
     lifecycle_->DestroyDue();
     isRunning_ = false;
-    tessary::Platform::Current().isGameRunning = --runningEngines > 0;
+    Platform::Current().isGameRunning = --runningEngines > 0;
 }
 
 SceneObject& Instantiate(const Ref<SceneObject>& source, const Placement& placement) {
@@ -145,4 +144,4 @@ SceneObject& Instantiate(const Ref<SceneObject>& source, const Placement& placem
     return copy;
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -9,7 +9,7 @@
 #include "engine/frame_loop.h"
 #include "engine/scenes.h"
 
-namespace engine {
+namespace tessary::engine {
 
 class Lifecycle;
 
@@ -77,4 +77,4 @@ struct Placement {
 /// into the copy. An active copy has woken when this returns; an inactive one runs nothing before it is activated.
 SceneObject& Instantiate(const Ref<SceneObject>& source, const Placement& placement = {});
 
-}  // namespace engine
+}  // namespace tessary::engine

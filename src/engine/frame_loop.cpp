@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-namespace engine {
+namespace tessary::engine {
 
 FrameLoop::iterator FindStep(FrameLoop& steps, std::string_view name) {
     return std::ranges::find(steps, name, &FrameStep::name);
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

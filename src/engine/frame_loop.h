@@ -12,7 +12,7 @@
 ///     FrameLoop& update = FindStep(loop, FrameSteps::Update)->steps;
 ///     update.insert(FindStep(update, FrameSteps::ComponentUpdate), {"Receive", [&] { Receive(); }});
 ///     engine.SetFrameLoop(loop);
-namespace engine {
+namespace tessary::engine {
 
 struct FrameStep {
     FrameStep(std::string_view name, std::function<void()> run = {}) : name(name), run(std::move(run)) {}  // NOLINT
@@ -51,4 +51,4 @@ inline constexpr std::string_view EndOfFrameWaits = "EndOfFrameWaits";
 inline constexpr std::string_view Destruction = "Destruction";
 }  // namespace FrameSteps
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -3,11 +3,11 @@
 #include "foundation/errors.h"
 #include "foundation/text.h"
 
-namespace engine {
+namespace tessary::engine {
 
 void ReportFailure(const Object& object, std::string_view what) {
-    const std::string text = tessary::Format("{0} of {1} failed: {2}", what, object, *tessary::CurrentException());
-    tessary::EngineConsole::Write({tessary::ConsoleEntryType::Error, text, object.AsLogContext()});
+    const std::string text = Format("{0} of {1} failed: {2}", what, object, *CurrentException());
+    EngineConsole::Write({ConsoleEntryType::Error, text, object.AsLogContext()});
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

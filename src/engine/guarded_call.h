@@ -4,7 +4,7 @@
 
 #include "engine/object.h"
 
-namespace engine {
+namespace tessary::engine {
 
 /// Tells the console about the exception that is being handled: whose it is and what was running.
 void ReportFailure(const Object& object, std::string_view what);
@@ -21,4 +21,4 @@ bool CallGuarded(T& object, std::string_view name) {
     }
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

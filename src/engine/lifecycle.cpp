@@ -9,7 +9,7 @@
 #include "engine/engine.h"
 #include "engine/guarded_call.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 void SortByExecutionOrder(std::vector<Component*>& components) {
@@ -26,7 +26,7 @@ std::vector<Component*> ComponentsInOrder(const SceneObject& object) {
 
 void CheckDestroyable(const Object& target) {
     if (typeid(target) == typeid(Transform))
-        throw tessary::InvalidOperationException(tessary::Format("{0} can only go with its object", target));
+        throw InvalidOperationException(Format("{0} can only go with its object", target));
 }
 
 }  // namespace
@@ -36,11 +36,9 @@ Lifecycle::Lifecycle(Engine& engine) : engine(engine), routines(engine.clock) {}
 template <class T>
 T& Lifecycle::Create(const ClassInfo& info) {
     const auto object = info.createObject ? std::dynamic_pointer_cast<T>(info.createObject()) : nullptr;
-    if (!object)
-        throw tessary::ArgumentException(
-            tessary::Format("A {0} cannot be made as a {1}", info.fullName, tessary::TypeName<T>()));
+    if (!object) throw ArgumentException(Format("A {0} cannot be made as a {1}", info.fullName, TypeName<T>()));
     if (dynamic_cast<void*>(object.get()) != object.get())
-        throw tessary::InvalidOperationException(info.fullName + " must name its described base first");
+        throw InvalidOperationException(info.fullName + " must name its described base first");
     object->lifecycle_ = this;
     object->class_ = &info;
     object->self_ = object;
@@ -273,4 +271,4 @@ void Lifecycle::CopyValues(const SceneObject& source, SceneObject& copy, const O
         CopyValues(*from->object_, *to->object_, copies);
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -9,7 +9,7 @@
 #include "engine/routines.h"
 #include "engine/scene_object.h"
 
-namespace engine {
+namespace tessary::engine {
 
 /// Where the objects of one engine come into being, wake, are switched on and off, and end, each with its callbacks in
 /// their order. The engine's own: others use Engine, SceneObject, Component, Instantiate and Destroy.
@@ -71,4 +71,4 @@ private:
     std::vector<std::shared_ptr<Object>> graveyard_;  ///< destroyed, but perhaps still in use by a running callback
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

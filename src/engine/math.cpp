@@ -6,7 +6,7 @@
 #include <glm/trigonometric.hpp>
 #include <limits>
 
-namespace engine {
+namespace tessary::engine {
 
 bool Approximately(float a, float b) {
     const float tolerance =
@@ -52,4 +52,4 @@ Quaternion FromEulerAngles(const Vector3& degrees) {
     return y * x * z;
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -3,12 +3,7 @@
 #include "foundation/vectors.h"
 
 /// Comparisons and conversions of the math types, with the tolerances that all of the game shares.
-namespace engine {
-
-using tessary::Color;
-using tessary::Quaternion;
-using tessary::Vector2;
-using tessary::Vector3;
+namespace tessary::engine {
 
 inline constexpr Quaternion noRotation{1, 0, 0, 0};
 
@@ -23,4 +18,4 @@ Vector3 Normalized(const Vector3& vector);
 Vector3 ToEulerAngles(const Quaternion& rotation);
 Quaternion FromEulerAngles(const Vector3& degrees);
 
-}  // namespace engine
+}  // namespace tessary::engine

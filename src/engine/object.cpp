@@ -7,7 +7,7 @@
 #include "engine/describe.h"
 #include "engine/lifecycle.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 /// Never freed: a Ref may ask at any time, also while the process ends.
@@ -54,14 +54,14 @@ void Object::EndLife() {
 
 Lifecycle& Object::GetLifecycle() const {
     if (lifecycle_) return *lifecycle_;
-    throw tessary::InvalidOperationException("An object belongs to no engine before its constructor has ended.");
+    throw InvalidOperationException("An object belongs to no engine before its constructor has ended.");
 }
 
 Engine& Object::GetEngine() const { return GetLifecycle().engine; }
 
 std::string Object::ToString() const {
     const auto lock = LockNames();
-    return tessary::Format(IsAlive() ? "{0} ({1})" : "{0} ({1}, destroyed)", Name(), class_ ? class_->fullName : "new");
+    return Format(IsAlive() ? "{0} ({1})" : "{0} ({1}, destroyed)", Name(), class_ ? class_->fullName : "new");
 }
 
 std::unique_lock<std::mutex> Object::LockNames() {
@@ -82,4 +82,4 @@ void DestroyNow(const Ref<Object>& target) {
     if (target) target->GetLifecycle().DestroyNow(*target);
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -9,19 +9,18 @@
 #include <string>
 #include <utility>
 
-#include "foundation/console.h"
 #include "foundation/errors.h"
+#include "foundation/log/console.h"
 #include "foundation/type_name.h"
 
 /// What the engine owns, and how everybody else refers to it.
-namespace engine {
+namespace tessary::engine {
 
 struct ClassInfo;
 class Engine;
 class Lifecycle;
 
 /// The use of something that does not exist, or does not exist any more.
-using tessary::InvalidOperationException;
 TESSARY_EXCEPTION(MissingObjectException, InvalidOperationException);
 
 /// Where a reference asks whether its object lives. Places are reused but never freed, so anybody may ask at any time.
@@ -32,7 +31,7 @@ struct LifePlace {
 /// The root of scene objects, components and assets. The engine makes it and decides when it is destroyed; others keep
 /// a Ref to it. The memory of what is destroyed in a frame stays valid until the frame ends, so a plain reference is
 /// good for the length of a callback.
-class Object : public tessary::LogContextObject, public std::enable_shared_from_this<Object> {
+class Object : public LogContextObject, public std::enable_shared_from_this<Object> {
 public:
     static const ClassInfo& Class();
     Object(const Object&) = delete;
@@ -47,7 +46,7 @@ public:
     bool IsAlive() const override { return life_->instanceId.load(std::memory_order_relaxed) == instanceId_; }
     /// "Lamb (OrvelEngine.GameObject)". Any thread may ask, also after the destruction.
     std::string ToString() const override;
-    tessary::LogContext AsLogContext() const { return weak_from_this(); }
+    LogContext AsLogContext() const { return weak_from_this(); }
 
     /// For the engine itself. Like GetEngine it fails in a constructor, when the object belongs to no engine yet.
     Lifecycle& GetLifecycle() const;
@@ -105,8 +104,7 @@ public:
     T& operator*() const { return *operator->(); }
     T* operator->() const {
         if (*this) return target_;
-        throw MissingObjectException(
-            tessary::Format(instanceId_ ? "The {0} was destroyed" : "There is no {0}", tessary::TypeName<T>()));
+        throw MissingObjectException(Format(instanceId_ ? "The {0} was destroyed" : "There is no {0}", TypeName<T>()));
     }
     T* OrNull() const { return *this ? target_ : nullptr; }
     /// Stays readable after the destruction; 0 for a reference that never named anything.
@@ -135,14 +133,18 @@ std::shared_ptr<T> KeepMemory(T& object) {
     return std::static_pointer_cast<T>(object.shared_from_this());
 }
 
-}  // namespace engine
+}  // namespace tessary::engine
 
 /// As keys, references compare by the object they were made for, whether it lives or not.
 template <class T>
-struct std::hash<engine::Ref<T>> {
-    size_t operator()(const engine::Ref<T>& ref) const noexcept { return std::hash<int64_t>()(ref.InstanceId()); }
+struct std::hash<tessary::engine::Ref<T>> {
+    size_t operator()(const tessary::engine::Ref<T>& ref) const noexcept {
+        return std::hash<int64_t>()(ref.InstanceId());
+    }
 };
 template <class T>
-struct std::equal_to<engine::Ref<T>> {
-    bool operator()(const engine::Ref<T>& a, const engine::Ref<T>& b) const { return a.InstanceId() == b.InstanceId(); }
+struct std::equal_to<tessary::engine::Ref<T>> {
+    bool operator()(const tessary::engine::Ref<T>& a, const tessary::engine::Ref<T>& b) const {
+        return a.InstanceId() == b.InstanceId();
+    }
 };

@@ -17,7 +17,7 @@
 ///
 /// A component runs it with StartRoutine(OpenSlowly()). Write it as a method or a function that takes its parameters by
 /// value: the captures of a lambda are gone after the first wait.
-namespace engine {
+namespace tessary::engine {
 
 class Clock;
 
@@ -139,4 +139,4 @@ private:
     std::shared_ptr<State> state_;
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -4,7 +4,7 @@
 #include "engine/component.h"
 #include "engine/guarded_call.h"
 
-namespace engine {
+namespace tessary::engine {
 
 struct RoutineHandle::State {
     Routine::Frame frame;
@@ -84,4 +84,4 @@ void Routines::Run(RoutineWait::Step step) {
     if (hasEnded) std::erase_if(routines_, [](const auto& routine) { return !routine->frame; });
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

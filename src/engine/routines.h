@@ -4,7 +4,7 @@
 
 #include "engine/routine.h"
 
-namespace engine {
+namespace tessary::engine {
 
 class Component;
 
@@ -23,4 +23,4 @@ private:
     std::vector<std::shared_ptr<RoutineHandle::State>> routines_;  ///< in the order in which they started
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -8,7 +8,7 @@
 
 #include "engine/object.h"
 
-namespace engine {
+namespace tessary::engine {
 
 class SceneObject;
 struct SceneState;
@@ -28,7 +28,7 @@ public:
     std::vector<Ref<SceneObject>> Roots() const;
 
     const std::string& ToString() const { return Name(); }
-    tessary::LogContext AsLogContext() const;
+    LogContext AsLogContext() const;
 
     friend bool operator==(const Scene& a, const Scene& b) { return a.state_ == b.state_; }
 
@@ -41,9 +41,11 @@ private:
     std::shared_ptr<SceneState> state_;
 };
 
-}  // namespace engine
+}  // namespace tessary::engine
 
 template <>
-struct std::hash<engine::Scene> {
-    size_t operator()(const engine::Scene& scene) const noexcept { return std::hash<int32_t>()(scene.Handle()); }
+struct std::hash<tessary::engine::Scene> {
+    size_t operator()(const tessary::engine::Scene& scene) const noexcept {
+        return std::hash<int32_t>()(scene.Handle());
+    }
 };

@@ -6,7 +6,7 @@
 #include "engine/describe.h"
 #include "engine/lifecycle.h"
 
-namespace engine {
+namespace tessary::engine {
 
 const ClassInfo& SceneObject::Class() {
     static const ClassInfo info = Describe<SceneObject, Object>("OrvelEngine.GameObject")
@@ -40,14 +40,13 @@ void SceneObject::SetActive(bool active) {
 }
 
 Component& SceneObject::Add(const ClassInfo& componentClass) {
-    if (isDying_) throw MissingObjectException(tessary::Format("{0} cannot get a component any more", *this));
+    if (isDying_) throw MissingObjectException(Format("{0} cannot get a component any more", *this));
     const auto has = [this](const ClassInfo& info) {
         return std::ranges::any_of(components_,
                                    [&](const Component* component) { return component->GetClass().IsA(info); });
     };
     if (componentClass.isOnePerObject && has(componentClass)) {
-        throw tessary::InvalidOperationException(
-            tessary::Format("{0} can have only one {1}", *this, componentClass.fullName));
+        throw InvalidOperationException(Format("{0} can have only one {1}", *this, componentClass.fullName));
     }
     for (const auto required : componentClass.requirements)
         if (!has(required())) Add(required());
@@ -56,4 +55,4 @@ Component& SceneObject::Add(const ClassInfo& componentClass) {
     return component;
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

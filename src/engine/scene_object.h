@@ -7,7 +7,7 @@
 #include "engine/scene.h"
 #include "engine/transform.h"
 
-namespace engine {
+namespace tessary::engine {
 
 /// Where to look for a component. Parents and children are searched from the object itself on, children depth first in
 /// sibling order.
@@ -118,4 +118,4 @@ bool SceneObject::VisitComponents(Where where, Inactive inactive, Visitor&& visi
     return true;
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -7,9 +7,9 @@
 #include "engine/engine.h"
 #include "engine/lifecycle.h"
 
-namespace engine {
+namespace tessary::engine {
 
-struct SceneState : tessary::LogContextObject {
+struct SceneState : LogContextObject {
     explicit SceneState(std::string name = {}) : name(std::move(name)) {}
     bool IsAlive() const override { return isValid; }
     std::string ToString() const override { return name; }
@@ -104,7 +104,7 @@ bool Scenes::SetActive(const Scene& scene) {
 const Scene& Scenes::ForNewObjects() const {
     const Scene& scene = active_.IsValid() ? active_ : kept_;
     if (scene.IsValid()) return scene;
-    throw tessary::InvalidOperationException("The game has ended.");
+    throw InvalidOperationException("The game has ended.");
 }
 
 Scene Scenes::Create(std::string name) {
@@ -116,7 +116,7 @@ Scene Scenes::Create(std::string name) {
 
 SceneOperation Scenes::Load(std::string_view name, LoadOptions options) {
     const std::string* const path = engine_.assets.FindFile("scenes/" + std::string(name));
-    if (!path) throw tessary::ArgumentException(tessary::Format("There is no scene \"{0}\"", name), "name");
+    if (!path) throw ArgumentException(Format("There is no scene \"{0}\"", name), "name");
     ContentFile file(*engine_.lifecycle_, *path);
     SceneOperation load;
     load.state_ = std::make_shared<SceneOperation::State>();
@@ -132,12 +132,12 @@ SceneOperation Scenes::Load(std::string_view name, LoadOptions options) {
 
 SceneOperation Scenes::Load(int32_t buildIndex, LoadOptions options) {
     if (buildIndex < 0 || static_cast<size_t>(buildIndex) >= buildOrder_.size())
-        throw tessary::ArgumentException(tessary::Format("There is no scene {0}", buildIndex), "buildIndex");
+        throw ArgumentException(Format("There is no scene {0}", buildIndex), "buildIndex");
     return Load(buildOrder_[buildIndex], options);
 }
 
 Scene Scenes::LoadNow(std::string_view name) {
-    if (engine_.isInFrame_) throw tessary::InvalidOperationException("A running frame cannot load a scene at once.");
+    if (engine_.isInFrame_) throw InvalidOperationException("A running frame cannot load a scene at once.");
     const SceneOperation load = Load(name);
     engine_.isInFrame_ = true;
     ContinueLoads();
@@ -147,8 +147,7 @@ Scene Scenes::LoadNow(std::string_view name) {
 
 SceneOperation Scenes::Unload(Scene scene, UnloadOptions options) {  // by value: Active() would change under it
     if (std::ranges::find(scenes_, scene) == scenes_.end())
-        throw tessary::ArgumentException(tessary::Format("The scene \"{0}\" cannot be unloaded", scene.Name()),
-                                         "scene");
+        throw ArgumentException(Format("The scene \"{0}\" cannot be unloaded", scene.Name()), "scene");
     scene.state_->isLoaded = false;
     LeaveActive(scene);
     for (const SceneOperation& load : loads_)
@@ -238,9 +237,8 @@ void Scenes::PutInto(SceneObject& root, const Scene& scene) {
 
 void Scenes::Move(SceneObject& root, const Scene& scene) {
     if (!root.IsAlive() || root.GetTransform().Parent() || !root.GetScene().IsValid())
-        throw tessary::ArgumentException(tessary::Format("{0} does not stand by itself in a scene", root), "root");
-    if (!scene.IsLoaded())
-        throw tessary::ArgumentException(tessary::Format("The scene \"{0}\" is not loaded", scene.Name()), "scene");
+        throw ArgumentException(Format("{0} does not stand by itself in a scene", root), "root");
+    if (!scene.IsLoaded()) throw ArgumentException(Format("The scene \"{0}\" is not loaded", scene.Name()), "scene");
     PutInto(root, scene);
 }
 
@@ -281,4 +279,4 @@ std::vector<Ref<SceneObject>> Scenes::FindByTag(std::string_view tag, Inactive i
     return found;
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

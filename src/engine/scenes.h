@@ -9,7 +9,7 @@
 #include "engine/scene.h"
 #include "engine/scene_object.h"
 
-namespace engine {
+namespace tessary::engine {
 
 enum class LoadMode : int32_t { Single = 0, Additive = 1 };  ///< take the place of the loaded scenes, or join them
 enum class UnloadOptions : int32_t { None = 0, ReleaseMemory = 1 };
@@ -134,4 +134,4 @@ private:
     std::vector<SceneOperation> unloads_;
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

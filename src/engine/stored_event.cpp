@@ -5,21 +5,20 @@
 
 #include "engine/scene_object.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 std::shared_ptr<void> CreateArgument(const ValueType& type) { return {type.create(), type.release}; }
 
-StoredCall LoadCall(const tessary::Json& json, const ContentReader& reader,
-                    std::span<const ValueType* const> eventTypes) {
+StoredCall LoadCall(const Json& json, const ContentReader& reader, std::span<const ValueType* const> eventTypes) {
     StoredCall call;
     std::string method;
-    const tessary::Json* argument = nullptr;
-    tessary::ForEachMember(json, [&](const std::string& name, const tessary::Json& value) {
+    const Json* argument = nullptr;
+    ForEachMember(json, [&](const std::string& name, const Json& value) {
         if (name == "target") {
             detail::Load(call.target, value, reader);
         } else if (name == "method") {
-            tessary::ReadJson(value, method);
+            ReadJson(value, method);
         } else if (name == "argument") {
             argument = &value;
         } else {
@@ -35,9 +34,9 @@ StoredCall LoadCall(const tessary::Json& json, const ContentReader& reader,
     const ClassInfo& target = call.target->GetClass();
     call.method = target.FindMethod(method, fits);
     if (!call.method) {
-        throw ContentException(tessary::Format(
-            "{0} has no fitting method \"{1}\"{2}", target.fullName, method,
-            &target == &SceneObject::Class() ? "; that of a component needs the target \"path:class\"" : ""));
+        throw ContentException(
+            Format("{0} has no fitting method \"{1}\"{2}", target.fullName, method,
+                   &target == &SceneObject::Class() ? "; that of a component needs the target \"path:class\"" : ""));
     }
     if (argument) {
         call.argument = CreateArgument(*call.method->parameters[0].type);
@@ -48,11 +47,9 @@ StoredCall LoadCall(const tessary::Json& json, const ContentReader& reader,
 
 }  // namespace
 
-StoredCalls LoadCalls(const tessary::Json& json, const ContentReader& reader,
-                      std::span<const ValueType* const> eventTypes) {
+StoredCalls LoadCalls(const Json& json, const ContentReader& reader, std::span<const ValueType* const> eventTypes) {
     StoredCalls calls;
-    tessary::ForEachElement(
-        json, [&](const tessary::Json& element) { calls.push_back(LoadCall(element, reader, eventTypes)); });
+    ForEachElement(json, [&](const Json& element) { calls.push_back(LoadCall(element, reader, eventTypes)); });
     return calls;
 }
 
@@ -80,4 +77,4 @@ void RunCalls(const StoredCalls& calls, std::span<const Argument> eventArguments
     }
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

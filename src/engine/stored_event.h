@@ -3,7 +3,7 @@
 #include "engine/class_info.h"
 #include "foundation/event.h"
 
-namespace engine {
+namespace tessary::engine {
 
 /// A listener from a content file: a described method. It gets the argument that stands there, otherwise the event's,
 /// as many as it takes.
@@ -14,8 +14,7 @@ struct StoredCall {
 };
 using StoredCalls = std::vector<StoredCall>;
 
-StoredCalls LoadCalls(const tessary::Json& json, const ContentReader& reader,
-                      std::span<const ValueType* const> eventTypes);
+StoredCalls LoadCalls(const Json& json, const ContentReader& reader, std::span<const ValueType* const> eventTypes);
 StoredCalls CopyCalls(const StoredCalls& calls, const ObjectMap& copies);
 /// Skips listeners that were destroyed.
 void RunCalls(const StoredCalls& calls, std::span<const Argument> eventArguments);
@@ -26,9 +25,9 @@ void RunCalls(const StoredCalls& calls, std::span<const Argument> eventArguments
 ///
 /// Objects travel in it as Ref, so that described methods can take them.
 template <class... Args>
-class StoredEvent : public tessary::Event<Args...> {
+class StoredEvent : public Event<Args...> {
 public:
-    void Load(const tessary::Json& json, const ContentReader& reader) {
+    void Load(const Json& json, const ContentReader& reader) {
         const std::array<const ValueType*, sizeof...(Args)> types{&valueType<std::remove_cvref_t<Args>>...};
         SetCalls(LoadCalls(json, reader, types));
     }
@@ -49,7 +48,7 @@ private:
     }
 
     std::shared_ptr<const StoredCalls> calls_;  ///< null when there are none
-    tessary::Subscription subscription_;
+    Subscription subscription_;
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

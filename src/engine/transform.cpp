@@ -5,7 +5,7 @@
 #include "engine/describe.h"
 #include "engine/lifecycle.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 /// A parent scaled to nothing has no inverse; what hangs on it then stands at its origin.
@@ -95,8 +95,8 @@ bool Transform::SetParent(const Ref<Transform>& parent, Keep keep) {
     if (newParent == parent_) return true;
     if (const std::string_view fault = WhyNotBelow(newParent); !fault.empty()) {
         const std::string text =
-            tessary::Format("{0} cannot hang on {1}: {2}", *this, newParent ? newParent->ToString() : "nothing", fault);
-        tessary::EngineConsole::Write({tessary::ConsoleEntryType::Error, text, AsLogContext()});
+            Format("{0} cannot hang on {1}: {2}", *this, newParent ? newParent->ToString() : "nothing", fault);
+        EngineConsole::Write({ConsoleEntryType::Error, text, AsLogContext()});
         return false;
     }
     const Vector3 position = Position(), scale = LossyScale();
@@ -114,8 +114,8 @@ bool Transform::SetParent(const Ref<Transform>& parent, Keep keep) {
 
 Transform& Transform::Child(size_t index) const {
     if (index >= children_.count) {
-        throw tessary::ArgumentOutOfRangeException(
-            "index", tessary::Format("{0} has no child {1}, only {2}", *this, index, children_.count));
+        throw ArgumentOutOfRangeException("index",
+                                          Format("{0} has no child {1}, only {2}", *this, index, children_.count));
     }
     Transform* child = children_.first;
     while (index-- > 0) child = child->next_;
@@ -147,4 +147,4 @@ Ref<Transform> Transform::Find(std::string_view path) const {
 
 TransformList* Transform::Siblings() const { return parent_ ? &parent_->children_ : GetObject().GetScene().RootList(); }
 
-}  // namespace engine
+}  // namespace tessary::engine

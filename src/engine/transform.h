@@ -7,7 +7,7 @@
 #include "engine/component.h"
 #include "engine/math.h"
 
-namespace engine {
+namespace tessary::engine {
 
 class Transform;
 
@@ -85,4 +85,4 @@ private:
     TransformList children_;
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

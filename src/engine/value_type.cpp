@@ -5,7 +5,7 @@
 
 #include "engine/class_info.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 const Member* FindStored(const ClassInfo* info, std::string_view name) {
@@ -28,7 +28,7 @@ Object* ObjectMap::Find(const Object* original) const {
     return found != copies_.end() && found->first == original ? found->second : nullptr;
 }
 
-void LoadMember(void* target, const ClassInfo& info, std::string_view name, const tessary::Json& json,
+void LoadMember(void* target, const ClassInfo& info, std::string_view name, const Json& json,
                 const ContentReader& reader) {
     LoadAt("field", name, [&] {
         const Member* member = FindStored(&info, name);
@@ -37,8 +37,8 @@ void LoadMember(void* target, const ClassInfo& info, std::string_view name, cons
     });
 }
 
-void LoadMembers(void* target, const ClassInfo& info, const tessary::Json& json, const ContentReader& reader) {
-    tessary::ForEachMember(json, [&](const std::string& name, const tessary::Json& value) {
+void LoadMembers(void* target, const ClassInfo& info, const Json& json, const ContentReader& reader) {
+    ForEachMember(json, [&](const std::string& name, const Json& value) {
         if (name != "class") LoadMember(target, info, name, value, reader);
     });
     if (info.afterLoading) info.afterLoading(target);
@@ -52,13 +52,13 @@ void CopyMembers(void* to, const void* from, const ClassInfo& info, const Object
     if (info.afterLoading) info.afterLoading(to);
 }
 
-const ClassInfo& FindRecordClass(const ClassInfo& base, const tessary::Json& json) {
+const ClassInfo& FindRecordClass(const ClassInfo& base, const Json& json) {
     if (!json.is_object() || !json.contains("class")) return base;
     std::string name;
-    tessary::ReadJson(json["class"], name);
+    ReadJson(json["class"], name);
     const ClassInfo* const info = FindClass(name);
     if (info && info->IsA(base)) return *info;
-    throw ContentException(tessary::Format("\"{0}\" is no known kind of {1}", name, base.fullName));
+    throw ContentException(Format("\"{0}\" is no known kind of {1}", name, base.fullName));
 }
 
 void* CreateRecord(const ClassInfo& info) {
@@ -66,4 +66,4 @@ void* CreateRecord(const ClassInfo& info) {
     throw ContentException(info.fullName + " is abstract; \"class\" must name a kind of it");
 }
 
-}  // namespace engine
+}  // namespace tessary::engine

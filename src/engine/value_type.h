@@ -21,7 +21,7 @@
 ///   records with Class  a JSON object with the described members
 ///   std::unique_ptr<T>  the same; "class" may name a class that derives from T
 ///   lists, optionals and maps from text of all these
-namespace engine {
+namespace tessary::engine {
 
 struct ClassInfo;
 class ContentReader;
@@ -33,13 +33,13 @@ struct ValueType {
     std::string_view (*fullName)();  ///< "System.Int32": part of signatures, keys and log lines
     void* (*create)();
     void (*release)(void* value);
-    void (*load)(void* value, const tessary::Json& json, const ContentReader& reader);
+    void (*load)(void* value, const Json& json, const ContentReader& reader);
     void (*copy)(void* to, const void* from, const ObjectMap& copies);
 };
 
 // clang-format off
 /// Full names of types that are no described classes. Specialise it for types of your own.
-template <class T> inline constexpr std::string_view fullTypeName = tessary::TypeName<T>();
+template <class T> inline constexpr std::string_view fullTypeName = TypeName<T>();
 template <> inline constexpr std::string_view fullTypeName<void> = "System.Void";
 template <> inline constexpr std::string_view fullTypeName<bool> = "System.Boolean";
 template <> inline constexpr std::string_view fullTypeName<int8_t> = "System.SByte";
@@ -55,11 +55,11 @@ template <> inline constexpr std::string_view fullTypeName<float> = "System.Sing
 template <> inline constexpr std::string_view fullTypeName<double> = "System.Double";
 template <> inline constexpr std::string_view fullTypeName<std::string> = "System.String";
 template <> inline constexpr std::string_view fullTypeName<std::vector<uint8_t>> = "System.Byte[]";
-template <> inline constexpr std::string_view fullTypeName<tessary::Vector2> = "OrvelEngine.Vector2";
-template <> inline constexpr std::string_view fullTypeName<tessary::Vector3> = "OrvelEngine.Vector3";
-template <> inline constexpr std::string_view fullTypeName<tessary::Vector4> = "OrvelEngine.Vector4";
-template <> inline constexpr std::string_view fullTypeName<tessary::Quaternion> = "OrvelEngine.Quaternion";
-template <> inline constexpr std::string_view fullTypeName<tessary::Color> = "OrvelEngine.Color";
+template <> inline constexpr std::string_view fullTypeName<Vector2> = "OrvelEngine.Vector2";
+template <> inline constexpr std::string_view fullTypeName<Vector3> = "OrvelEngine.Vector3";
+template <> inline constexpr std::string_view fullTypeName<Vector4> = "OrvelEngine.Vector4";
+template <> inline constexpr std::string_view fullTypeName<Quaternion> = "OrvelEngine.Quaternion";
+template <> inline constexpr std::string_view fullTypeName<Color> = "OrvelEngine.Color";
 // clang-format on
 
 /// Where the description of a class or record is found: in T::Class(), see describe.h. Specialise it for records of
@@ -81,8 +81,7 @@ concept Described = requires {
 
 /// A type with a stored form of its own, such as StoredEvent.
 template <class T>
-concept StoresItself = requires(T& value, const tessary::Json& json, const ContentReader& reader,
-                                const ObjectMap& copies) {
+concept StoresItself = requires(T& value, const Json& json, const ContentReader& reader, const ObjectMap& copies) {
     value.Load(json, reader);
     value.CopyFrom(value, copies);
 };
@@ -98,7 +97,7 @@ public:
         bool (*fits)(Object& object);
     };
     /// The object, component or asset that the JSON value names. Never null.
-    virtual Object* Find(const tessary::Json& json, const Wanted& wanted) const = 0;
+    virtual Object* Find(const Json& json, const Wanted& wanted) const = 0;
 };
 
 /// The objects of a copied tree with their copies. Complete before anybody looks.
@@ -114,13 +113,13 @@ private:
 
 /// Loads one stored member, by its name or a former one. That there is none, or that the value does not fit, is an
 /// error.
-void LoadMember(void* target, const ClassInfo& info, std::string_view name, const tessary::Json& json,
+void LoadMember(void* target, const ClassInfo& info, std::string_view name, const Json& json,
                 const ContentReader& reader);
 /// Loads all that the JSON object has, save for "class".
-void LoadMembers(void* target, const ClassInfo& info, const tessary::Json& json, const ContentReader& reader);
+void LoadMembers(void* target, const ClassInfo& info, const Json& json, const ContentReader& reader);
 void CopyMembers(void* to, const void* from, const ClassInfo& info, const ObjectMap& copies);
 /// The class that "class" names, or without that the base itself.
-const ClassInfo& FindRecordClass(const ClassInfo& base, const tessary::Json& json);
+const ClassInfo& FindRecordClass(const ClassInfo& base, const Json& json);
 const ClassInfo& FindRecordClass(const std::type_info& type);
 void* CreateRecord(const ClassInfo& info);
 
@@ -131,8 +130,8 @@ std::string_view FullNameOf(const ClassInfo& info);
 /// What ReadJson reads by itself, lists and the like aside.
 template <class T>
 concept HasJsonForm = std::is_arithmetic_v<T> || std::is_enum_v<T> || std::same_as<T, std::string> ||
-    std::same_as<T, tessary::Vector2> || std::same_as<T, tessary::Vector3> || std::same_as<T, tessary::Quaternion> ||
-    std::same_as<T, tessary::Color> || requires(T& value, tessary::JsonRecord& record) {
+    std::same_as<T, Vector2> || std::same_as<T, Vector3> || std::same_as<T, Quaternion> || std::same_as<T, Color> ||
+    requires(T& value, JsonRecord& record) {
     value.DescribeJson(record);
 };
 
@@ -155,13 +154,13 @@ bool Is(Object& object) {
 }
 
 template <class T>
-void Load(T& value, const tessary::Json& json, const ContentReader& reader) {
-    const bool isNone = tessary::GetToken(json) == tessary::JsonToken::Null;
+void Load(T& value, const Json& json, const ContentReader& reader) {
+    const bool isNone = GetToken(json) == JsonToken::Null;
     if constexpr (StoresItself<T>) {
         value.Load(json, reader);
     } else if constexpr (isRef<T>) {
         using Target = std::remove_reference_t<decltype(*value)>;
-        const ContentReader::Wanted wanted{tessary::TypeName<Target>(), std::derived_from<Target, Asset>, &Is<Target>};
+        const ContentReader::Wanted wanted{TypeName<Target>(), std::derived_from<Target, Asset>, &Is<Target>};
         value = isNone ? nullptr : dynamic_cast<Target*>(reader.Find(json, wanted));
     } else if constexpr (isOwned<T>) {
         value.reset();
@@ -172,33 +171,32 @@ void Load(T& value, const tessary::Json& json, const ContentReader& reader) {
         LoadMembers(value.get(), info, json, reader);
     } else if constexpr (Described<T>) {
         LoadMembers(&value, DescriptionOf<T>::Get(), json, reader);
-    } else if constexpr (tessary::JsonOptional<T>) {
+    } else if constexpr (JsonOptional<T>) {
         value.reset();
         if (!isNone) Load(value.emplace(), json, reader);
-    } else if constexpr (tessary::JsonMap<T>) {
+    } else if constexpr (JsonMap<T>) {
         value.clear();
-        tessary::ForEachMember(
-            json, [&](const std::string& name, const tessary::Json& member) { Load(value[name], member, reader); });
-    } else if constexpr (tessary::JsonList<T> && !std::same_as<T, std::string>) {
+        ForEachMember(json, [&](const std::string& name, const Json& member) { Load(value[name], member, reader); });
+    } else if constexpr (JsonList<T> && !std::same_as<T, std::string>) {
         value.clear();
-        tessary::ForEachElement(json, [&](const tessary::Json& element) {
+        ForEachElement(json, [&](const Json& element) {
             typename T::value_type loaded{};
             Load(loaded, element, reader);
             value.push_back(std::move(loaded));
         });
     } else if constexpr (HasJsonForm<T>) {
-        tessary::ReadJson(json, value);
+        ReadJson(json, value);
     } else {
-        throw ContentException(tessary::Format("A {0} cannot stand in a content file", tessary::TypeName<T>()));
+        throw ContentException(Format("A {0} cannot stand in a content file", TypeName<T>()));
     }
 }
 
 /// Lists claim to be assignable whatever they hold.
 template <class T>
 constexpr bool IsAssignable() {
-    if constexpr (tessary::JsonMap<T>) {
+    if constexpr (JsonMap<T>) {
         return IsAssignable<typename T::mapped_type>();
-    } else if constexpr (tessary::JsonList<T>) {
+    } else if constexpr (JsonList<T>) {
         return IsAssignable<typename T::value_type>();
     } else {
         return std::is_copy_assignable_v<T>;
@@ -208,9 +206,9 @@ constexpr bool IsAssignable() {
 /// Whether assigning is all it takes to copy a value.
 template <class T>
 constexpr bool IsPlain() {
-    if constexpr (tessary::JsonMap<T>) {
+    if constexpr (JsonMap<T>) {
         return IsPlain<typename T::mapped_type>();
-    } else if constexpr (tessary::JsonOptional<T> || tessary::JsonList<T>) {
+    } else if constexpr (JsonOptional<T> || JsonList<T>) {
         return IsPlain<typename T::value_type>();
     } else {
         return !StoresItself<T> && !isRef<T> && !isOwned<T> && !Described<T>;
@@ -235,10 +233,10 @@ void Copy(T& to, const T& from, const ObjectMap& copies) {
         CopyMembers(to.get(), from.get(), info, copies);
     } else if constexpr (Described<T>) {
         CopyMembers(&to, &from, DescriptionOf<T>::Get(), copies);
-    } else if constexpr (tessary::JsonOptional<T>) {
+    } else if constexpr (JsonOptional<T>) {
         to.reset();
         if (from) Copy(to.emplace(), *from, copies);
-    } else if constexpr (tessary::JsonMap<T>) {
+    } else if constexpr (JsonMap<T>) {
         to.clear();
         for (const auto& [key, value] : from) Copy(to[key], value, copies);
     } else {
@@ -265,7 +263,7 @@ constexpr ValueType DescribeValue() {
                   (IsAssignable<T>() || !IsPlain<T>())) {
         type.create = [] { return static_cast<void*>(new T()); };
         type.release = [](void* value) { delete static_cast<T*>(value); };
-        type.load = [](void* value, const tessary::Json& json, const ContentReader& reader) {
+        type.load = [](void* value, const Json& json, const ContentReader& reader) {
             Load(*static_cast<T*>(value), json, reader);
         };
         type.copy = [](void* to, const void* from, const ObjectMap& copies) {
@@ -280,4 +278,4 @@ constexpr ValueType DescribeValue() {
 template <class T>
 inline constexpr ValueType valueType = detail::DescribeValue<T>();
 
-}  // namespace engine
+}  // namespace tessary::engine

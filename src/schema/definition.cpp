@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "foundation/log.h"
+#include "foundation/log/log.h"
 #include "schema/registry.h"
-#include "wire/field_streams.h"
+#include "wire/streams/field_streams.h"
 
 namespace tessary {
 namespace {

@@ -3,7 +3,7 @@
 #include "engine/describe.h"
 #include "engine/engine.h"
 #include "foundation/platform.h"
-#include "foundation/simulator.h"
+#include "foundation/settings/simulator.h"
 
 namespace tessary {
 namespace {

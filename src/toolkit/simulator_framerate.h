@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/component.h"
-#include "foundation/log.h"
+#include "foundation/log/log.h"
 
 namespace tessary {
 

@@ -2,7 +2,7 @@
 
 #include "foundation/errors.h"
 #include "foundation/platform.h"
-#include "foundation/process.h"
+#include "foundation/tasks/process.h"
 
 namespace tessary {
 namespace {

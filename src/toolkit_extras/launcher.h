@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "foundation/enums.h"
-#include "foundation/log.h"
+#include "foundation/log/log.h"
 #include "toolkit_extras/replication_server.h"
 
 namespace tessary {

@@ -4,7 +4,7 @@
 #include <chrono>
 
 #include "foundation/errors.h"
-#include "foundation/log.h"
+#include "foundation/log/log.h"
 
 namespace tessary {
 namespace {

@@ -6,8 +6,8 @@
 #include <optional>
 #include <string>
 
-#include "foundation/line_reader.h"
-#include "foundation/process.h"
+#include "foundation/tasks/line_reader.h"
+#include "foundation/tasks/process.h"
 
 namespace tessary {
 

@@ -1,7 +1,7 @@
 #include "toolkit_extras/replication_server.h"
 
-#include "foundation/log.h"
-#include "foundation/runtime_settings.h"
+#include "foundation/log/log.h"
+#include "foundation/settings/runtime_settings.h"
 #include "toolkit_extras/native_process.h"
 #include "toolkit_extras/thread_resumer.h"
 

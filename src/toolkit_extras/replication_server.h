@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "foundation/event.h"
-#include "foundation/process.h"
-#include "foundation/task.h"
+#include "foundation/tasks/process.h"
+#include "foundation/tasks/task.h"
 
 namespace tessary {
 

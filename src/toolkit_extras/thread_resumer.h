@@ -7,8 +7,8 @@
 #include <thread>
 #include <vector>
 
-#include "foundation/log.h"
-#include "foundation/runtime_settings.h"
+#include "foundation/log/log.h"
+#include "foundation/settings/runtime_settings.h"
 
 namespace tessary {
 

@@ -4,8 +4,8 @@
 #include <string>
 #include <variant>
 
-#include "foundation/ids.h"
-#include "wire/octet_streams.h"
+#include "foundation/net/ids.h"
+#include "wire/streams/octet_streams.h"
 
 /// The messages with which client and server open, keep and end their connection. One follows the headers of a packet
 /// whose mode says so.

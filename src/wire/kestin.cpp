@@ -5,7 +5,7 @@
 #include <mutex>
 #include <utility>
 
-#include "foundation/network_thread.h"
+#include "foundation/tasks/network_thread.h"
 #include "wire/latency.h"
 #include "wire/outgoing_packets.h"
 #include "wire/send_cadence.h"

@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "foundation/clock.h"
-#include "foundation/ids.h"
+#include "foundation/net/ids.h"
 #include "wire/control_messages.h"
 #include "wire/packet.h"
-#include "wire/transport.h"
+#include "wire/transports/transport.h"
 
 namespace tessary {
 

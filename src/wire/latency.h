@@ -4,8 +4,8 @@
 #include <mutex>
 #include <vector>
 
-#include "foundation/connection_settings.h"
-#include "foundation/log.h"
+#include "foundation/log/log.h"
+#include "foundation/net/connection_settings.h"
 
 namespace tessary {
 

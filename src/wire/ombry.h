@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "foundation/log.h"
+#include "foundation/log/log.h"
 #include "wire/packet.h"
 
 namespace tessary {

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "foundation/errors.h"
-#include "wire/ip_endpoint.h"
-#include "wire/octet_streams.h"
+#include "wire/streams/octet_streams.h"
+#include "wire/transports/ip_endpoint.h"
 
 namespace tessary {
 

@@ -1,6 +1,6 @@
 #include "core/host_resolver.h"
 
-#include "foundation/main_thread.h"
+#include "foundation/tasks/main_thread.h"
 #include "tests/wire/log_lines.h"
 #include "tests/wire/transport_support.h"
 

@@ -1,6 +1,6 @@
 #include "tests/engine/engine_fixture.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 struct Synced {
@@ -64,9 +64,9 @@ TEST_F(ClassInfos, MembersAreReadAndWrittenByName) {
     EXPECT_EQ(Dragon::Class().FindMember("enabled")->Get<bool>(dragon), true);
 
     EXPECT_EQ(Dragon::Class().FindMember("hp"), nullptr);
-    EXPECT_THROW(health.Set(dragon, 35.0f), tessary::InvalidCastException);
-    EXPECT_THROW(health.Get<int32_t>(dragon.GetTransform()), tessary::InvalidCastException);
-    EXPECT_THROW(Dragon::Class().FindMember("level")->Set(dragon, 4), tessary::NotSupportedException);
+    EXPECT_THROW(health.Set(dragon, 35.0f), InvalidCastException);
+    EXPECT_THROW(health.Get<int32_t>(dragon.GetTransform()), InvalidCastException);
+    EXPECT_THROW(Dragon::Class().FindMember("level")->Set(dragon, 4), NotSupportedException);
 }
 
 TEST_F(ClassInfos, MethodsAreCalledByNameWithCheckedArguments) {
@@ -81,10 +81,10 @@ TEST_F(ClassInfos, MethodsAreCalledByNameWithCheckedArguments) {
     EXPECT_EQ(Dragon::Class().FindMethod("Double")->Call<int32_t>(dragon, {21}), 42);
     EXPECT_TRUE(Dragon::Class().FindMethod("Double")->isStatic);
 
-    EXPECT_THROW(heal.Call(dragon, {5}), tessary::ArgumentException);
-    EXPECT_THROW(heal.Call(dragon, {5.0f, healer}), tessary::ArgumentException);
-    EXPECT_THROW(heal.Call(dragon.GetTransform(), arguments), tessary::InvalidCastException);
-    EXPECT_THROW(Dragon::Class().FindMethod("Double")->Call<float>(dragon, {21}), tessary::InvalidCastException);
+    EXPECT_THROW(heal.Call(dragon, {5}), ArgumentException);
+    EXPECT_THROW(heal.Call(dragon, {5.0f, healer}), ArgumentException);
+    EXPECT_THROW(heal.Call(dragon.GetTransform(), arguments), InvalidCastException);
+    EXPECT_THROW(Dragon::Class().FindMethod("Double")->Call<float>(dragon, {21}), InvalidCastException);
     EXPECT_EQ(Dragon::Class().FindMethod("Heal")->parameters.size(), 1u);
     EXPECT_FALSE(Dragon::Class().FindMethod("Rest")->isPublic);
     EXPECT_EQ(Dragon::Class().FindMethod("Fly"), nullptr);
@@ -108,4 +108,4 @@ TEST_F(ClassInfos, NamesAndMarksAreData) {
 }
 
 }  // namespace
-}  // namespace engine
+}  // namespace tessary::engine

@@ -2,7 +2,7 @@
 
 #include "tests/engine/engine_fixture.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 // A thread of the network may write a log line about an object while the game renames and destroys it.
@@ -31,4 +31,4 @@ TEST(ConcurrentNames, AnyThreadMayAskForTheTextOfAnObject) {
 }
 
 }  // namespace
-}  // namespace engine
+}  // namespace tessary::engine

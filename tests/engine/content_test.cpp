@@ -1,7 +1,7 @@
 #include "engine/stored_event.h"
 #include "tests/engine/engine_fixture.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 using testing::ElementsAre;
@@ -215,4 +215,4 @@ TEST_F(Content, AnObjectCanStandForATemplateAndChangeIt) {
 }
 
 }  // namespace
-}  // namespace engine
+}  // namespace tessary::engine

@@ -10,7 +10,7 @@
 #include "engine/describe.h"
 #include "engine/engine.h"
 
-namespace engine {
+namespace tessary::engine {
 
 /// Writes its callbacks into the test's list, "Lamb wake", and does what the test has planned for them.
 class Probe : public Component {
@@ -47,13 +47,12 @@ protected:
     EngineTest() : folder_(std::filesystem::path(testing::TempDir()) / ("engine-" + std::to_string(getpid()))) {
         std::filesystem::create_directories(folder_ / "scenes");
         Probe::calls = &calls;
-        tessary::EngineConsole::SetSink(
-            [this](const tessary::ConsoleEntry& entry) { console.emplace_back(entry.text); });
+        EngineConsole::SetSink([this](const ConsoleEntry& entry) { console.emplace_back(entry.text); });
         Restart();
     }
     ~EngineTest() override {
         engine.reset();
-        tessary::EngineConsole::SetSink({});
+        EngineConsole::SetSink({});
         std::filesystem::remove_all(folder_);
     }
 
@@ -94,4 +93,4 @@ private:
     std::filesystem::path folder_;
 };
 
-}  // namespace engine
+}  // namespace tessary::engine

@@ -1,6 +1,6 @@
 #include "tests/engine/engine_fixture.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 using testing::ElementsAre;
@@ -43,7 +43,7 @@ TEST_F(Frames, AStageCanBeInsertedAndItsFailureStopsNothing) {
     FrameLoop& update = FindStep(loop, FrameSteps::Update)->steps;
     update.insert(FindStep(update, FrameSteps::ComponentUpdate), {"Receive", [&] {
                                                                       calls.push_back("receive");
-                                                                      throw tessary::IOException("no data");
+                                                                      throw IOException("no data");
                                                                   }});
     engine->SetFrameLoop(loop);
     calls.clear();
@@ -124,7 +124,7 @@ Routine StopItself(const RoutineHandle& self, std::vector<std::string>& steps) {
 }
 Routine Fail() {
     co_await NextFrame();
-    throw tessary::TimeoutException("too late");
+    throw TimeoutException("too late");
 }
 Routine WaitFor(RoutineHandle other, std::vector<std::string>& steps) {
     co_await other;
@@ -144,7 +144,7 @@ TEST_F(Frames, StoppedAndFailedRoutinesCountAsDone) {
 }
 
 TEST_F(Frames, AnEventReachesAListenerUntilThatIsDestroyed) {
-    tessary::Event<int> event;
+    Event<int> event;
     int sum = 0;
     const Ref<Probe> listener = AddProbe("A");
     listener->Listen(event, [&](int value) { sum += value; });
@@ -157,4 +157,4 @@ TEST_F(Frames, AnEventReachesAListenerUntilThatIsDestroyed) {
 }
 
 }  // namespace
-}  // namespace engine
+}  // namespace tessary::engine

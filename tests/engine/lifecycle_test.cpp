@@ -2,7 +2,7 @@
 
 #include "tests/engine/engine_fixture.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 using testing::ElementsAre;
@@ -43,7 +43,7 @@ TEST_F(Lifecycle, AComponentMaySwitchItselfOffWhileItBegins) {
 }
 
 TEST_F(Lifecycle, AnExceptionIsReportedAndStopsNothingElse) {
-    AddProbe("A", {{"update", [](Probe&) { throw tessary::FormatException("no number"); }}});
+    AddProbe("A", {{"update", [](Probe&) { throw FormatException("no number"); }}});
     AddProbe("B");
     RunFrames();
     EXPECT_THAT(TakeCalls(), ElementsAre("A wake", "A enable", "B wake", "B enable", "A start", "B start", "A update",
@@ -114,7 +114,7 @@ TEST_F(Lifecycle, TheEndIsToldToAllAndThenDestroysAllEvenWhatIsMadeMeanwhile) {
                 ElementsAre("A quit", "B wake", "B enable", "Off quit", "A disable", "A destroy", "Off destroy",
                             "B disable", "B destroy"));
     EXPECT_FALSE(engine->RunFrame(0.1));
-    EXPECT_THROW(engine->Create("D"), tessary::InvalidOperationException);
+    EXPECT_THROW(engine->Create("D"), InvalidOperationException);
     EXPECT_THAT(console, IsEmpty());
 }
 
@@ -130,15 +130,15 @@ TEST_F(Lifecycle, TheMemoryOfAComponentLastsWhileATaskHoldsIt) {
     EXPECT_EQ(held->ToString(), "A (Test.Probe, destroyed)");
 }
 
-tessary::Task<> Work(tessary::TaskOwner& owner, int& steps) {
-    co_await tessary::OwnedBy(owner);
-    for (;; ++steps) co_await tessary::Yield();
+tessary::Task<> Work(TaskOwner& owner, int& steps) {
+    co_await OwnedBy(owner);
+    for (;; ++steps) co_await Yield();
 }
 
 TEST_F(Lifecycle, ATaskOfAComponentIsDroppedWithIt) {
     const Ref<Probe> probe = AddProbe("A");
     int steps = 0;
-    const tessary::Task<> work = Work(probe->GetTaskOwner(), steps);
+    const Task<> work = Work(probe->GetTaskOwner(), steps);
     RunFrames(2);
     Destroy(probe);
     RunFrames(3);
@@ -160,4 +160,4 @@ TEST_F(Lifecycle, TwoEnginesShareNothing) {
 }
 
 }  // namespace
-}  // namespace engine
+}  // namespace tessary::engine

@@ -1,6 +1,6 @@
 #include "tests/engine/engine_fixture.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 using testing::ElementsAre;
@@ -35,7 +35,7 @@ TEST_F(SceneObjects, AReferenceReadsAsNoneFromTheDestructionOn) {
     EXPECT_THROW(ref->SetActive(true), MissingObjectException);
     EXPECT_THROW(none->SetActive(true), MissingObjectException);
     EXPECT_THROW(Instantiate(ref), MissingObjectException);
-    EXPECT_THROW(engine->scenes.KeepAcrossLoads(object), tessary::ArgumentException);
+    EXPECT_THROW(engine->scenes.KeepAcrossLoads(object), ArgumentException);
     EXPECT_EQ(object.ToString(), "A (OrvelEngine.GameObject, destroyed)");
 }
 
@@ -75,8 +75,8 @@ TEST_F(SceneObjects, TheRulesOfAClassHoldWhenItIsAdded) {
     SceneObject& object = engine->Create("A");
     object.Add<Bird>();
     EXPECT_THAT(object.Components(), testing::SizeIs(3));  // transform, required probe, bird
-    EXPECT_THROW(object.Add<Bird>(), tessary::InvalidOperationException);
-    EXPECT_THROW(object.Add<Undescribed>(), tessary::InvalidOperationException);
+    EXPECT_THROW(object.Add<Bird>(), InvalidOperationException);
+    EXPECT_THROW(object.Add<Undescribed>(), InvalidOperationException);
 }
 
 TEST_F(SceneObjects, AChildKeepsItsPlaceInTheWorldOrItsLocalValues) {
@@ -108,17 +108,17 @@ TEST_F(SceneObjects, AnObjectCannotHangBelowItself) {
     EXPECT_THAT(console[0], HasSubstr("that object hangs below it"));
     EXPECT_EQ(top.Find("Middle/Bottom"), &bottom);
     EXPECT_EQ(top.Find("Bottom"), nullptr);
-    EXPECT_THROW(top.Child(1), tessary::ArgumentOutOfRangeException);
+    EXPECT_THROW(top.Child(1), ArgumentOutOfRangeException);
 }
 
 TEST(Rotation, AnglesTurnIntoRotationsAndBack) {
     for (const Vector3& angles :
          {Vector3(0, 0, 0), Vector3(10, 200, 300), Vector3(350, 5, 90), Vector3(90, 30, 0), Vector3(270, 30, 0)}) {
         const Vector3 back = ToEulerAngles(FromEulerAngles(angles));
-        EXPECT_LT(glm::length(back - angles), 0.1f) << tessary::ToText(back);
+        EXPECT_LT(glm::length(back - angles), 0.1f) << ToText(back);
     }
     EXPECT_TRUE(Approximately(FromEulerAngles({90, 77, 0}) * Vector3(0, 0, 1), {0, -1, 0}));
 }
 
 }  // namespace
-}  // namespace engine
+}  // namespace tessary::engine

@@ -1,6 +1,6 @@
 #include "tests/engine/engine_fixture.h"
 
-namespace engine {
+namespace tessary::engine {
 namespace {
 
 using testing::ElementsAre;
@@ -69,10 +69,10 @@ TEST_F(SceneLoading, WhatIsMadeBeforeTheFirstSceneStays) {
 }
 
 TEST_F(SceneLoading, AnUnknownOrFaultySceneChangesNothing) {
-    EXPECT_THROW(engine->scenes.Load("Nowhere"), tessary::ArgumentException);
-    EXPECT_THROW(engine->scenes.Load("../scenes/Field"), tessary::ArgumentException);
-    EXPECT_THROW(engine->scenes.Load(-1), tessary::ArgumentException);
-    EXPECT_THROW(engine->scenes.Load(2), tessary::ArgumentException);
+    EXPECT_THROW(engine->scenes.Load("Nowhere"), ArgumentException);
+    EXPECT_THROW(engine->scenes.Load("../scenes/Field"), ArgumentException);
+    EXPECT_THROW(engine->scenes.Load(-1), ArgumentException);
+    EXPECT_THROW(engine->scenes.Load(2), ArgumentException);
     EXPECT_THROW(engine->scenes.Load("Broken"), ContentException);
     EXPECT_EQ(engine->scenes.Count(), 1u);
     EXPECT_EQ(engine->scenes.BuildIndexOf("Nowhere"), -1);
@@ -94,7 +94,7 @@ TEST_F(SceneLoading, AnUnloadIsDoneWhenTheObjectsAreGone) {
     EXPECT_TRUE(unload.IsDone());
     EXPECT_FALSE(hare);
     EXPECT_EQ(engine->scenes.Active(), first);
-    EXPECT_THROW(engine->scenes.Unload(field), tessary::ArgumentException);
+    EXPECT_THROW(engine->scenes.Unload(field), ArgumentException);
     engine->scenes.Unload(engine->scenes.Load("Field").GetScene());  // before it has woken
     RunFrames();
     EXPECT_EQ(engine->scenes.Count(), 1u);
@@ -106,7 +106,7 @@ TEST_F(SceneLoading, ObjectsMoveBetweenScenesWithoutACallback) {
     calls.clear();
     engine->scenes.Move(root->GetObject(), second);
     EXPECT_EQ(child->GetObject().GetScene(), second);
-    EXPECT_THROW(engine->scenes.Move(child->GetObject(), first), tessary::ArgumentException);
+    EXPECT_THROW(engine->scenes.Move(child->GetObject(), first), ArgumentException);
     engine->scenes.Merge(root->GetObject().GetScene(), first);
     EXPECT_EQ(child->GetObject().GetScene(), first);
     EXPECT_FALSE(second.IsValid());
@@ -114,4 +114,4 @@ TEST_F(SceneLoading, ObjectsMoveBetweenScenesWithoutACallback) {
 }
 
 }  // namespace
-}  // namespace engine
+}  // namespace tessary::engine

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/errors.h"
-#include "foundation/local_token.h"
+#include "foundation/net/local_token.h"
 
 namespace tessary {
 namespace {

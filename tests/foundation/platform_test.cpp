@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "foundation/development_settings.h"
 #include "foundation/errors.h"
+#include "foundation/settings/development_settings.h"
 
 namespace tessary {
 namespace {

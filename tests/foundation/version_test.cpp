@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "foundation/errors.h"
-#include "foundation/ids.h"
+#include "foundation/net/ids.h"
 #include "foundation/type_name.h"
 
 namespace tessary {

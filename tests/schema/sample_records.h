@@ -7,7 +7,7 @@
 
 #include "schema/record/command_record.h"
 #include "schema/record/component_record.h"
-#include "wire/field_streams.h"
+#include "wire/streams/field_streams.h"
 
 /// What the tests of the records share: sample values for every field, and packets as texts of bits.
 namespace tessary {

@@ -3,9 +3,9 @@
 #include <gmock/gmock.h>
 
 #include "engine/engine.h"
-#include "foundation/console.h"
+#include "foundation/log/console.h"
 #include "foundation/platform.h"
-#include "foundation/simulator.h"
+#include "foundation/settings/simulator.h"
 
 namespace tessary {
 namespace {

@@ -12,10 +12,10 @@
 #include <thread>
 
 #include "foundation/errors.h"
-#include "foundation/main_thread.h"
 #include "foundation/platform.h"
-#include "foundation/runtime_settings.h"
-#include "tests/foundation/log_fixture.h"
+#include "foundation/settings/runtime_settings.h"
+#include "foundation/tasks/main_thread.h"
+#include "tests/foundation/log/log_fixture.h"
 
 namespace tessary {
 namespace {

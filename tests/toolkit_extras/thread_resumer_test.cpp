@@ -12,8 +12,8 @@
 #include <limits>
 
 #include "foundation/errors.h"
-#include "foundation/process.h"
-#include "tests/foundation/log_fixture.h"
+#include "foundation/tasks/process.h"
+#include "tests/foundation/log/log_fixture.h"
 
 namespace tessary {
 namespace {

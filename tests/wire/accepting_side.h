@@ -7,8 +7,8 @@
 #include "tests/wire/transport_support.h"
 #include "wire/control_messages.h"
 #include "wire/ombry.h"
-#include "wire/tcp_connection.h"
-#include "wire/udp_transport.h"
+#include "wire/transports/tcp_connection.h"
+#include "wire/transports/udp_transport.h"
 
 namespace tessary {
 

@@ -4,8 +4,8 @@
 
 #include "tests/wire/random_input.h"
 #include "wire/control_messages.h"
-#include "wire/field_streams.h"
 #include "wire/ombry.h"
+#include "wire/streams/field_streams.h"
 
 namespace tessary {
 namespace {

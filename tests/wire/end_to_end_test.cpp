@@ -2,10 +2,10 @@
 
 #include "tests/wire/accepting_side.h"
 #include "tests/wire/fake_transport.h"
-#include "wire/compound_transport.h"
 #include "wire/kestin.h"
-#include "wire/tcp_transport.h"
-#include "wire/transport_conditioner.h"
+#include "wire/transports/compound_transport.h"
+#include "wire/transports/tcp_transport.h"
+#include "wire/transports/transport_conditioner.h"
 
 namespace tessary {
 namespace {

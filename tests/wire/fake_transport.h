@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "tests/wire/transport_support.h"
-#include "wire/transport.h"
+#include "wire/transports/transport.h"
 
 namespace tessary {
 

@@ -4,7 +4,7 @@
 
 #include <future>
 
-#include "foundation/network_thread.h"
+#include "foundation/tasks/network_thread.h"
 #include "tests/wire/fake_transport.h"
 #include "tests/wire/log_lines.h"
 #include "tests/wire/random_input.h"

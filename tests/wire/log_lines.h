@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "foundation/log.h"
+#include "foundation/log/log.h"
 
 /// What is logged while it lives, one line a record: "Warning text key=value ...".
 class LogLines {

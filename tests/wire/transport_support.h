@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "tests/settable_clock.h"
-#include "wire/socket.h"
-#include "wire/transport.h"
+#include "wire/transports/socket.h"
+#include "wire/transports/transport.h"
 
 /// What the tests of the transports share: real sockets on the loopback interface.
 namespace tessary {

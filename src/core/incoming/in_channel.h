@@ -5,7 +5,7 @@
 #include "core/incoming/receive_buffer.h"
 #include "core/sequence_buffer.h"
 #include "core/stats.h"
-#include "wire/bit_streams.h"
+#include "wire/streams/bit_streams.h"
 
 namespace tessary {
 

@@ -4,7 +4,7 @@
 #include <limits>
 
 #include "core/payload/payload_header.h"
-#include "wire/field_streams.h"
+#include "wire/streams/field_streams.h"
 
 namespace tessary {
 

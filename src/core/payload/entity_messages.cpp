@@ -4,7 +4,7 @@
 
 #include "core/payload/run_length.h"
 #include "schema/definition.h"
-#include "wire/field_streams.h"
+#include "wire/streams/field_streams.h"
 
 namespace tessary {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "core/component_changes.h"
 #include "core/payload/payload_writer.h"
-#include "foundation/simulation_frame.h"
+#include "foundation/net/simulation_frame.h"
 
 /// The message that carries entities: created, changed and destroyed ones, each with its components.
 namespace tessary {

@@ -4,8 +4,8 @@
 #include <string>
 
 #include "foundation/enums.h"
-#include "foundation/simulation_frame.h"
-#include "wire/octet_streams.h"
+#include "foundation/net/simulation_frame.h"
+#include "wire/streams/octet_streams.h"
 
 /// The octets in front of every payload: an optional command of the server, flags, and the sender's simulation frame.
 namespace tessary {

@@ -1,6 +1,6 @@
 #include "core/payload/payload_writer.h"
 
-#include "wire/field_streams.h"
+#include "wire/streams/field_streams.h"
 
 namespace tessary {
 

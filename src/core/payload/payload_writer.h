@@ -4,11 +4,11 @@
 #include <string>
 #include <string_view>
 
-#include "foundation/entity.h"
-#include "foundation/ids.h"
-#include "foundation/log.h"
+#include "foundation/log/log.h"
+#include "foundation/net/entity.h"
+#include "foundation/net/ids.h"
 #include "foundation/vectors.h"
-#include "wire/bit_streams.h"
+#include "wire/streams/bit_streams.h"
 
 namespace tessary {
 

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "wire/bit_streams.h"
+#include "wire/streams/bit_streams.h"
 
 /// Small numbers in few bits: entity indices, message ids and frames travel as differences in this code.
 namespace tessary {

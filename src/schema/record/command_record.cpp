@@ -1,6 +1,6 @@
 #include "schema/record/command_record.h"
 
-#include "wire/field_streams.h"
+#include "wire/streams/field_streams.h"
 
 namespace tessary {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/ids.h"
+#include "foundation/net/ids.h"
 #include "schema/record/record.h"
 
 namespace tessary {

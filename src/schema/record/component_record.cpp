@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "foundation/checks.h"
+#include "foundation/log/checks.h"
 #include "foundation/numbers.h"
-#include "wire/field_streams.h"
+#include "wire/streams/field_streams.h"
 
 namespace tessary {
 namespace {

@@ -4,7 +4,7 @@
 #include <span>
 #include <string>
 
-#include "foundation/simulation_frame.h"
+#include "foundation/net/simulation_frame.h"
 #include "schema/record/record.h"
 
 namespace tessary {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "foundation/entity.h"
+#include "foundation/net/entity.h"
 
 namespace tessary {
 

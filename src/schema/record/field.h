@@ -9,7 +9,7 @@
 #include <tuple>
 #include <type_traits>
 
-#include "foundation/entity.h"
+#include "foundation/net/entity.h"
 #include "foundation/vectors.h"
 #include "wire/octets.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "foundation/entity.h"
-#include "foundation/ids.h"
+#include "foundation/net/entity.h"
+#include "foundation/net/ids.h"
 
 namespace tessary {
 

@@ -1,7 +1,7 @@
 #include "schema/record/record.h"
 
 #include "foundation/errors.h"
-#include "wire/field_streams.h"
+#include "wire/streams/field_streams.h"
 
 namespace tessary {
 namespace {

@@ -10,13 +10,13 @@
 #include <vector>
 
 #include "core/client_core.h"
-#include "foundation/local_token.h"
-#include "foundation/main_thread.h"
+#include "foundation/net/local_token.h"
+#include "foundation/tasks/main_thread.h"
 #include "local/replication/replication_server.h"
 #include "schema/definition.h"
 #include "tests/core/records.h"
 #include "tests/settable_clock.h"
-#include "wire/transport_factory.h"
+#include "wire/transports/transport_factory.h"
 
 namespace tessary::local {
 

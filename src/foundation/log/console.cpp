@@ -1,0 +1,60 @@
+#include "foundation/log/console.h"
+
+#include <execinfo.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <mutex>
+#include <utility>
+
+namespace tessary {
+namespace {
+
+struct State {
+    std::mutex lock;
+    std::shared_ptr<const EngineConsole::Sink> sink;
+};
+State& TheState() {
+    static State& state = *new State;  // destructors write during shutdown too
+    return state;
+}
+
+void AppendStackTrace(std::string& out) {
+    void* frames[64];
+    const int count = backtrace(frames, 64);
+    char** names = backtrace_symbols(frames, count);
+    for (int i = 0; names && i < count; ++i) out += std::string("\n  at ") + names[i];
+    std::free(names);
+}
+
+void WriteToProcessOutput(const ConsoleEntry& entry) {
+    std::string line(entry.text);
+    if (entry.withStackTrace) AppendStackTrace(line);
+    line += '\n';
+    std::FILE* file = entry.type == ConsoleEntryType::Log ? stdout : stderr;
+    std::fwrite(line.data(), 1, line.size(), file);
+    std::fflush(file);  // the process may be killed at any time
+}
+
+}  // namespace
+
+void EngineConsole::Write(const ConsoleEntry& entry) {
+    std::shared_ptr<const Sink> sink;
+    {
+        const std::lock_guard guard(TheState().lock);
+        sink = TheState().sink;
+    }
+    if (sink) {
+        (*sink)(entry);
+    } else {
+        WriteToProcessOutput(entry);
+    }
+}
+
+void EngineConsole::SetSink(Sink sink) {
+    auto next = sink ? std::make_shared<const Sink>(std::move(sink)) : nullptr;
+    const std::lock_guard guard(TheState().lock);
+    TheState().sink.swap(next);
+}
+
+}  // namespace tessary

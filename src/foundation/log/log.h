@@ -1,0 +1,228 @@
+#pragma once
+
+#include <initializer_list>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "foundation/event.h"
+#include "foundation/log/console.h"
+#include "foundation/log/log_events.h"
+#include "foundation/text.h"
+#include "foundation/type_name.h"
+
+/// Logging. A class takes a logger for itself and logs numbered events with named arguments:
+///     Logger logger = Log::GetLogger<ClientCore>();
+///     logger.Warning(Warning::CoreClientConnectFailed, {{"reason", reason}, {"host", host}});
+/// No text is built before a target takes the record. Any thread may log.
+namespace tessary {
+
+TESSARY_ENUM(LogLevel, int32_t, Trace = 0, Debug = 1, Info = 2, Warning = 3, Error = 4)
+
+namespace detail {
+/// Pointers and optional values: the log shows what they hold, or that they are empty.
+template <class T>
+concept PointsToValue = !HasToString<T> && requires(const T& value) {
+    static_cast<bool>(value);
+    requires std::is_lvalue_reference_v<decltype(*value)>;
+};
+}  // namespace detail
+
+/// The value of a log argument: a view that lives as long as the log call.
+class LogValue {
+public:
+    enum class Kind : uint8_t { None, Bool, Char, Signed, Unsigned, Float, Double, Text, Context, Other };
+
+    constexpr LogValue() = default;
+    constexpr LogValue(std::nullptr_t) {}
+    template <class T>
+    LogValue(const T& value) {  // NOLINT: an argument is written as it is
+        if constexpr (std::same_as<T, bool>) {
+            kind_ = Kind::Bool, unsigned_ = value;
+        } else if constexpr (std::same_as<T, char>) {
+            kind_ = Kind::Char, unsigned_ = static_cast<unsigned char>(value);
+        } else if constexpr (std::signed_integral<T>) {
+            kind_ = Kind::Signed, signed_ = value;
+        } else if constexpr (std::unsigned_integral<T>) {
+            kind_ = Kind::Unsigned, unsigned_ = value;
+        } else if constexpr (std::same_as<T, float>) {
+            kind_ = Kind::Float, float_ = value;
+        } else if constexpr (std::same_as<T, double>) {
+            kind_ = Kind::Double, double_ = value;
+        } else if constexpr (std::convertible_to<const T&, const char*>) {
+            if (const char* text = value) kind_ = Kind::Text, text_ = text;
+        } else if constexpr (std::convertible_to<const T&, std::string_view>) {
+            kind_ = Kind::Text, text_ = std::string_view(value);
+        } else if constexpr (std::same_as<T, LogContext>) {
+            kind_ = Kind::Context, object_ = &value;
+        } else if constexpr (detail::PointsToValue<T>) {
+            if (value) *this = LogValue(*value);
+        } else {
+            kind_ = Kind::Other, object_ = &value;
+            append_ = [](std::string& out, const void* object) { AppendText(out, *static_cast<const T*>(object)); };
+        }
+    }
+
+    Kind GetKind() const { return kind_; }
+    /// The text form; nothing for an absent value.
+    void AppendTo(std::string& out) const;
+    /// Numbers, flags and characters in their JSON form, null for an absent value, anything else as a JSON text.
+    void AppendJson(std::string& out) const;
+    /// The scene object, when the value is one.
+    const LogContext* Context() const {
+        return kind_ == Kind::Context ? static_cast<const LogContext*>(object_) : nullptr;
+    }
+
+private:
+    Kind kind_ = Kind::None;
+    union {
+        int64_t signed_;
+        uint64_t unsigned_ = 0;
+        float float_;
+        double double_;
+        const void* object_;
+    };
+    std::string_view text_;
+    void (*append_)(std::string&, const void*) = nullptr;
+};
+
+struct LogArg {
+    std::string_view key;
+    LogValue value;
+};
+using LogArgs = std::span<const LogArg>;
+
+class Logger;
+
+/// A place where records go. The built-in targets never throw.
+class ILogTarget {
+public:
+    virtual ~ILogTarget() = default;
+    virtual LogLevel Level() const = 0;  ///< the lowest level that it takes
+    virtual void SetLevel(LogLevel level) = 0;
+    virtual void Log(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) = 0;
+};
+
+/// Logs for one source. A small handle: copies share their arguments, context and targets. A child made by With keeps
+/// its parent alive, because arguments that the parent gets later appear in the child's records too.
+class Logger {
+public:
+    static constexpr std::string_view IDArg = "logId";
+    using Args = std::initializer_list<LogArg>;
+
+    Logger();  ///< without a source and without targets
+    Logger(std::string source, LogContext context, std::vector<std::shared_ptr<ILogTarget>> targets);
+
+    void Info(std::string_view text, Args args = {}) const { LogImpl(LogLevel::Info, text, args); }
+    void Warning(tessary::Warning id, Args args = {}) const { Warning(id, LogTextMap::GetText(id), args); }
+    void Warning(tessary::Warning id, std::string_view text, Args args = {}) const {
+        Write(LogLevel::Warning, text, args, id);
+    }
+    void Error(tessary::Error id, Args args = {}) const { Error(id, LogTextMap::GetText(id), args); }
+    void Error(tessary::Error id, std::string_view text, Args args = {}) const {
+        Write(LogLevel::Error, text, args, id);
+    }
+    /// One record without an event. Trace and Debug go through the macros below.
+    void LogImpl(LogLevel level, std::string_view text, LogArgs args) const { Write(level, text, args, {}); }
+
+    /// A logger for another source, with this one as its parent.
+    Logger With(std::string source) const;
+    template <class T>
+    Logger With() const {
+        return With(std::string(TypeName<T>()));
+    }
+    /// Adds an argument to every record of this logger and its children, or replaces the one of that key.
+    template <class T>
+    Logger& WithArg(std::string key, const T& value) {
+        if constexpr (std::convertible_to<const T&, std::string_view>) {
+            auto copy = std::make_shared<const std::string>(value);
+            SetPrefixArg(std::move(key), LogValue(*copy), copy);
+        } else {
+            auto copy = std::make_shared<const T>(value);
+            SetPrefixArg(std::move(key), LogValue(*copy), copy);
+        }
+        return *this;
+    }
+    Logger& NoWatermark();
+    Logger& SetContext(LogContext context);
+
+    const std::string& Source() const;  ///< empty when there is none
+    bool UseWatermark() const;
+    LogContext Context() const;  ///< the nearest context, from here up through the parents
+    std::span<const std::shared_ptr<ILogTarget>> LogTargets() const;
+    void AddLogTarget(std::shared_ptr<ILogTarget> target);
+    /// Empties this logger's list of targets. The targets are shared and stay open.
+    void Dispose();
+
+    /// Appends the prefix arguments as " key=value", those of the parents first.
+    void AppendPrefixArgs(std::string& out) const;
+
+    /// Raised for every record that passed the source filter; filtered tells that no target took it.
+    struct Record {
+        LogLevel level;
+        bool filtered;
+        std::string_view text;
+        std::string_view source;
+        LogArgs args;
+        const Logger& logger;
+    };
+    static Event<const Record&>& OnLog();
+
+private:
+    struct State;
+    void Write(LogLevel level, std::string_view text, LogArgs args, const LogValue& eventId) const;
+    void SetPrefixArg(std::string key, LogValue value, std::shared_ptr<const void> storage);
+
+    std::shared_ptr<State> state_;
+};
+
+struct LogSettings;
+class IDateTimeProvider;
+
+/// The entry of logging: the shared targets and their settings, set up on first use. Never call it from a static
+/// initialiser, because reading the command line can fail.
+class Log {
+public:
+    template <class T>
+    static Logger GetLogger(LogContext context = {}) {
+        return GetLogger(std::string(TypeName<T>()), std::move(context));
+    }
+    static Logger GetLogger(std::string source, LogContext context = {});
+    static LogSettings& GetSettings();
+
+    /// Makes the loggers; a host may install its own. An empty function restores the default.
+    using Source = std::function<Logger(std::string source, std::vector<std::shared_ptr<ILogTarget>> sharedTargets)>;
+    static void SetLoggerSource(Source source);
+
+    /// The time that records carry.
+    static DateTime UtcNow();
+    /// Replaces the system's clock, for tests; null restores it. The clock stays the caller's.
+    static void SetClock(const IDateTimeProvider* clock);
+
+    /// Forgets settings, targets and parsed options, for tests.
+    static void Reset();
+};
+
+/// Trace and Debug records are written with TESSARY_DEBUG(logger, "text", {"key", value}). In a build that does not
+/// keep them, these calls vanish, arguments included.
+#ifdef TESSARY_LOG_TRACE
+inline constexpr bool keepsTraceRecords = true;
+#else
+inline constexpr bool keepsTraceRecords = false;
+#endif
+#ifdef TESSARY_LOG_DEBUG
+inline constexpr bool keepsDebugRecords = true;
+#else
+inline constexpr bool keepsDebugRecords = false;
+#endif
+#define TESSARY_LOG_WHEN(kept, logger, level, text, ...) \
+    ((kept) ? (logger).LogImpl(level, text, ::tessary::Logger::Args{__VA_ARGS__}) : void())
+#define TESSARY_TRACE(logger, ...) \
+    TESSARY_LOG_WHEN(::tessary::keepsTraceRecords, logger, ::tessary::LogLevel::Trace, __VA_ARGS__)
+#define TESSARY_DEBUG(logger, ...) \
+    TESSARY_LOG_WHEN(::tessary::keepsDebugRecords, logger, ::tessary::LogLevel::Debug, __VA_ARGS__)
+
+}  // namespace tessary

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "foundation/log/log.h"
+
+namespace tessary {
+
+/// The pieces of a line in a console.
+struct LogFormatter {
+    static void AppendTimestamp(std::string& out);                 ///< the local time now: 18:04:59.023
+    static void AppendTimeOfDay(std::string& out, DateTime time);  ///< the same of another time, to the second
+    static void AppendLevel(std::string& out, LogLevel level);     ///< [Warning]
+    static void AppendPrefix(std::string& out, bool useWatermark, std::string_view source);  ///< (tessary) ClientCore
+    /// The separator, then "key=value" of each argument that has a key, with blanks between them.
+    static void AppendArgs(std::string& out, LogArgs args, char separator);
+
+    /// The whole line of a plain console.
+    static std::string BuildDefaultLog(LogLevel level, std::string_view text, LogArgs args, const Logger& logger);
+};
+
+/// A record as one JSON object with a line end. The order of the arguments and repeated keys are kept.
+struct JsonLogFormatter {
+    static std::string Format(LogLevel level, std::string_view message, LogArgs args, std::string_view source);
+};
+
+}  // namespace tessary

@@ -1,0 +1,85 @@
+#include "foundation/log/log_targets.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+
+#include "foundation/errors.h"
+#include "foundation/log/log_format.h"
+
+namespace tessary {
+
+void BuiltInTarget::Log(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) {
+    try {
+        Write(level, message, args, logger);
+    } catch (...) {
+        // Those who log rely on logging never to fail.
+    }
+}
+
+void OrvelConsoleTarget::Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) {
+    LogContext context;
+    if (!args.empty() && args.front().value.Context()) {
+        context = *args.front().value.Context();
+        args = args.subspan(1);
+    } else {
+        context = logger.Context();
+    }
+
+    std::string line;
+    LogFormatter::AppendTimestamp(line);
+    line += ' ';
+    LogFormatter::AppendPrefix(line, logger.UseWatermark(), logger.Source());
+    line += ": ";
+    line += message;
+    line += ' ';
+    logger.AppendPrefixArgs(line);
+    LogFormatter::AppendArgs(line, args, '\t');
+
+    const auto type = level >= LogLevel::Error     ? ConsoleEntryType::Error
+                      : level == LogLevel::Warning ? ConsoleEntryType::Warning
+                                                   : ConsoleEntryType::Log;
+    EngineConsole::Write({type, line, context, type == ConsoleEntryType::Log && logStackTrace_});
+}
+
+void ConsoleTarget::Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) {
+    const std::string line = LogFormatter::BuildDefaultLog(level, message, args, logger) + '\n';
+    std::FILE* file = level == LogLevel::Error ? stderr : stdout;
+    std::fwrite(line.data(), 1, line.size(), file);
+    std::fflush(file);
+}
+
+FileTarget::FileTarget(const std::string& path) {
+    const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+    if (!folder.empty()) std::filesystem::create_directories(folder);
+    file_ = ::open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+    if (file_ < 0) throw IOException(Format("Cannot open the log file {0}: {1}", path, std::strerror(errno)));
+
+    char last = '\n';
+    const off_t size = ::lseek(file_, 0, SEEK_END);
+    isLineTorn_ = size > 0 && ::pread(file_, &last, 1, size - 1) == 1 && last != '\n';
+}
+
+FileTarget::~FileTarget() { ::close(file_); }
+
+void FileTarget::Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) {
+    std::string line = JsonLogFormatter::Format(level, message, args, logger.Source());
+    const std::lock_guard guard(lock_);
+    if (isLineTorn_) line.insert(0, 1, '\n');
+    for (std::string_view rest = line; !rest.empty();) {
+        const ssize_t written = ::write(file_, rest.data(), rest.size());
+        if (written < 0 && errno == EINTR) continue;
+        if (written <= 0) {  // a full disk
+            isLineTorn_ = isLineTorn_ || rest.size() < line.size();
+            return;
+        }
+        rest.remove_prefix(static_cast<size_t>(written));
+    }
+    isLineTorn_ = false;
+}
+
+}  // namespace tessary

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <string>
+
+#include "foundation/log/log.h"
+
+/// The places where records go. Log installs the engine console and, when told to, the log file; a host may add others.
+namespace tessary {
+
+/// What the built-in targets share: their level may change while others log, and they never throw.
+class BuiltInTarget : public ILogTarget {
+public:
+    LogLevel Level() const final { return level_.load(std::memory_order_relaxed); }
+    void SetLevel(LogLevel level) final { level_.store(level, std::memory_order_relaxed); }
+    void Log(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) final;
+
+private:
+    virtual void Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) = 0;
+    std::atomic<LogLevel> level_{LogLevel::Trace};
+};
+
+/// Writes to the engine's console. A scene object as first argument is the entry's context and not part of its text.
+class OrvelConsoleTarget final : public BuiltInTarget {
+public:
+    /// Whether records up to Info carry a stack trace.
+    void SetLogStackTrace(bool logStackTrace) { logStackTrace_ = logStackTrace; }
+
+private:
+    void Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) override;
+    std::atomic<bool> logStackTrace_{false};
+};
+
+/// Writes plain lines to standard output, errors to standard error, for hosts without an engine.
+class ConsoleTarget final : public BuiltInTarget {
+    void Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) override;
+};
+
+/// Appends a JSON line for each record. Nothing is buffered, so a killed process leaves every record that it logged;
+/// only the one that it was just writing may lack its end. Several writers may share one path.
+class FileTarget final : public BuiltInTarget {
+public:
+    /// Opens the file; makes its folder when that is missing. Fails when the file cannot be written.
+    explicit FileTarget(const std::string& path);
+    ~FileTarget() override;
+
+private:
+    void Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) override;
+
+    std::mutex lock_;
+    int file_;
+    bool isLineTorn_ = false;  ///< The file ends in the middle of a line.
+};
+
+}  // namespace tessary

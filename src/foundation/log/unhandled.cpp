@@ -1,0 +1,21 @@
+#include "foundation/log/unhandled.h"
+
+#include "foundation/log/console.h"
+#include "foundation/log/log.h"
+
+namespace tessary {
+
+void LogUnhandled(std::string_view source, const Exception& error) noexcept {
+    try {
+        Log::GetLogger(std::string(source))
+            .Error(Error::UnobservedError, "Unhandled exception", {{"exception", error}});
+    } catch (...) {
+        // Getting a logger fails while a log option on the command line lacks its value.
+        try {
+            EngineConsole::Error(Format("{0}: Unhandled exception: {1}", source, error));
+        } catch (...) {
+        }
+    }
+}
+
+}  // namespace tessary

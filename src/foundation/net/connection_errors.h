@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string>
+
+#include "foundation/errors.h"
+#include "foundation/net/ids.h"
+
+namespace tessary {
+
+/// A network failure, as connections and transports report it. Its message begins with that of the inner error.
+class ConnectionException : public Exception {
+public:
+    explicit ConnectionException(const std::string& message = {}, const ExceptionRef& inner = nullptr)
+        : Exception(inner ? inner->Message() + ": " + message : message, inner) {}
+};
+
+/// The peer or the socket closed the connection.
+TESSARY_EXCEPTION(ConnectionClosedException, ConnectionException);
+
+/// Nothing arrived for the time After.
+class ConnectionTimeoutException : public ConnectionException {
+public:
+    explicit ConnectionTimeoutException(TimeSpan after, const std::string& message = {},
+                                        const ExceptionRef& inner = nullptr);
+    TimeSpan After() const { return after_; }
+
+private:
+    TimeSpan after_;
+};
+
+/// The server refused the connection.
+class ConnectionDeniedException : public ConnectionException {
+public:
+    explicit ConnectionDeniedException(ConnectionCloseReason reason, const std::string& message = {},
+                                       const ExceptionRef& inner = nullptr);
+    ConnectionCloseReason CloseReason() const { return reason_; }
+
+private:
+    ConnectionCloseReason reason_;
+};
+
+}  // namespace tessary

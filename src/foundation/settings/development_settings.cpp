@@ -1,0 +1,17 @@
+#include "foundation/settings/development_settings.h"
+
+#include "foundation/files.h"
+#include "foundation/json.h"
+
+namespace tessary {
+
+DevelopmentSettings DevelopmentSettings::Load(const std::filesystem::path& path) {
+    auto settings = TessaryJson::DeserializeObject<DevelopmentSettings>(ReadFile(path));
+    if (settings.LocalDevelopmentSecret.empty())
+        throw FormatException("The development settings lack LocalDevelopmentSecret.");
+    return settings;
+}
+
+void DevelopmentSettings::DescribeJson(JsonRecord& json) { json("LocalDevelopmentSecret", LocalDevelopmentSecret); }
+
+}  // namespace tessary

@@ -1,0 +1,120 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "foundation/net/transport_type.h"
+#include "foundation/settings/preloaded_singleton.h"
+#include "foundation/settings/schema_description.h"
+
+namespace tessary {
+
+/// What the runtime settings hold unless the project says otherwise.
+struct Constants {
+    static constexpr std::string_view localHost = "127.0.0.1";
+    static constexpr int32_t localWorldUDPPort = 32001;
+    static constexpr int32_t localWorldWebPort = 32002;
+    static constexpr int32_t localRoomsUDPPort = 42001;
+    static constexpr int32_t localRoomsWebPort = 42002;
+    static constexpr int32_t apiPort = 64001;
+    static constexpr int32_t worldsApiPort = 64002;
+    static constexpr int32_t remoteWebPort = 443;
+    static constexpr int32_t localHttpServerPort = 42006;
+    static constexpr std::string_view localHttpServerHost = "localhost";
+    static constexpr std::string_view apiEndpoint = "https://play.tessary.example/v1/play";
+};
+
+/// The versions that the project was built with.
+struct VersionInfo {
+    std::string sdk;
+    std::string sdkRevisionHash;
+    std::string engine;
+    std::string docsSlug;
+    bool useUnpublishedDocsUrl = false;
+
+    const std::string& SdkRevisionOrVersion() const { return sdkRevisionHash.empty() ? sdk : sdkRevisionHash; }
+};
+
+/// How a local replication server's suspended threads are found and resumed.
+struct ThreadResumerSettings {
+    static inline bool SteamDetected = false;
+
+    bool Enabled = SteamDetected;
+    uint32_t SearchIntervalMs = 50;
+    uint32_t LongSearchWarnThresholdMs = 50;  ///< 0: never warn
+    bool WarnOnSuspension = true;
+};
+
+struct AdvancedSettings {
+    static bool Enabled();  ///< what ThreadResumerSettings::SteamDetected said when it was first asked
+    ThreadResumerSettings ThreadResumer;
+};
+
+/// The transports of projects that were saved before TransportType existed.
+TESSARY_ENUM(DefaultTransportMode, int32_t, UDPWithTCPFallback = 0, UDPOnly = 1, TCPOnly = 2, UDPExperimental = 3)
+
+/// The project-wide settings: one stored asset, loaded before any scene, changed by the command line. Whoever only
+/// reads them takes a const reference, so that tests can hand in their own.
+class RuntimeSettings : public PreloadedSingleton<RuntimeSettings> {
+public:
+    // Stored. The comments name what older assets call a field.
+    std::string schemaID;
+    std::optional<VersionInfo> versionInfo;
+    std::string runtimeKey;
+    std::string simulatorSlug;
+    std::string localHost{Constants::localHost};
+    int32_t localWorldUDPPort = Constants::localWorldUDPPort;  ///< formerly localPort
+    int32_t localWorldWebPort = Constants::localWorldWebPort;
+    int32_t remoteWebPort = Constants::remoteWebPort;
+    int32_t localRoomsUDPPort = Constants::localRoomsUDPPort;
+    int32_t localRoomsWebPort = Constants::localRoomsWebPort;
+    int32_t apiPort = Constants::apiPort;  ///< formerly roomsPort
+    int32_t worldsAPIPort = Constants::worldsApiPort;
+    std::string localHttpServerHost{Constants::localHttpServerHost};
+    int32_t localHttpServerPort = Constants::localHttpServerPort;
+    bool localDevelopmentMode = true;  ///< formerly allowLocal
+    bool useDebugStreams = false;
+    std::string organizationID;
+    std::string projectID;
+    std::string projectName;
+    TransportType transportType = TransportType::UDPWithTCPFallback;
+    TransportConfiguration transportConfiguration = TransportConfiguration::Default;
+    AdvancedSettings advancedSettings;
+    std::string playApiEndpoint{Constants::apiEndpoint};
+    std::vector<SchemaAsset> schemas;
+    std::vector<SchemaAsset> extraSchemas;  ///< for tools
+    DefaultTransportMode defaultTransportMode =
+        DefaultTransportMode::UDPWithTCPFallback;  ///< replaced by transportType
+    bool defaultTransportModeMigrated = false;
+
+    // Of this run alone.
+    std::string CombinedSchemaText;  ///< all schemas, made by Init
+    std::string webSocketEndpoint;   ///< follows from playApiEndpoint, made by Init
+    bool disableKeepAlive = false;
+
+    static bool IsWebGL();
+
+    /// Also applies the command line and derives what follows from the settings.
+    bool OnEnable() override;
+    void LoadCliOverrides();
+    void Init();
+
+    // These derive again. An empty endpoint or a port of 0 restores the default and leaves the rest as it is; an empty
+    // key or id is ignored.
+    void SetApiEndpoint(std::string_view endpoint);
+    void SetApiPort(int32_t port);
+    void SetRuntimeKey(std::string_view key) { SetAndInit(runtimeKey, key); }
+    void SetProjectID(std::string_view id) { SetAndInit(projectID, id); }
+    void SetSchemaID(std::string_view id) { SetAndInit(schemaID, id); }
+
+    /// Restores the hosts, ports and endpoint of Constants, but not worldsAPIPort and the local HTTP server.
+    void Reset();
+
+private:
+    void SetAndInit(std::string& field, std::string_view value);
+};
+
+}  // namespace tessary

@@ -1,0 +1,156 @@
+#pragma once
+
+#include <bitset>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "foundation/net/ids.h"
+
+/// The project's replication schema as the tools write it down. The running game reads SchemaAsset::raw alone.
+namespace tessary {
+
+using DictionaryOfStringString = std::map<std::string, std::string>;
+
+struct BaseDefinition {
+    int32_t id = 0;
+    std::string name;
+};
+
+struct ComponentMemberDescription {
+    std::string variableName;           ///< in the schema
+    std::string generatedVariableName;  ///< in generated code
+    std::string typeName;
+    std::string generatedTypeName;
+    std::string bitMask;
+    int32_t fieldOffset = 0;
+    DictionaryOfStringString overrides;
+};
+
+struct ComponentDefinition : BaseDefinition {
+    std::string bitMasks;
+    std::vector<ComponentMemberDescription> members;
+    DictionaryOfStringString overrides;
+    int32_t totalSize = 0;
+    std::optional<std::string> baseComponentName;
+    bool generatedByArchetype = false;
+};
+
+struct CommandDefinition : BaseDefinition {
+    std::vector<ComponentMemberDescription> members;
+    MessageTarget routing = MessageTarget::All;
+    int32_t totalSize = 0;
+};
+
+struct ArchetypeItemField {
+    std::string fieldName;
+    DictionaryOfStringString overrides;
+};
+
+struct ArchetypeItem {
+    int32_t id = 0;
+    int32_t baseComponentId = 0;
+    std::string componentName;
+    std::vector<ArchetypeItemField> fields;
+};
+
+struct ArchetypeLOD {
+    int32_t level = 0;
+    std::vector<ArchetypeItem> items;
+    float distance = 0;
+    std::vector<std::string> excludedComponentNames;
+};
+
+struct ArchetypeDefinition : BaseDefinition {
+    std::vector<ArchetypeLOD> lods;
+};
+
+struct InputDefinition : BaseDefinition {
+    std::vector<ComponentMemberDescription> members;
+    int32_t totalSize = 0;
+};
+
+struct SchemaDefinition {
+    std::string SchemaId;
+    std::vector<ComponentDefinition> ComponentDefinitions;
+    std::vector<CommandDefinition> CommandDefinitions;
+    std::vector<ArchetypeDefinition> ArchetypeDefinitions;
+    std::vector<InputDefinition> InputDefinitions;
+};
+
+struct SchemaAsset {
+    std::string raw;  ///< the schema's source text
+    std::string identifier;
+    tessary::SchemaDefinition SchemaDefinition;
+
+    /// Orders assets by identifier; a missing one equals all.
+    int CompareTo(const SchemaAsset* other) const { return other ? identifier.compare(other->identifier) : 0; }
+};
+
+struct IdOffsets {
+    int32_t ComponentId = -1;
+    int32_t CommandId = -1;
+    int32_t ArchetypeId = -1;
+    int32_t InputId = -1;
+};
+
+// What the tools know of the synced members and commands of object templates.
+
+struct ComponentMember {
+    std::string MemberNameInComponentData;
+    std::string MemberNameInOrvelComponent;
+    std::string BindingName;
+    std::string BindingGuid;
+    std::string BindingClassName;
+    std::string PropertyGetter;
+    std::string PropertySetter;
+    std::string PropertyGeneratedType;
+    std::string PropertyBitMask;
+};
+
+struct SyncedComponent {
+    std::string ComponentName;
+    bool NeedCachedProperty = false;
+    std::string Property;
+    std::string PropertyType;
+    std::string OrvelComponentType;
+    bool OverrideSetter = false;
+    bool OverrideGetter = false;
+    int32_t FieldMasks = 0;
+    std::vector<ComponentMember> MembersInfo;
+
+    std::string FieldMasksString() const { return std::bitset<32>(static_cast<uint32_t>(FieldMasks)).to_string(); }
+};
+
+struct CommandParameterInfo {
+    std::string Name;
+    std::string BakedType;
+    std::string Type;
+};
+
+struct CommandDescription {
+    std::string CommandName;
+    std::string MethodName;
+    std::string MethodDeclaringClass;
+    std::string BindingName;
+    std::string BindingGuid;
+    std::string Routing;
+    std::vector<CommandParameterInfo> ParametersInfo;
+};
+
+struct SyncedBehaviour {
+    std::string BehaviourName;
+    std::string UnmangledBehaviourName;
+    std::string AssetId;
+    std::vector<SyncedComponent> Components;
+    std::vector<CommandDescription> Commands;
+};
+
+struct EntitiesBakeData {
+    DictionaryOfStringString InputData;
+    std::vector<SyncedBehaviour> BehaviourData;
+};
+
+}  // namespace tessary

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "foundation/enums.h"
+#include "foundation/net/transport_type.h"
+
+namespace tessary {
+
+class Logger;
+
+TESSARY_ENUM(SimulatorKind, int32_t, Undefined = 0, World = 1, Rooms = 2)
+
+/// A simulator is a copy of the game that runs without a player and does the server's side of the game's logic. Whoever
+/// starts it says on the command line where it connects; this reads those options, once. A text that was not given is
+/// empty. Main thread only.
+class SimulatorUtility {
+public:
+    using Type = SimulatorKind;
+    static constexpr std::string_view LocalRegionParameter = "local";
+    static constexpr std::string_view SimulatorTypeRoomsParameter = "rooms";
+    static constexpr std::string_view SimulatorTypeWorldParameter = "world";
+
+    static Type SimulatorType();
+    static std::string Region();
+    static std::string Ip();
+    static int32_t Port();            ///< 0 when not given
+    static int32_t RoomId();          ///< -1 when not given
+    static uint64_t UniqueRoomId();   ///< 0 when not given
+    static uint64_t WorldId();        ///< 0 when not given
+    static int32_t HttpServerPort();  ///< -1 when not given
+    static std::string AuthToken();
+    static std::vector<std::string> RoomTags();          ///< fails when the option is damaged
+    static std::map<std::string, std::string> RoomKV();  ///< fails when the option is damaged
+
+    static bool HasSimulatorCommandLineParameter();
+    /// All cloud services of the process share the credentials that its starter gave it.
+    static bool UseSharedCloudCredentials() { return !AuthToken().empty(); }
+    static bool IsCloudSimulator() { return UseSharedCloudCredentials() && Region() != LocalRegionParameter; }
+    static bool IsSimulator();
+    /// Makes the process behave as a simulator without the option.
+    static void SetIsSimulator(bool value);
+    static bool IsInvokedInCommandLine();
+
+    /// Adds an option as if it stood on the command line; fails when it does already.
+    static void AddArgument(const std::string& option, const std::string& value);
+    /// UDP, the only transport that the cloud's simulators have; logs when that is not what was asked for.
+    static TransportType EnsureCorrectCloudSimulatorTransport(const Logger& logger, TransportType transportType);
+    /// What the options say, without the token.
+    static std::string ToString();
+
+    /// Reads the command line again on the next use, for tests.
+    static void Reset();
+};
+
+}  // namespace tessary

@@ -1,0 +1,273 @@
+#pragma once
+
+#include <atomic>
+#include <coroutine>
+#include <exception>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "foundation/enums.h"
+#include "foundation/errors.h"
+#include "foundation/log/unhandled.h"
+
+/// Work that ends later, on the main thread. A function that returns a Task is a coroutine: it runs at once to its
+/// first wait, and goes on while the main-thread queue is drained, after what it waits for has ended.
+///     Task<std::string> Greet(Cloud& cloud) {
+///         const User user = co_await cloud.Login();
+///         co_await Delay(1s);
+///         co_return "Hello " + user.name;
+///     }
+/// It runs to its end whether or not anybody keeps the Task. A failure that nobody looks at is logged. Parameters live
+/// as long as it runs; what they refer to, "this" and the captures of a lambda are the caller's care.
+namespace tessary {
+
+TESSARY_ENUM(TaskStatus, int32_t, WaitingForActivation = 1, RanToCompletion = 5, Canceled = 6, Faulted = 7)
+
+namespace detail {
+
+/// What all handles of a task share: how it ended and who waits for that.
+class TaskState : public std::enable_shared_from_this<TaskState> {
+public:
+    using Continuation = std::function<void(const std::shared_ptr<TaskState>& ended)>;
+
+    TaskState() = default;
+    TaskState(const TaskState&) = delete;
+    ~TaskState();
+
+    TaskStatus Status() const { return status_.load(std::memory_order_acquire); }
+    bool IsCompleted() const { return Status() != TaskStatus::WaitingForActivation; }
+    ExceptionRef Error();
+    void ThrowIfFailed();
+    void OnCompleted(Continuation continuation);
+
+    /// The right to end the task: only the first who asks gets it.
+    bool Claim() { return !isClaimed_.exchange(true); }
+    void SetError(std::exception_ptr error) { error_ = std::move(error); }
+    /// Ends the task with the result or error that was stored. Who waits goes on in the next drain.
+    void End();
+    /// The same from within a drain: who waits goes on before this returns.
+    void EndInDrain();
+    /// Claims the task and ends it with an OperationCanceledException.
+    bool Cancel();
+
+    // For the task of a coroutine, which it parks while it waits.
+    bool WaitFor(TaskState& other, std::coroutine_handle<> coroutine);
+    void Drop();
+
+private:
+    bool TryAdd(Continuation& continuation);
+    std::vector<Continuation> Finish();
+    void Resume();
+
+    std::atomic<TaskStatus> status_{TaskStatus::WaitingForActivation};
+    std::atomic<bool> isClaimed_{false};
+    std::atomic<bool> isErrorSeen_{false};
+    bool isDropped_ = false;
+    std::exception_ptr error_;
+    std::coroutine_handle<> parked_;
+    std::mutex lock_;
+    std::vector<Continuation> continuations_;
+};
+
+template <class T>
+struct TaskResult final : TaskState {
+    std::optional<T> value;
+};
+template <>
+struct TaskResult<void> final : TaskState {};
+
+template <class T>
+struct TaskWait {
+    std::shared_ptr<TaskResult<T>> awaited;
+
+    bool await_ready() const { return awaited->IsCompleted(); }
+    template <class Promise>
+    bool await_suspend(std::coroutine_handle<Promise> coroutine) {
+        return coroutine.promise().state->WaitFor(*awaited, coroutine);
+    }
+    T await_resume() {
+        awaited->ThrowIfFailed();
+        if constexpr (std::copy_constructible<T>) {
+            return *awaited->value;
+        } else if constexpr (!std::is_void_v<T>) {
+            return std::move(*awaited->value);
+        }
+    }
+};
+
+/// The last wait of a coroutine: its frame goes, with all that it holds, and then those who wait for it go on.
+struct FinalWait {
+    bool await_ready() const noexcept { return false; }
+    template <class Promise>
+    void await_suspend(std::coroutine_handle<Promise> coroutine) const noexcept {
+        const std::shared_ptr<TaskState> state = coroutine.promise().state;
+        coroutine.destroy();
+        state->EndInDrain();
+    }
+    void await_resume() const noexcept {}
+};
+
+template <class T>
+struct TaskPromise;
+
+}  // namespace detail
+
+/// A handle to work that may still go on. Copies share it. Main thread only.
+template <class T = void>
+class [[nodiscard]] Task {
+public:
+    using promise_type = detail::TaskPromise<T>;
+
+    explicit Task(std::shared_ptr<detail::TaskResult<T>> state) : state_(std::move(state)) {}
+
+    TaskStatus Status() const { return state_->Status(); }
+    bool IsCompleted() const { return state_->IsCompleted(); }
+    /// Why the task failed or was cancelled, otherwise null. Whoever asks has seen the failure: it is not logged.
+    ExceptionRef Error() const { return state_->Error(); }
+    /// The result of a task that has ended; throws what the task threw.
+    decltype(auto) Result() const {
+        if (!IsCompleted()) throw InvalidOperationException("The task has not ended.");
+        state_->ThrowIfFailed();
+        if constexpr (!std::is_void_v<T>) return std::as_const(*state_->value);
+    }
+
+    /// Waiting gives the result, or throws what the task threw. A result that cannot be copied is there only once.
+    detail::TaskWait<T> operator co_await() const { return {state_}; }
+
+    /// Calls action() or action(task) in a drain of the main-thread queue, once the task has ended in any way.
+    template <class Action>
+    void Then(Action action, std::stop_token cancellation = {}) const {
+        state_->OnCompleted([action = std::move(action), cancellation = std::move(cancellation)](const auto& ended) {
+            if (cancellation.stop_requested()) return;
+            GuardedCall("Task", [&] {
+                if constexpr (std::invocable<const Action&>) {
+                    action();
+                } else {
+                    action(Task(std::static_pointer_cast<detail::TaskResult<T>>(ended)));
+                }
+            });
+        });
+    }
+
+    /// A task that ends like this one, or is cancelled once the token is stopped. The work itself goes on.
+    Task WaitAsync(std::stop_token cancellation) const { return WaitFor(*this, std::move(cancellation)); }
+
+private:
+    static Task WaitFor(Task task, std::stop_token cancellation);
+
+    std::shared_ptr<detail::TaskResult<T>> state_;
+};
+
+/// The other end of a task that no coroutine runs: whoever does the work ends it, from any thread. The first end
+/// counts, later ones return false. Who waits goes on in the next drain, never inside these calls. Copies share the
+/// task.
+template <class T = void>
+class TaskSource {
+public:
+    Task<T> GetTask() const { return Task<T>(state_); }
+
+    /// Takes the result; nothing when T is void.
+    template <class... Value>
+    bool SetResult(Value&&... value) const {
+        static_assert(sizeof...(Value) == (std::is_void_v<T> ? 0 : 1));
+        if (!state_->Claim()) return false;
+        if constexpr (!std::is_void_v<T>) state_->value.emplace(std::forward<Value>(value)...);
+        state_->End();
+        return true;
+    }
+    bool SetException(std::exception_ptr error) const {
+        if (!state_->Claim()) return false;
+        state_->SetError(std::move(error));
+        state_->End();
+        return true;
+    }
+    bool SetCanceled() const { return state_->Cancel(); }
+
+private:
+    std::shared_ptr<detail::TaskResult<T>> state_ = std::make_shared<detail::TaskResult<T>>();
+};
+
+/// Ends at the next drain: "co_await Yield()" lets a frame pass.
+Task<> Yield();
+/// Ends with the first drain after the delay; at once when there is none. Stopping the token cancels it.
+Task<> Delay(TimeSpan delay, std::stop_token cancellation = {});
+
+/// Lives in an object that its tasks must not outlive, behind the members that they use. A coroutine names it first:
+///     Task<> Menu::SignIn() {
+///         co_await OwnedBy(tasks_);
+/// When the owner goes, such a coroutine is destroyed where it waits. Who waits for it is told that it was cancelled.
+class TaskOwner {
+public:
+    TaskOwner() = default;
+    TaskOwner(const TaskOwner&) = delete;
+    TaskOwner& operator=(const TaskOwner&) = delete;
+    ~TaskOwner() { DropTasks(); }
+
+    void DropTasks();
+
+private:
+    friend class OwnedBy;
+    void Add(const std::shared_ptr<detail::TaskState>& task);
+    std::vector<std::weak_ptr<detail::TaskState>> tasks_;
+};
+
+class OwnedBy {
+public:
+    explicit OwnedBy(TaskOwner& owner) : owner_(owner) {}
+    bool await_ready() const { return false; }
+    template <class Promise>
+    bool await_suspend(std::coroutine_handle<Promise> coroutine) const {
+        owner_.Add(coroutine.promise().state);
+        return false;  // goes on at once
+    }
+    void await_resume() const {}
+
+private:
+    TaskOwner& owner_;
+};
+
+namespace detail {
+
+template <class T>
+struct TaskPromiseBase {
+    std::shared_ptr<TaskResult<T>> state = std::make_shared<TaskResult<T>>();
+
+    Task<T> get_return_object() { return Task<T>(state); }
+    std::suspend_never initial_suspend() const noexcept { return {}; }
+    FinalWait final_suspend() const noexcept { return {}; }
+    void unhandled_exception() { state->SetError(std::current_exception()); }
+};
+template <class T>
+struct TaskPromise : TaskPromiseBase<T> {
+    template <class U = T>
+    void return_value(U&& value) {
+        this->state->value.emplace(std::forward<U>(value));
+    }
+};
+template <>
+struct TaskPromise<void> : TaskPromiseBase<void> {
+    void return_void() const {}
+};
+
+}  // namespace detail
+
+template <class T>
+Task<T> Task<T>::WaitFor(Task task, std::stop_token cancellation) {
+    if (!task.IsCompleted()) {
+        const auto ended = std::make_shared<detail::TaskResult<void>>();
+        const std::stop_callback onStop(cancellation, [ended] { ended->Cancel(); });
+        task.Then([ended] {
+            if (ended->Claim()) ended->EndInDrain();
+        });
+        co_await Task<>(ended);
+    }
+    co_return co_await task;
+}
+
+}  // namespace tessary

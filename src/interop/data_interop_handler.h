@@ -1,0 +1,53 @@
+#pragma once
+
+#include <span>
+
+#include "interop/interop_records.h"
+#include "schema/record/command_record.h"
+#include "schema/record/component_record.h"
+#include "schema/record/input_data.h"
+
+namespace tessary {
+
+// What a native core offers to take records. A packed record has its fields in order without gaps, little-endian, as
+// FieldSpec::position tells; texts and byte arrays in it are ByteArrays. It is good for the call only.
+
+class INativeCoreComponentUpdater {
+public:
+    virtual ~INativeCoreComponentUpdater() = default;
+    /// There are frames only for a component that travels with them.
+    virtual void UpdateComponent(InteropEntity entity, uint32_t componentId, Octets component, uint32_t fieldMask,
+                                 uint32_t stoppedMask, std::span<const AbsoluteSimulationFrame> frames) = 0;
+};
+
+class INativeCoreCommandSender {
+public:
+    virtual ~INativeCoreCommandSender() = default;
+    virtual bool SendCommand(InteropEntity id, MessageTarget target, uint32_t commandType, Octets message) = 0;
+};
+
+class INativeCoreInputSender {
+public:
+    virtual ~INativeCoreInputSender() = default;
+    virtual void SendInput(InteropEntity id, int64_t frame, uint32_t inputType, Octets message) = 0;
+};
+
+/// Converts records to and from the packed form in which a native core exchanges them. It has no state: any thread may
+/// use it.
+struct DataInteropHandler {
+    /// A new record with both masks 0. Fails for an unknown type and when size or count of frames are not the type's.
+    static ComponentRecord GetComponent(uint32_t type, const uint8_t* data, int32_t dataSize,
+                                        const InteropAbsoluteSimulationFrame* simFrames, int32_t simFramesCount);
+    static void UpdateComponent(INativeCoreComponentUpdater& updater, InteropEntity entity,
+                                const ComponentRecord& component);
+    /// A new command without target, for AuthorityOnly.
+    static CommandRecord GetCommand(uint32_t type, const uint8_t* data, int32_t dataSize);
+    static bool SendCommand(INativeCoreCommandSender& sender, InteropEntity entity, MessageTarget target,
+                            const CommandRecord& command);
+    // There are no input types, so both always fail.
+    [[noreturn]] static InputData GetInput(uint32_t type, const uint8_t* data, int32_t dataSize);
+    [[noreturn]] static void SendInput(INativeCoreInputSender& sender, InteropEntity entity, int64_t frame,
+                                       const InputData& input);
+};
+
+}  // namespace tessary

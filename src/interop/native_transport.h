@@ -1,0 +1,112 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "foundation/log/log.h"
+#include "interop/interop_records.h"
+#include "wire/transports/transport.h"
+
+namespace tessary {
+
+/// The functions through which a native core drives a transport. All take the cookie first. Those with a result give
+/// -1, or 0 for a plain question, when the cookie is unknown or the call fails.
+struct InteropTransport {
+    uint32_t Cookie;
+    void (*SetOnErrorCallback)(uint32_t cookie, void* context, void (*onError)(void* context, InteropTransportError));
+    void (*SetOnOpenCallback)(uint32_t cookie, void* context, void (*onOpen)(void* context));
+    TransportState (*GetState)(uint32_t cookie);
+    uint8_t (*IsReliable)(uint32_t cookie);
+    uint8_t (*CanSend)(uint32_t cookie);
+    int32_t (*GetHeaderSize)(uint32_t cookie);
+    int32_t (*Open)(uint32_t cookie, InteropEndpointData endpoint, InteropConnectionSettings settings);
+    void (*Close)(uint32_t cookie);
+    int32_t (*Send)(uint32_t cookie, const uint8_t* bytes, int32_t count);
+    int32_t (*BeginReceive)(uint32_t cookie);
+    int32_t (*ReceiveOne)(uint32_t cookie, uint8_t* buffer, int32_t capacity, uint8_t* fromAddress,
+                          int32_t fromAddressLength, uint8_t* isIPv6, uint16_t* port);
+    void (*PrepareDisconnect)(uint32_t cookie);
+};
+static_assert(sizeof(InteropTransport) == 104);
+
+/// Lends one of the client's transports to a native core, which calls it from one thread at a time. The transport's
+/// events may come from other threads, also after the core has let go of a transport that is still open. Therefore the
+/// event handlers share ownership of the adapter.
+class NativeTransport {
+public:
+    static std::shared_ptr<NativeTransport> Create(std::shared_ptr<ITransport> transport, const Logger& logger,
+                                                   uint16_t mtu);
+    /// The core calls no more. A closed transport goes now, an open one when it fails.
+    void Release() noexcept;
+
+    void OnSetOnError(void* context, void (*callback)(void*, InteropTransportError));
+    void OnSetOnOpen(void* context, void (*callback)(void*));
+    TransportState OnGetState() const { return transport_->State(); }
+    bool OnGetIsReliable() const { return transport_->IsReliable(); }
+    bool OnGetCanSend() const { return transport_->CanSend(); }
+    int32_t OnGetHeaderSizeFn() const { return static_cast<int32_t>(transport_->HeaderSize()); }
+
+    // The following log what fails and give -1.
+
+    int32_t OnOpen(const InteropEndpointData& endpoint, const InteropConnectionSettings& settings);
+    int32_t OnClose();
+    int32_t OnSend(const uint8_t* bytes, int32_t count);
+    /// Collects what has arrived and returns how many packets wait.
+    int32_t OnBeginReceive();
+    /// Hands over the oldest packet and returns its size, 0 when none waits. One that does not fit stays the first.
+    int32_t OnReceiveOne(uint8_t* buffer, int32_t capacity, uint8_t* fromAddress, int32_t fromAddressLength,
+                         uint8_t* isIPv6, uint16_t* port);
+    int32_t OnPrepareDisconnect();
+
+private:
+    NativeTransport(std::shared_ptr<ITransport> transport, const Logger& logger, uint16_t mtu);
+    void OnOpenInvoked();
+    void OnErrorInvoked(const ConnectionException& e);
+    void Unsubscribe();
+    template <class Operation>
+    int32_t Guarded(Error failure, Operation&& operation);
+
+    const std::shared_ptr<ITransport> transport_;
+    const Logger logger_;
+    const std::shared_ptr<Pool<OutOctetStream>> streamPool_;
+    std::vector<ReceivedPacket> receiveBuffer_;  // oldest first
+
+    /// A function of the native core, with the pointer that it wants back. The core may take it away again.
+    template <class... Args>
+    struct Callback {
+        void* context = nullptr;
+        void (*function)(void* context, Args...) = nullptr;
+        void operator()(Args... args) const {
+            if (function) function(context, args...);
+        }
+    };
+
+    std::mutex lock_;  // guards what follows
+    Callback<InteropTransportError> onErrorCallback_;
+    Callback<> onOpenCallback_;
+    bool isReleased_ = false;
+    Subscription openSubscription_, errorSubscription_;
+};
+
+/// Makes transports for a native core and finds them again by the cookies that it hands out. Any thread may call.
+class NativeTransportFactory {
+public:
+    NativeTransportFactory(std::shared_ptr<ITrafficCounter> stats, const Logger& logger)
+        : stats_(std::move(stats)), instanceLogger_(logger) {}
+
+    std::shared_ptr<ITransportFactory> Factory;  ///< set by the owner before the first Construct
+
+    /// Makes a transport and fills the table. Returns 0, or -1 when that fails.
+    int32_t Construct(InteropTransport* outFunctions, uint16_t mtu) noexcept;
+    /// Forgets the cookie. The transport stays open when it is.
+    static void Destruct(uint32_t cookie) noexcept;
+    /// None for an unknown cookie, which is logged.
+    static std::shared_ptr<NativeTransport> GetTransport(uint32_t cookie);
+
+private:
+    std::shared_ptr<ITrafficCounter> stats_;
+    Logger instanceLogger_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "engine/asset.h"
+#include "foundation/settings/runtime_settings.h"
+
+namespace tessary {
+
+/// The runtime settings as an asset of the content folder, "settings/runtime". Of several the first one counts, and the
+/// others destroy themselves.
+class RuntimeSettingsAsset final : public engine::Asset, public RuntimeSettings {
+public:
+    static const engine::ClassInfo& Class();
+
+    void OnEnabled() override;
+    void OnDisabled() override { RuntimeSettings::OnDisable(); }
+};
+
+}  // namespace tessary

@@ -1,0 +1,182 @@
+#pragma once
+
+#include <algorithm>
+#include <bit>
+#include <cstdint>
+
+#include "foundation/errors.h"
+#include "wire/streams/octet_streams.h"
+
+/// Bit strings over octet streams, most significant bit first. Packets carry thousands of small fields, so both classes
+/// are final and inline. With tags, each typed value is preceded by its kind and width, which makes a reader notice at
+/// once that it has lost the layout; raw bits carry no tag.
+namespace tessary {
+
+TESSARY_ENUM(DebugSerializeType, uint8_t, SignedBits = 0, UnsignedBits = 1, Int64 = 2, Uint64 = 3)
+constexpr uint32_t DebugTypeBitCount = 3, DebugBitCountBitCount = 7;
+/// Bits that the tags of so many writes take.
+constexpr uint32_t DebugBitsSize(uint32_t writes) { return writes * (DebugTypeBitCount + DebugBitCountBitCount); }
+
+/// Writes bits behind the present position of an octet stream. It never fails because a packet is full: it counts what
+/// did not fit, and the writer above rolls back with Seek.
+class OutBitStream final {
+public:
+    explicit OutBitStream(OutOctetStream& octets, bool isTagged = false)
+        : octets_(octets),
+          start_(octets.Memory().data() + octets.Position()),
+          capacity_(octets.RemainingOctetCount() * 8),
+          fastEnd_(capacity_ < 64 ? 0 : capacity_ - 56),
+          isTagged_(isTagged) {}
+    OutBitStream(const OutBitStream&) = delete;
+    OutBitStream& operator=(const OutBitStream&) = delete;
+
+    /// Appends a value that must fit into 0 to 32 bits.
+    void WriteBits(uint32_t value, uint32_t count) {
+        CheckValue(value, count);
+        if (isTagged_) [[unlikely]]
+            WriteTag(DebugSerializeType::UnsignedBits, count);
+        Append(value, count);
+    }
+    void WriteRawBits(uint32_t value, uint32_t count) {
+        CheckValue(value, count);
+        Append(value, count);
+    }
+    void WriteUint8(uint8_t value) { WriteBits(value, 8); }
+    void WriteUint16(uint16_t value) { WriteBits(value, 16); }
+    void WriteUint32(uint32_t value) { WriteBits(value, 32); }
+    /// The high half first.
+    void WriteUint64(uint64_t value) {
+        if (isTagged_) [[unlikely]]
+            WriteTag(DebugSerializeType::Uint64, 64);
+        Append(static_cast<uint32_t>(value >> 32), 32);
+        Append(static_cast<uint32_t>(value), 32);
+    }
+    /// A sign bit, 1 for a negative value, then the magnitude in the other bits.
+    void WriteSignedBits(int32_t value, uint32_t count);
+    /// Whole octets, then the high bits of the next one. Untagged.
+    void WriteBytesUnaligned(Octets octets, uint32_t bitCount);
+
+    /// Moves the octet stream behind the last octet, which is filled up with zero bits. Needed after the last field.
+    void Flush() { octets_.Seek(static_cast<uint32_t>(start_ - octets_.Memory().data()) + (position_ + 7) / 8); }
+    /// Back to an earlier position; what was written behind it is gone, and so is the overflow.
+    void Seek(uint32_t position);
+
+    /// Nothing more fits. Once a write did not fit, all later ones are dropped too, until a Seek.
+    bool IsFull() const { return position_ == capacity_ || overflow_ > 0; }
+    uint32_t Position() const { return position_; }  ///< bits accepted
+    uint32_t RemainingBitCount() const { return capacity_ - position_; }
+    uint32_t OverflowBitCount() const { return overflow_; }  ///< bits asked for but not written
+    bool IsTagged() const { return isTagged_; }
+
+private:
+    static void CheckValue(uint32_t value, uint32_t count) {
+        if (count > 32 || uint64_t{value} >> count != 0) [[unlikely]]
+            FailValue(value, count);
+    }
+    /// Everything up to the position always stands in memory, with zero bits behind it in the last octet.
+    void Append(uint32_t value, uint32_t count) {
+        const uint32_t occupied = position_ % 8 + count;
+        const uint64_t accumulated = accumulator_ << count | value;
+        const uint64_t bits = __builtin_bswap64(accumulated << 1 << (63 - occupied));
+        if (position_ < fastEnd_) [[likely]]
+            std::memcpy(start_ + position_ / 8, &bits, 8);
+        else if (HasRoom(count))
+            std::memcpy(start_ + position_ / 8, &bits, (occupied + 7) / 8);
+        else
+            return;
+        accumulator_ = accumulated;
+        position_ += count;
+    }
+    /// Counts the bits when there is none.
+    bool HasRoom(uint32_t count) {
+        if (overflow_ == 0 && count <= RemainingBitCount()) return true;
+        overflow_ += overflow_ == 0 ? count - RemainingBitCount() : count;
+        return false;
+    }
+    void WriteTag(DebugSerializeType type, uint32_t count) {
+        Append(static_cast<uint32_t>(type) << DebugBitCountBitCount | count, DebugBitsSize(1));
+    }
+    [[noreturn]] static void FailValue(uint32_t value, uint32_t count);
+
+    OutOctetStream& octets_;
+    uint8_t* start_;
+    uint64_t accumulator_ = 0;  // its low bits are the last ones written, at least those of an unfinished octet
+    uint32_t position_ = 0;
+    uint32_t capacity_;
+    uint32_t fastEnd_;  // in front of this position any value has room, and 8 octets can be stored at once
+    uint32_t overflow_ = 0;
+    bool isTagged_;
+};
+
+/// Reads bits from the present position of an octet stream to its end. Reading beyond the end throws.
+class InBitStream final {
+public:
+    explicit InBitStream(const InOctetStream& octets, bool isTagged = false)
+        : InBitStream(octets.GetOffsetBuffer(), static_cast<uint32_t>(octets.RemainingOctetCount() * 8), isTagged) {}
+    InBitStream(Octets octets, uint32_t bitSize, bool isTagged = false)
+        : data_(octets.data()),
+          octetCount_(static_cast<uint32_t>(octets.size())),
+          bitSize_(bitSize),
+          fastEnd_(FastEnd(octets.size(), bitSize)),
+          isTagged_(isTagged) {}
+
+    /// The next 0 to 32 bits, the first one most significant.
+    uint32_t ReadBits(uint32_t count) {
+        if (isTagged_) [[unlikely]]
+            SkipTag(DebugSerializeType::UnsignedBits, count);
+        return ReadRawBits(count);
+    }
+    uint32_t ReadRawBits(uint32_t count) {
+        const uint32_t position = position_;
+        if (count > 32 || position >= fastEnd_) [[unlikely]] {
+            const uint32_t value = ReadNearEnd(Data(), bitSize_, position, count);
+            position_ += count;
+            return value;
+        }
+        position_ += count;
+        uint64_t word;
+        std::memcpy(&word, data_ + position / 8, 8);
+        word = __builtin_bswap64(word) << (position % 8);
+        return static_cast<uint32_t>(word >> 32 >> (32 - count));
+    }
+    uint8_t ReadUint8() { return static_cast<uint8_t>(ReadBits(8)); }
+    uint16_t ReadUint16() { return static_cast<uint16_t>(ReadBits(16)); }
+    uint32_t ReadUint32() { return ReadBits(32); }
+    uint64_t ReadUint64() {
+        if (isTagged_) [[unlikely]]
+            SkipTag(DebugSerializeType::Uint64, 64);
+        const uint64_t high = ReadRawBits(32);
+        return high << 32 | ReadRawBits(32);
+    }
+    int32_t ReadSignedBits(uint32_t count);
+    void ReadBytesUnaligned(std::span<uint8_t> buffer, uint32_t bitCount);
+
+    uint32_t RemainingBits() const { return bitSize_ - position_; }
+    bool IsEof() const { return position_ == bitSize_; }
+    uint32_t Position() const { return position_; }
+    bool IsTagged() const { return isTagged_; }
+
+private:
+    /// In front of this position, 32 bits lie within the size and 8 octets can be fetched at once.
+    static uint32_t FastEnd(size_t octetCount, uint32_t bitSize) {
+        return octetCount < 8 || bitSize < 32 ? 0 : std::min(static_cast<uint32_t>(octetCount - 7) * 8, bitSize - 31);
+    }
+    Octets Data() const { return {data_, octetCount_}; }
+    void SkipTag(DebugSerializeType type, uint32_t count) {
+        CheckTag(Data(), bitSize_, position_, type, count);
+        position_ += DebugBitsSize(1);
+    }
+    // Static, so that a stream on the stack can live in registers.
+    /// The last octets, where no eight can be fetched at once, and all failures.
+    static uint32_t ReadNearEnd(Octets data, uint32_t bitSize, uint32_t position, uint32_t count);
+    static void CheckTag(Octets data, uint32_t bitSize, uint32_t position, DebugSerializeType type, uint32_t count);
+
+    const uint8_t* data_;
+    uint32_t octetCount_;
+    uint32_t bitSize_;
+    uint32_t fastEnd_;
+    uint32_t position_ = 0;
+    bool isTagged_;
+};
+
+}  // namespace tessary

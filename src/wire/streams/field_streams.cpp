@@ -1,0 +1,78 @@
+#include "wire/streams/field_streams.h"
+
+#include <algorithm>
+
+namespace tessary {
+
+/// Texts are measured in UTF-16 units: two for a character of four octets, else one.
+static size_t CountUtf16Units(std::string_view utf8) {
+    size_t units = 0;
+    for (const char c : utf8) {
+        const auto octet = static_cast<uint8_t>(c);
+        units += octet >= 0xF0 ? 2 : (octet & 0xC0) != 0x80;
+    }
+    return units;
+}
+
+void OutProtocolBitStream::WriteShortString(std::string_view text) {
+    if (text.size() > ShortStringMaxSize && CountUtf16Units(text) > ShortStringMaxSize)
+        logger_.Error(Error::StringTooLong, {{"len", text.size()}, {"max", ShortStringMaxSize}});
+    text = text.substr(0, ShortStringMaxSize);
+    layout::TransferOctets(*this, text, ShortStringLengthBits);
+}
+
+/// What is appended to a text, as a list of octets of its own.
+struct Appended {
+    std::string& text;
+    const size_t start = text.size();
+    size_t size() const { return text.size() - start; }
+    void resize(size_t size) { text.resize(start + size); }
+    char* begin() { return text.data() + start; }
+    char* end() { return text.data() + text.size(); }
+};
+
+void InProtocolBitStream::ReadShortString(std::string& out) {
+    Appended octets{out};
+    layout::TransferOctets(*this, octets, OutProtocolBitStream::ShortStringLengthBits);
+    const std::string_view text(octets.begin(), octets.size());
+    if (!IsValidUtf8(text)) out.replace(octets.start, octets.size(), ToValidUtf8(text));
+}
+
+void OutProtocolBitStream::WriteBytesList(Octets data) {
+    if (data.size() > BytesListMaxLength)
+        throw ArgumentException(Format("Array too long. Max size: {0} bytes.", BytesListMaxLength));
+    layout::TransferOctets(*this, data, BytesListLengthBits);
+}
+
+std::vector<uint8_t> InProtocolBitStream::ReadBytesList() {
+    std::vector<uint8_t> data;
+    layout::TransferOctets(*this, data, OutProtocolBitStream::BytesListLengthBits);
+    return data;
+}
+
+void OutProtocolBitStream::WriteEnum(uint32_t value) {
+    if (value > EnumMaxValue) throw Exception(Format("Enum too large. Max enum value: {0} bytes.", EnumMaxValue));
+    WriteBits(value, EnumLengthBits);
+}
+
+// As many 1 bits as the width's place in this list, ended by a 0 unless it is the last, then the delta in that width.
+constexpr uint32_t DeltaWidths[] = {0, 2, 4, 8};
+constexpr uint32_t LastDeltaWidth = 3;
+
+void WriteFieldSimFrameDelta(OutProtocolBitStream& stream, uint8_t delta) {
+    uint32_t place = 0;
+    while (delta >> DeltaWidths[place] != 0) {
+        stream.WriteBits(1, 1);
+        ++place;
+    }
+    if (place < LastDeltaWidth) stream.WriteBits(0, 1);
+    if (place > 0) stream.WriteBits(delta, DeltaWidths[place]);
+}
+
+uint8_t ReadFieldSimFrameDelta(InProtocolBitStream& stream) {
+    uint32_t place = 0;
+    while (place < LastDeltaWidth && stream.ReadBool()) ++place;
+    return place > 0 ? static_cast<uint8_t>(stream.ReadBits(DeltaWidths[place])) : 0;
+}
+
+}  // namespace tessary

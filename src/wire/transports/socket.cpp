@@ -1,0 +1,150 @@
+#include "wire/transports/socket.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+
+#include "foundation/numbers.h"
+
+namespace tessary {
+namespace {
+
+/// Room for the datagrams of some seconds, in case the main thread is busy loading.
+constexpr int receiveBufferSize = 1 << 20;
+
+/// An endpoint in the system's form.
+struct Address {
+    sockaddr_in6 storage{};  // large enough for both families
+    socklen_t size = sizeof storage;
+
+    Address() = default;
+    explicit Address(const IPEndpoint& endpoint) {
+        if (endpoint.isIPv6) {
+            storage.sin6_family = AF_INET6;
+            storage.sin6_port = htons(endpoint.port);
+            std::memcpy(&storage.sin6_addr, endpoint.address.data(), 16);
+        } else {
+            sockaddr_in v4{};
+            v4.sin_family = AF_INET;
+            v4.sin_port = htons(endpoint.port);
+            std::memcpy(&v4.sin_addr, endpoint.address.data(), 4);
+            std::memcpy(&storage, &v4, size = sizeof v4);
+        }
+    }
+    sockaddr* Get() { return reinterpret_cast<sockaddr*>(&storage); }
+
+    IPEndpoint ToEndpoint() const {
+        IPEndpoint endpoint{.port = ntohs(storage.sin6_port), .isIPv6 = storage.sin6_family == AF_INET6};
+        if (endpoint.isIPv6) {
+            std::memcpy(endpoint.address.data(), &storage.sin6_addr, 16);
+        } else {
+            sockaddr_in v4;
+            std::memcpy(&v4, &storage, sizeof v4);
+            std::memcpy(endpoint.address.data(), &v4.sin_addr, 4);
+        }
+        return endpoint;
+    }
+};
+
+std::error_code LastError() { return {errno, std::generic_category()}; }
+
+void Check(int result) {
+    if (result < 0) throw SocketException(LastError());
+}
+
+Socket::Transfer Result(ssize_t count) {
+    if (count < 0) return {0, LastError()};
+    return {static_cast<size_t>(count), {}};
+}
+
+/// For options that only make things better; the socket works without them.
+void Switch(int handle, int level, int option, int value) { setsockopt(handle, level, option, &value, sizeof value); }
+
+}  // namespace
+
+Socket::Socket(Kind kind, const IPEndpoint& endpoint)
+    : handle_(socket(endpoint.isIPv6 ? AF_INET6 : AF_INET,
+                     (kind == Kind::Datagram ? SOCK_DGRAM : SOCK_STREAM) | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)) {
+    Check(handle_);
+    if (kind == Kind::Datagram) {
+        Switch(handle_, SOL_SOCKET, SO_RCVBUF, receiveBufferSize);
+    } else {
+        Switch(handle_, SOL_SOCKET, SO_REUSEADDR, 1);  // a server may start again while old connections linger
+        Switch(handle_, IPPROTO_TCP, TCP_NODELAY, 1);
+    }
+}
+
+void Socket::Close() {
+    if (IsOpen()) close(std::exchange(handle_, -1));
+}
+
+void Socket::Bind(const IPEndpoint& local) {
+    Address address(local);
+    Check(bind(handle_, address.Get(), address.size));
+}
+
+IPEndpoint Socket::LocalEndpoint() const {
+    Address address;
+    Check(getsockname(handle_, address.Get(), &address.size));
+    return address.ToEndpoint();
+}
+
+std::error_code Socket::Connect(const IPEndpoint& remote) {
+    Address address(remote);
+    if (connect(handle_, address.Get(), address.size) == 0 || errno == EINPROGRESS) return {};
+    return LastError();
+}
+
+std::error_code Socket::TakeError() {
+    int error = 0;
+    socklen_t size = sizeof error;
+    Check(getsockopt(handle_, SOL_SOCKET, SO_ERROR, &error, &size));
+    return {error, std::generic_category()};
+}
+
+bool Socket::WaitUntilWritable(TimeSpan timeout) const {
+    const auto milliseconds = std::chrono::ceil<std::chrono::milliseconds>(std::max(timeout, TimeSpan::zero()));
+    pollfd request{handle_, POLLOUT, 0};
+    return poll(&request, 1, SaturateCast<int>(milliseconds.count())) > 0;
+}
+
+Socket::Transfer Socket::Send(Octets octets) const {
+    return Result(send(handle_, octets.data(), octets.size(), MSG_NOSIGNAL));
+}
+
+Socket::Transfer Socket::SendTo(const IPEndpoint& to, Octets datagram) const {
+    Address address(to);
+    return Result(sendto(handle_, datagram.data(), datagram.size(), MSG_NOSIGNAL, address.Get(), address.size));
+}
+
+Socket::Transfer Socket::Receive(std::span<uint8_t> memory) const {
+    return Result(recv(handle_, memory.data(), memory.size(), 0));
+}
+
+Socket::Transfer Socket::ReceiveFrom(std::span<uint8_t> memory, IPEndpoint& from) const {
+    Address address;
+    const Transfer transfer =
+        Result(recvfrom(handle_, memory.data(), memory.size(), MSG_TRUNC, address.Get(), &address.size));
+    if (!transfer.error) from = address.ToEndpoint();
+    return transfer;
+}
+
+void Socket::Listen(int queueLength) { Check(listen(handle_, queueLength)); }
+
+Socket Socket::Accept(IPEndpoint& from) const {
+    Address address;
+    Socket client;
+    client.handle_ = accept4(handle_, address.Get(), &address.size, SOCK_NONBLOCK | SOCK_CLOEXEC);
+    if (client.IsOpen()) from = address.ToEndpoint();
+    return client;
+}
+
+void Socket::EndSending() { shutdown(handle_, SHUT_WR); }
+
+}  // namespace tessary

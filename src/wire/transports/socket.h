@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstddef>
+#include <span>
+#include <system_error>
+#include <utility>
+
+#include "foundation/errors.h"
+#include "foundation/text.h"
+#include "wire/streams/octet_streams.h"
+#include "wire/transports/ip_endpoint.h"
+
+namespace tessary {
+
+/// What the system says about a socket.
+class SocketException : public Exception {
+public:
+    explicit SocketException(std::error_code code) : Exception(code.message()), code_(code) {}
+    std::error_code Code() const { return code_; }
+
+private:
+    std::error_code code_;
+};
+
+/// A socket of the system, closed when it is destroyed. Making and binding one fails with a SocketException; transfers
+/// hand their error back, because some errors are expected. Nothing but Wait waits, and no write raises a signal.
+/// Several threads may transfer at once while none closes.
+class Socket {
+public:
+    enum class Kind { Datagram, Stream };
+    struct Transfer {
+        size_t count = 0;
+        std::error_code error;
+        bool HasToWait() const { return error == std::errc::operation_would_block; }
+    };
+
+    Socket() = default;
+    /// Of the address family of the endpoint that it will be bound to or talk to.
+    Socket(Kind kind, const IPEndpoint& endpoint);
+    Socket(Socket&& other) noexcept : handle_(std::exchange(other.handle_, -1)) {}
+    Socket& operator=(Socket&& other) noexcept {
+        std::swap(handle_, other.handle_);
+        return *this;
+    }
+    ~Socket() { Close(); }
+
+    bool IsOpen() const { return handle_ >= 0; }
+    void Close();
+    void Bind(const IPEndpoint& local);
+    IPEndpoint LocalEndpoint() const;
+
+    /// For a stream this only starts: once the socket is writable, TakeError tells the result.
+    std::error_code Connect(const IPEndpoint& remote);
+    std::error_code TakeError();
+    /// False when the socket cannot be written to within that time.
+    bool WaitUntilWritable(TimeSpan timeout) const;
+
+    Transfer Send(Octets octets) const;
+    Transfer SendTo(const IPEndpoint& to, Octets datagram) const;
+    /// A count of 0 without an error is the end of a stream.
+    Transfer Receive(std::span<uint8_t> memory) const;
+    /// Gives the datagram's true length, also when it did not fit.
+    Transfer ReceiveFrom(std::span<uint8_t> memory, IPEndpoint& from) const;
+
+    void Listen(int queueLength = 4096);  ///< of clients that wait; the system may allow fewer
+    /// The next client that waits; not open when there is none.
+    Socket Accept(IPEndpoint& from) const;
+    void EndSending();
+
+private:
+    int handle_ = -1;
+};
+
+}  // namespace tessary

@@ -1,0 +1,151 @@
+#include "wire/transports/tcp_connection.h"
+
+#include <chrono>
+#include <cstring>
+
+#include "foundation/tasks/network_thread.h"
+
+namespace tessary {
+namespace {
+
+constexpr size_t receiveBufferSize = 1 << 16;  // holds any packet
+constexpr size_t maxPacketsPerReceive = 256;   // about; the rest waits in the socket for the next receive step
+constexpr size_t maxUnsentSize = 1 << 20;      // a peer that never reads is given up
+
+/// Ends the stream behind the octets that are left, or behind as many as the peer takes in time.
+void FinishStream(Socket& socket, Octets unsent, TimeSpan timeout) {
+    const auto deadline = std::chrono::steady_clock::now() + timeout;
+    while (!unsent.empty()) {
+        const auto left = std::chrono::floor<TimeSpan>(deadline - std::chrono::steady_clock::now());
+        if (left <= TimeSpan::zero() || !socket.WaitUntilWritable(left)) break;
+        const Socket::Transfer sent = socket.Send(unsent);
+        if (sent.error && !sent.HasToWait()) break;
+        unsent = unsent.subspan(sent.count);
+    }
+    socket.EndSending();
+    // With unread octets, closing would reset the connection and drop what is still on its way to the peer.
+    uint8_t unread[4096];
+    for (int i = 0; i < 64 && socket.Receive(unread).count > 0; ++i) continue;
+    socket.Close();
+}
+
+}  // namespace
+
+void TcpConnection::StartClient(Socket connected, const IPEndpoint& server, uint64_t uniqueRoomId) {
+    Start(std::move(connected), server, uniqueRoomId);
+    OutOctetStream preamble(PreambleSize);
+    preamble.WriteUint16(MagicCode);
+    preamble.WriteUint64(uniqueRoomId);
+    Write(preamble.Written());
+}
+
+void TcpConnection::StartServer(Socket accepted, const IPEndpoint& client) {
+    Start(std::move(accepted), client, std::nullopt);
+}
+
+void TcpConnection::Start(Socket socket, const IPEndpoint& peer, std::optional<uint64_t> uniqueRoomId) {
+    peer_ = peer;
+    uniqueRoomId_ = uniqueRoomId;
+    received_.resize(receiveBufferSize);
+    receivedCount_ = 0;
+    isReceiving_ = true;
+    hasPeerEnded_ = false;
+
+    const std::lock_guard guard(lock_);
+    socket_ = std::move(socket);
+    unsent_.clear();
+    isSending_ = true;
+    failure_ = {};
+}
+
+void TcpConnection::Close(TimeSpan flushTimeout) {
+    const std::lock_guard guard(lock_);
+    isReceiving_ = isSending_ = false;
+    if (!socket_.IsOpen()) return;
+    if (unsent_.empty()) return FinishStream(socket_, {}, {});
+
+    struct Rest {
+        Socket socket;
+        std::vector<uint8_t> unsent;
+    };
+    const auto rest = std::make_shared<Rest>(Rest{std::move(socket_), std::move(unsent_)});
+    NetworkThread::Post([rest, flushTimeout] { FinishStream(rest->socket, rest->unsent, flushTimeout); });
+}
+
+void TcpConnection::Send(OutOctetStream& packet) {
+    const uint32_t end = packet.Position();
+    packet.Seek(0);
+    packet.WriteUint16(static_cast<uint16_t>(end - HeaderSize));
+    packet.Seek(end);
+    Write(packet.Written());
+}
+
+void TcpConnection::Write(Octets octets) {
+    const std::lock_guard guard(lock_);
+    if (!isSending_) return;
+    unsent_.insert(unsent_.end(), octets.begin(), octets.end());
+    Flush();
+}
+
+/// Under the lock.
+void TcpConnection::Flush() {
+    Socket::Transfer sent = socket_.Send(unsent_);
+    unsent_.erase(unsent_.begin(), unsent_.begin() + static_cast<ptrdiff_t>(sent.count));
+    if (unsent_.size() > maxUnsentSize) sent.error = std::make_error_code(std::errc::no_buffer_space);
+    if (!sent.error || sent.HasToWait()) return;
+    isSending_ = false;
+    unsent_.clear();
+    failure_ = {"Send failure", sent.error};
+}
+
+StreamFailure TcpConnection::Receive(std::vector<ReceivedPacket>& buffer) {
+    const size_t countBefore = buffer.size();
+    while (isReceiving_ && buffer.size() < countBefore + maxPacketsPerReceive && Read()) TakePackets(buffer);
+    const std::lock_guard guard(lock_);
+    if (!unsent_.empty()) Flush();
+    // The last packets may say why the peer has gone, so they are read before the failure is told.
+    const bool areTheLast = !isReceiving_ && buffer.size() > countBefore;
+    return areTheLast ? StreamFailure() : std::exchange(failure_, {});
+}
+
+/// False when nothing new is there.
+bool TcpConnection::Read() {
+    const Socket::Transfer received = socket_.Receive(std::span(received_).subspan(receivedCount_));
+    if (received.HasToWait()) return false;
+    if (received.error) {
+        FailReceiving("Receive failure", received.error);
+    } else if (received.count == 0) {
+        hasPeerEnded_ = true;
+        isReceiving_ = false;
+    }
+    receivedCount_ += received.count;
+    return isReceiving_;
+}
+
+void TcpConnection::TakePackets(std::vector<ReceivedPacket>& buffer) {
+    Octets rest = Octets(received_).first(receivedCount_);
+    if (!uniqueRoomId_ && rest.size() >= PreambleSize) {
+        InOctetStream preamble(rest.first(PreambleSize));
+        if (preamble.ReadUint16() != MagicCode) return FailReceiving("Unknown start of a stream");
+        uniqueRoomId_ = preamble.ReadUint64();
+        rest = rest.subspan(PreambleSize);
+    }
+    while (uniqueRoomId_ && rest.size() >= HeaderSize) {
+        const uint32_t length = InOctetStream(rest).ReadUint16();
+        if (length > MaxPacketSize) return FailReceiving(Format("Received unexpectedly big packet: {0}B", length));
+        if (rest.size() < HeaderSize + length) break;
+        PooledInStream stream = streamPool_->Rent();
+        stream->ResetAndWrite(rest.subspan(HeaderSize, length));
+        buffer.push_back({std::move(stream), peer_});
+        rest = rest.subspan(HeaderSize + length);
+    }
+    std::memmove(received_.data(), rest.data(), receivedCount_ = rest.size());
+}
+
+void TcpConnection::FailReceiving(const std::string& message, std::error_code cause) {
+    isReceiving_ = false;
+    const std::lock_guard guard(lock_);
+    failure_ = {message, cause};
+}
+
+}  // namespace tessary

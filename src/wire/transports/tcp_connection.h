@@ -1,0 +1,70 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <string>
+#include <system_error>
+#include <vector>
+
+#include "wire/transports/socket.h"
+#include "wire/transports/transport.h"
+
+namespace tessary {
+
+/// What ended a stream; false when nothing did.
+struct StreamFailure {
+    std::string message;
+    std::error_code cause;  ///< none when the peer broke the rules
+    explicit operator bool() const { return !message.empty(); }
+};
+
+/// Packets over one TCP connection, each behind its length in 16 bits. The client opens the stream with a magic number
+/// and the room that it wants. Clients and servers use it alike: the owner's thread starts, receives and closes, any
+/// thread sends.
+class TcpConnection {
+public:
+    static constexpr uint16_t MagicCode = 1337;
+    static constexpr uint32_t HeaderSize = 2, MaxPacketSize = 32767, PreambleSize = 10;
+    static constexpr TimeSpan FlushTimeout = std::chrono::milliseconds(20);
+
+    TcpConnection() = default;
+    ~TcpConnection() { Close(); }
+
+    void StartClient(Socket connected, const IPEndpoint& server, uint64_t uniqueRoomId);
+    void StartServer(Socket accepted, const IPEndpoint& client);
+    /// Returns at once. What the socket has not taken yet still goes out if the peer reads it within the time.
+    void Close(TimeSpan flushTimeout = FlushTimeout);
+
+    /// Writes the length into the first two octets, which the sender left free. Nothing happens after a failure.
+    void Send(OutOctetStream& packet);
+    /// Appends the packets that have arrived. Tells a failure of either direction once, after the last packets.
+    StreamFailure Receive(std::vector<ReceivedPacket>& buffer);
+
+    /// The room that the client wants; a server learns it from the first octets.
+    std::optional<uint64_t> UniqueRoomId() const { return uniqueRoomId_; }
+    bool HasPeerEnded() const { return hasPeerEnded_; }
+
+private:
+    void Start(Socket socket, const IPEndpoint& peer, std::optional<uint64_t> uniqueRoomId);
+    void Write(Octets octets);
+    void Flush();
+    bool Read();
+    void TakePackets(std::vector<ReceivedPacket>& buffer);
+    void FailReceiving(const std::string& message, std::error_code cause = {});
+
+    const std::shared_ptr<Pool<InOctetStream>> streamPool_ = MakeReceivePool();
+    IPEndpoint peer_;
+    std::optional<uint64_t> uniqueRoomId_;
+    std::vector<uint8_t> received_;  ///< the start of a packet that is not complete
+    size_t receivedCount_ = 0;
+    bool isReceiving_ = false;
+    bool hasPeerEnded_ = false;
+
+    std::mutex lock_;  ///< guards the socket against closing during a write, and what follows
+    Socket socket_;
+    std::vector<uint8_t> unsent_;
+    bool isSending_ = false;
+    StreamFailure failure_;
+};
+
+}  // namespace tessary

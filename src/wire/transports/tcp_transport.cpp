@@ -1,0 +1,78 @@
+#include "wire/transports/tcp_transport.h"
+
+namespace tessary {
+
+void TcpTransport::Open(const EndpointData& endpoint, const ConnectionSettings& settings) {
+    if (state_ != TransportState::Closed) {
+        logger_.Warning(Warning::TCPTranportInvalidState, {{"currentState", state_.load()}});
+        return;
+    }
+    server_ = AddressOf(endpoint);
+    uniqueRoomId_ = endpoint.uniqueRoomId;
+    silence_.Start(settings.DisconnectTimeout());
+    connecting_ = Socket(Socket::Kind::Stream, server_);
+    state_ = TransportState::Opening;
+    if (const std::error_code error = connecting_.Connect(server_)) {
+        connecting_.Close();
+        RaiseFailure("TCP connection failure", error);
+    }
+}
+
+void TcpTransport::FinishConnecting() {
+    if (!connecting_.IsOpen()) return;
+    const bool isDone = connecting_.WaitUntilWritable(TimeSpan::zero());
+    if (!isDone && !IsServerSilent(false)) return;
+    if (const auto error = isDone ? connecting_.TakeError() : std::make_error_code(std::errc::timed_out)) {
+        connecting_.Close();
+        return RaiseFailure("TCP connection failure", error);
+    }
+    connection_.StartClient(std::move(connecting_), server_, uniqueRoomId_);
+    if (stats_) stats_->TrackOutgoingPacket(TcpConnection::PreambleSize);
+    silence_.Start(silence_.Limit());
+    state_ = TransportState::Open;
+    OnOpen.Raise();
+}
+
+void TcpTransport::Close() {
+    state_ = TransportState::Closed;
+    connecting_.Close();
+    connection_.Close();
+}
+
+void TcpTransport::Send(PooledOutStream packet) {
+    if (!CanSend()) return;
+    connection_.Send(*packet);
+    if (stats_) stats_->TrackOutgoingPacket(packet->Position());
+}
+
+void TcpTransport::Receive(std::vector<ReceivedPacket>& buffer) {
+    if (state_ == TransportState::Opening) return FinishConnecting();
+    if (state_ == TransportState::Closed) return;
+    const size_t countBefore = buffer.size();
+    const StreamFailure failure = connection_.Receive(buffer);
+    for (size_t i = countBefore; stats_ && i < buffer.size(); ++i)
+        stats_->TrackIncomingPacket(buffer[i].stream->Length() + TcpConnection::HeaderSize);
+
+    if (failure) return RaiseFailure(failure.message, failure.cause);
+    if (IsServerSilent(buffer.size() > countBefore))
+        RaiseFailure("Receive failure", std::make_error_code(std::errc::timed_out));
+}
+
+/// Without a limit it may be silent for ever.
+bool TcpTransport::IsServerSilent(bool hasArrived) {
+    return silence_.HasExpired(hasArrived) && silence_.Limit() > TimeSpan::zero();
+}
+
+void TcpTransport::RaiseFailure(const std::string& message, std::error_code cause) {
+    const auto inner = cause ? std::make_shared<SocketException>(cause) : nullptr;
+    if (cause == std::errc::timed_out) {
+        OnError.Raise(ConnectionTimeoutException(silence_.Limit(), message, inner));
+    } else if (cause == std::errc::connection_reset || cause == std::errc::connection_aborted ||
+               cause == std::errc::broken_pipe) {
+        OnError.Raise(ConnectionClosedException(message, inner));
+    } else {
+        OnError.Raise(ConnectionException(message, inner));
+    }
+}
+
+}  // namespace tessary

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <atomic>
+
+#include "foundation/clock.h"
+#include "wire/transports/silence_watch.h"
+#include "wire/transports/tcp_connection.h"
+#include "wire/transports/transport.h"
+
+namespace tessary {
+
+/// Carries the packets over one TCP connection. Connecting, like receiving, goes on in Receive, on the main thread; any
+/// thread sends. After a failed connect it stays Opening until its owner closes it. A server may be silent for the
+/// disconnect time-out, while connecting too.
+class TcpTransport final : public ITransport {
+public:
+    /// The counter may be absent.
+    TcpTransport(std::shared_ptr<ITrafficCounter> stats, const Logger& logger,
+                 std::shared_ptr<const IDateTimeProvider> clock = SystemDateTimeProvider::Instance())
+        : stats_(std::move(stats)), logger_(logger.With<TcpTransport>()), silence_(std::move(clock)) {}
+
+    TransportState State() const override { return state_; }
+    bool IsReliable() const override { return true; }
+    bool CanSend() const override { return state_ == TransportState::Open; }
+    uint32_t HeaderSize() const override { return TcpConnection::HeaderSize; }
+    std::string Description() const override { return "TCP"; }
+
+    /// Fails when the host is not an address literal.
+    void Open(const EndpointData& endpoint, const ConnectionSettings& settings) override;
+    void Close() override;
+    void Send(PooledOutStream packet) override;
+    void Receive(std::vector<ReceivedPacket>& buffer) override;
+
+private:
+    void FinishConnecting();
+    bool IsServerSilent(bool hasArrived);
+    void RaiseFailure(const std::string& message, std::error_code cause);
+
+    const std::shared_ptr<ITrafficCounter> stats_;
+    const Logger logger_;
+    std::atomic<TransportState> state_{TransportState::Closed};
+    IPEndpoint server_;
+    uint64_t uniqueRoomId_ = 0;
+    Socket connecting_;
+    TcpConnection connection_;
+    SilenceWatch silence_;
+};
+
+}  // namespace tessary

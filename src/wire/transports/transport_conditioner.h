@@ -1,0 +1,133 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <optional>
+
+#include "foundation/clock.h"
+#include "foundation/random.h"
+#include "wire/transports/transport.h"
+
+namespace tessary {
+
+/// What a bad network does to packets; nothing while all is 0. Rates run from 0 to 1.
+struct Condition {
+    float sendDelaySec = 0;
+    float sendDropRate = 0;
+    float receiveDelaySec = 0;
+    float receiveDropRate = 0;
+    float sendDuplicateRateSec = 0;  ///< each time this has passed, the last packet goes out again
+    float packetTamperRate = 0;      ///< of packets that are damaged
+    float tamperRate = 0;            ///< of bits that flip in the damaged part
+    float tamperStart = 0;           ///< where the damaged part begins, 0 to 1 of the packet, with its deviation
+    float tamperStartDeviation = 0;
+};
+
+/// Stands in front of a transport and plays a bad network, for tests and for the debug operations of the client. Unless
+/// it is configured to, it changes nothing.
+class TransportConditioner : public ITransport, public std::enable_shared_from_this<TransportConditioner> {
+public:
+    struct Settings {
+        bool HoldOutgoingPackets = false;
+        bool CanSend = true;  ///< what the conditioner answers, whatever the transport would say
+        bool DropNextOutPacket = false;
+        std::function<void()> OnNextOutPacketDropped;
+        std::function<void()> OnNextPacketSentOneShot;  ///< called once, on the thread that sends
+        Condition Conditions;
+        std::shared_ptr<IRandom> Random = std::make_shared<SystemRandom>();
+    };
+
+    /// The settings of all conditioners that a client makes in its life. Any thread may change them.
+    class Configuration {
+    public:
+        template <class Edit>
+        void Change(Edit edit) {
+            const std::lock_guard guard(lock_);
+            edit(settings_);
+        }
+
+    private:
+        friend class TransportConditioner;
+        std::mutex lock_;  ///< also guards the queues of the conditioners
+        Settings settings_;
+    };
+
+    explicit TransportConditioner(std::shared_ptr<ITransport> transport,
+                                  std::shared_ptr<Configuration> configuration = std::make_shared<Configuration>(),
+                                  std::shared_ptr<const IDateTimeProvider> clock = SystemDateTimeProvider::Instance());
+
+    TransportState State() const override { return transport_->State(); }
+    bool IsReliable() const override { return transport_->IsReliable(); }
+    bool CanSend() const override;
+    uint32_t HeaderSize() const override { return transport_->HeaderSize(); }
+    std::string Description() const override { return transport_->Description() + " (Conditioned)"; }
+
+    void Open(const EndpointData& endpoint, const ConnectionSettings& settings) override {
+        transport_->Open(endpoint, settings);
+    }
+    void Close() override { transport_->Close(); }
+    void Send(PooledOutStream packet) override { Pass({std::move(packet), std::nullopt}); }
+    void Receive(std::vector<ReceivedPacket>& buffer) override;
+    void PrepareDisconnect() override { transport_->PrepareDisconnect(); }
+
+    /// Sends what was held, the oldest first, whether holding is still on or not.
+    void ReleaseAllHeldOutgoingPackets();
+
+protected:
+    struct Destination {
+        IPEndpoint endpoint;
+        SessionID session;
+    };
+    struct OutgoingPacket {
+        PooledOutStream stream;
+        std::optional<Destination> to;  ///< only for packets of SendTo
+    };
+    void Pass(OutgoingPacket packet);
+    virtual void Forward(OutgoingPacket packet) { transport_->Send(std::move(packet.stream)); }
+
+private:
+    template <class Packet>
+    struct DelayedPacket {
+        Packet data;
+        DateTime deliveryTime;
+    };
+    std::function<void()> Route(OutgoingPacket packet);
+    void ProcessDelayedOutgoingPackets(DateTime now);
+    void Tamper(OutOctetStream& packet);
+    void SendDuplicate(DateTime now);
+    bool Happens(float rate);
+
+    const std::shared_ptr<ITransport> transport_;
+    const std::shared_ptr<Configuration> configuration_;
+    const std::shared_ptr<const IDateTimeProvider> clock_;
+    Subscription onOpen_, onError_;
+
+    std::deque<OutgoingPacket> heldOutgoing_;
+    std::deque<DelayedPacket<OutgoingPacket>> delayedOutgoing_;
+    std::deque<DelayedPacket<ReceivedPacket>> delayedIncoming_;
+    std::vector<uint8_t> lastSent_;  ///< kept while packets are to be duplicated
+    DateTime lastDuplicateSendTime_;
+    std::shared_ptr<Pool<OutOctetStream>> duplicates_;
+};
+
+/// The same for a server's transport. What SendTo sends is neither damaged nor duplicated.
+class ListenTransportConditioner final : public TransportConditioner, public IListenTransport {
+public:
+    template <class Transport, class... Args>
+    explicit ListenTransportConditioner(const std::shared_ptr<Transport>& transport, Args&&... args)
+        : TransportConditioner(transport, std::forward<Args>(args)...), listener_(transport) {}
+
+    void Listen(const EndpointData& endpoint, const ConnectionSettings& settings) override {
+        listener_->Listen(endpoint, settings);
+    }
+    void SendTo(PooledOutStream packet, const IPEndpoint& to, SessionID session) override {
+        Pass({std::move(packet), Destination{to, session}});
+    }
+
+private:
+    void Forward(OutgoingPacket packet) override;
+    const std::shared_ptr<IListenTransport> listener_;
+};
+
+}  // namespace tessary

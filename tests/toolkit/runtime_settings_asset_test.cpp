@@ -1,0 +1,43 @@
+#include "toolkit/runtime_settings_asset.h"
+#include "tests/engine/engine_fixture.h"
+
+namespace tessary::engine {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Key;
+class AssetFiles : public EngineTest {
+protected:
+    AssetFiles() { RegisterClasses({&RuntimeSettingsAsset::Class()}); }
+};
+
+TEST_F(AssetFiles, TheRuntimeSettingsArePreloadedOnceWithTheirFormerNames) {
+    WriteContent("project", R"({"preloaded": ["settings/runtime", "settings/second", "settings/missing"]})");
+    WriteContent("settings/runtime", R"({"class": "Tessary.RuntimeSettings", "localPort": 5, "allowLocal": false,
+        "transportType": "TCPOnly", "versionInfo": {"sdk": "2.1"}, "schemas": [{"raw": "a"}, {"raw": "b"}]})");
+    WriteContent("settings/second", R"({"class": "Tessary.RuntimeSettings"})");
+    Restart();
+    engine->assets.Preload();
+    const tessary::RuntimeSettings& settings = tessary::RuntimeSettings::Instance();
+    EXPECT_EQ(settings.localWorldUDPPort, 5);
+    EXPECT_FALSE(settings.localDevelopmentMode);
+    EXPECT_EQ(settings.transportType, tessary::TransportType::TCPOnly);
+    EXPECT_EQ(settings.versionInfo->sdk, "2.1");
+    EXPECT_EQ(settings.CombinedSchemaText, "a\nb");
+    EXPECT_THAT(engine->assets.LoadAll<Asset>("settings"), ElementsAre(Key("settings/runtime")));
+    EXPECT_THAT(console, ElementsAre(HasSubstr("settings/missing")));
+    engine.reset();
+    EXPECT_EQ(tessary::RuntimeSettings::InstanceUnsafe(), nullptr);
+}
+
+TEST_F(AssetFiles, TheSettingsOfTheGameAreSound) {
+    Engine game({.content = TESSARY_SOURCE_DIR "/content"});
+    game.assets.Preload();
+    EXPECT_TRUE(tessary::RuntimeSettings::InstanceUnsafe());
+    EXPECT_THAT(console, IsEmpty());
+}
+
+}  // namespace
+}  // namespace tessary::engine
