@@ -1,7 +1,8 @@
 // uses: engine
 // Prints in which order the engine calls the components of a small scene.
 #include "engine_trace.h"
+#include "foundation/platform.h"
 
 #include <iostream>
 
-int main() { std::cout << trace::Run(TESSARY_SOURCE_DIR "/content"); }
+int main() { std::cout << trace::Run(tessary::Platform::Current().contentPath); }

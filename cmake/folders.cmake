@@ -1,18 +1,31 @@
 # A folder of src/ (or local/) is one library, one test program and one benchmark program.
 #
-#   tessary_folder(wire USES foundation LIBRARIES ...)
+#   tessary_folder(wire USES foundation LIBRARIES ... TESTS_USE ...)
 #
 # src/wire/*.cpp   -> library wire           #include "wire/..." works only for those who name it in USES
 # tests/wire/*.cpp -> program wire_tests     every test case is a test of CTest
-# bench/wire*.cpp  -> program bench_wire
+# bench/wire.cpp, bench/wire/*.cpp -> program bench_wire
+# TESTS_USE names what only tests and benchmarks may include, such as a local server.
 # Folders that do not exist yet are passed over.
 
 include(GoogleTest)
 add_custom_target(tests)  # all test programs
 set(TESSARY_INCLUDES ${CMAKE_SOURCE_DIR}/build/include)  # one place for all presets, so that ccache serves them all
 
+# Reading the headers of the standard library and of the test framework is half of the work for most files, so it is
+# done once. Tests are not optimised, which would take longer than running them; what they test is.
+set(common_headers <algorithm> <any> <array> <atomic> <bitset> <chrono> <cmath> <coroutine> <deque> <filesystem>
+    <functional> <map> <memory> <mutex> <optional> <ranges> <set> <span> <stop_token> <string> <thread> <unordered_map>
+    <unordered_set> <variant> <vector> <glm/gtc/quaternion.hpp>)
+add_library(precompiled OBJECT ${CMAKE_SOURCE_DIR}/cmake/precompiled.cpp)
+target_precompile_headers(precompiled PRIVATE ${common_headers})
+add_library(precompiled_for_tests OBJECT ${CMAKE_SOURCE_DIR}/cmake/precompiled.cpp)
+target_precompile_headers(precompiled_for_tests PRIVATE ${common_headers} <random> <gmock/gmock.h>)
+target_compile_options(precompiled_for_tests PRIVATE -O0)
+target_link_libraries(precompiled_for_tests PRIVATE GTest::gmock)
+
 function(tessary_folder folder)
-    cmake_parse_arguments(ARG "" "" "USES;LIBRARIES" ${ARGN})
+    cmake_parse_arguments(ARG "" "" "USES;LIBRARIES;TESTS_USE" ${ARGN})
     if(folder MATCHES "^local/")
         set(source ${CMAKE_SOURCE_DIR}/${folder})
     else()
@@ -23,11 +36,15 @@ function(tessary_folder folder)
     endif()
     string(REPLACE "/" "_" name ${folder})
 
+    list(TRANSFORM ARG_USES REPLACE "/" "_")
+    list(TRANSFORM ARG_TESTS_USE REPLACE "/" "_")
     set(uses)
     foreach(used ${ARG_USES})
-        if(TARGET ${used})
-            list(APPEND uses ${used})
-        endif()
+        list(APPEND uses $<TARGET_NAME_IF_EXISTS:${used}>)
+    endforeach()
+    set(tests_use)
+    foreach(used ${ARG_TESTS_USE})
+        list(APPEND tests_use $<TARGET_NAME_IF_EXISTS:${used}>)
     endforeach()
 
     # The folder's headers stand alone under their own include path: an include of a folder that is not linked fails.
@@ -41,6 +58,7 @@ function(tessary_folder folder)
     list(FILTER files EXCLUDE REGEX "/main\\.cpp$")
     if(files)
         add_library(${name} STATIC ${files})
+        target_precompile_headers(${name} REUSE_FROM precompiled)
         set(scope PUBLIC)
     else()
         add_library(${name} INTERFACE)
@@ -53,17 +71,19 @@ function(tessary_folder folder)
     if(tests)
         add_executable(${name}_tests ${tests})
         target_include_directories(${name}_tests PRIVATE ${CMAKE_SOURCE_DIR})
-        target_compile_definitions(${name}_tests PRIVATE TESSARY_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
-        target_link_libraries(${name}_tests PRIVATE ${name} GTest::gmock GTest::gtest_main)
+        target_compile_options(${name}_tests PRIVATE -O0)
+        target_precompile_headers(${name}_tests REUSE_FROM precompiled_for_tests)
+        target_link_libraries(${name}_tests PRIVATE ${name} ${tests_use} GTest::gmock GTest::gtest_main)
         add_dependencies(tests ${name}_tests)
         gtest_discover_tests(${name}_tests TEST_PREFIX "${folder}: " DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
     endif()
 
-    file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/${name}.cpp ${CMAKE_SOURCE_DIR}/bench/${name}_*.cpp)
+    file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/${name}.cpp ${CMAKE_SOURCE_DIR}/bench/${name}/*.cpp)
     if(benches)
         add_executable(bench_${name} ${benches} ${CMAKE_SOURCE_DIR}/bench/support.cpp)
         target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR})
-        target_link_libraries(bench_${name} PRIVATE ${name} benchmark::benchmark)
+        target_link_libraries(bench_${name} PRIVATE ${name} ${tests_use} benchmark::benchmark)
+        target_precompile_headers(bench_${name} REUSE_FROM precompiled)
     endif()
 endfunction()
 
@@ -77,7 +97,8 @@ function(tessary_programs)
         string(REGEX REPLACE "^// uses: +" "" uses "${uses}")
         string(REPLACE " " ";" uses "${uses}")
         add_executable(${name} ${program})
-        target_compile_definitions(${name} PRIVATE TESSARY_SOURCE_DIR="${CMAKE_SOURCE_DIR}")
+        target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
+        target_precompile_headers(${name} REUSE_FROM precompiled)
         target_link_libraries(${name} PRIVATE ${uses})
     endforeach()
 endfunction()

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "apps/engine_trace.h"
+#include "foundation/platform.h"
 
 namespace {
 
@@ -52,6 +53,8 @@ quit     Gate.Bridge quit
          Chick.Script destroy
 )";
 
-TEST(Trace, ComponentsAreCalledInTheirOrder) { EXPECT_EQ(trace::Run(TESSARY_SOURCE_DIR "/content"), expected); }
+TEST(Trace, ComponentsAreCalledInTheirOrder) {
+    EXPECT_EQ(trace::Run(tessary::Platform::Current().contentPath), expected);
+}
 
 }  // namespace

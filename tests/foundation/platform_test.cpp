@@ -9,7 +9,7 @@ namespace tessary {
 namespace {
 
 TEST(PlatformTest, FindsTheContentOfTheRepositoryAndItsDevelopmentSecret) {
-    EXPECT_EQ(Platform::Current().contentPath, std::filesystem::path(TESSARY_SOURCE_DIR) / "content");
+    EXPECT_TRUE(std::filesystem::exists(Platform::Current().contentPath.parent_path() / "CMakePresets.json"));
     EXPECT_EQ(DevelopmentSettings::Load().LocalDevelopmentSecret.size(), 17u);
     EXPECT_THROW(DevelopmentSettings::Load("nowhere.json"), IOException);
 }

@@ -1,4 +1,5 @@
 #include "toolkit/runtime_settings_asset.h"
+#include "foundation/platform.h"
 #include "tests/engine/engine_fixture.h"
 
 namespace tessary::engine {
@@ -33,7 +34,7 @@ TEST_F(AssetFiles, TheRuntimeSettingsArePreloadedOnceWithTheirFormerNames) {
 }
 
 TEST_F(AssetFiles, TheSettingsOfTheGameAreSound) {
-    Engine game({.content = TESSARY_SOURCE_DIR "/content"});
+    Engine game({.content = Platform::Current().contentPath});
     game.assets.Preload();
     EXPECT_TRUE(tessary::RuntimeSettings::InstanceUnsafe());
     EXPECT_THAT(console, IsEmpty());
