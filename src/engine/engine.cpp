@@ -43,7 +43,13 @@ Engine::Engine(const EngineSettings& settings, Project project)
     Platform::Current().isGameRunning = ++runningEngines > 0;
 }
 
-Engine::~Engine() { End(); }
+Engine::~Engine() {
+    End();
+    while (!services_.empty()) {
+        const Service youngest = std::move(services_.back());  // it may ask for older ones while it goes
+        services_.pop_back();
+    }
+}
 
 FrameLoop Engine::DefaultFrameLoop() {
     using namespace FrameSteps;
@@ -56,10 +62,11 @@ FrameLoop Engine::DefaultFrameLoop() {
     };
 
     FrameStep start(FrameStart);
-    start.steps = {{PostedWork, [] { MainThreadQueue::Instance().Drain(); }},
-                   {SceneLoading, [this] { scenes.ContinueLoads(); }}};
+    start.steps = {{Input}, {PostedWork, [] { MainThreadQueue::Instance().Drain(); }}, {SceneLoading, [this] {
+                                                                                            scenes.ContinueLoads();
+                                                                                        }}};
     FrameStep fixed(FixedUpdate);
-    fixed.isNeeded = [this] { return clock.NextFixedStep(); };
+    fixed.repeatWhile = [this] { return clock.NextFixedStep(); };
     fixed.steps = {{ComponentFixedUpdate, call(ComponentStep::FixedUpdate)},
                    {Physics},
                    {DelayedFixedWork, resume(Wait::DelayedFixedWork)}};
@@ -96,11 +103,11 @@ bool Engine::RunFrame(double seconds) {
 
 void Engine::RunSteps(const FrameLoop& steps) {
     for (const FrameStep& step : steps) {
-        if (!step.isNeeded) {
+        if (!step.repeatWhile) {
             RunStep(step);
         } else {
             GuardedCall(step.name, [&] {
-                while (step.isNeeded()) RunStep(step);
+                while (step.repeatWhile()) RunStep(step);
             });
         }
     }

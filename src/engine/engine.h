@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "engine/assets.h"
 #include "engine/clock.h"
@@ -50,10 +51,34 @@ public:
     FrameLoop DefaultFrameLoop();
     void SetFrameLoop(FrameLoop loop);  ///< acts from the next frame on
 
+    /// What an engine has once, such as its physics: a plain class that takes the Engine&. It is made when it is first
+    /// asked for, and goes with the engine, after all objects and assets, the youngest first.
+    template <class T>
+    T& Get() {
+        if (T* found = Find<T>()) return *found;
+        auto made = std::make_shared<T>(*this);
+        services_.push_back({&serviceKey<T>, made});
+        return *made;
+    }
+    /// The same for those who do not want it made; null until somebody has asked for it.
+    template <class T>
+    T* Find() const {
+        for (const Service& service : services_)
+            if (service.key == &serviceKey<T>) return static_cast<T*>(service.instance.get());
+        return nullptr;
+    }
+
 private:
     friend class Assets;
     friend class Scenes;
     struct Project;
+    template <class T>
+    static inline char serviceKey;  ///< its address stands for the class
+    struct Service {
+        const char* key;
+        std::shared_ptr<void> instance;
+    };
+
     Engine(const EngineSettings& settings, Project project);
     void RunSteps(const FrameLoop& steps);
     void RunStep(const FrameStep& step);
@@ -61,6 +86,7 @@ private:
 
     std::unique_ptr<Lifecycle> lifecycle_;
     std::shared_ptr<const FrameLoop> frameLoop_;  ///< replaced, never changed, for a frame may be running
+    std::vector<Service> services_;
     bool isInFrame_ = false;
     bool isQuitting_ = false;
     bool isRunning_ = true;

@@ -17,10 +17,10 @@ namespace tessary::engine {
 struct FrameStep {
     FrameStep(std::string_view name, std::function<void()> run = {}) : name(name), run(std::move(run)) {}  // NOLINT
 
-    std::string name;                ///< identifies the step in its list
-    std::function<void()> run;       ///< may be empty
-    std::vector<FrameStep> steps;    ///< run after it, in order
-    std::function<bool()> isNeeded;  ///< the step repeats as long as this says so; without it, it runs once
+    std::string name;                   ///< identifies the step in its list
+    std::function<void()> run;          ///< may be empty
+    std::vector<FrameStep> steps;       ///< run after it, in order
+    std::function<bool()> repeatWhile;  ///< the step repeats as long as this says so; without it, it runs once
 };
 using FrameLoop = std::vector<FrameStep>;
 
@@ -30,6 +30,7 @@ FrameLoop::iterator FindStep(FrameLoop& steps, std::string_view name);
 /// The engine's own sub-loops and steps, in their order.
 namespace FrameSteps {
 inline constexpr std::string_view FrameStart = "FrameStart";
+inline constexpr std::string_view Input = "Input";  ///< keys and pointer take the state that they have in this frame
 inline constexpr std::string_view PostedWork = "PostedWork";      ///< what other threads handed to the main thread
 inline constexpr std::string_view SceneLoading = "SceneLoading";  ///< loaded scenes wake
 

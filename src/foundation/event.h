@@ -109,4 +109,17 @@ private:
     std::shared_ptr<State> state_;
 };
 
+/// The subscriptions of one listener, which end together.
+class Subscriptions {
+public:
+    template <class... Args, class Handler>
+    void Listen(Event<Args...>& event, Handler handler) {
+        all_.push_back(event.Subscribe(std::move(handler)));
+    }
+    void Reset() { std::exchange(all_, {}); }
+
+private:
+    std::vector<Subscription> all_;
+};
+
 }  // namespace tessary
