@@ -15,9 +15,9 @@ namespace {
 
 constexpr auto position = FindField<Vector3>("WorldPosition", "value");
 constexpr auto rotation = FindField<Quaternion>("WorldOrientation", "value");
-constexpr Slot<int32_t> numbers[] = {FindField<int32_t>("GenericFieldInt0", "number"),
-                                     FindField<int32_t>("GenericFieldInt1", "number"),
-                                     FindField<int32_t>("GenericFieldInt2", "number")};
+constexpr FieldRef<int32_t> numbers[] = {FindField<int32_t>("GenericFieldInt0", "number"),
+                                         FindField<int32_t>("GenericFieldInt1", "number"),
+                                         FindField<int32_t>("GenericFieldInt2", "number")};
 constexpr int64_t componentCount = 5;
 
 Entity EntityAt(int64_t i) { return {static_cast<uint16_t>(Entity::ClientInitialIndex + i), 0, Entity::Relative}; }
@@ -29,7 +29,7 @@ void CountComponents(benchmark::State& state) {
 }
 
 template <class Type>
-ComponentRecord Record(Slot<Type> slot) {
+ComponentRecord Record(FieldRef<Type> slot) {
     return ComponentRecord(static_cast<const ComponentType&>(*slot.type));
 }
 

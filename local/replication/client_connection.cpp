@@ -24,8 +24,8 @@ ClientConnection::ClientConnection(std::unique_ptr<IClientLink> link, const Opti
                 .Build()),
       lastSent_(clock_->UtcNow()),
       lastHeard_(lastSent_),
-      packetAllowance_(options.ReceiveFrequency * allowedExcess,
-                       options.ReceiveFrequency * allowedExcess * allowedBurstSeconds, lastSent_) {
+      packetLimiter_(options.ReceiveFrequency * allowedExcess,
+                     options.ReceiveFrequency * allowedExcess * allowedBurstSeconds, lastSent_) {
     ombry_.Connected = true;
 }
 
@@ -56,7 +56,7 @@ void ClientConnection::Update() {
 void ClientConnection::HandlePacket(PooledInStream packet, std::vector<PooledInStream>& payloads) {
     if (ended_) return;
     lastHeard_ = clock_->UtcNow();
-    if (!packetAllowance_.Take(lastHeard_)) return End(ConnectionCloseReason::ReceiveFrequencyExceeded);
+    if (!packetLimiter_.Take(lastHeard_)) return End(ConnectionCloseReason::ReceiveFrequencyExceeded);
     try {
         if (ReadHeaders(*packet)) payloads.push_back(std::move(packet));
     } catch (...) {
@@ -71,7 +71,7 @@ bool ClientConnection::ReadHeaders(InOctetStream& packet) {
     if (!ombry_.ReadHeader(packet, header, reports)) return false;
     isEstablished_ |= header.isReliable;
     for (const DeliveryInfo& info : reports)
-        if (!outgoing_.TakeMessage(info.PacketSequenceId) && OnDelivery) OnDelivery(info);
+        if (!outgoing_.TakeMessage(info.PacketSequenceId) && onDelivery) onDelivery(info);
     if (KestinHeader::Deserialize(packet).Mode != Mode::OobMode) return isEstablished_;
     HandleControl(DeserializeOobMessage(packet));
     return false;

@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "foundation/clock.h"
-#include "local/replication/allowance.h"
 #include "local/replication/client_link.h"
+#include "local/replication/rate_limiter.h"
 #include "local/replication/simulation_clock.h"
 #include "wire/kestin.h"
 #include "wire/outgoing_packets.h"
@@ -30,7 +30,7 @@ public:
                      std::shared_ptr<const IDateTimeProvider> clock, const Logger& logger);
 
     /// What became of a reliable payload packet, in the order of sending.
-    std::function<void(const DeliveryInfo&)> OnDelivery;
+    std::function<void(const DeliveryInfo&)> onDelivery;
 
     /// Answers the connect request. A repeated one is answered by itself.
     void Accept();
@@ -76,7 +76,7 @@ private:
     SendCadence cadence_;
     std::shared_ptr<Pool<OutOctetStream>> pool_;
     DateTime lastSent_, lastHeard_;
-    Allowance packetAllowance_;
+    RateLimiter packetLimiter_;
     bool isEstablished_ = false;
     std::optional<ConnectionCloseReason> ended_;
 };

@@ -50,7 +50,7 @@ bool HttpServer::Serve(Client& client) {
 
     std::array<uint8_t, 4096> buffer;
     const Socket::Transfer received = client.socket.Receive(buffer);
-    if (received.HasToWait()) return true;
+    if (received.WouldBlock()) return true;
     if (received.error || received.count == 0) return false;
     client.received.append(reinterpret_cast<const char*>(buffer.data()), received.count);
 
@@ -75,11 +75,11 @@ bool HttpServer::Serve(Client& client) {
 bool HttpServer::Answer(Client& client) {
     const Socket::Transfer sent =
         client.socket.Send({reinterpret_cast<const uint8_t*>(client.answer.data()), client.answer.size()});
-    if (sent.HasToWait()) return true;
+    if (sent.WouldBlock()) return true;
     if (sent.error) return false;
     client.answer.erase(0, sent.count);
     if (!client.answer.empty()) return true;
-    client.socket.EndSending();
+    client.socket.ShutdownSend();
     return false;
 }
 

@@ -51,7 +51,7 @@ Participant::Participant(Room& room, std::unique_ptr<ClientConnection> connectio
       connection_(std::move(connection)),
       clock_(std::move(clock)),
       logger_(logger.With<Participant>().WithArg("client", connection_->ClientID())),
-      complaints_(1, 20, clock_->UtcNow()),
+      warningLimiter_(1, 20, clock_->UtcNow()),
       changeNames_(names_, [this](Entity entity) { return room_.Find(entity) != nullptr; }),
       commandNames_(names_, [this](Entity entity) { return Sees(entity); }),
       // Both halves log what is wrong with the data, which clients could use to fill the log.
@@ -59,7 +59,7 @@ Participant::Participant(Room& room, std::unique_ptr<ClientConnection> connectio
       out_(
           *connection_, [this](EntityMeta& meta) { DescribeEntity(meta); }, nullptr, Logger()) {
     in_.SetMaximumTransmissionUnit(ClientConnection::PacketSize);
-    connection_->OnDelivery = [this](const DeliveryInfo& info) { out_.OnDeliveryInfo(info); };
+    connection_->onDelivery = [this](const DeliveryInfo& info) { out_.OnDeliveryInfo(info); };
     out_.OnConnected();
     packetSent_ = out_.OnPacketSent.Subscribe([this](const PacketSentDebugInfo& packet) {
         if (packet.TotalChanges == 0) return;
@@ -68,8 +68,8 @@ Participant::Participant(Room& room, std::unique_ptr<ClientConnection> connectio
     });
 }
 
-void Participant::Complain(Warning warning, std::string_view text, Logger::Args args) {
-    if (complaints_.Take(clock_->UtcNow())) logger_.Warning(warning, text, args);
+void Participant::WarnThrottled(Warning warning, std::string_view text, Logger::Args args) {
+    if (warningLimiter_.Take(clock_->UtcNow())) logger_.Warning(warning, text, args);
 }
 
 // What the client says.
@@ -335,8 +335,8 @@ void Participant::PushCommand(const CommandRecord& command) {
     try {
         out_.PushCommand(own);
     } catch (...) {
-        Complain(Warning::SerializeTooBig, "A command cannot be passed on and is dropped.",
-                 {{"command", command.GetComponentType()}, {"exception", *CurrentException()}});
+        WarnThrottled(Warning::SerializeTooBig, "A command cannot be passed on and is dropped.",
+                      {{"command", command.GetComponentType()}, {"exception", *CurrentException()}});
     }
 }
 
@@ -350,8 +350,8 @@ void Participant::Update(AbsoluteSimulationFrame frame) {
     try {
         out_.Update(frame);
     } catch (...) {
-        Complain(Warning::SerializeTooBig, "A change cannot be written and is dropped.",
-                 {{"exception", *CurrentException()}});
+        WarnThrottled(Warning::SerializeTooBig, "A change cannot be written and is dropped.",
+                      {{"exception", *CurrentException()}});
     }
     connection_->Update();
 }

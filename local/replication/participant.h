@@ -27,7 +27,7 @@ public:
     Entity ConnectionEntity;  ///< stands for the client in the room
 
     /// Logs what the client or its connection does wrong, as long as that is not too often.
-    void Complain(Warning warning, std::string_view text, Logger::Args args);
+    void WarnThrottled(Warning warning, std::string_view text, Logger::Args args);
 
     void HandlePacket(PooledInStream packet);
     void HandlePayloads(std::vector<PooledInStream>& payloads);
@@ -68,7 +68,7 @@ public:
         bool IsGlobal = false;  ///< it also hears of global entities and of other clients
         bool IsStale = true;    ///< the selection has to be made again
     };
-    Interest Wants;
+    Interest interest;
 
     /// Remembers what the client sees now, unless it does so already.
     void StartSync();
@@ -98,7 +98,7 @@ private:
     std::unique_ptr<ClientConnection> connection_;
     std::shared_ptr<IDateTimeProvider> clock_;
     Logger logger_;
-    Allowance complaints_;
+    RateLimiter warningLimiter_;
     EntityNames names_;
     RecordTranslator changeNames_, commandNames_;
     /// The client's ids of which the room has heard. One that has gone stays: late words about it are then passed on,

@@ -82,7 +82,7 @@ private:
     std::vector<ReceivedPacket> received_;
     uint32_t lastClientId_ = 0;
     uint16_t lastSession_ = 0, lastRoomId_ = 0;
-    Allowance refusalsToLog_;
+    RateLimiter refusalsToLog_;
     DateTime lastOccupied_;
 };
 

@@ -173,7 +173,7 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
     sender.RememberComponents(*entity, components, lastChange);
     if (!isUnique) return Destroy(id, DestroyReason::DuplicateDestroy);
     if (HasQuery(components)) {
-        const EntitySet& queries = sender.Wants.Queries;
+        const EntitySet& queries = sender.interest.Queries;
         if (queries.Count() >= maxQueries && !queries.Contains(id))
             return Destroy(id, DestroyReason::MaxQueriesReached);
         AssignQueries(*entity, sender.ClientID());
@@ -225,7 +225,7 @@ void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holde
     if (entity.StateHolder != before[0] && HasQuery(entity.State())) AssignQueries(entity, ClientID::Server);
     for (const auto& [client, participant] : participants_) {
         const bool isConcerned = client == holder || client == before[0] || client == before[1];
-        participant->Wants.IsStale |= isConcerned;  // whoever holds an entity sees it
+        participant->interest.IsStale |= isConcerned;  // whoever holds an entity sees it
         if ((isConcerned || wasOrphan != entity.IsOrphan) && participant->Sees(entity.Id))
             participant->UpdateMeta(entity);
     }
@@ -242,8 +242,8 @@ void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity, con
     }
     const bool isGone = transfer.newAuthority != ClientID::Server && !Find(transfer.newAuthority);
     if (isGone || entity.IsConnection || !CanTransfer(held, transfer.authorityType)) {
-        sender.Complain(Warning::EntityManagerAuthorityTransferFailed, "An authority transfer is refused.",
-                        {{"entity", entity.Id}, {"newAuthority", transfer.newAuthority}});
+        sender.WarnThrottled(Warning::EntityManagerAuthorityTransferFailed, "An authority transfer is refused.",
+                             {{"entity", entity.Id}, {"newAuthority", transfer.newAuthority}});
         sender.UpdateMeta(entity);  // it has let go already and must learn that it still holds the entity
         return;
     }
@@ -267,9 +267,9 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
     WorldEntity* entity = FindEntity(command.Entity);
     if (!entity || !sender.Sees(entity->Id)) return;
     if (!MaySend(sender, command)) {
-        sender.Complain(Warning::ReplicationManagerInPacketReaderInvalidRouting,
-                        "The client may not send this command. It is dropped.",
-                        {{"command", command.GetComponentType()}});
+        sender.WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting,
+                             "The client may not send this command. It is dropped.",
+                             {{"command", command.GetComponentType()}});
         return;
     }
     if (const auto request = Definition::TryGetAuthorityRequestCommand(command)) {
@@ -304,7 +304,7 @@ void Room::Send(Participant& receiver, const CommandRecord& command) {
 
 void Room::AssignQueries(const WorldEntity& entity, ClientID asking) {
     for (const auto& [client, participant] : participants_) {
-        Participant::Interest& wants = participant->Wants;
+        Participant::Interest& wants = participant->interest;
         const bool isOwn = client == asking && HasQuery(entity.State());
         if (!(isOwn ? wants.Queries.Add(entity.Id) : wants.Queries.Remove(entity.Id)) && !isOwn) continue;
         ReadQueries(*participant);
@@ -312,7 +312,7 @@ void Room::AssignQueries(const WorldEntity& entity, ClientID asking) {
 }
 
 void Room::ReadQueries(Participant& participant) {
-    Participant::Interest& wants = participant.Wants;
+    Participant::Interest& wants = participant.interest;
     bool hasArea = false, isUnlimited = false;
     const bool wasGlobal = std::exchange(wants.IsGlobal, false);
     for (size_t i = 0; i < wants.Queries.Count(); ++i) {
@@ -328,7 +328,7 @@ void Room::ReadQueries(Participant& participant) {
 }
 
 bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) const {
-    const Participant::Interest& wants = participant.Wants;
+    const Participant::Interest& wants = participant.interest;
     if (entity.AuthorityOf(participant.ClientID()) != AuthorityType::None) return true;
     if (entity.IsConnection || entity.State().Contains(global)) return wants.IsGlobal;
     if (!wants.HasArea) return true;
@@ -349,12 +349,12 @@ bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) c
 }
 
 void Room::SelectAgain() {
-    for (const auto& [client, participant] : participants_) participant->Wants.IsStale = true;
+    for (const auto& [client, participant] : participants_) participant->interest.IsStale = true;
 }
 
 void Room::UpdateSelection(Participant& participant) {
-    if (!participant.Wants.HasArea && !participant.Wants.IsStale) return;
-    participant.Wants.IsStale = false;
+    if (!participant.interest.HasArea && !participant.interest.IsStale) return;
+    participant.interest.IsStale = false;
 
     // What a wanted entity refers to is wanted too, because the client holds it back until it has that.
     wanted_.Clear();
@@ -377,7 +377,7 @@ void Room::UpdateSelection(Participant& participant) {
 }
 
 void Room::Show(Participant& participant, const WorldEntity& entity) {
-    if (!participant.Show(entity)) participant.Wants.IsStale = true;  // later, then
+    if (!participant.Show(entity)) participant.interest.IsStale = true;  // later, then
 }
 
 template <class Visit>
@@ -410,13 +410,13 @@ void Room::RevealReferences(Participant& participant, const ComponentChanges& ch
 }
 
 void Room::TellOfSync(Participant& participant) {
-    const bool isGlobalNews = participant.Wants.IsGlobal && !participant.IsGlobalQuerySynced;
-    if ((participant.IsLiveQuerySynced && !isGlobalNews) || participant.Wants.IsStale) return;
+    const bool isGlobalNews = participant.interest.IsGlobal && !participant.IsGlobalQuerySynced;
+    if ((participant.IsLiveQuerySynced && !isGlobalNews) || participant.interest.IsStale) return;
     participant.StartSync();
     if (!participant.IsSynced()) return;
     Send(participant, QuerySynced(participant.ConnectionEntity, !participant.IsLiveQuerySynced, isGlobalNews));
     participant.IsLiveQuerySynced = true;
-    participant.IsGlobalQuerySynced = participant.Wants.IsGlobal;
+    participant.IsGlobalQuerySynced = participant.interest.IsGlobal;
     participant.EndSync();
 }
 

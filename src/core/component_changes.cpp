@@ -139,7 +139,7 @@ std::string IncomingEntityUpdate::ToString() const {
 }
 
 void OutgoingEntityUpdate::Add(OutgoingEntityUpdate&& newer) {
-    IsTooBig = false;
+    isTooBig = false;
     if (Operation == EntityOperation::Destroy) return;
     if (newer.Operation == EntityOperation::Destroy) {
         Operation = newer.Operation;
@@ -151,7 +151,7 @@ void OutgoingEntityUpdate::Add(OutgoingEntityUpdate&& newer) {
 }
 
 void OutgoingEntityUpdate::Subtract(const OutgoingEntityUpdate& sent) {
-    IsTooBig = false;
+    isTooBig = false;
     if (Operation == EntityOperation::Destroy) return;
     if (sent.Operation == EntityOperation::Destroy) {
         Operation = sent.Operation;
@@ -164,7 +164,7 @@ void OutgoingEntityUpdate::ResetState() {
     Operation = EntityOperation::Unknown;
     DestroyReason = DestroyReason::ClientDestroy;
     Priority = 0;
-    IsTooBig = false;
+    isTooBig = false;
     Components.ResetState();
 }
 

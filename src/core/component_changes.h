@@ -77,7 +77,7 @@ struct OutgoingEntityUpdate {
     tessary::DestroyReason DestroyReason = DestroyReason::ClientDestroy;
     int64_t Priority = 0;  ///< the highest goes first
     /// It fits into no packet as it is. It stays pending and holds up nobody until it changes.
-    bool IsTooBig = false;
+    bool isTooBig = false;
     ComponentChanges Components;
 
     bool HasExistenceOperation() const {

@@ -97,7 +97,7 @@ void Assets::Preload() {
 void Assets::ReleaseMemory() {
     for (const Ref<Object>& content : std::vector(all_))
         if (Asset* const asset = dynamic_cast<Asset*>(content.OrNull()))
-            CallGuarded<&Asset::OnReleaseMemory>(*asset, "OnReleaseMemory");
+            RunCallback<&Asset::OnReleaseMemory>(*asset, "OnReleaseMemory");
 }
 
 void Assets::DestroyAll() {

@@ -34,7 +34,9 @@ void Component::SetEnabled(bool enabled) {
 
 bool Component::IsActive() const { return isEnabled_ && object_ && object_->IsActive() && !isDying_; }
 
-bool Component::MayBegin() const { return object_->IsActive() && !isDying_ && !isDoomed_ && !object_->IsDoomed(); }
+bool Component::MayBegin() const {
+    return object_->IsActive() && !isDying_ && !isDestroyPending_ && !object_->IsDoomed();
+}
 
 RoutineHandle Component::StartRoutine(Routine routine) {
     if (!IsAlive() || !object_ || !object_->IsActive()) {

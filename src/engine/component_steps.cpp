@@ -62,7 +62,7 @@ void ComponentSteps::RunAll(ComponentStep step, std::string_view name) {
     for (auto& [order, list] : members_[static_cast<size_t>(step)]) {
         list.CloseGaps();
         for (Component* component : list.Components())  // nobody joins while a step runs
-            if (component) CallGuarded<callback>(*component, name);
+            if (component) RunCallback<callback>(*component, name);
     }
 }
 
@@ -82,7 +82,7 @@ void ComponentSteps::AdmitWaiting(bool mayStart) {
         VisitLists(*component, [&](ComponentList& list) { list.Add(*component); });
         if (component->hasStarted_) continue;
         component->hasStarted_ = true;
-        if (component->GetClass().hasStart) CallGuarded<&Component::OnStart>(*component, "OnStart");
+        if (component->GetClass().hasStart) RunCallback<&Component::OnStart>(*component, "OnStart");
     }
     waiting_.CloseGaps();
 }

@@ -11,7 +11,7 @@ void ReportFailure(const Object& object, std::string_view what);
 
 /// Makes one callback of an object. What it throws is reported, and the answer is then false.
 template <auto callback, class T>
-bool CallGuarded(T& object, std::string_view name) {
+bool RunCallback(T& object, std::string_view name) {
     try {
         (object.*callback)();
         return true;

@@ -67,7 +67,7 @@ Asset& Lifecycle::CreateAsset(const ClassInfo& assetClass, std::string name) {
 
 void Lifecycle::Enable(Asset& asset) {
     asset.isEnabled_ = true;
-    CallGuarded<&Asset::OnEnabled>(asset, "OnEnabled");
+    RunCallback<&Asset::OnEnabled>(asset, "OnEnabled");
 }
 
 void Lifecycle::Attach(SceneObject& object, Transform* parent, const Scene& scene) {
@@ -122,25 +122,25 @@ void Lifecycle::Refresh(Component& component) {
     if (component.isRunning_ && !component.IsActive()) {
         component.isRunning_ = false;
         steps.Leave(component);
-        CallGuarded<&Component::OnDisabled>(component, "OnDisabled");
+        RunCallback<&Component::OnDisabled>(component, "OnDisabled");
         return;
     }
     if (component.wakeState_ == Asleep && component.MayBegin()) {
         component.wakeState_ = Waking;
-        component.wakeState_ = CallGuarded<&Component::OnWake>(component, "OnWake") ? Awake : Failed;
+        component.wakeState_ = RunCallback<&Component::OnWake>(component, "OnWake") ? Awake : Failed;
     }
     if (component.wakeState_ == Awake && !component.isRunning_ && component.isEnabled_ && component.MayBegin()) {
         component.isRunning_ = true;  // first, so that it may switch itself off in its OnEnabled
         steps.Join(component);
-        CallGuarded<&Component::OnEnabled>(component, "OnEnabled");
+        RunCallback<&Component::OnEnabled>(component, "OnEnabled");
     }
 }
 
 void Lifecycle::Destroy(Object& target, double delay) {
     CheckDestroyable(target);
     const bool isNow = !(delay > 0);  // delays come from peers: not-a-number means now as well
-    if (isNow) target.isDoomed_ = true;
-    if (!std::isinf(delay) || isNow) doomed_.push_back({target, isNow ? 0 : engine.clock.Time() + delay});
+    if (isNow) target.isDestroyPending_ = true;
+    if (!std::isinf(delay) || isNow) pendingDestroys_.push_back({target, isNow ? 0 : engine.clock.Time() + delay});
 }
 
 void Lifecycle::DestroyNow(Object& target) {
@@ -150,13 +150,13 @@ void Lifecycle::DestroyNow(Object& target) {
     if (auto* object = dynamic_cast<SceneObject*>(&target)) {
         DestroyTree(*object);
     } else if (auto* component = dynamic_cast<Component*>(&target)) {
-        SayGoodbye(*component);
+        NotifyDestroyed(*component);
         std::erase(component->object_->components_, component);
-        Bury(*component);
+        Release(*component);
     } else if (auto* asset = dynamic_cast<Asset*>(&target)) {
         if (asset->isEnabled_) {
-            CallGuarded<&Asset::OnDisabled>(*asset, "OnDisabled");
-            CallGuarded<&Asset::OnDestroyed>(*asset, "OnDestroyed");
+            RunCallback<&Asset::OnDisabled>(*asset, "OnDisabled");
+            RunCallback<&Asset::OnDestroyed>(*asset, "OnDestroyed");
         }
         EndLife(*asset);
     }
@@ -165,30 +165,30 @@ void Lifecycle::DestroyNow(Object& target) {
 void Lifecycle::DestroyTree(SceneObject& object) {
     Refresh(object);  // dying, it becomes inactive with all below it
     std::vector<SceneObject*> tree;
-    SayGoodbye(object, tree);
+    NotifyDestroyed(object, tree);
     for (SceneObject* dying : tree)  // what a goodbye hung below them goes too
         for (const Ref<Transform>& child : dying->transform_->Children())
             if (child) DestroyNow(*child->object_);
-    for (SceneObject* dying : tree | std::views::reverse) Bury(*dying);  // from below, while positions can be told
+    for (SceneObject* dying : tree | std::views::reverse) Release(*dying);  // from below, while positions can be told
 }
 
-void Lifecycle::SayGoodbye(SceneObject& object, std::vector<SceneObject*>& tree) {
+void Lifecycle::NotifyDestroyed(SceneObject& object, std::vector<SceneObject*>& tree) {
     object.isDying_ = true;
     tree.push_back(&object);
     for (Component* component : ComponentsInOrder(object))
-        if (!std::exchange(component->isDying_, true)) SayGoodbye(*component);
+        if (!std::exchange(component->isDying_, true)) NotifyDestroyed(*component);
     for (const Ref<Transform>& child : object.transform_->Children())
-        if (child && child->parent_ == object.transform_.get()) SayGoodbye(*child->object_, tree);
+        if (child && child->parent_ == object.transform_.get()) NotifyDestroyed(*child->object_, tree);
 }
 
-void Lifecycle::SayGoodbye(Component& component) {
+void Lifecycle::NotifyDestroyed(Component& component) {
     Refresh(component);  // dying, it is not active any more
     if (component.wakeState_ != Component::WakeState::Asleep)
-        CallGuarded<&Component::OnDestroyed>(component, "OnDestroyed");
+        RunCallback<&Component::OnDestroyed>(component, "OnDestroyed");
 }
 
 /// Takes the object out of the hierarchy. Its placement, scene and transform stay readable for who keeps its memory.
-void Lifecycle::Bury(SceneObject& object) {
+void Lifecycle::Release(SceneObject& object) {
     Transform& transform = *object.transform_;
     if (transform.parent_) {
         const Vector3 position = transform.Position(), scale = transform.LossyScale();
@@ -198,11 +198,11 @@ void Lifecycle::Bury(SceneObject& object) {
     }
     if (TransformList* const siblings = transform.Siblings()) siblings->Remove(transform);
     transform.parent_ = nullptr;
-    for (Component* component : std::exchange(object.components_, {})) Bury(*component);
+    for (Component* component : std::exchange(object.components_, {})) Release(*component);
     EndLife(object);
 }
 
-void Lifecycle::Bury(Component& component) {
+void Lifecycle::Release(Component& component) {
     if (component.hasRoutines_) routines.StopAll(component);
     component.subscriptions_.clear();
     component.tasks_.DropTasks();
@@ -213,18 +213,18 @@ void Lifecycle::Bury(Component& component) {
 
 void Lifecycle::EndLife(Object& object) {
     object.EndLife();
-    graveyard_.push_back(std::move(object.self_));
+    destroyed_.push_back(std::move(object.self_));
 }
 
 void Lifecycle::DestroyDue() {
     const double now = engine.clock.Time();
-    const size_t count = doomed_.size();  // what the callbacks doom waits for the next frame
+    const size_t count = pendingDestroys_.size();  // what the callbacks doom waits for the next frame
     for (size_t i = 0; i < count; ++i) {
-        const Ref<Object> target = doomed_[i].target;
-        if (target && doomed_[i].due <= now) DestroyNow(*target);
+        const Ref<Object> target = pendingDestroys_[i].target;
+        if (target && pendingDestroys_[i].due <= now) DestroyNow(*target);
     }
-    std::erase_if(doomed_, [](const Doomed& doomed) { return !doomed.target; });
-    std::exchange(graveyard_, {}).clear();
+    std::erase_if(pendingDestroys_, [](const PendingDestroy& pending) { return !pending.target; });
+    std::exchange(destroyed_, {}).clear();
 }
 
 void Lifecycle::Quit(const std::vector<Ref<SceneObject>>& objects) {
@@ -234,7 +234,7 @@ void Lifecycle::Quit(const std::vector<Ref<SceneObject>>& objects) {
     SortByExecutionOrder(hearing);
     for (Component* component : hearing)
         if (component->IsAlive() && component->wakeState_ != Component::WakeState::Asleep)
-            CallGuarded<&Component::OnQuit>(*component, "OnQuit");
+            RunCallback<&Component::OnQuit>(*component, "OnQuit");
 }
 
 SceneObject& Lifecycle::Copy(const SceneObject& source) {

@@ -57,18 +57,18 @@ private:
     void Activate(SceneObject& object, std::vector<Component*>& beginning);
     void Deactivate(SceneObject& object);
     void DestroyTree(SceneObject& object);
-    void SayGoodbye(SceneObject& object, std::vector<SceneObject*>& tree);
-    void SayGoodbye(Component& component);
-    void Bury(SceneObject& object);
-    void Bury(Component& component);
+    void NotifyDestroyed(SceneObject& object, std::vector<SceneObject*>& tree);
+    void NotifyDestroyed(Component& component);
+    void Release(SceneObject& object);
+    void Release(Component& component);
     void EndLife(Object& object);
 
-    struct Doomed {
+    struct PendingDestroy {
         Ref<Object> target;
         double due;
     };
-    std::vector<Doomed> doomed_;
-    std::vector<std::shared_ptr<Object>> graveyard_;  ///< destroyed, but perhaps still in use by a running callback
+    std::vector<PendingDestroy> pendingDestroys_;
+    std::vector<std::shared_ptr<Object>> destroyed_;  ///< destroyed, but perhaps still in use by a running callback
 };
 
 }  // namespace tessary::engine

@@ -71,9 +71,9 @@ private:
     int64_t instanceId_;
     Lifecycle* lifecycle_ = nullptr;
     const ClassInfo* class_ = nullptr;
-    std::shared_ptr<Object> self_;  ///< from creation to destruction: that long the object lives without help
-    bool isDoomed_ = false;         ///< to be destroyed at the end of this frame
-    bool isDying_ = false;          ///< its destruction is running
+    std::shared_ptr<Object> self_;   ///< from creation to destruction: that long the object lives without help
+    bool isDestroyPending_ = false;  ///< to be destroyed at the end of this frame
+    bool isDying_ = false;           ///< its destruction is running
 };
 
 /// A reference to an object of the engine, or to an interface that one of its components has. From the moment in which

@@ -32,7 +32,7 @@ bool SceneObject::ShouldBeActive() const {
 }
 
 bool SceneObject::IsDoomed() const {
-    return isDoomed_ || (transform_->parent_ && transform_->parent_->object_->IsDoomed());
+    return isDestroyPending_ || (transform_->parent_ && transform_->parent_->object_->IsDoomed());
 }
 
 void SceneObject::SetActive(bool active) {

@@ -55,7 +55,7 @@ void Unpack(const Record& record, const uint8_t* data, Store&& store) {
     for (size_t i = 0; i < record.Fields().size(); ++i) {
         const FieldSpec& field = record.Fields()[i];
         WithFieldType(field.kind, [&]<class T>(std::type_identity<T>) {
-            store(record.SlotAt<T>(i), UnpackField<T>(data + field.position));
+            store(record.FieldAt<T>(i), UnpackField<T>(data + field.position));
         });
     }
 }
@@ -65,7 +65,7 @@ public:
     explicit PackedRecord(const Record& record) : size_(record.PackedSize()) {
         for (size_t i = 0; i < record.Fields().size(); ++i)
             WithFieldType(record.Fields()[i].kind, [&]<class T>(std::type_identity<T>) {
-                Pack(record.Fields()[i], record.Get(record.SlotAt<T>(i)));
+                Pack(record.Fields()[i], record.Get(record.FieldAt<T>(i)));
             });
     }
     Octets View() const { return {octets_, size_}; }

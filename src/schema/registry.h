@@ -51,7 +51,7 @@ consteval const Type& FindType(const std::array<Type, Size>& types, std::string_
     throw "no record type has this name";
 }
 template <class T>
-consteval Slot<T> FindSlot(const RecordType& type, std::string_view name) {
+consteval FieldRef<T> FindFieldRef(const RecordType& type, std::string_view name) {
     for (uint32_t i = 0; i < type.fields.size(); ++i)
         if (type.fields[i].name == name && type.fields[i].kind == KindOf<T>()) return {&type, i};
     throw "the record type has no such field, or it holds another type of value";
@@ -62,12 +62,12 @@ consteval const ComponentType& FindComponent(std::string_view name) { return det
 consteval const CommandType& FindCommand(std::string_view name) { return detail::FindType(commandTypes, name); }
 
 template <class T>
-consteval Slot<T> FindField(std::string_view component, std::string_view field) {
-    return detail::FindSlot<T>(FindComponent(component), field);
+consteval FieldRef<T> FindField(std::string_view component, std::string_view field) {
+    return detail::FindFieldRef<T>(FindComponent(component), field);
 }
 template <class T>
-consteval Slot<T> FindArgument(std::string_view command, std::string_view argument) {
-    return detail::FindSlot<T>(FindCommand(command), argument);
+consteval FieldRef<T> FindArgument(std::string_view command, std::string_view argument) {
+    return detail::FindFieldRef<T>(FindCommand(command), argument);
 }
 
 }  // namespace tessary

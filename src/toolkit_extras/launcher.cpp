@@ -21,7 +21,7 @@ void AddPath(std::string& arguments, std::string_view option, const std::string&
 
 StandaloneLauncherConfig::StandaloneLauncherConfig(const fs::path& folder)
     : ExecutablePath(fs::absolute(folder / "replication-server")),
-      SchemaPaths{fs::absolute(folder / "combined.schema")} {}
+      schemaPaths{fs::absolute(folder / "combined.schema")} {}
 
 StandaloneLauncherConfig& Launcher::ConfigProvider() {
     static StandaloneLauncherConfig config(Platform::Current().contentPath);
@@ -60,7 +60,7 @@ std::string Launcher::GenerateArguments(const ReplicationServerConfig& config, s
     AddOption(arguments, "--signalling-port", config.SignallingPort);
     AddOption(arguments, "--send-frequency", config.SendFrequency);
     AddOption(arguments, "--recv-frequency", config.ReceiveFrequency);
-    AddPath(arguments, isWorld ? "--schema" : "--default-schema", Join(ConfigProvider().SchemaPaths, ","));
+    AddPath(arguments, isWorld ? "--schema" : "--default-schema", Join(ConfigProvider().schemaPaths, ","));
     if (isWorld && config.UseDebugStreams) arguments += " --debug-streams";
     if (config.DisableThrottling) arguments += " --disable-throttling";
     if (config.DisconnectTimeout) AddOption(arguments, "--disconnect-timeout", *config.DisconnectTimeout);

@@ -48,7 +48,7 @@ struct StandaloneLauncherConfig {
     explicit StandaloneLauncherConfig(const std::filesystem::path& folder);
 
     std::string ExecutablePath;
-    std::vector<std::string> SchemaPaths;
+    std::vector<std::string> schemaPaths;
 };
 
 /// Runs replication servers on this machine, for tools and for the application. Main thread only.

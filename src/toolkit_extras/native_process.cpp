@@ -61,7 +61,7 @@ std::optional<std::string> NlProcess::TakeLine() {
 
 bool NlProcess::Terminate(int32_t timeoutMs) {
     if (!child_) return true;
-    child_->AskToEnd();
+    child_->RequestExit();
     if (WaitForExit(std::chrono::milliseconds(timeoutMs))) return true;
     child_->Kill();
     return WaitForExit(timeToDie);

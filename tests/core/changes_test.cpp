@@ -154,7 +154,7 @@ std::vector<ComponentRecord> Texts(size_t count) {
         if (records.size() == count) break;
         if (type.fields.size() != 1 || type.fields[0].kind != KindOf<std::string_view>()) continue;
         ComponentRecord record(type);
-        record.Set(record.SlotAt<std::string_view>(0), std::string(63, 'x'), 1);
+        record.Set(record.FieldAt<std::string_view>(0), std::string(63, 'x'), 1);
         records.push_back(std::move(record));
     }
     return records;
@@ -187,7 +187,7 @@ std::vector<ComponentRecord> WideFields(size_t byteCount) {
                                   KindOf<int64_t>(), KindOf<uint64_t>(), KindOf<Octets>()};
         if (std::ranges::find(wide, kind) == std::end(wide)) continue;
         records.emplace_back(type).ResetFrame(1);
-        if (kind == KindOf<Octets>()) records.back().Set(records.back().SlotAt<Octets>(0), bytes, 1);
+        if (kind == KindOf<Octets>()) records.back().Set(records.back().FieldAt<Octets>(0), bytes, 1);
     }
     return records;
 }

@@ -11,7 +11,7 @@ inline constexpr auto number = FindField<int32_t>("GenericFieldInt0", "number");
 inline constexpr auto parent = FindField<Entity>("ConnectedEntity", "value");
 
 template <class T>
-ComponentRecord Component(Slot<T> field, std::type_identity_t<T> value, AbsoluteSimulationFrame frame = 1) {
+ComponentRecord Component(FieldRef<T> field, std::type_identity_t<T> value, AbsoluteSimulationFrame frame = 1) {
     ComponentRecord record(static_cast<const ComponentType&>(*field.type));
     record.Set(field, value, frame);
     return record;

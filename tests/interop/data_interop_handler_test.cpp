@@ -100,11 +100,11 @@ TEST(DataInteropHandlerTest, TakesAnyOctetsOfFlagsAndCharacters) {
     const uint8_t assetId[] = {1, 0, 0, 0, 2}, owner[] = {1, 0, 0xFF, 7}, character[] = {0x41, 0, 0xFF, 0xFF};
     const InteropAbsoluteSimulationFrame frame(5);
     const auto asset = DataInteropHandler::GetComponent(16, assetId, 5, nullptr, 0);
-    EXPECT_TRUE(asset.Get(asset.SlotAt<bool>(1)));
+    EXPECT_TRUE(asset.Get(asset.FieldAt<bool>(1)));
     const auto owned = DataInteropHandler::GetComponent(164, owner, 4, nullptr, 0);
-    EXPECT_TRUE(owned.Get(owned.SlotAt<Entity>(0)).Equals(Entity(1, 0xFF, true)));
+    EXPECT_TRUE(owned.Get(owned.FieldAt<Entity>(0)).Equals(Entity(1, 0xFF, true)));
     const auto letter = DataInteropHandler::GetComponent(133, character, 4, &frame, 1);
-    EXPECT_EQ(letter.Get(letter.SlotAt<char16_t>(0)), u'A');
+    EXPECT_EQ(letter.Get(letter.FieldAt<char16_t>(0)), u'A');
 }
 
 TEST(DataInteropHandlerTest, NeverReadsWhatIsNotThere) {
@@ -114,13 +114,13 @@ TEST(DataInteropHandlerTest, NeverReadsWhatIsNotThere) {
         const ByteArray array{data, length};
         const auto record =
             DataInteropHandler::GetComponent(92, reinterpret_cast<const uint8_t*>(&array), 16, &frame, 1);
-        return record.Get(record.SlotAt<Octets>(0)).size();
+        return record.Get(record.FieldAt<Octets>(0)).size();
     };
     const auto text = [&](const uint8_t* data, int64_t length) {
         const ByteArray array{data, length};
         const auto record =
             DataInteropHandler::GetComponent(12, reinterpret_cast<const uint8_t*>(&array), 16, nullptr, 0);
-        return std::string(record.Get(record.SlotAt<std::string_view>(0)));
+        return std::string(record.Get(record.FieldAt<std::string_view>(0)));
     };
     EXPECT_EQ(bytes(nullptr, 0), 0u);
     EXPECT_EQ(bytes(octets, (int64_t{7} << 32) + 2), 2u) << "the low half counts";

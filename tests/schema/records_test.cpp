@@ -69,7 +69,7 @@ using Fill = std::function<void(ComponentRecord&)>;
 /// Sets one field, by default the first.
 template <class T>
 Fill Value(T value, AbsoluteSimulationFrame frame = reference, size_t index = 0) {
-    return [=](ComponentRecord& record) { record.Set(record.SlotAt<T>(index), value, frame); };
+    return [=](ComponentRecord& record) { record.Set(record.FieldAt<T>(index), value, frame); };
 }
 Fill Masks(uint32_t fields, uint32_t stopped) {
     return [=](ComponentRecord& record) { record.FieldsMask = fields, record.StoppedMask = stopped; };
@@ -147,17 +147,17 @@ TEST(RecordsTest, CommandBodiesHoldTheArgumentsAlone) {
         std::function<void(CommandRecord&)> fill;
         std::string_view bits;
     } rows[] = {
-        {0, [](auto& c) { c.Set(c.template SlotAt<int32_t>(1), 3); }, "x00000000 11"},
-        {2, [](auto& c) { c.Set(c.template SlotAt<bool>(1), true); }, "0 1"},
+        {0, [](auto& c) { c.Set(c.template FieldAt<int32_t>(1), 3); }, "x00000000 11"},
+        {2, [](auto& c) { c.Set(c.template FieldAt<bool>(1), true); }, "0 1"},
         {3, [](auto&) {}, ""},
-        {5, [](auto& c) { c.Set(c.template SlotAt<int32_t>(0), -1); }, "x7FFFFFFF"},
+        {5, [](auto& c) { c.Set(c.template FieldAt<int32_t>(0), -1); }, "x7FFFFFFF"},
         {42,
          [](auto& c) {
-             c.Set(c.template SlotAt<Vector3>(0), {0, 0, 1});
+             c.Set(c.template FieldAt<Vector3>(0), {0, 0, 1});
          },
          "x00000000 x00000000 x3F800000"},
-        {53, [](auto& c) { c.Set(c.template SlotAt<std::string_view>(1), "A"); }, "000000 000001 x41 x80000000 0"},
-        {104, [](auto& c) { c.Set(c.template SlotAt<int32_t>(0), 27); }, "x8000001B"},
+        {53, [](auto& c) { c.Set(c.template FieldAt<std::string_view>(1), "A"); }, "000000 000001 x41 x80000000 0"},
+        {104, [](auto& c) { c.Set(c.template FieldAt<int32_t>(0), 27); }, "x8000001B"},
     };
     for (const auto& row : rows) {
         CommandRecord command(*Definition::FindCommandType(row.type));
@@ -237,7 +237,7 @@ TEST(RecordsTest, MergingKeepsWhatTheNewerRecordDoesNotCarry) {
     EXPECT_THROW(tag.MergeWith(query), InvalidCastException);
     EXPECT_THAT([&] { tag.DiffWith(tag); }, ThrowsMessage<NotSupportedException>("DiffWith is not supported in Orvel"));
     EXPECT_THROW(tag.Get(FindField<std::string_view>("TagQuery", "tag")), InvalidCastException);
-    EXPECT_THROW(tag.SlotAt<int32_t>(0), InvalidCastException);
+    EXPECT_THROW(tag.FieldAt<int32_t>(0), InvalidCastException);
 }
 
 TEST(RecordsTest, TextsOfOneRecordDoNotDisturbEachOther) {
@@ -317,7 +317,7 @@ TEST(RecordsTest, EntitiesInComponentsCanBeReplacedAndMapped) {
 TEST(RecordsTest, EntitiesInCommandsCanBeClearedAndMapped) {
     CommandRecord command(FindCommand("GenericCommand"), Entity(1, 0, false));
     const auto setAll = [&](std::vector<uint16_t> indices) {
-        for (size_t i = 0; i < indices.size(); ++i) command.Set(command.SlotAt<Entity>(i + 2), {indices[i], 0, false});
+        for (size_t i = 0; i < indices.size(); ++i) command.Set(command.FieldAt<Entity>(i + 2), {indices[i], 0, false});
     };
     setAll({1, 2, 1, 3});
     command.NullEntityRefs(Entity(1, 0, false));

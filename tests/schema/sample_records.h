@@ -51,7 +51,7 @@ template <class Set>
 void SetSamples(const Record& record, int number, Set&& set) {
     for (size_t i = 0; i < record.Fields().size(); ++i)
         WithFieldType(record.Fields()[i].kind, [&]<class T>(std::type_identity<T>) {
-            set(record.SlotAt<T>(i), Sample<T>(record.Fields()[i], number));
+            set(record.FieldAt<T>(i), Sample<T>(record.Fields()[i], number));
         });
 }
 

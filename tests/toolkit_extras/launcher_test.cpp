@@ -30,7 +30,7 @@ class LauncherTest : public LogFixture {
 protected:
     LauncherTest() {
         Launcher::ConfigProvider() = StandaloneLauncherConfig("/data");
-        Launcher::ConfigProvider().SchemaPaths = {"/data/a.schema", "/data/b.schema"};
+        Launcher::ConfigProvider().schemaPaths = {"/data/a.schema", "/data/b.schema"};
     }
     ~LauncherTest() override { Launcher::ConfigProvider() = StandaloneLauncherConfig(Platform::Current().contentPath); }
 };
@@ -140,7 +140,7 @@ TEST_F(ConcurrentServerTest, TheServerGetsItsCommandLineAndReportsItsEnd) {
     std::ofstream(program) << "#!/bin/sh\necho \"$RS_ORVEL_VERSION\"; echo\nfor i; do echo \"$i\"; done\nexit 3\n";
     ProcessUtil::FixUnixPermissions(program);
     Launcher::ConfigProvider().ExecutablePath = program;
-    Launcher::ConfigProvider().SchemaPaths = {"/a \"b\"\\"};
+    Launcher::ConfigProvider().schemaPaths = {"/a \"b\"\\"};
 
     const auto server = Listen(Launcher::Start({.UDPPort = 7}, false, "--more \"c d\""));
     EXPECT_TRUE(server->Start());

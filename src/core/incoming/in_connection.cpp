@@ -22,7 +22,7 @@ void InConnection::ProcessIncomingPacket(InOctetStream& payload) {
     handler_.HandleSimulationFrame(header.SimulationFrame);
     if (clearCount != clearCount_) return;
 
-    InBitStream stream(payload, header.IsDebugStream);
+    InBitStream stream(payload, header.isDebugStream);
     bool hasUpdates = false;
     try {
         hasUpdates = ReadChannels(stream, header.SimulationFrame);

@@ -18,7 +18,7 @@ OutgoingEntityUpdate& ChangeStore::PendingUpdate(Entity entity) {
         update = updatePool_->Rent();
         update->Priority = -heldBackPriority_;
     }
-    update->IsTooBig = false;
+    update->isTooBig = false;
     isRanked_ = false;
     return *update;
 }
@@ -96,7 +96,7 @@ bool ChangeStore::IsInFlight(Entity entity) const {
 }
 
 bool ChangeStore::IsWorthAPacket(Entity entity, const OutgoingEntityUpdate& update) const {
-    if (update.Operation != EntityOperation::Destroy) return !update.IsTooBig;
+    if (update.Operation != EntityOperation::Destroy) return !update.isTooBig;
     return peer_.Knows(entity) || !IsInFlight(entity);
 }
 
@@ -107,7 +107,7 @@ bool ChangeStore::HasChanges() const {
 
 bool ChangeStore::HasChangesFor(Entity entity) const {
     const OutgoingUpdateHandle* update = pending_.Find(entity);
-    return (update && !(*update)->IsTooBig) || IsInFlight(entity);
+    return (update && !(*update)->isTooBig) || IsInFlight(entity);
 }
 
 void ChangeStore::ForgetChangesOf(Entity entity) {
@@ -164,7 +164,7 @@ void ChangeStore::RankPending() {
     existenceChanges_.clear();
     updates_.clear();
     for (const auto& [entity, update] : pending_)
-        if (!update->IsTooBig)
+        if (!update->isTooBig)
             (update->HasExistenceOperation() ? existenceChanges_ : updates_)
                 .push_back({update->Priority, entity, update.Get()});
     std::ranges::make_heap(existenceChanges_, {}, &Candidate::priority);
@@ -185,7 +185,7 @@ void ChangeStore::WriteChanges(Ranking& ranking, PayloadWriter& writer, Absolute
         if (result == EntityUpdateWriter::Result::Written) {
             draftEntities_.push_back(entity);
         } else {
-            update->IsTooBig = true;
+            update->isTooBig = true;
         }
         std::ranges::pop_heap(ranking, {}, &Candidate::priority);
         ranking.pop_back();
@@ -267,7 +267,7 @@ void ChangeStore::OnLost(SentPacket& packet) {
 void ChangeStore::Requeue(Entity entity, OutgoingUpdateHandle lost) {
     OutgoingUpdateHandle& place = pending_[entity];
     if (place) lost->Add(std::move(*place));
-    lost->IsTooBig = false;
+    lost->isTooBig = false;
     place = std::move(lost);
     isRanked_ = false;
 }

@@ -55,7 +55,7 @@ public:
     /// Entities whose changes wait to be sent, those apart that fit into no packet.
     size_t PendingCount() const {
         return static_cast<size_t>(
-            std::ranges::count_if(pending_, [](const auto& entry) { return !entry.value->IsTooBig; }));
+            std::ranges::count_if(pending_, [](const auto& entry) { return !entry.value->isTooBig; }));
     }
 
     /// Whether there is a reason to build a packet. A destroy alone waits for the fate of the create.

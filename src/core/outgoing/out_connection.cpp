@@ -55,7 +55,7 @@ void OutConnection::OnConnected() {
     // An empty packet is the measure; it goes back unsent.
     OutPacket packet = connection_.CreatePacket(true);
     const bool isTagged = connection_.UseDebugStreams();
-    PayloadHeader{.IsDebugStream = isTagged}.Write(*packet.Stream);
+    PayloadHeader{.isDebugStream = isTagged}.Write(*packet.Stream);
     OutBitStream stream(*packet.Stream, isTagged);
     PayloadWriter writer(stream, logger_);
     writer.WriteFloatingOrigin({});
@@ -99,7 +99,7 @@ void OutConnection::SendPacket(AbsoluteSimulationFrame frame) {
 
 void OutConnection::WritePayload(OutPacket& packet, AbsoluteSimulationFrame frame) {
     const bool isTagged = connection_.UseDebugStreams();
-    PayloadHeader{.SimulationFrame = frame, .IsDebugStream = isTagged}.Write(*packet.Stream);
+    PayloadHeader{.SimulationFrame = frame, .isDebugStream = isTagged}.Write(*packet.Stream);
     OutBitStream stream(*packet.Stream, isTagged);
     PayloadWriter writer(stream, logger_);
     try {

@@ -125,7 +125,7 @@ EntityUpdateWriter::Result EntityUpdateWriter::Write(const EntityMeta& meta, con
 
 void EntityUpdateWriter::End() {
     if (!hasBegun_) return;
-    WriteRle(stream_, RunLengthEndMark);
+    WriteRle(stream_, runLengthEndMark);
     writer_.EndSection();
     hasBegun_ = false;
 }
@@ -170,7 +170,7 @@ void EntityUpdateWriter::WriteComponents(const ComponentChanges& components) {
 void ReadEntityUpdates(InBitStream& stream, AbsoluteSimulationFrame packetFrame, const Vector3& floatingOriginDelta,
                        Pool<IncomingEntityUpdate>& pool, std::vector<IncomingUpdateHandle>& updates) {
     uint16_t lastIndex = 0;
-    for (uint32_t magnitude; (magnitude = ReadRle(stream)) != RunLengthEndMark;) {
+    for (uint32_t magnitude; (magnitude = ReadRle(stream)) != runLengthEndMark;) {
         const bool isForward = stream.ReadBits(1) != 0;
         const auto index = static_cast<uint16_t>(isForward ? lastIndex + magnitude : lastIndex - magnitude);
         lastIndex = index;

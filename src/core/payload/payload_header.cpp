@@ -12,7 +12,7 @@ constexpr uint8_t debugFlag = 0x08;
 }  // namespace
 
 void PayloadHeader::Write(OutOctetStream& stream) const {
-    stream.WriteUint8(bitstreamedPacket << 5 | (IsDebugStream ? debugFlag : 0));
+    stream.WriteUint8(bitstreamedPacket << 5 | (isDebugStream ? debugFlag : 0));
     stream.WriteUint64(static_cast<uint64_t>(SimulationFrame.Frame));
 }
 
@@ -23,20 +23,20 @@ PayloadHeader PayloadHeader::Read(InOctetStream& stream) {
         header.SpecialCommand = static_cast<tessary::SpecialCommand>(flags & ~specialCommandFlag);
         const bool hasFactor =
             header.SpecialCommand == SpecialCommand::Reset || header.SpecialCommand == SpecialCommand::Synced;
-        header.ClockFactorTimesThousand = hasFactor ? stream.ReadUint16() : 0;
+        header.clockFactorTimesThousand = hasFactor ? stream.ReadUint16() : 0;
         flags = stream.ReadUint8();
     }
     const int packetType = flags >> 5 & 3;
     if (packetType != bitstreamedPacket)
         throw Exception(Format("Only bitstream packet type is supported got {0}", packetType));
-    header.IsDebugStream = (flags & debugFlag) != 0;
+    header.isDebugStream = (flags & debugFlag) != 0;
     header.SimulationFrame = static_cast<int64_t>(stream.ReadUint64());
     return header;
 }
 
 std::string PayloadHeader::ToString() const {
     return Format("[basic {0} {1} Factor:[timefactor {2}]]", SimulationFrame, SpecialCommand,
-                  ClockFactorTimesThousand / 1000.0);
+                  clockFactorTimesThousand / 1000.0);
 }
 
 }  // namespace tessary

@@ -15,9 +15,9 @@ TESSARY_ENUM(SpecialCommand, int32_t, Normal = 0, Reset = 1, Syncing = 2, Synced
 
 struct PayloadHeader {
     AbsoluteSimulationFrame SimulationFrame{};
-    bool IsDebugStream = false;  ///< the bits that follow carry tags
+    bool isDebugStream = false;  ///< the bits that follow carry tags
     tessary::SpecialCommand SpecialCommand = SpecialCommand::Normal;
-    int32_t ClockFactorTimesThousand = 1000;
+    int32_t clockFactorTimesThousand = 1000;
 
     void Write(OutOctetStream& stream) const;  ///< without a special command
     static PayloadHeader Read(InOctetStream& stream);

@@ -28,7 +28,7 @@ void WriteRle(OutBitStream& stream, uint32_t value) {
 uint32_t ReadRle(InBitStream& stream) {
     for (const Width& width : widths)
         if (stream.ReadBits(1) == 0) return stream.ReadBits(width.bits);
-    return RunLengthEndMark;
+    return runLengthEndMark;
 }
 
 void WriteRleSigned(OutBitStream& stream, int32_t value) {

@@ -8,7 +8,7 @@
 namespace tessary {
 
 /// A value above 65534 is written as the end mark, which reads as 65535.
-constexpr uint32_t RunLengthEndMark = 65535;
+constexpr uint32_t runLengthEndMark = 65535;
 
 void WriteRle(OutBitStream& stream, uint32_t value);
 uint32_t ReadRle(InBitStream& stream);

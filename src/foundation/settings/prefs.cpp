@@ -37,7 +37,7 @@ void IPrefsImplementation::PrefsObject::DescribeJson(JsonRecord& json) {
     json("Int", Int, {.omitEmpty = true})("Float", Float, {.omitEmpty = true})("String", String, {.omitEmpty = true});
 }
 
-DotnetPrefs::DotnetPrefs(std::filesystem::path prefsFilePath) : prefsFilePath_(std::move(prefsFilePath)) {
+FilePrefs::FilePrefs(std::filesystem::path prefsFilePath) : prefsFilePath_(std::move(prefsFilePath)) {
     if (prefsFilePath_.has_parent_path()) std::filesystem::create_directories(prefsFilePath_.parent_path());
     if (!std::filesystem::exists(prefsFilePath_)) return;
     try {
@@ -46,9 +46,9 @@ DotnetPrefs::DotnetPrefs(std::filesystem::path prefsFilePath) : prefsFilePath_(s
     }
 }
 
-DotnetPrefs::DotnetPrefs() : DotnetPrefs(Platform::Current().applicationPath / "Prefs/prefs.bin") {}
+FilePrefs::FilePrefs() : FilePrefs(Platform::Current().applicationPath / "Prefs/prefs.bin") {}
 
-bool DotnetPrefs::Save() {
+bool FilePrefs::Save() {
     if (prefsByKey_.empty()) {
         std::filesystem::remove(prefsFilePath_);
         return false;
@@ -57,7 +57,7 @@ bool DotnetPrefs::Save() {
     return true;
 }
 
-const IPrefsImplementation::PrefsObject* DotnetPrefs::Find(const std::string& key) const {
+const IPrefsImplementation::PrefsObject* FilePrefs::Find(const std::string& key) const {
     const auto found = prefsByKey_.find(key);
     return found == prefsByKey_.end() ? nullptr : &found->second;
 }
@@ -66,11 +66,11 @@ std::unique_ptr<IPrefsImplementation> PrefsFactory::Create() {
     const Platform& platform = Platform::Current();
     switch (platform.running) {
         case RunningPlatform::Editor:  // which runs in the folder of the project
-            return std::make_unique<DotnetPrefs>("Library/tessary/prefs.bin");
+            return std::make_unique<FilePrefs>("Library/tessary/prefs.bin");
         case RunningPlatform::NintendoSwitch:
             return std::make_unique<DummyPrefs>();
         default:
-            return std::make_unique<DotnetPrefs>(platform.persistentDataPath / "prefs.bin");
+            return std::make_unique<FilePrefs>(platform.persistentDataPath / "prefs.bin");
     }
 }
 

@@ -62,11 +62,11 @@ private:
 
 /// Preferences in a file that only its owner may read. Its content is masked, not protected: encrypt what is secret
 /// before you store it.
-class DotnetPrefs final : public IPrefsImplementation {
+class FilePrefs final : public IPrefsImplementation {
 public:
     /// Makes the folder of the path and reads the file. A file that is not JSON counts as empty.
-    explicit DotnetPrefs(std::filesystem::path prefsFilePath);
-    DotnetPrefs();  ///< in the folder "Prefs" beside the program
+    explicit FilePrefs(std::filesystem::path prefsFilePath);
+    FilePrefs();  ///< in the folder "Prefs" beside the program
 
     /// Keeps the file's previous content under the name ".bak". An empty store deletes the file. After a failure the
     /// file is as it was.

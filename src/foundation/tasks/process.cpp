@@ -149,7 +149,7 @@ bool ChildProcess::Wait(TimeSpan timeout) const {
     return true;
 }
 
-void ChildProcess::AskToEnd() { state_->Send(SIGTERM); }
+void ChildProcess::RequestExit() { state_->Send(SIGTERM); }
 
 void ChildProcess::Kill() { state_->Send(SIGKILL); }
 

@@ -38,7 +38,7 @@ public:
     int32_t Id() const;
     /// Waits for the end of the process, then for the rest of its output, a second at most. False when it still runs.
     bool Wait(TimeSpan timeout) const;
-    void AskToEnd();  ///< sends the polite signal, which the process may ignore
+    void RequestExit();  ///< sends the polite signal, which the process may ignore
     void Kill();
     /// Fails while the process runs.
     int ExitCode() const;

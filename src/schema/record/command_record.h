@@ -26,7 +26,7 @@ public:
     const CommandType& Type() const { return static_cast<const CommandType&>(*type_); }
 
     template <class T>
-    void Set(Slot<T> argument, std::type_identity_t<T> value) {
+    void Set(FieldRef<T> argument, std::type_identity_t<T> value) {
         CheckType(argument.type);
         Store<T>(argument.Spec(), value);
     }

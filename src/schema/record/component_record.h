@@ -39,21 +39,21 @@ public:
 
     /// Stores a value with its frame and marks the field present.
     template <class T>
-    void Set(Slot<T> slot, std::type_identity_t<T> value, AbsoluteSimulationFrame frame) {
-        SetUnmarked(slot, value, frame);
-        FieldsMask |= slot.Mask();
+    void Set(FieldRef<T> field, std::type_identity_t<T> value, AbsoluteSimulationFrame frame) {
+        SetUnmarked(field, value, frame);
+        FieldsMask |= field.Mask();
     }
     /// The same with the masks left to the caller.
     template <class T>
-    void SetUnmarked(Slot<T> slot, std::type_identity_t<T> value, AbsoluteSimulationFrame frame) {
-        CheckType(slot.type);
-        Store<T>(slot.Spec(), value);
-        Frames()[slot.index] = frame;
+    void SetUnmarked(FieldRef<T> field, std::type_identity_t<T> value, AbsoluteSimulationFrame frame) {
+        CheckType(field.type);
+        Store<T>(field.Spec(), value);
+        Frames()[field.index] = frame;
     }
     template <class T>
-    AbsoluteSimulationFrame GetFrame(Slot<T> slot) const {
-        CheckType(slot.type);
-        return Frames()[slot.index];
+    AbsoluteSimulationFrame GetFrame(FieldRef<T> field) const {
+        CheckType(field.type);
+        return Frames()[field.index];
     }
 
     /// Takes over what a newer record of the same type carries. Fails for another type.

@@ -12,9 +12,9 @@ struct InputData {
     MessageTarget Routing = MessageTarget::AuthorityOnly;
     uint32_t Sender = 0;
     int64_t Frame = 0;  ///< the simulation frame that the input belongs to
-    uint32_t InputType = 0;
+    uint32_t inputType = 0;
 
-    uint32_t GetComponentType() const { return InputType; }
+    uint32_t GetComponentType() const { return inputType; }
 };
 
 }  // namespace tessary

@@ -45,13 +45,13 @@ public:
 
     /// A value. Fails for a record of another type. Texts and byte arrays are views into the record.
     template <class T>
-    T Get(Slot<T> slot) const {
-        CheckType(slot.type);
-        return Load<T>(slot.Spec());
+    T Get(FieldRef<T> field) const {
+        CheckType(field.type);
+        return Load<T>(field.Spec());
     }
     /// A field that is found at run time; fails when there is none or when it holds another type of value.
     template <class T>
-    Slot<T> SlotAt(size_t index) const {
+    FieldRef<T> FieldAt(size_t index) const {
         if (index >= type_->fields.size() || type_->fields[index].kind != KindOf<T>()) FailField(index);
         return {type_, static_cast<uint32_t>(index)};
     }

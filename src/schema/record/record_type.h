@@ -65,7 +65,7 @@ struct CommandType : RecordType {
 /// Names one field of one record type, with the type of its value. FindField and FindArgument make it from names while
 /// compiling.
 template <class T>
-struct Slot {
+struct FieldRef {
     const RecordType* type;
     uint32_t index;
 

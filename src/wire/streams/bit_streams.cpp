@@ -68,8 +68,8 @@ void InBitStream::ReadBytesUnaligned(std::span<uint8_t> buffer, uint32_t bitCoun
 
 void InBitStream::CheckTag(Octets data, uint32_t bitSize, uint32_t position, DebugSerializeType type, uint32_t count) {
     const uint32_t tag = ReadNearEnd(data, bitSize, position, DebugBitsSize(1));
-    const auto receivedType = static_cast<DebugSerializeType>(tag >> DebugBitCountBitCount);
-    const uint32_t receivedCount = tag & ((1 << DebugBitCountBitCount) - 1);
+    const auto receivedType = static_cast<DebugSerializeType>(tag >> debugBitCountBitCount);
+    const uint32_t receivedCount = tag & ((1 << debugBitCountBitCount) - 1);
     if (receivedCount != count)
         throw Exception(Format("Expected type {0} bitcount {1} received type {2} {3} at pos: {4}", type, count,
                                receivedType, receivedCount, position));

@@ -13,9 +13,9 @@
 namespace tessary {
 
 TESSARY_ENUM(DebugSerializeType, uint8_t, SignedBits = 0, UnsignedBits = 1, Int64 = 2, Uint64 = 3)
-constexpr uint32_t DebugTypeBitCount = 3, DebugBitCountBitCount = 7;
+constexpr uint32_t debugTypeBitCount = 3, debugBitCountBitCount = 7;
 /// Bits that the tags of so many writes take.
-constexpr uint32_t DebugBitsSize(uint32_t writes) { return writes * (DebugTypeBitCount + DebugBitCountBitCount); }
+constexpr uint32_t DebugBitsSize(uint32_t writes) { return writes * (debugTypeBitCount + debugBitCountBitCount); }
 
 /// Writes bits behind the present position of an octet stream. It never fails because a packet is full: it counts what
 /// did not fit, and the writer above rolls back with Seek.
@@ -94,7 +94,7 @@ private:
         return false;
     }
     void WriteTag(DebugSerializeType type, uint32_t count) {
-        Append(static_cast<uint32_t>(type) << DebugBitCountBitCount | count, DebugBitsSize(1));
+        Append(static_cast<uint32_t>(type) << debugBitCountBitCount | count, DebugBitsSize(1));
     }
     [[noreturn]] static void FailValue(uint32_t value, uint32_t count);
 

@@ -145,6 +145,6 @@ Socket Socket::Accept(IPEndpoint& from) const {
     return client;
 }
 
-void Socket::EndSending() { shutdown(handle_, SHUT_WR); }
+void Socket::ShutdownSend() { shutdown(handle_, SHUT_WR); }
 
 }  // namespace tessary

@@ -31,7 +31,7 @@ public:
     struct Transfer {
         size_t count = 0;
         std::error_code error;
-        bool HasToWait() const { return error == std::errc::operation_would_block; }
+        bool WouldBlock() const { return error == std::errc::operation_would_block; }
     };
 
     Socket() = default;
@@ -65,7 +65,7 @@ public:
     void Listen(int queueLength = 4096);  ///< of clients that wait; the system may allow fewer
     /// The next client that waits; not open when there is none.
     Socket Accept(IPEndpoint& from) const;
-    void EndSending();
+    void ShutdownSend();
 
 private:
     int handle_ = -1;

@@ -19,10 +19,10 @@ void FinishStream(Socket& socket, Octets unsent, TimeSpan timeout) {
         const auto left = std::chrono::floor<TimeSpan>(deadline - std::chrono::steady_clock::now());
         if (left <= TimeSpan::zero() || !socket.WaitUntilWritable(left)) break;
         const Socket::Transfer sent = socket.Send(unsent);
-        if (sent.error && !sent.HasToWait()) break;
+        if (sent.error && !sent.WouldBlock()) break;
         unsent = unsent.subspan(sent.count);
     }
-    socket.EndSending();
+    socket.ShutdownSend();
     // With unread octets, closing would reset the connection and drop what is still on its way to the peer.
     uint8_t unread[4096];
     for (int i = 0; i < 64 && socket.Receive(unread).count > 0; ++i) continue;
@@ -92,7 +92,7 @@ void TcpConnection::Flush() {
     Socket::Transfer sent = socket_.Send(unsent_);
     unsent_.erase(unsent_.begin(), unsent_.begin() + static_cast<ptrdiff_t>(sent.count));
     if (unsent_.size() > maxUnsentSize) sent.error = std::make_error_code(std::errc::no_buffer_space);
-    if (!sent.error || sent.HasToWait()) return;
+    if (!sent.error || sent.WouldBlock()) return;
     isSending_ = false;
     unsent_.clear();
     failure_ = {"Send failure", sent.error};
@@ -111,7 +111,7 @@ StreamFailure TcpConnection::Receive(std::vector<ReceivedPacket>& buffer) {
 /// False when nothing new is there.
 bool TcpConnection::Read() {
     const Socket::Transfer received = socket_.Receive(std::span(received_).subspan(receivedCount_));
-    if (received.HasToWait()) return false;
+    if (received.WouldBlock()) return false;
     if (received.error) {
         FailReceiving("Receive failure", received.error);
     } else if (received.count == 0) {

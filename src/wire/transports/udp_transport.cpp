@@ -120,7 +120,7 @@ void UdpTransport::SendDatagram(OutOctetStream& packet, const IPEndpoint& to, ui
     // This error tells of an earlier datagram. It has taken the place of this one, which will cause it again, for
     // Receive to report.
     if (sent.error == std::errc::connection_refused) sent = socket_.SendTo(to, packet.Written());
-    if (sent.HasToWait()) return;  // an overloaded network loses datagrams here as elsewhere
+    if (sent.WouldBlock()) return;  // an overloaded network loses datagrams here as elsewhere
     if (sent.error) throw SocketException(sent.error);
     if (stats_) stats_->TrackOutgoingPacket(end);
 }
@@ -142,7 +142,7 @@ void UdpTransport::Receive(std::vector<ReceivedPacket>& buffer) {
         buffer.push_back({std::move(stream), from});
     }
 
-    if (variant_.isConnected && received.error && !received.HasToWait()) {
+    if (variant_.isConnected && received.error && !received.WouldBlock()) {
         hasFailed_ = true;
         OnError.Raise(ConnectionException(Format("Receive error: {0}, From: {1}", received.error.message(), server_)));
         return;

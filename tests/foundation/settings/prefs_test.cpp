@@ -25,11 +25,11 @@ protected:
     ~PrefsFile() override { fs::remove_all(folder_); }
 
     void SaveText(const std::string& value) {
-        DotnetPrefs prefs(path_);
+        FilePrefs prefs(path_);
         prefs.SetString("name", value);
         EXPECT_TRUE(prefs.Save());
     }
-    std::string LoadText(const fs::path& path) { return DotnetPrefs(path).GetString("name", "none"); }
+    std::string LoadText(const fs::path& path) { return FilePrefs(path).GetString("name", "none"); }
 
     const fs::path folder_ = fs::temp_directory_path() / ("prefs_test_" + std::to_string(getpid()));
     const fs::path path_ = folder_ / "deep" / "prefs.bin";
@@ -37,7 +37,7 @@ protected:
 
 TEST_F(PrefsFile, KeepsWhatWasSaved) {
     {
-        DotnetPrefs prefs(path_);
+        FilePrefs prefs(path_);
         EXPECT_EQ(prefs.GetString("a", "d"), "d");
         prefs.SetInt("int", -5);
         prefs.SetFloat("float", 0.1f);
@@ -49,7 +49,7 @@ TEST_F(PrefsFile, KeepsWhatWasSaved) {
         EXPECT_FALSE(fs::exists(path_));
         EXPECT_TRUE(prefs.Save());
     }
-    const DotnetPrefs prefs(path_);
+    const FilePrefs prefs(path_);
     EXPECT_EQ(prefs.GetInt("int"), -5);
     EXPECT_TRUE(prefs.GetBool("int", false));
     EXPECT_EQ(prefs.GetFloat("int", 2.5f), 2.5f);
@@ -66,7 +66,7 @@ TEST_F(PrefsFile, KeepsWhatWasSaved) {
 
 // Files of earlier versions must stay readable.
 TEST_F(PrefsFile, FormatStays) {
-    DotnetPrefs prefs(path_);
+    FilePrefs prefs(path_);
     prefs.SetInt("k1", 1);
     prefs.SetString("k2", "x");
     prefs.Save();
@@ -83,7 +83,7 @@ TEST_F(PrefsFile, BelongsToItsOwnerAndKeepsABackup) {
     EXPECT_EQ(fs::status(path_).permissions(), fs::perms(0600));
     EXPECT_EQ(fs::status(path_.string() + ".bak").permissions(), fs::perms(0600));
 
-    DotnetPrefs prefs(path_);
+    FilePrefs prefs(path_);
     prefs.DeleteAll();
     EXPECT_FALSE(prefs.Save());
     EXPECT_FALSE(prefs.Save());
@@ -93,7 +93,7 @@ TEST_F(PrefsFile, BelongsToItsOwnerAndKeepsABackup) {
 
 TEST_F(PrefsFile, FailedSaveLeavesThePreviousFile) {
     SaveText("first");
-    DotnetPrefs prefs(path_);
+    FilePrefs prefs(path_);
     prefs.SetString("name", std::string(100'000, 'x'));
 
     // The limit on the size of a file stands for a full disk: the write stops half way.
@@ -130,7 +130,7 @@ TEST_F(PrefsFile, DamagedFile) {
     list[0] ^= '{' ^ '[';
     list[1] ^= '"' ^ ']';
     ReplaceFile(path_, list);
-    EXPECT_THROW(DotnetPrefs{path_}, JsonException);
+    EXPECT_THROW(FilePrefs{path_}, JsonException);
 }
 
 class ConcurrentPrefsFile : public PrefsFile {};

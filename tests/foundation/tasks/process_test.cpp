@@ -77,7 +77,7 @@ TEST(ConcurrentProcessTest, TheSignalsThatThisThreadBlocksStillEndAChild) {
     pthread_sigmask(SIG_BLOCK, &blocked, &before);
     ChildProcess process({.executable = "sleep", .arguments = {"9"}});
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    process.AskToEnd();
+    process.RequestExit();
     EXPECT_TRUE(process.Wait(5s));
     EXPECT_EQ(process.ExitCode(), 128 + SIGTERM);
 }

@@ -175,8 +175,8 @@ TEST_F(HostileTest, AThousandHalfOpenHandshakesKeepNobodyOut) {
     world.server->Update();
     // The oldest ones have made room.
     uint8_t octet[1];
-    EXPECT_TRUE(streams.front().Receive(octet).count == 0 && !streams.front().Receive(octet).HasToWait());
-    EXPECT_TRUE(streams.back().Receive(octet).HasToWait());
+    EXPECT_TRUE(streams.front().Receive(octet).count == 0 && !streams.front().Receive(octet).WouldBlock());
+    EXPECT_TRUE(streams.back().Receive(octet).WouldBlock());
     first.SendControl(Ack{});
     world.Run(0.1);
     EXPECT_EQ(world.server->FindRoom(0)->ClientCount(), 2u);

@@ -198,7 +198,8 @@ TEST(ReplicationServerTest, PassesServiceCommandsOnOnlyFromTheTrainersOwnClient)
         for (const int32_t trainer : {2, 3}) {
             CommandRecord command(type);
             const auto argument = std::ranges::find(type.fields, KindOf<Entity>(), &FieldSpec::kind);
-            command.Set(command.SlotAt<Entity>(static_cast<size_t>(argument - type.fields.begin())), ben.Find(trainer));
+            command.Set(command.FieldAt<Entity>(static_cast<size_t>(argument - type.fields.begin())),
+                        ben.Find(trainer));
             ben.core->SendCommand(std::move(command), MessageTarget::AuthorityOnly, ben.Find(1));
         }
         ASSERT_TRUE(world.RunUntil([&] { return anna.Has(type.name); })) << type.name;

@@ -16,7 +16,7 @@ std::string Exchange(World& world, std::string_view text) {
         std::array<uint8_t, 4096> part;
         const Socket::Transfer received = socket.Receive(part);
         answer.append(reinterpret_cast<const char*>(part.data()), received.count);
-        return received.count == 0 && !received.HasToWait();
+        return received.count == 0 && !received.WouldBlock();
     });
     return answer;
 }

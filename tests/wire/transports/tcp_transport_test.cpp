@@ -183,7 +183,7 @@ TEST(TcpConnectionTest, SurvivesRubbish) {
             stream.insert(stream.end(), packet.begin(), packet.end());
         }
         client.Send(random.Damaged(stream));
-        client.EndSending();
+        client.ShutdownSend();
         std::vector<ReceivedPacket> received;
         EXPECT_TRUE(Eventually([&] { return server.Receive(received) || server.HasPeerEnded(); }));
         for (const ReceivedPacket& packet : received) EXPECT_LE(packet.stream->Length(), TcpConnection::MaxPacketSize);

@@ -7,9 +7,9 @@
 namespace tessary::local {
 
 /// So many of something in a second, and more for a moment after a pause.
-class Allowance {
+class RateLimiter {
 public:
-    Allowance(double perSecond, double burst, DateTime now)
+    RateLimiter(double perSecond, double burst, DateTime now)
         : perSecond_(perSecond), burst_(burst), left_(burst), last_(now) {}
 
     /// Takes one; false when none is left.
