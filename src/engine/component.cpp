@@ -44,7 +44,6 @@ RoutineHandle Component::StartRoutine(Routine routine) {
         EngineConsole::Write({ConsoleEntryType::Error, text, AsLogContext()});
         return {};
     }
-    hasRoutines_ = true;
     return GetLifecycle().routines.Start(*this, std::move(routine));
 }
 

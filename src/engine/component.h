@@ -4,6 +4,7 @@
 
 #include "engine/object.h"
 #include "engine/routine.h"
+#include "engine/walked_list.h"
 #include "foundation/event.h"
 #include "foundation/tasks/task.h"
 
@@ -57,9 +58,9 @@ public:
     /// Handles the event until this component is destroyed.
     template <class... Args, class Handler>
     void Listen(Event<Args...>& event, Handler handler) {
-        subscriptions_.push_back(event.Subscribe([self = Ref<Component>(*this), handler](Args... args) mutable {
+        subscriptions_.Listen(event, [self = Ref<Component>(*this), handler](Args... args) mutable {
             if (self) handler(args...);
-        }));
+        });
     }
     /// For tasks that must not outlive this component: they begin with "co_await OwnedBy(GetTaskOwner())".
     TaskOwner& GetTaskOwner() { return tasks_; }
@@ -67,7 +68,6 @@ public:
 private:
     friend class Lifecycle;
     friend class SceneObject;
-    friend class ComponentList;
     friend class ComponentSteps;
     friend class Routines;
 
@@ -81,11 +81,10 @@ private:
     enum class WakeState : uint8_t { Asleep, Waking, Awake, Failed } wakeState_ = WakeState::Asleep;
     bool isRunning_ = false;  ///< between OnEnabled and OnDisabled
     bool hasStarted_ = false;
-    bool hasRoutines_ = false;  ///< it has started some, which may have ended
-    enum class Participation : uint8_t { None, Waiting, Member } participation_ = Participation::None;
-    uint32_t places_[4] = {};  ///< in the lists of ComponentSteps
+    ListPlace placeInWaiting_, placesInSteps_[3];  ///< in the lists of ComponentSteps
 
-    std::vector<Subscription> subscriptions_;
+    std::vector<RoutineHandle> routines_;  ///< some may have ended
+    Subscriptions subscriptions_;
     TaskOwner tasks_;
 };
 

@@ -7,42 +7,26 @@
 
 namespace tessary::engine {
 
-void ComponentList::Add(Component& component) {
-    component.places_[place_] = static_cast<uint32_t>(components_.size());
-    components_.push_back(&component);
-}
-
-void ComponentList::Remove(Component& component) {
-    components_[component.places_[place_]] = nullptr;
-    ++gaps_;
-}
-
-void ComponentList::CloseGaps() {
-    if (gaps_ * 2 <= components_.size()) return;  // seldom enough to keep leaving cheap
-    std::erase(components_, nullptr);
-    for (size_t i = 0; i < components_.size(); ++i) components_[i]->places_[place_] = static_cast<uint32_t>(i);
-    gaps_ = 0;
+void SortByExecutionOrder(std::span<Component*> components) {
+    const auto order = [](const Component* component) { return component->GetClass().executionOrder; };
+    if (!std::ranges::is_sorted(components, {}, order)) std::ranges::stable_sort(components, {}, order);
 }
 
 template <class Visit>
-void ComponentSteps::VisitLists(const Component& component, Visit visit) {
+void ComponentSteps::VisitLists(Component& component, Visit visit) {
     const ClassInfo& info = component.GetClass();
     for (size_t step = 0; step < members_.size(); ++step)
-        if (info.steps[step]) visit(members_[step].try_emplace(info.executionOrder, step).first->second);
+        if (info.steps[step]) visit(members_[step][info.executionOrder], component.placesInSteps_[step]);
 }
 
 void ComponentSteps::Join(Component& component) {
     const ClassInfo& info = component.GetClass();
-    if (!info.hasStart && info.steps == std::array<bool, 3>{}) return;
-    component.participation_ = Component::Participation::Waiting;
-    waiting_.Add(component);
+    if (info.hasStart || info.steps != std::array<bool, 3>{}) waiting_.Add(component, component.placeInWaiting_);
 }
 
 void ComponentSteps::Leave(Component& component) {
-    using enum Component::Participation;
-    if (component.participation_ == Waiting) waiting_.Remove(component);
-    if (component.participation_ == Member) VisitLists(component, [&](ComponentList& list) { list.Remove(component); });
-    component.participation_ = None;
+    if (component.placeInWaiting_.IsListed()) return waiting_.Remove(component.placeInWaiting_);
+    VisitLists(component, [](WalkedList<Component>& list, ListPlace& place) { list.Remove(place); });
 }
 
 void ComponentSteps::Run(ComponentStep step) {
@@ -59,32 +43,24 @@ void ComponentSteps::Run(ComponentStep step) {
 
 template <auto callback>
 void ComponentSteps::RunAll(ComponentStep step, std::string_view name) {
-    for (auto& [order, list] : members_[static_cast<size_t>(step)]) {
-        list.CloseGaps();
-        for (Component* component : list.Components())  // nobody joins while a step runs
-            if (component) RunCallback<callback>(*component, name);
-    }
+    for (auto& [order, list] : members_[static_cast<size_t>(step)])
+        list.Walk([name](Component& component) { RunCallback<callback>(component, name); });
 }
 
 void ComponentSteps::AdmitWaiting(bool mayStart) {
-    if (waiting_.Components().empty()) return;
     admitted_.clear();
-    for (Component* component : waiting_.Components())
-        if (component && (mayStart || component->hasStarted_)) admitted_.push_back(component);
-    std::stable_sort(admitted_.begin(), admitted_.end(), [](const Component* a, const Component* b) {
-        return a->GetClass().executionOrder < b->GetClass().executionOrder;
+    waiting_.Walk([&](Component& component) {
+        if (mayStart || component.hasStarted_) admitted_.push_back(&component);
     });
+    SortByExecutionOrder(admitted_);
     for (Component* component : admitted_) {
         // An OnStart before it may have switched it off or destroyed it.
-        if (component->participation_ != Component::Participation::Waiting || !component->MayBegin()) continue;
-        waiting_.Remove(*component);
-        component->participation_ = Component::Participation::Member;
-        VisitLists(*component, [&](ComponentList& list) { list.Add(*component); });
-        if (component->hasStarted_) continue;
-        component->hasStarted_ = true;
-        if (component->GetClass().hasStart) RunCallback<&Component::OnStart>(*component, "OnStart");
+        if (!component->placeInWaiting_.IsListed() || !component->MayBegin()) continue;
+        waiting_.Remove(component->placeInWaiting_);
+        VisitLists(*component, [&](WalkedList<Component>& list, ListPlace& place) { list.Add(*component, place); });
+        if (!std::exchange(component->hasStarted_, true) && component->GetClass().hasStart)
+            RunCallback<&Component::OnStart>(*component, "OnStart");
     }
-    waiting_.CloseGaps();
 }
 
 }  // namespace tessary::engine

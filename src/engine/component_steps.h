@@ -3,30 +3,18 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <span>
 #include <vector>
 
 #include "engine/class_info.h"
+#include "engine/walked_list.h"
 
 namespace tessary::engine {
 
 class Component;
 
-/// Components in the order in which they joined. Who leaves does so in constant time and leaves a gap, so that the list
-/// can be walked meanwhile.
-class ComponentList {
-public:
-    explicit ComponentList(size_t place) : place_(place) {}
-
-    void Add(Component& component);
-    void Remove(Component& component);
-    void CloseGaps();
-    const std::vector<Component*>& Components() const { return components_; }  ///< with a null in each gap
-
-private:
-    size_t place_;  ///< which of a component's places is its place in this list
-    size_t gaps_ = 0;
-    std::vector<Component*> components_;
-};
+/// Those of equal order stay as they stand.
+void SortByExecutionOrder(std::span<Component*> components);
 
 /// Who takes part in the steps of a frame, and the calls in their order.
 class ComponentSteps {
@@ -38,13 +26,13 @@ public:
 
 private:
     template <class Visit>
-    void VisitLists(const Component& component, Visit visit);
+    void VisitLists(Component& component, Visit visit);
     template <auto callback>
     void RunAll(ComponentStep step, std::string_view name);
     void AdmitWaiting(bool mayStart);
 
-    std::array<std::map<int32_t, ComponentList>, 3> members_;  ///< by step and execution order
-    ComponentList waiting_{3};
+    std::array<std::map<int32_t, WalkedList<Component>>, 3> members_;  ///< by step and execution order
+    WalkedList<Component> waiting_;
     std::vector<Component*> admitted_;
 };
 

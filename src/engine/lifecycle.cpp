@@ -12,11 +12,6 @@
 namespace tessary::engine {
 namespace {
 
-void SortByExecutionOrder(std::vector<Component*>& components) {
-    const auto order = [](const Component* component) { return component->GetClass().executionOrder; };
-    if (!std::ranges::is_sorted(components, {}, order)) std::ranges::stable_sort(components, {}, order);
-}
-
 /// A copy, because callbacks may add and destroy components.
 std::vector<Component*> ComponentsInOrder(const SceneObject& object) {
     std::vector<Component*> components = object.Components();
@@ -110,7 +105,7 @@ void Lifecycle::Activate(SceneObject& object, std::vector<Component*>& beginning
 void Lifecycle::Deactivate(SceneObject& object) {
     object.isActive_ = false;
     for (Component* component : ComponentsInOrder(object)) {
-        if (component->hasRoutines_) routines.StopAll(*component);
+        routines.StopAll(*component);
         Refresh(*component);
     }
     for (const Ref<Transform>& child : object.transform_->Children())
@@ -203,8 +198,8 @@ void Lifecycle::Release(SceneObject& object) {
 }
 
 void Lifecycle::Release(Component& component) {
-    if (component.hasRoutines_) routines.StopAll(component);
-    component.subscriptions_.clear();
+    routines.StopAll(component);
+    component.subscriptions_.Reset();
     component.tasks_.DropTasks();
     if (&component != component.object_->transform_.get())
         component.objectMemory_ = component.object_->shared_from_this();

@@ -1,5 +1,7 @@
 #include "engine/routines.h"
 
+#include <functional>
+
 #include "engine/clock.h"
 #include "engine/component.h"
 #include "engine/guarded_call.h"
@@ -26,7 +28,7 @@ struct RoutineHandle::State {
         isRunning = true;
         try {
             RoutineWait* const wait = frame.promise().wait;
-            if (!wait || wait->IsOver(clock)) {
+            if ((!wait || wait->IsOver(clock)) && !isStopped) {  // a condition may stop its own routine
                 frame.resume();
                 if (frame.promise().failure) std::rethrow_exception(frame.promise().failure);
                 waitingSince = clock.FrameCount();
@@ -60,16 +62,15 @@ RoutineHandle Routines::Start(Component& owner, Routine routine) {
     RoutineHandle handle;
     handle.state_ = std::make_shared<RoutineHandle::State>(std::exchange(routine.frame_, nullptr), owner);
     routines_.push_back(handle.state_);
+    std::vector<RoutineHandle>& owned = owner.routines_;
+    if (owned.size() == owned.capacity()) std::erase_if(owned, std::mem_fn(&RoutineHandle::IsDone));
+    owned.push_back(handle);
     handle.state_->Continue(clock_);
     return handle;
 }
 
 void Routines::StopAll(Component& owner) {
-    for (size_t i = 0; i < routines_.size(); ++i) {  // what a routine holds may start another one while it goes
-        RoutineHandle handle;
-        handle.state_ = routines_[i];
-        if (handle.state_->owner == &owner) handle.Stop();
-    }
+    for (RoutineHandle& routine : std::exchange(owner.routines_, {})) routine.Stop();
 }
 
 void Routines::Run(RoutineWait::Step step) {

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace tessary::engine {
+
+/// Where an item stands in a WalkedList. The item keeps one for each list that it can be in at the same time.
+class ListPlace {
+public:
+    ListPlace() = default;
+    ListPlace(const ListPlace&) = delete;  // the list knows its address
+    ListPlace& operator=(const ListPlace&) = delete;
+
+    bool IsListed() const { return index_ != Nowhere; }
+
+private:
+    template <class T>
+    friend class WalkedList;
+    static constexpr uint32_t Nowhere = UINT32_MAX;
+    uint32_t index_ = Nowhere;
+};
+
+/// Items in the order in which they joined, for a list that changes while it is walked: who leaves makes a gap, who
+/// joins waits for the next walk, and both take constant time. It owns nothing: an item must leave before it goes.
+///
+///     senders.Add(sync, sync.placeInSenders);
+///     senders.Walk([](Sync& sync) { sync.Send(); });
+///     senders.Remove(sync.placeInSenders);
+template <class T>
+class WalkedList {
+public:
+    /// Does nothing when the item is listed already.
+    void Add(T& item, ListPlace& place) {
+        if (place.IsListed()) return;
+        CloseGaps();
+        place.index_ = static_cast<uint32_t>(items_.size());
+        items_.push_back(&item);
+        places_.push_back(&place);
+    }
+    /// Does nothing when the item is not listed.
+    void Remove(ListPlace& place) {
+        if (!place.IsListed()) return;
+        items_[place.index_] = nullptr;
+        place.index_ = ListPlace::Nowhere;
+        ++gaps_;
+    }
+
+    size_t Count() const { return items_.size() - gaps_; }
+
+    /// Calls visit(item) for those that are listed now and still are at their turn. It may add, remove, walk again and
+    /// throw, but not destroy the list.
+    template <class Visit>
+    void Walk(Visit&& visit) {
+        CloseGaps();
+        const Walking walking(walks_);
+        for (size_t i = 0, end = items_.size(); i < end; ++i)
+            if (T* const item = items_[i]) visit(*item);
+    }
+
+private:
+    struct Walking {
+        explicit Walking(int& walks) : walks(++walks) {}
+        ~Walking() { --walks; }
+        int& walks;
+    };
+
+    void CloseGaps() {
+        if (walks_ > 0 || gaps_ * 2 <= items_.size()) return;  // seldom enough to keep leaving cheap
+        uint32_t count = 0;
+        for (size_t i = 0; i < items_.size(); ++i) {
+            if (!items_[i]) continue;
+            items_[count] = items_[i];
+            places_[count] = places_[i];
+            places_[count]->index_ = count;
+            ++count;
+        }
+        items_.resize(count);
+        places_.resize(count);
+        gaps_ = 0;
+    }
+
+    std::vector<T*> items_;           ///< with a null in each gap
+    std::vector<ListPlace*> places_;  ///< apart from the items, so that a walk reads no more than it needs
+    size_t gaps_ = 0;
+    int walks_ = 0;  ///< how many are running
+};
+
+}  // namespace tessary::engine
