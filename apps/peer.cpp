@@ -37,9 +37,9 @@ class Walker {
 public:
     Walker(std::string name, TransportType transport) : name_(std::move(name)) {
         ClientOptions options;
-        options.TransportFactory =
+        options.transportFactory =
             std::make_shared<DefaultTransportFactory>(transport, TransportConfiguration::Default);
-        options.MakeLocalToken = avatar::MakeLocalToken;
+        options.makeLocalToken = avatar::MakeLocalToken;
         client_ = ClientCore::Create(Log::GetLogger("peer"), std::move(options));
         const auto listen = [this](auto& event, auto handler) { subscriptions_.push_back(event.Subscribe(handler)); };
         listen(client_->OnConnected, [this](ClientID id) {

@@ -33,7 +33,7 @@ public:
     Window() {
         EngineConsole::SetSink([this](const ConsoleEntry& entry) { Say(std::string(entry.text)); });
         ClientOptions options;
-        options.MakeLocalToken = avatar::MakeLocalToken;
+        options.makeLocalToken = avatar::MakeLocalToken;
         client_ = ClientCore::Create(Log::GetLogger("playground"), std::move(options));
         const auto listen = [this](auto& event, auto handler) { subscriptions_.push_back(event.Subscribe(handler)); };
         const auto read = [this](Entity entity, IncomingEntityUpdate& update) {

@@ -10,7 +10,7 @@
 #include "foundation/log/log_targets.h"
 #include "foundation/settings/development_settings.h"
 #include "foundation/settings/runtime_settings.h"
-#include "local/replication/replication_server.h"
+#include "local/replication/server.h"
 #include "output.h"
 #include "schema/definition.h"
 
@@ -67,14 +67,14 @@ struct Option {
 };
 constexpr auto ignore = [](local::ServerSettings&, std::string_view, const std::string&) {};
 constexpr Option options[] = {
-    {"--bind", true, [](auto& settings, auto, auto& value) { settings.Bind = value; }},
-    {"--udp-port", true, SetNumber<&local::ServerSettings::UdpPort>},
-    {"--api-port", true, SetNumber<&local::ServerSettings::ApiPort>},
-    {"--send-frequency", true, SetNumber<&local::ServerSettings::SendFrequency>},
-    {"--recv-frequency", true, SetNumber<&local::ServerSettings::ReceiveFrequency>},
-    {"--disconnect-timeout", true, SetMilliseconds<&local::ServerSettings::DisconnectTimeout>},
-    {"--auto-shutdown-timeout-ms", true, SetMilliseconds<&local::ServerSettings::AutoShutdownTimeout>},
-    {"--debug-streams", false, [](auto& settings, auto, auto&) { settings.DebugStreams = true; }},
+    {"--bind", true, [](auto& settings, auto, auto& value) { settings.bind = value; }},
+    {"--udp-port", true, SetNumber<&local::ServerSettings::udpPort>},
+    {"--api-port", true, SetNumber<&local::ServerSettings::apiPort>},
+    {"--send-frequency", true, SetNumber<&local::ServerSettings::sendFrequency>},
+    {"--recv-frequency", true, SetNumber<&local::ServerSettings::receiveFrequency>},
+    {"--disconnect-timeout", true, SetMilliseconds<&local::ServerSettings::disconnectTimeout>},
+    {"--auto-shutdown-timeout-ms", true, SetMilliseconds<&local::ServerSettings::autoShutdownTimeout>},
+    {"--debug-streams", false, [](auto& settings, auto, auto&) { settings.debugStreams = true; }},
     {"--log-target", true, [](auto&, auto, auto& value) { AddLogTarget(value); }},
     {"--signalling-port", true, ignore},
     {"--schema", true, ignore},
@@ -91,9 +91,9 @@ local::ServerSettings ReadSettings(const std::vector<std::string>& arguments) {
     if (arguments.size() < 2 || (arguments[1] != "world" && arguments[1] != "rooms"))
         throw ArgumentException("The first argument is \"world\" or \"rooms\".");
     local::ServerSettings settings;
-    settings.ServesRooms = arguments[1] == "rooms";
-    settings.UdpPort = settings.ServesRooms ? Constants::localRoomsUDPPort : Constants::localWorldUDPPort;
-    settings.ApiPort = settings.ServesRooms ? Constants::apiPort : Constants::worldsApiPort;
+    settings.servesRooms = arguments[1] == "rooms";
+    settings.udpPort = settings.servesRooms ? Constants::localRoomsUDPPort : Constants::localWorldUDPPort;
+    settings.apiPort = settings.servesRooms ? Constants::apiPort : Constants::worldsApiPort;
     for (size_t i = 2; i < arguments.size(); ++i) {
         const auto option = std::ranges::find(options, arguments[i], &Option::name);
         if (option == std::end(options)) {
@@ -104,8 +104,8 @@ local::ServerSettings ReadSettings(const std::vector<std::string>& arguments) {
             throw ArgumentException(Format("{0} needs a value.", option->name));
         option->apply(settings, option->name, option->hasValue ? arguments[++i] : std::string());
     }
-    settings.SchemaId = Definition::schemaId;
-    settings.Secret = DevelopmentSettings::Load().LocalDevelopmentSecret;
+    settings.schemaId = Definition::schemaId;
+    settings.secret = DevelopmentSettings::Load().LocalDevelopmentSecret;
     return settings;
 }
 
@@ -119,7 +119,7 @@ int main() {
         const Logger logger = Log::GetLogger("ReplicationServer");
         if (const char* engine = std::getenv("RS_ORVEL_VERSION"))
             logger.Info("started by a game", {{"engine", engine}});
-        local::ReplicationServer server(settings, logger);
+        local::Server server(settings, logger);
         while (!isStopping && !server.HasEnded()) {
             server.Update();
             std::this_thread::sleep_for(std::chrono::milliseconds(2));

@@ -3,7 +3,7 @@
 #include "bench/support.h"
 #include "core/client_core.h"
 #include "foundation/net/local_token.h"
-#include "local/replication/replication_server.h"
+#include "local/replication/server.h"
 #include "schema/registry.h"
 #include "tests/settable_clock.h"
 #include "wire/transports/transport_factory.h"
@@ -29,9 +29,9 @@ class World {
 public:
     World() {
         ServerSettings settings;
-        settings.SchemaId = Definition::schemaId;
-        settings.Secret = secret;
-        TrackMemory([&] { server_ = std::make_unique<ReplicationServer>(settings, Logger(), clock_); });
+        settings.schemaId = Definition::schemaId;
+        settings.secret = secret;
+        TrackMemory([&] { server_ = std::make_unique<Server>(settings, Logger(), clock_); });
         for (int i = 0; i < clientCount; ++i) AddClient();
         Run(std::chrono::seconds(3));
         for (Client& client : clients_) {
@@ -75,11 +75,11 @@ private:
         services.ConnectionTimerProvider = services.SendTimerProvider;
         clients_.push_back({ClientCore::Create(
             Logger(),
-            {.TransportFactory =
+            {.transportFactory =
                  std::make_shared<DefaultTransportFactory>(TransportType::UDPOnly, TransportConfiguration::Default),
-             .Services = services,
-             .MakeLocalToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); },
-             .Clock = clock_})});
+             .services = services,
+             .makeLocalToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); },
+             .clock = clock_})});
         EndpointData endpoint;
         endpoint.host = "127.0.0.1";
         endpoint.port = server_->UdpPort();
@@ -107,7 +107,7 @@ private:
 
     std::shared_ptr<SettableClock> clock_ = std::make_shared<SettableClock>();
     const DateTime start_ = clock_->now;
-    std::unique_ptr<ReplicationServer> server_;
+    std::unique_ptr<Server> server_;
     std::vector<Client> clients_;
     std::vector<ComponentRecord> records_;
     int64_t steps_ = 0;

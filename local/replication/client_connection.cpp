@@ -17,21 +17,21 @@ ClientConnection::ClientConnection(std::unique_ptr<IClientLink> link, const Opti
       clock_(std::move(clock)),
       logger_(logger.With<ClientConnection>()),
       ombry_(Logger()),  // it would log every wrong packet
-      cadence_(options.SendFrequency),
+      cadence_(options.sendFrequency),
       pool_(Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(PacketSize); })
                 .WithReturnAction(&OutOctetStream::Reset)
                 .Prefill(2)
                 .Build()),
       lastSent_(clock_->UtcNow()),
       lastHeard_(lastSent_),
-      packetLimiter_(options.ReceiveFrequency * allowedExcess,
-                     options.ReceiveFrequency * allowedExcess * allowedBurstSeconds, lastSent_) {
+      packetLimiter_(options.receiveFrequency * allowedExcess,
+                     options.receiveFrequency * allowedExcess * allowedBurstSeconds, lastSent_) {
     ombry_.Connected = true;
 }
 
 void ClientConnection::Accept() {
     const auto frame = static_cast<uint64_t>(frames_.Now().Frame);
-    SendControl(ConnectResponse{options_.ClientID, options_.ReceiveFrequency, frame, PacketSize});
+    SendControl(ConnectResponse{options_.clientId, options_.receiveFrequency, frame, PacketSize});
 }
 
 void ClientConnection::Refuse(ConnectionCloseReason reason) { SendControl(DisconnectRequest{reason}); }
@@ -79,7 +79,7 @@ bool ClientConnection::ReadHeaders(InOctetStream& packet) {
 
 void ClientConnection::Fail(const InOctetStream& packet, const Exception& exception) {
     logger_.Error(Error::ServerTransportIncomingPacket, "A packet cannot be read. The client is disconnected.",
-                  {{"client", options_.ClientID},
+                  {{"client", options_.clientId},
                    {"headers", packet.HeadersToString()},
                    {"position", packet.Position()},
                    {"length", packet.Length()},
@@ -93,7 +93,7 @@ void ClientConnection::HandleControl(const OobMessage& message) {
 }
 
 std::optional<ConnectionCloseReason> ClientConnection::Ended() const {
-    if (!ended_ && clock_->UtcNow() - lastHeard_ >= options_.DisconnectTimeout) return ConnectionCloseReason::Timeout;
+    if (!ended_ && clock_->UtcNow() - lastHeard_ >= options_.disconnectTimeout) return ConnectionCloseReason::Timeout;
     return ended_;
 }
 

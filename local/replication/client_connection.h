@@ -21,10 +21,10 @@ public:
     static constexpr uint16_t PacketSize = 1280;
 
     struct Options {
-        tessary::ClientID ClientID;
-        uint8_t SendFrequency, ReceiveFrequency;
-        TimeSpan DisconnectTimeout;
-        bool DebugStreams;
+        tessary::ClientID clientId;
+        uint8_t sendFrequency, receiveFrequency;
+        TimeSpan disconnectTimeout;
+        bool debugStreams;
     };
     ClientConnection(std::unique_ptr<IClientLink> link, const Options& options, SimulationClock frames,
                      std::shared_ptr<const IDateTimeProvider> clock, const Logger& logger);
@@ -49,7 +49,7 @@ public:
     void Update();
 
     bool CanSend() const override { return isEstablished_ && ombry_.CanSend() && IsSlotFree(); }
-    bool UseDebugStreams() const override { return options_.DebugStreams; }
+    bool UseDebugStreams() const override { return options_.debugStreams; }
     OutPacket CreatePacket(bool reliable) override { return outgoing_.Create(*pool_, link_->HeaderSize(), reliable); }
     void Send(OutPacket packet) override;
 
@@ -57,7 +57,7 @@ public:
     bool IsEstablished() const { return isEstablished_; }
     /// Why the client is to be dropped, none while all is well.
     std::optional<ConnectionCloseReason> Ended() const;
-    tessary::ClientID ClientID() const { return options_.ClientID; }
+    tessary::ClientID ClientID() const { return options_.clientId; }
     std::string ToString() const { return link_->ToString(); }
 
 private:

@@ -113,9 +113,9 @@ void Participant::Announce(Entity clientId) {
     if (!clientId.IsClientCreated() || names_.ToRoom(clientId).IsValid()) return;
     const WorldEntity* entity = room_.Create(ClientID());
     if (!entity) return;
-    names_.Add(clientId, entity->Id);
+    names_.Add(clientId, entity->id);
     known_.Add(clientId);
-    visible_.Set(entity->Id, {entity, 0});
+    visible_.Set(entity->id, {entity, 0});
     announced_.Add(clientId);
 }
 
@@ -176,9 +176,9 @@ void Participant::AdoptFloatingOrigin(const Vector3d& origin) {
 void Participant::DescribeEntity(EntityMeta& meta) const {
     const WorldEntity* entity = room_.Find(names_.ToRoom(meta.EntityId));
     if (!entity) return;
-    meta.HasStateAuthority = entity->StateHolder == ClientID();
-    meta.HasInputAuthority = entity->InputHolder == ClientID();
-    meta.IsOrphan = entity->IsOrphan;
+    meta.HasStateAuthority = entity->stateHolder == ClientID();
+    meta.HasInputAuthority = entity->inputHolder == ClientID();
+    meta.IsOrphan = entity->isOrphan;
 }
 
 /// Adds a copy of some of its fields, with the client's names and origin, to the records.
@@ -189,13 +189,13 @@ void Participant::AddForClient(const ComponentRecord& record, uint32_t fields, c
     own.StoppedMask &= fields;
     if (own.HasRefFields()) own.MapToRelative(changeNames_);
     if (&record.Type() == &FindComponent("WorldPosition") && !entity.HasParent())
-        own.SetUnmarked(worldPosition, ToFloat(entity.Position - origin_), record.GetFrame(worldPosition));
+        own.SetUnmarked(worldPosition, ToFloat(entity.position - origin_), record.GetFrame(worldPosition));
 }
 
 void Participant::RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange) {
-    Visible& visible = *visible_.Find(entity.Id);
+    Visible& visible = *visible_.Find(entity.id);
     if (visible.toldAt == lastChange) visible.toldAt = entity.LastChange();  // nobody else has changed it meanwhile
-    out_.Peer().Add(names_.ToClient(entity.Id), changes);
+    out_.Peer().Add(names_.ToClient(entity.id), changes);
 }
 
 void Participant::StartSlot() {
@@ -204,11 +204,11 @@ void Participant::StartSlot() {
 }
 
 bool Participant::Show(const WorldEntity& entity) {
-    const Entity clientId = names_.ToClient(entity.Id);
+    const Entity clientId = names_.ToClient(entity.id);
     if (free_ == 0 || out_.Changes().HasChangesFor(clientId)) return false;
     --free_;
     known_.Add(clientId);
-    visible_.Set(entity.Id, {&entity, entity.LastChange()});
+    visible_.Set(entity.id, {&entity, entity.LastChange()});
     records_.clear();
     for (const ComponentRecord& record : entity.State().Updates()) AddForClient(record, record.FieldsMask, entity);
     out_.CreateEntity(clientId, records_);
@@ -230,7 +230,7 @@ void Participant::TakeChanges() {
             AddForClient(record, fields, entity);
         });
         changed_[i]->toldAt = entity.LastChange();
-        if (!records_.empty()) out_.UpdateEntity(names_.ToClient(entity.Id), records_);
+        if (!records_.empty()) out_.UpdateEntity(names_.ToClient(entity.id), records_);
     }
 }
 
@@ -238,7 +238,7 @@ void Participant::RemoveComponents(Entity entity, std::span<const uint32_t> comp
     out_.RemoveComponents(names_.ToClient(entity), componentTypes);
 }
 
-void Participant::UpdateMeta(const WorldEntity& entity) { out_.UpdateEntity(names_.ToClient(entity.Id), {}); }
+void Participant::UpdateMeta(const WorldEntity& entity) { out_.UpdateEntity(names_.ToClient(entity.id), {}); }
 
 void Participant::Hide(Entity entity, DestroyReason reason) {
     const Entity clientId = names_.ToClient(entity);
@@ -254,7 +254,7 @@ void Participant::DropLostReferences() {
     if (hidden_.IsEmpty()) return;
     for (const auto& [id, visible] : visible_) {
         const WorldEntity& entity = *visible.entity;
-        if (entity.StateHolder == ClientID()) continue;
+        if (entity.stateHolder == ClientID()) continue;
         records_.clear();
         for (const ComponentRecord& record : entity.State().Updates()) {
             bool isLost = false;

@@ -24,7 +24,7 @@ public:
 
     tessary::ClientID ClientID() const { return connection_->ClientID(); }
     ClientConnection& Connection() { return *connection_; }
-    Entity ConnectionEntity;  ///< stands for the client in the room
+    Entity connectionEntity;  ///< stands for the client in the room
 
     /// Logs what the client or its connection does wrong, as long as that is not too often.
     void WarnThrottled(Warning warning, std::string_view text, Logger::Args args);
@@ -63,10 +63,10 @@ public:
 
     /// What the client wants to hear of, as its own entities say. The room keeps this up to date.
     struct Interest {
-        EntitySet Queries;      ///< the client's entities that hold queries
-        bool HasArea = false;   ///< without one it hears of everything
-        bool IsGlobal = false;  ///< it also hears of global entities and of other clients
-        bool IsStale = true;    ///< the selection has to be made again
+        EntitySet queries;      ///< the client's entities that hold queries
+        bool hasArea = false;   ///< without one it hears of everything
+        bool isGlobal = false;  ///< it also hears of global entities and of other clients
+        bool isStale = true;    ///< the selection has to be made again
     };
     Interest interest;
 
@@ -75,7 +75,7 @@ public:
     /// The client has received all that it saw then.
     bool IsSynced();
     void EndSync() { awaited_.reset(); }
-    bool IsLiveQuerySynced = false, IsGlobalQuerySynced = false;  ///< the client has been told
+    bool isLiveQuerySynced = false, isGlobalQuerySynced = false;  ///< the client has been told
 
 private:
     void HandleSimulationFrame(AbsoluteSimulationFrame) override {}

@@ -43,7 +43,7 @@ CommandRecord QuerySynced(Entity entity, bool live, bool globalEntities) {
 Room::Room(const RoomSettings& settings, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
     : settings_(settings),
       clock_(std::move(clock)),
-      logger_(logger.With<Room>().WithArg("room", settings.Id)),
+      logger_(logger.With<Room>().WithArg("room", settings.id)),
       lastOccupied_(clock_->UtcNow()) {}
 
 const WorldEntity* Room::Find(Entity entity) const { return const_cast<Room*>(this)->FindEntity(entity); }
@@ -67,7 +67,7 @@ Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::C
         *(participants_[client] = std::make_unique<Participant>(*this, std::move(connection), clock_, logger_));
 
     if (WorldEntity* entity = Make(client)) {
-        entity->IsConnection = true;
+        entity->isConnection = true;
         ComponentRecord record(FindComponent("Connection")), place(FindComponent("ConnectionScene"));
         record.Set(connectionId, client.value, 0);
         record.Set(connectionType, static_cast<int32_t>(type), 0);
@@ -76,7 +76,7 @@ Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::C
         state.Update(std::move(record));
         state.Update(std::move(place));
         entity->Apply(state, {}, ClientID::Server, ++changeCount_);
-        participant.ConnectionEntity = entity->Id;
+        participant.connectionEntity = entity->id;
         for (const auto& [id, other] : participants_) Reveal(*other, *entity);
     } else {
         participant.Connection().End(ConnectionCloseReason::MaxEntitiesReached);
@@ -97,9 +97,9 @@ void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
         if (entity->AuthorityOf(client) != AuthorityType::None) left.push_back(id);
     for (const Entity id : left) {
         WorldEntity& entity = *FindEntity(id);
-        if (entity.StateHolder != client) {
-            MoveAuthority(entity, AuthorityType::Input, entity.StateHolder);
-        } else if (entity.State().Contains(persistence) && !entity.IsConnection) {
+        if (entity.stateHolder != client) {
+            MoveAuthority(entity, AuthorityType::Input, entity.stateHolder);
+        } else if (entity.State().Contains(persistence) && !entity.isConnection) {
             MoveAuthority(entity, AuthorityType::Full, ClientID::Server);
         } else {
             Destroy(id, DestroyReason::ClientDestroy);
@@ -112,8 +112,8 @@ void Room::DisconnectAll(ConnectionCloseReason reason) {
 }
 
 bool Room::IsAbandoned() const {
-    return settings_.CleanupTimeout && participants_.empty() &&
-           clock_->UtcNow() - lastOccupied_ >= *settings_.CleanupTimeout;
+    return settings_.cleanupTimeout && participants_.empty() &&
+           clock_->UtcNow() - lastOccupied_ >= *settings_.cleanupTimeout;
 }
 
 void Room::Update(AbsoluteSimulationFrame frame) {
@@ -146,15 +146,15 @@ void Room::Serve(Participant& participant, AbsoluteSimulationFrame frame) {
 // Entities.
 
 WorldEntity* Room::Create(ClientID holder) {
-    return static_cast<int32_t>(entities_.Count()) < settings_.MaxEntities ? Make(holder) : nullptr;
+    return static_cast<int32_t>(entities_.Count()) < settings_.maxEntities ? Make(holder) : nullptr;
 }
 
 WorldEntity* Room::Make(ClientID holder) {
     const auto id = ids_.GetEntity();
     if (!id) return nullptr;
     auto entity = std::make_unique<WorldEntity>();
-    entity->Id = *id;
-    entity->StateHolder = entity->InputHolder = holder;
+    entity->id = *id;
+    entity->stateHolder = entity->inputHolder = holder;
     return entities_.Set(*id, std::move(entity)).get();
 }
 
@@ -166,14 +166,14 @@ void Room::HandleCreate(Participant& sender, Entity id, ComponentChanges& compon
 
 void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
     WorldEntity* entity = FindEntity(id);
-    if (!entity || entity->StateHolder != sender.ClientID()) return;  // it may have lost it without knowing yet
+    if (!entity || entity->stateHolder != sender.ClientID()) return;  // it may have lost it without knowing yet
     const uint64_t lastChange = entity->LastChange();
     const bool isUnique = ClaimUniqueId(*entity, components);
     entity->Apply(components, origin, sender.ClientID(), ++changeCount_);
     sender.RememberComponents(*entity, components, lastChange);
     if (!isUnique) return Destroy(id, DestroyReason::DuplicateDestroy);
     if (HasQuery(components)) {
-        const EntitySet& queries = sender.interest.Queries;
+        const EntitySet& queries = sender.interest.queries;
         if (queries.Count() >= maxQueries && !queries.Contains(id))
             return Destroy(id, DestroyReason::MaxQueriesReached);
         AssignQueries(*entity, sender.ClientID());
@@ -192,23 +192,23 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
 /// False when another entity has the id that the changes bring.
 bool Room::ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components) {
     const ComponentRecord* record = components.Find(uniqueID);
-    std::string id(record ? Definition::ExtractTessaryUUID(*record) : entity.UniqueId);
-    if (id == entity.UniqueId) return true;
+    std::string id(record ? Definition::ExtractTessaryUUID(*record) : entity.uniqueId);
+    if (id == entity.uniqueId) return true;
     if (!id.empty() && !uniqueIds_.insert(id).second) return false;
-    uniqueIds_.erase(std::exchange(entity.UniqueId, std::move(id)));
+    uniqueIds_.erase(std::exchange(entity.uniqueId, std::move(id)));
     return true;
 }
 
 void Room::HandleDestroy(Participant& sender, Entity id) {
     const WorldEntity* entity = FindEntity(id);
-    if (!entity || entity->StateHolder != sender.ClientID() || entity->IsConnection) return;
+    if (!entity || entity->stateHolder != sender.ClientID() || entity->isConnection) return;
     sender.ForgetDestroyed(id);
     Destroy(id, DestroyReason::ClientDestroy);
 }
 
 void Room::Destroy(Entity id, DestroyReason reason) {
     const EntityHandle entity = entities_.Take(id);
-    uniqueIds_.erase(entity->UniqueId);
+    uniqueIds_.erase(entity->uniqueId);
     ids_.ReleaseEntity(id);
     if (HasQuery(entity->State())) AssignQueries(*entity, ClientID::Server);
     for (const auto& [client, participant] : participants_)
@@ -218,32 +218,33 @@ void Room::Destroy(Entity id, DestroyReason reason) {
 // Authority.
 
 void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holder) {
-    const ClientID before[] = {entity.StateHolder, entity.InputHolder};
-    const bool wasOrphan = entity.IsOrphan;
+    const ClientID before[] = {entity.stateHolder, entity.inputHolder};
+    const bool wasOrphan = entity.isOrphan;
     entity.SetHolder(type, holder);
-    entity.IsOrphan = entity.StateHolder == ClientID::Server;
-    if (entity.StateHolder != before[0] && HasQuery(entity.State())) AssignQueries(entity, ClientID::Server);
+    entity.isOrphan = entity.stateHolder == ClientID::Server;
+    if (entity.stateHolder != before[0] && HasQuery(entity.State())) AssignQueries(entity, ClientID::Server);
     for (const auto& [client, participant] : participants_) {
         const bool isConcerned = client == holder || client == before[0] || client == before[1];
-        participant->interest.IsStale |= isConcerned;  // whoever holds an entity sees it
-        if ((isConcerned || wasOrphan != entity.IsOrphan) && participant->Sees(entity.Id))
+        participant->interest.isStale |= isConcerned;  // whoever holds an entity sees it
+        if ((isConcerned || wasOrphan != entity.isOrphan) && participant->Sees(entity.id))
             participant->UpdateMeta(entity);
     }
 }
 
-void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity, const TransferCommand& transfer) {
+void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
+                                   const Definition::TransferArguments& transfer) {
     const AuthorityType held = entity.AuthorityOf(sender.ClientID());
     if (!transfer.accepted) {
         Participant* asking = Find(transfer.newAuthority);
         if (asking && ControlsState(held))
             Send(*asking,
-                 Definition::CreateAuthorityTransfer(entity.Id, transfer.newAuthority, false, transfer.authorityType));
+                 Definition::CreateAuthorityTransfer(entity.id, transfer.newAuthority, false, transfer.authorityType));
         return;
     }
     const bool isGone = transfer.newAuthority != ClientID::Server && !Find(transfer.newAuthority);
-    if (isGone || entity.IsConnection || !CanTransfer(held, transfer.authorityType)) {
+    if (isGone || entity.isConnection || !CanTransfer(held, transfer.authorityType)) {
         sender.WarnThrottled(Warning::EntityManagerAuthorityTransferFailed, "An authority transfer is refused.",
-                             {{"entity", entity.Id}, {"newAuthority", transfer.newAuthority}});
+                             {{"entity", entity.id}, {"newAuthority", transfer.newAuthority}});
         sender.UpdateMeta(entity);  // it has let go already and must learn that it still holds the entity
         return;
     }
@@ -260,12 +261,12 @@ bool Room::MaySend(const Participant& sender, const CommandRecord& command) {
         if (!first) first = entity;
     });
     const WorldEntity* entity = first ? FindEntity(*first) : nullptr;
-    return entity && entity->StateHolder == sender.ClientID();
+    return entity && entity->stateHolder == sender.ClientID();
 }
 
 void Room::HandleCommand(Participant& sender, CommandRecord& command) {
     WorldEntity* entity = FindEntity(command.Entity);
-    if (!entity || !sender.Sees(entity->Id)) return;
+    if (!entity || !sender.Sees(entity->id)) return;
     if (!MaySend(sender, command)) {
         sender.WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting,
                              "The client may not send this command. It is dropped.",
@@ -273,13 +274,13 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
         return;
     }
     if (const auto request = Definition::TryGetAuthorityRequestCommand(command)) {
-        Participant* holder = Find(entity->StateHolder);
+        Participant* holder = Find(entity->stateHolder);
         if (holder && holder != &sender)
-            Send(*holder, Definition::CreateAuthorityRequest(entity->Id, sender.ClientID(), request->authorityType));
+            Send(*holder, Definition::CreateAuthorityRequest(entity->id, sender.ClientID(), request->authorityType));
     } else if (const auto transfer = Definition::TryGetAuthorityTransferCommand(command)) {
         HandleAuthorityTransfer(sender, *entity, *transfer);
     } else if (&command.Type() == &FindCommand("AdoptOrphan")) {
-        if (entity->IsOrphan) MoveAuthority(*entity, AuthorityType::Full, sender.ClientID());
+        if (entity->isOrphan) MoveAuthority(*entity, AuthorityType::Full, sender.ClientID());
     } else {
         Relay(sender, *entity, command);
     }
@@ -287,8 +288,8 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
 
 void Room::Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command) {
     for (const auto& [client, participant] : participants_) {
-        if (participant.get() == &sender || !participant->Sees(entity.Id)) continue;
-        if (command.Routing != MessageTarget::AuthorityOnly || client == entity.StateHolder)
+        if (participant.get() == &sender || !participant->Sees(entity.id)) continue;
+        if (command.Routing != MessageTarget::AuthorityOnly || client == entity.stateHolder)
             Send(*participant, command);
     }
 }
@@ -304,42 +305,42 @@ void Room::Send(Participant& receiver, const CommandRecord& command) {
 
 void Room::AssignQueries(const WorldEntity& entity, ClientID asking) {
     for (const auto& [client, participant] : participants_) {
-        Participant::Interest& wants = participant->interest;
+        Participant::Interest& interest = participant->interest;
         const bool isOwn = client == asking && HasQuery(entity.State());
-        if (!(isOwn ? wants.Queries.Add(entity.Id) : wants.Queries.Remove(entity.Id)) && !isOwn) continue;
+        if (!(isOwn ? interest.queries.Add(entity.id) : interest.queries.Remove(entity.id)) && !isOwn) continue;
         ReadQueries(*participant);
     }
 }
 
 void Room::ReadQueries(Participant& participant) {
-    Participant::Interest& wants = participant.interest;
+    Participant::Interest& interest = participant.interest;
     bool hasArea = false, isUnlimited = false;
-    const bool wasGlobal = std::exchange(wants.IsGlobal, false);
-    for (size_t i = 0; i < wants.Queries.Count(); ++i) {
-        const ComponentChanges& query = Find(wants.Queries.At(i))->State();
-        wants.IsGlobal |= query.Contains(globalQuery);
+    const bool wasGlobal = std::exchange(interest.isGlobal, false);
+    for (size_t i = 0; i < interest.queries.Count(); ++i) {
+        const ComponentChanges& query = Find(interest.queries.At(i))->State();
+        interest.isGlobal |= query.Contains(globalQuery);
         const ComponentRecord* area = query.Find(areaQuery);
         hasArea |= area != nullptr;
         isUnlimited |= area && !(area->Get(queryRadius) > 0);
     }
-    wants.HasArea = hasArea && !isUnlimited;
-    wants.IsStale = true;
-    if (wants.IsGlobal != wasGlobal) participant.EndSync();  // there is more to wait for
+    interest.hasArea = hasArea && !isUnlimited;
+    interest.isStale = true;
+    if (interest.isGlobal != wasGlobal) participant.EndSync();  // there is more to wait for
 }
 
 bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) const {
-    const Participant::Interest& wants = participant.interest;
+    const Participant::Interest& interest = participant.interest;
     if (entity.AuthorityOf(participant.ClientID()) != AuthorityType::None) return true;
-    if (entity.IsConnection || entity.State().Contains(global)) return wants.IsGlobal;
-    if (!wants.HasArea) return true;
+    if (entity.isConnection || entity.State().Contains(global)) return interest.isGlobal;
+    if (!interest.hasArea) return true;
     const ComponentRecord* tagged = entity.State().Find(tag);
-    for (size_t i = 0; i < wants.Queries.Count(); ++i) {
-        const ComponentChanges& query = Find(wants.Queries.At(i))->State();
+    for (size_t i = 0; i < interest.queries.Count(); ++i) {
+        const ComponentChanges& query = Find(interest.queries.At(i))->State();
         if (const ComponentRecord* area = query.Find(areaQuery)) {
             const Vector3 center = area->Get(queryCenter);
             const double radius = area->Get(queryRadius);
             const Vector3d way =
-                entity.Position - participant.FloatingOrigin() - Vector3d(center.x, center.y, center.z);
+                entity.position - participant.FloatingOrigin() - Vector3d(center.x, center.y, center.z);
             if (way.x * way.x + way.y * way.y + way.z * way.z <= radius * radius) return true;
         }
         const ComponentRecord* wanted = query.Find(tagQuery);
@@ -349,18 +350,18 @@ bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) c
 }
 
 void Room::SelectAgain() {
-    for (const auto& [client, participant] : participants_) participant->interest.IsStale = true;
+    for (const auto& [client, participant] : participants_) participant->interest.isStale = true;
 }
 
 void Room::UpdateSelection(Participant& participant) {
-    if (!participant.interest.HasArea && !participant.interest.IsStale) return;
-    participant.interest.IsStale = false;
+    if (!participant.interest.hasArea && !participant.interest.isStale) return;
+    participant.interest.isStale = false;
 
     // What a wanted entity refers to is wanted too, because the client holds it back until it has that.
     wanted_.Clear();
     toVisit_.clear();
     const auto want = [&](const WorldEntity& entity) {
-        if (wanted_.Add(entity.Id)) toVisit_.push_back(&entity);
+        if (wanted_.Add(entity.id)) toVisit_.push_back(&entity);
     };
     for (const auto& [id, entity] : entities_)
         if (IsWanted(participant, *entity)) want(*entity);
@@ -377,7 +378,7 @@ void Room::UpdateSelection(Participant& participant) {
 }
 
 void Room::Show(Participant& participant, const WorldEntity& entity) {
-    if (!participant.Show(entity)) participant.interest.IsStale = true;  // later, then
+    if (!participant.Show(entity)) participant.interest.isStale = true;  // later, then
 }
 
 template <class Visit>
@@ -389,7 +390,7 @@ void Room::VisitReferences(const ComponentChanges& changes, Visit visit) {
 }
 
 void Room::Reveal(Participant& participant, const WorldEntity& entity) {
-    if (participant.Sees(entity.Id) || !IsWanted(participant, entity)) return;
+    if (participant.Sees(entity.id) || !IsWanted(participant, entity)) return;
     Show(participant, entity);
     RevealReferences(participant, entity.State());
 }
@@ -397,26 +398,26 @@ void Room::Reveal(Participant& participant, const WorldEntity& entity) {
 void Room::RevealReferences(Participant& participant, const ComponentChanges& changes) {
     toVisit_.clear();
     const auto visit = [&](const WorldEntity& reference) {
-        if (!participant.Sees(reference.Id)) toVisit_.push_back(&reference);
+        if (!participant.Sees(reference.id)) toVisit_.push_back(&reference);
     };
     VisitReferences(changes, visit);
     while (!toVisit_.empty()) {
         const WorldEntity& entity = *toVisit_.back();
         toVisit_.pop_back();
-        if (participant.Sees(entity.Id)) continue;
+        if (participant.Sees(entity.id)) continue;
         Show(participant, entity);
-        if (participant.Sees(entity.Id)) VisitReferences(entity.State(), visit);
+        if (participant.Sees(entity.id)) VisitReferences(entity.State(), visit);
     }
 }
 
 void Room::TellOfSync(Participant& participant) {
-    const bool isGlobalNews = participant.interest.IsGlobal && !participant.IsGlobalQuerySynced;
-    if ((participant.IsLiveQuerySynced && !isGlobalNews) || participant.interest.IsStale) return;
+    const bool isGlobalNews = participant.interest.isGlobal && !participant.isGlobalQuerySynced;
+    if ((participant.isLiveQuerySynced && !isGlobalNews) || participant.interest.isStale) return;
     participant.StartSync();
     if (!participant.IsSynced()) return;
-    Send(participant, QuerySynced(participant.ConnectionEntity, !participant.IsLiveQuerySynced, isGlobalNews));
-    participant.IsLiveQuerySynced = true;
-    participant.IsGlobalQuerySynced = participant.interest.IsGlobal;
+    Send(participant, QuerySynced(participant.connectionEntity, !participant.isLiveQuerySynced, isGlobalNews));
+    participant.isLiveQuerySynced = true;
+    participant.isGlobalQuerySynced = participant.interest.isGlobal;
     participant.EndSync();
 }
 

@@ -19,7 +19,7 @@ public:
     Room(const RoomSettings& settings, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
 
     const RoomSettings& Settings() const { return settings_; }
-    bool IsFull() const { return static_cast<int32_t>(participants_.size()) >= settings_.MaxClients; }
+    bool IsFull() const { return static_cast<int32_t>(participants_.size()) >= settings_.maxClients; }
     size_t ClientCount() const { return participants_.size(); }
     size_t EntityCount() const { return entities_.Count(); }
 
@@ -43,7 +43,6 @@ public:
 
 private:
     using EntityHandle = std::unique_ptr<WorldEntity>;
-    using TransferCommand = Definition::AuthorityTransfer;
 
     void Serve(Participant& participant, AbsoluteSimulationFrame frame);
     WorldEntity* FindEntity(Entity entity);
@@ -52,7 +51,8 @@ private:
     void Destroy(Entity entity, DestroyReason reason);
     void Leave(Participant& participant, ConnectionCloseReason reason);
 
-    void HandleAuthorityTransfer(Participant& sender, WorldEntity& entity, const TransferCommand& transfer);
+    void HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
+                                 const Definition::TransferArguments& transfer);
     void MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holder);
     bool MaySend(const Participant& sender, const CommandRecord& command);
     void Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command);

@@ -1,6 +1,6 @@
 #include "foundation/hash.h"
 #include "foundation/json.h"
-#include "local/replication/replication_server.h"
+#include "local/replication/server.h"
 
 // The HTTP API of a server on this machine: its health for everybody, its rooms for those who know the secret.
 namespace tessary::local {
@@ -49,43 +49,43 @@ struct RoomList {
 
 }  // namespace
 
-std::string ReplicationServer::ListRooms() const {
+std::string Server::ListRooms() const {
     RoomList list;
     for (const auto& [id, room] : rooms_) {
         const RoomSettings& settings = room->Settings();
-        list.rooms.push_back({settings.UniqueId, id, settings.MaxClients, static_cast<int32_t>(room->ClientCount()),
-                              settings.SchemaName, "", settings.ProjectId, settings.KeyValues, settings.Tags});
+        list.rooms.push_back({settings.uniqueId, id, settings.maxClients, static_cast<int32_t>(room->ClientCount()),
+                              settings.schemaName, "", settings.projectId, settings.keyValues, settings.tags});
     }
     return TessaryJson::SerializeObject(list);
 }
 
-HttpServer::Response ReplicationServer::AddRoom(const std::string& text) {
+HttpServer::Response Server::AddRoom(const std::string& text) {
     const auto request = TessaryJson::DeserializeObject<AddRoomRequest>(text);
     if (FindRoomByUniqueId(request.uniqueId)) return {409, {}};
     if (rooms_.size() == UINT16_MAX) return {503, {}};
     // An id is free for long before it serves another room, so that nobody enters the wrong one.
     do lastRoomId_ = lastRoomId_ % UINT16_MAX + 1;
     while (rooms_.contains(lastRoomId_));
-    AddRoom({.Id = lastRoomId_,
-             .UniqueId = request.uniqueId,
-             .MaxClients = request.maxClients,
-             .MaxEntities = request.maxEntities,
-             .Secret = request.secret,
-             .DisconnectTimeout = std::chrono::milliseconds(std::max(request.disconnectTimeout, 0)),
-             .DebugStreams = request.debugStreams,
-             .CleanupTimeout = std::chrono::seconds(std::max(request.cleanupTimeout, 0)),
-             .SchemaName = request.schemaName,
-             .ProjectId = request.projectId,
-             .KeyValues = request.keyValues,
-             .Tags = request.tags});
+    AddRoom({.id = lastRoomId_,
+             .uniqueId = request.uniqueId,
+             .maxClients = request.maxClients,
+             .maxEntities = request.maxEntities,
+             .secret = request.secret,
+             .disconnectTimeout = std::chrono::milliseconds(std::max(request.disconnectTimeout, 0)),
+             .debugStreams = request.debugStreams,
+             .cleanupTimeout = std::chrono::seconds(std::max(request.cleanupTimeout, 0)),
+             .schemaName = request.schemaName,
+             .projectId = request.projectId,
+             .keyValues = request.keyValues,
+             .tags = request.tags});
     return {200, TessaryJson::SerializeObject(AddedRoom{lastRoomId_, request.secret})};
 }
 
-HttpServer::Response ReplicationServer::HandleApi(const HttpServer::Request& request) {
+HttpServer::Response Server::HandleApi(const HttpServer::Request& request) {
     if (request.method == "GET" && request.path == "/health") return {};
     const bool isAllowed =
-        !settings_.Secret.empty() && EqualsInConstantTime(request.authorization, "Bearer " + settings_.Secret);
-    if (!settings_.ServesRooms || !isAllowed) return {401, {}};
+        !settings_.secret.empty() && EqualsInConstantTime(request.authorization, "Bearer " + settings_.secret);
+    if (!settings_.servesRooms || !isAllowed) return {401, {}};
     try {
         if (request.method == "GET" && request.path == "/get") return {200, ListRooms()};
         if (request.method == "POST" && request.path == "/add") return AddRoom(request.body);

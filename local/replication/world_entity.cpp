@@ -26,7 +26,7 @@ void WorldEntity::Apply(ComponentChanges& changes, const Vector3d& origin, Clien
     }
     if (const ComponentRecord* record = changes.Find(worldPosition.type->id)) {
         const Vector3 value = record->Get(worldPosition);
-        Position = Vector3d(value.x, value.y, value.z) + (HasParent() ? Vector3d() : origin);
+        position = Vector3d(value.x, value.y, value.z) + (HasParent() ? Vector3d() : origin);
     }
 }
 

@@ -15,12 +15,12 @@ namespace tessary::local {
 /// next packet has room. Entity ids in it are the room's own, the absolute kind.
 class WorldEntity {
 public:
-    tessary::Entity Id;
-    std::string UniqueId;               ///< of which the room has only one; empty for most
-    Vector3d Position;                  ///< of WorldPosition, without any client's floating origin
-    ClientID StateHolder, InputHolder;  ///< the server's id for nobody
-    bool IsOrphan = false;
-    bool IsConnection = false;  ///< stands for a client; made by the server
+    Entity id;
+    std::string uniqueId;               ///< of which the room has only one; empty for most
+    Vector3d position;                  ///< of WorldPosition, without any client's floating origin
+    ClientID stateHolder, inputHolder;  ///< the server's id for nobody
+    bool isOrphan = false;
+    bool isConnection = false;  ///< stands for a client; made by the server
 
     const ComponentChanges& State() const { return state_; }
     /// Takes over what a client says, at a time that counts the changes of the room. Drops further components from it
@@ -48,11 +48,11 @@ public:
     /// Its position counts from the parent then.
     bool HasParent() const;
     AuthorityType AuthorityOf(ClientID client) const {
-        return GetAuthorityType(StateHolder == client, InputHolder == client);
+        return GetAuthorityType(stateHolder == client, inputHolder == client);
     }
     void SetHolder(AuthorityType authority, ClientID client) {
-        if (ControlsState(authority)) StateHolder = client;
-        if (ControlsInput(authority)) InputHolder = client;
+        if (ControlsState(authority)) stateHolder = client;
+        if (ControlsInput(authority)) inputHolder = client;
     }
 
 private:

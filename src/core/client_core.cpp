@@ -20,11 +20,11 @@ std::shared_ptr<ClientCore> ClientCore::Create(const Logger& logger, ClientOptio
 ClientCore::ClientCore(const Logger& logger, ClientOptions options)
     : logger_(logger.With<ClientCore>()),
       networkTime_(std::make_shared<tessary::NetworkTime>(logger)),
-      clock_(options.Clock ? options.Clock : SystemDateTimeProvider::Instance()),
-      transportFactory_(options.TransportFactory),
-      resolver_(options.Resolver ? options.Resolver : std::make_shared<DomainNameResolver>()),
-      makeLocalToken_(std::move(options.MakeLocalToken)),
-      connection_(logger, MakeServices(std::move(options.Services))),
+      clock_(options.clock ? options.clock : SystemDateTimeProvider::Instance()),
+      transportFactory_(options.transportFactory),
+      resolver_(options.resolver ? options.resolver : std::make_shared<DomainNameResolver>()),
+      makeLocalToken_(std::move(options.makeLocalToken)),
+      connection_(logger, MakeServices(std::move(options.services))),
       inConnection_(knownEntities_, *this, stats_, clock_, logger_),
       outConnection_(
           connection_, [](EntityMeta& meta) { meta.HasStateAuthority = true; }, stats_, logger_) {

@@ -40,11 +40,11 @@ struct SceneIndexChanged {
 
 /// What a client is made with. Everything has a default but the token for local servers, which needs their secret.
 struct ClientOptions {
-    std::shared_ptr<ITransportFactory> TransportFactory;  ///< UDP with TCP as fallback when there is none
-    std::shared_ptr<IDomainNameResolver> Resolver;
-    std::optional<KestinServices> Services;  ///< the shared default services when there are none
-    std::function<std::string(tessary::ConnectionType)> MakeLocalToken;
-    std::shared_ptr<IDateTimeProvider> Clock;
+    std::shared_ptr<ITransportFactory> transportFactory;  ///< UDP with TCP as fallback when there is none
+    std::shared_ptr<IDomainNameResolver> resolver;
+    std::optional<KestinServices> services;  ///< the shared default services when there are none
+    std::function<std::string(tessary::ConnectionType)> makeLocalToken;
+    std::shared_ptr<IDateTimeProvider> clock;
 };
 
 /// The client of a replication server: the one object through which a game connects, shares its entities and hears of

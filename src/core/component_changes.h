@@ -1,13 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
-#include "core/entity_update.h"
-#include "foundation/pool.h"
 #include "foundation/vectors.h"
 #include "schema/record/component_record.h"
 
@@ -59,44 +56,5 @@ private:
     std::vector<ComponentRecord> updates_;  // by component order, then by type
     std::vector<uint32_t> destroys_;        // by type
 };
-
-/// A received update of one entity.
-struct IncomingEntityUpdate {
-    EntityMeta Meta;
-    ComponentChanges Components;
-
-    tessary::Entity Entity() const { return Meta.EntityId; }
-    void Merge(IncomingEntityUpdate&& newer);
-    void ResetState();
-    std::string ToString() const;
-};
-
-/// An update of one entity that waits to be sent, or that a packet in flight carries.
-struct OutgoingEntityUpdate {
-    EntityOperation Operation = EntityOperation::Unknown;
-    tessary::DestroyReason DestroyReason = DestroyReason::ClientDestroy;
-    int64_t Priority = 0;  ///< the highest goes first
-    /// It fits into no packet as it is. It stays pending and holds up nobody until it changes.
-    bool isTooBig = false;
-    ComponentChanges Components;
-
-    bool HasExistenceOperation() const {
-        return Operation == EntityOperation::Create || Operation == EntityOperation::Destroy;
-    }
-    /// Folds a later update into this one. A destroy wins, a create stays one.
-    void Add(OutgoingEntityUpdate&& newer);
-    /// Takes out what a newer packet carries anyway.
-    void Subtract(const OutgoingEntityUpdate& sent);
-    void ResetState();
-    std::string ToString() const;
-};
-
-/// Updates come from pools, with the memory of their lists, so that a steady flow of changes allocates nothing.
-using IncomingUpdateHandle = Pooled<IncomingEntityUpdate>;
-using OutgoingUpdateHandle = Pooled<OutgoingEntityUpdate>;
-template <class Update>
-std::shared_ptr<Pool<Update>> MakeUpdatePool() {
-    return Pool<Update>::Builder([] { return std::make_unique<Update>(); }).Prefill(0).WithReusables().Build();
-}
 
 }  // namespace tessary

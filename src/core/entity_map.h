@@ -23,10 +23,10 @@ public:
 
     size_t Count() const { return entries_.size(); }
     bool IsEmpty() const { return entries_.empty(); }
-    bool Contains(Entity entity) const { return FindFieldRef(entity) != None; }
+    bool Contains(Entity entity) const { return FindSlot(entity) != None; }
 
     T* Find(Entity entity) {
-        const size_t slot = FindFieldRef(entity);
+        const size_t slot = FindSlot(entity);
         return slot == None ? nullptr : &entries_[slots_[slot]].value;
     }
     const T* Find(Entity entity) const { return const_cast<EntityMap*>(this)->Find(entity); }
@@ -42,14 +42,14 @@ public:
         return Add(entity, std::move(value));
     }
     bool Remove(Entity entity) {
-        const size_t slot = FindFieldRef(entity);
+        const size_t slot = FindSlot(entity);
         if (slot == None) return false;
         RemoveSlot(slot);
         return true;
     }
     /// Removes the entry and hands its value out, a default value when there is none.
     T Take(Entity entity) {
-        const size_t slot = FindFieldRef(entity);
+        const size_t slot = FindSlot(entity);
         if (slot == None) return T{};
         T value = std::move(entries_[slots_[slot]].value);
         RemoveSlot(slot);
@@ -80,7 +80,7 @@ private:
         while (slots_[slot] != position) slot = Next(slot);
         return slot;
     }
-    size_t FindFieldRef(Entity entity) const {
+    size_t FindSlot(Entity entity) const {
         if (slots_.empty()) return None;
         for (size_t slot = Home(entity);; slot = Next(slot)) {
             if (slots_[slot] == Free) return None;

@@ -4,12 +4,54 @@
 
 namespace tessary {
 
-std::string EntityMeta::ToString() const {
-    if (!HasMeta) return "-";
-    std::string text = Format("({0}) EntityId: {1}, HasStateAuthority: {2}, HasInputAuthority: {3}", Operation,
-                              EntityId, HasStateAuthority, HasInputAuthority);
-    if (IsDestroyed()) return text + Format(", DestroyReason: {0}", DestroyReason);
-    return text + Format(", IsOrphan: {0}, LOD: {1}", IsOrphan, LOD);
+void IncomingEntityUpdate::Merge(IncomingEntityUpdate&& newer) {
+    const EntityOperation operation = tessary::Merge(Meta.Operation, newer.Meta.Operation);
+    Meta = newer.Meta;
+    Meta.Operation = operation;
+    Components.Merge(std::move(newer.Components));
+}
+
+void IncomingEntityUpdate::ResetState() {
+    Meta = {};
+    Components.ResetState();
+}
+
+std::string IncomingEntityUpdate::ToString() const {
+    return Format("Meta: [{0}], Components: [{1}]", Meta, Components);
+}
+
+void OutgoingEntityUpdate::Add(OutgoingEntityUpdate&& newer) {
+    isTooBig = false;
+    if (Operation == EntityOperation::Destroy) return;
+    if (newer.Operation == EntityOperation::Destroy) {
+        Operation = newer.Operation;
+        DestroyReason = newer.DestroyReason;
+        return;
+    }
+    Components.Merge(std::move(newer.Components));
+    if (newer.Operation == EntityOperation::Create) Operation = newer.Operation;
+}
+
+void OutgoingEntityUpdate::Subtract(const OutgoingEntityUpdate& sent) {
+    isTooBig = false;
+    if (Operation == EntityOperation::Destroy) return;
+    if (sent.Operation == EntityOperation::Destroy) {
+        Operation = sent.Operation;
+        return;
+    }
+    Components.Subtract(sent.Components);
+}
+
+void OutgoingEntityUpdate::ResetState() {
+    Operation = EntityOperation::Unknown;
+    DestroyReason = DestroyReason::ClientDestroy;
+    Priority = 0;
+    isTooBig = false;
+    Components.ResetState();
+}
+
+std::string OutgoingEntityUpdate::ToString() const {
+    return Format("Op: {0} Prio: {1} Comps: {2}", Operation, Priority, Components);
 }
 
 }  // namespace tessary

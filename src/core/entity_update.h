@@ -1,28 +1,53 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
-#include "foundation/net/entity.h"
-#include "foundation/net/ids.h"
+#include "core/component_changes.h"
+#include "core/entity_meta.h"
+#include "foundation/pool.h"
 
+/// What happens to one entity, as it was received or as it is to be sent.
 namespace tessary {
 
-/// What a peer says of an entity in front of its components. The authority flags are those of the receiver.
-struct EntityMeta {
-    Entity EntityId;
-    bool HasMeta = false;  ///< false only for a received record that came without
-    bool HasStateAuthority = false;
-    bool HasInputAuthority = false;
-    bool IsOrphan = false;  ///< nobody holds authority
-    uint32_t LOD = 0;       ///< level of detail at which the entity is sent
-    EntityOperation Operation = EntityOperation::Unknown;
-    tessary::DestroyReason DestroyReason = DestroyReason::BadReason;  ///< for a destroy
+/// A received update of one entity.
+struct IncomingEntityUpdate {
+    EntityMeta Meta;
+    ComponentChanges Components;
 
-    bool IsAlive() const { return Operation == EntityOperation::Create || Operation == EntityOperation::Update; }
-    bool IsDestroyed() const { return Operation == EntityOperation::Destroy; }
-    AuthorityType Authority() const { return GetAuthorityType(HasStateAuthority, HasInputAuthority); }
+    tessary::Entity Entity() const { return Meta.EntityId; }
+    void Merge(IncomingEntityUpdate&& newer);
+    void ResetState();
     std::string ToString() const;
 };
+
+/// An update of one entity that waits to be sent, or that a packet in flight carries.
+struct OutgoingEntityUpdate {
+    EntityOperation Operation = EntityOperation::Unknown;
+    tessary::DestroyReason DestroyReason = DestroyReason::ClientDestroy;
+    int64_t Priority = 0;  ///< the highest goes first
+    /// It fits into no packet as it is. It stays pending and holds up nobody until it changes.
+    bool isTooBig = false;
+    ComponentChanges Components;
+
+    bool HasExistenceOperation() const {
+        return Operation == EntityOperation::Create || Operation == EntityOperation::Destroy;
+    }
+    /// Folds a later update into this one. A destroy wins, a create stays one.
+    void Add(OutgoingEntityUpdate&& newer);
+    /// Takes out what a newer packet carries anyway.
+    void Subtract(const OutgoingEntityUpdate& sent);
+    void ResetState();
+    std::string ToString() const;
+};
+
+/// Updates come from pools, with the memory of their lists, so that a steady flow of changes allocates nothing.
+using IncomingUpdateHandle = Pooled<IncomingEntityUpdate>;
+using OutgoingUpdateHandle = Pooled<OutgoingEntityUpdate>;
+template <class Update>
+std::shared_ptr<Pool<Update>> MakeUpdatePool() {
+    return Pool<Update>::Builder([] { return std::make_unique<Update>(); }).Prefill(0).WithReusables().Build();
+}
 
 }  // namespace tessary

@@ -159,15 +159,15 @@ CommandRecord Definition::CreateAuthorityTransfer(Entity entity, ClientID newAut
 
 CommandRecord Definition::CreateAdoptOrphanCommand() { return CommandRecord(FindCommand("AdoptOrphan")); }
 
-std::optional<Definition::AuthorityRequest> Definition::TryGetAuthorityRequestCommand(const CommandRecord& command) {
+std::optional<Definition::RequestArguments> Definition::TryGetAuthorityRequestCommand(const CommandRecord& command) {
     if (command.GetComponentType() != requestRequester.type->id) return std::nullopt;
-    return AuthorityRequest{ClientID(command.Get(requestRequester)),
+    return RequestArguments{ClientID(command.Get(requestRequester)),
                             static_cast<AuthorityType>(command.Get(requestAuthority))};
 }
 
-std::optional<Definition::AuthorityTransfer> Definition::TryGetAuthorityTransferCommand(const CommandRecord& command) {
+std::optional<Definition::TransferArguments> Definition::TryGetAuthorityTransferCommand(const CommandRecord& command) {
     if (command.GetComponentType() != transferNewAuthority.type->id) return std::nullopt;
-    return AuthorityTransfer{ClientID(command.Get(transferNewAuthority)), command.Get(transferAccepted),
+    return TransferArguments{ClientID(command.Get(transferNewAuthority)), command.Get(transferAccepted),
                              static_cast<AuthorityType>(command.Get(transferAuthority))};
 }
 

@@ -66,11 +66,11 @@ struct Definition {
 
     // Authority commands.
 
-    struct AuthorityRequest {
+    struct RequestArguments {
         ClientID requester;
         AuthorityType authorityType = AuthorityType::None;
     };
-    struct AuthorityTransfer {
+    struct TransferArguments {
         ClientID newAuthority;
         bool accepted = false;
         AuthorityType authorityType = AuthorityType::None;
@@ -81,8 +81,8 @@ struct Definition {
     /// Addressed by whoever sends it.
     static CommandRecord CreateAdoptOrphanCommand();
     /// None for a command of another type.
-    static std::optional<AuthorityRequest> TryGetAuthorityRequestCommand(const CommandRecord& command);
-    static std::optional<AuthorityTransfer> TryGetAuthorityTransferCommand(const CommandRecord& command);
+    static std::optional<RequestArguments> TryGetAuthorityRequestCommand(const CommandRecord& command);
+    static std::optional<TransferArguments> TryGetAuthorityTransferCommand(const CommandRecord& command);
 
     // Built-in components and commands.
 

@@ -29,7 +29,7 @@ protected:
             return transport = std::make_shared<FakeTransport>();
         };
         core = ClientCore::Create(
-            Logger(), {.TransportFactory = transports, .Resolver = resolver, .Services = services, .Clock = clock});
+            Logger(), {.transportFactory = transports, .resolver = resolver, .services = services, .clock = clock});
         Listen();
     }
 

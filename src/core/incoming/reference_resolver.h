@@ -3,8 +3,8 @@
 #include <span>
 #include <vector>
 
-#include "core/component_changes.h"
 #include "core/entity_map.h"
+#include "core/entity_update.h"
 
 namespace tessary {
 

@@ -6,8 +6,8 @@
 #include <span>
 #include <vector>
 
-#include "core/component_changes.h"
 #include "core/entity_map.h"
+#include "core/entity_update.h"
 #include "core/payload/entity_messages.h"
 #include "core/payload/entity_updates.h"
 #include "core/peer_knowledge.h"

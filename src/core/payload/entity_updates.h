@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "core/component_changes.h"
+#include "core/entity_update.h"
 #include "core/payload/payload_writer.h"
 #include "foundation/net/simulation_frame.h"
 

@@ -37,7 +37,7 @@ std::string BodyOf(const std::string& answer) {
 
 ServerSettings Rooms() {
     ServerSettings settings;
-    settings.ServesRooms = true;
+    settings.servesRooms = true;
     return settings;
 }
 
@@ -171,7 +171,7 @@ TEST(ReplicationServerTest, RefusesAnotherProtocol) {
 
 TEST(ReplicationServerTest, EndsWhenNobodyHasComeForLong) {
     ServerSettings settings;
-    settings.AutoShutdownTimeout = std::chrono::seconds(20);
+    settings.autoShutdownTimeout = std::chrono::seconds(20);
     World world(settings);
     world.Run(15);
     TestClient& anna = world.Join();

@@ -12,7 +12,7 @@
 #include "core/client_core.h"
 #include "foundation/net/local_token.h"
 #include "foundation/tasks/main_thread.h"
-#include "local/replication/replication_server.h"
+#include "local/replication/server.h"
 #include "schema/definition.h"
 #include "tests/core/records.h"
 #include "tests/settable_clock.h"
@@ -184,9 +184,9 @@ private:
 class World {
 public:
     explicit World(ServerSettings settings = {}) {
-        settings.SchemaId = Definition::schemaId;
-        settings.Secret = secret;
-        server = std::make_unique<ReplicationServer>(settings, Log::GetLogger("Test"), clock);
+        settings.schemaId = Definition::schemaId;
+        settings.secret = secret;
+        server = std::make_unique<Server>(settings, Log::GetLogger("Test"), clock);
     }
 
     EndpointData Endpoint() const {
@@ -208,10 +208,10 @@ public:
         client.network = std::make_shared<TestNetwork>(transport, clock);
         client.core = ClientCore::Create(
             Log::GetLogger("Client"),
-            {.TransportFactory = client.network,
-             .Services = services,
-             .MakeLocalToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); },
-             .Clock = clock});
+            {.transportFactory = client.network,
+             .services = services,
+             .makeLocalToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); },
+             .clock = clock});
         client.Listen();
         return client;
     }
@@ -264,7 +264,7 @@ public:
     }
 
     const std::shared_ptr<SettableClock> clock = std::make_shared<SettableClock>();
-    std::unique_ptr<ReplicationServer> server;
+    std::unique_ptr<Server> server;
     std::vector<std::unique_ptr<TestClient>> clients;
 
 private:

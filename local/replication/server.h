@@ -13,12 +13,12 @@ namespace tessary::local {
 
 /// A replication server for development and tests: one world or many rooms, over UDP and TCP on one port, with a small
 /// HTTP API. Whoever owns it calls Update many times a second; a test does so between the updates of its clients.
-class ReplicationServer {
+class Server {
 public:
     /// Opens its ports; fails when one is taken.
-    ReplicationServer(const ServerSettings& settings, const Logger& logger,
-                      std::shared_ptr<IDateTimeProvider> clock = SystemDateTimeProvider::Instance());
-    ~ReplicationServer();
+    Server(const ServerSettings& settings, const Logger& logger,
+           std::shared_ptr<IDateTimeProvider> clock = SystemDateTimeProvider::Instance());
+    ~Server();
 
     uint16_t UdpPort() const { return udpPort_; }
     uint16_t ApiPort() const { return api_->Port(); }

@@ -1,4 +1,4 @@
-#include "local/replication/replication_server.h"
+#include "local/replication/server.h"
 
 #include "foundation/hash.h"
 #include "foundation/net/local_token.h"
@@ -25,24 +25,23 @@ std::optional<ConnectInfo> ReadConnectRequest(InOctetStream& packet) {
 
 }  // namespace
 
-ReplicationServer::ReplicationServer(const ServerSettings& settings, const Logger& logger,
-                                     std::shared_ptr<IDateTimeProvider> clock)
+Server::Server(const ServerSettings& settings, const Logger& logger, std::shared_ptr<IDateTimeProvider> clock)
     : settings_(settings),
       clock_(std::move(clock)),
-      logger_(logger.With<ReplicationServer>()),
+      logger_(logger.With<Server>()),
       frames_(clock_),
       refusalsToLog_(1, 20, clock_->UtcNow()),
       lastOccupied_(clock_->UtcNow()) {
     OpenPorts();
-    if (!settings_.ServesRooms)
-        AddRoom({.DisconnectTimeout = settings_.DisconnectTimeout, .DebugStreams = settings_.DebugStreams});
-    logger_.Info(settings_.ServesRooms ? "serving rooms" : "serving a world",
-                 {{"address", settings_.Bind}, {"port", udpPort_}, {"apiPort", ApiPort()}});
+    if (!settings_.servesRooms)
+        AddRoom({.disconnectTimeout = settings_.disconnectTimeout, .debugStreams = settings_.debugStreams});
+    logger_.Info(settings_.servesRooms ? "serving rooms" : "serving a world",
+                 {{"address", settings_.bind}, {"port", udpPort_}, {"apiPort", ApiPort()}});
 }
 
-void ReplicationServer::OpenPorts() {
-    const auto address = IPEndpoint::Parse(settings_.Bind, 0);
-    if (!address) throw ArgumentException(Format("{0} is not an address", settings_.Bind), "Bind");
+void Server::OpenPorts() {
+    const auto address = IPEndpoint::Parse(settings_.bind, 0);
+    if (!address) throw ArgumentException(Format("{0} is not an address", settings_.bind), "Bind");
     const auto at = [&](uint16_t port) {
         IPEndpoint endpoint = *address;
         endpoint.port = port;
@@ -55,10 +54,10 @@ void ReplicationServer::OpenPorts() {
         const Subscription onError = datagrams_->OnError.Subscribe(
             [&](const ConnectionException& exception) { failure = std::make_shared<Exception>(exception); });
         EndpointData endpoint;
-        endpoint.host = settings_.Bind;
-        endpoint.port = settings_.UdpPort;
+        endpoint.host = settings_.bind;
+        endpoint.port = settings_.udpPort;
         datagrams_->ListenToAllRooms(endpoint, {});
-        if (failure) throw IOException(Format("UDP port {0} cannot be opened", settings_.UdpPort), failure);
+        if (failure) throw IOException(Format("UDP port {0} cannot be opened", settings_.udpPort), failure);
         udpPort_ = datagrams_->LocalEndpoint().port;
         try {
             Socket listener(Socket::Kind::Stream, *address);
@@ -67,18 +66,18 @@ void ReplicationServer::OpenPorts() {
             streamListener_ = std::move(listener);
         } catch (const SocketException&) {
             // Where the system chose the port for UDP, another program may have it for TCP.
-            if (settings_.UdpPort != 0 || attempt == maxPortAttempts) throw;
+            if (settings_.udpPort != 0 || attempt == maxPortAttempts) throw;
         }
     }
-    api_ = std::make_unique<HttpServer>(at(settings_.ApiPort), clock_,
+    api_ = std::make_unique<HttpServer>(at(settings_.apiPort), clock_,
                                         [this](const HttpServer::Request& request) { return HandleApi(request); });
 }
 
-ReplicationServer::~ReplicationServer() {
+Server::~Server() {
     for (const auto& [id, room] : rooms_) room->DisconnectAll(ConnectionCloseReason::GracefulClose);
 }
 
-void ReplicationServer::Update() {
+void Server::Update() {
     api_->Update();
     AcceptStreams();
     std::erase_if(streams_, [this](const std::unique_ptr<Stream>& stream) { return !ReceiveStream(*stream); });
@@ -93,13 +92,13 @@ void ReplicationServer::Update() {
     std::erase_if(datagramClients_, [this](const auto& entry) { return IsGone(entry.second); });
 }
 
-bool ReplicationServer::HasEnded() const {
-    return settings_.AutoShutdownTimeout && clock_->UtcNow() - lastOccupied_ >= *settings_.AutoShutdownTimeout;
+bool Server::HasEnded() const {
+    return settings_.autoShutdownTimeout && clock_->UtcNow() - lastOccupied_ >= *settings_.autoShutdownTimeout;
 }
 
 // Clients.
 
-void ReplicationServer::ReceiveDatagrams() {
+void Server::ReceiveDatagrams() {
     received_.clear();
     datagrams_->Receive(received_);
     for (ReceivedPacket& packet : received_) {
@@ -119,7 +118,7 @@ void ReplicationServer::ReceiveDatagrams() {
     received_.clear();
 }
 
-void ReplicationServer::EnterByDatagram(const ReceivedPacket& packet, uint16_t roomId) {
+void Server::EnterByDatagram(const ReceivedPacket& packet, uint16_t roomId) {
     const SessionID session{static_cast<uint16_t>(lastSession_ % UINT16_MAX + 1)};
     auto client = Enter(*packet.stream, FindRoom(roomId), session,
                         std::make_unique<UdpLink>(datagrams_, packet.from, session, roomId));
@@ -133,7 +132,7 @@ void ReplicationServer::EnterByDatagram(const ReceivedPacket& packet, uint16_t r
     datagramClients_.emplace(packet.from, std::move(*client));
 }
 
-void ReplicationServer::AcceptStreams() {
+void Server::AcceptStreams() {
     IPEndpoint from;
     for (Socket accepted; (accepted = streamListener_.Accept(from)).IsOpen();) {
         const auto isEntering = [](const std::unique_ptr<Stream>& stream) { return stream->IsEntering(); };
@@ -146,7 +145,7 @@ void ReplicationServer::AcceptStreams() {
 }
 
 /// False once the stream is done with.
-bool ReplicationServer::ReceiveStream(Stream& stream) {
+bool Server::ReceiveStream(Stream& stream) {
     received_.clear();
     const StreamFailure failure = stream.connection->Receive(received_);
     for (ReceivedPacket& packet : received_) {
@@ -159,31 +158,30 @@ bool ReplicationServer::ReceiveStream(Stream& stream) {
         if (!stream.client) return false;
     }
     const bool hasEnded = failure || stream.connection->HasPeerEnded();
-    if (!stream.client) return !hasEnded && clock_->UtcNow() - stream.since < settings_.DisconnectTimeout;
+    if (!stream.client) return !hasEnded && clock_->UtcNow() - stream.since < settings_.disconnectTimeout;
     if (ClientConnection* connection = ConnectionOf(*stream.client); connection && hasEnded)
         connection->End(ConnectionCloseReason::SocketClosedByPeer);
     return !IsGone(*stream.client);
 }
 
-std::optional<ConnectionCloseReason> ReplicationServer::Examine(const ConnectInfo& info, const Room* room) const {
+std::optional<ConnectionCloseReason> Server::Examine(const ConnectInfo& info, const Room* room) const {
     if (info.ProtocolVersion != protocolVersion) return ConnectionCloseReason::VersionIncompatible;
     if (!room) return ConnectionCloseReason::RoomNotFound;
-    if (info.SchemaId != settings_.SchemaId) return ConnectionCloseReason::VersionIncompatible;
-    const auto token = AuthToken::Verify(info.AuthToken, settings_.Secret);
+    if (info.SchemaId != settings_.schemaId) return ConnectionCloseReason::VersionIncompatible;
+    const auto token = AuthToken::Verify(info.AuthToken, settings_.secret);
     const auto type = info.IsSimulator ? ConnectionType::Simulator : ConnectionType::Client;
     const bool isSecretRight =
-        info.RoomSecret.empty() || EqualsInConstantTime(info.RoomSecret, room->Settings().Secret);
+        info.RoomSecret.empty() || EqualsInConstantTime(info.RoomSecret, room->Settings().secret);
     if (!token || token->connectionType != type || !isSecretRight) return ConnectionCloseReason::InvalidChallenge;
     if (room->IsFull()) return ConnectionCloseReason::RoomFull;
     return {};
 }
 
-std::optional<ReplicationServer::Client> ReplicationServer::Enter(InOctetStream& packet, const Room* room,
-                                                                  SessionID session,
-                                                                  std::unique_ptr<IClientLink> link) {
+std::optional<Server::Client> Server::Enter(InOctetStream& packet, const Room* room, SessionID session,
+                                            std::unique_ptr<IClientLink> link) {
     const auto info = ReadConnectRequest(packet);
     if (!info) return {};
-    if (room && room->Settings().UniqueId != info->RoomUid) room = nullptr;
+    if (room && room->Settings().uniqueId != info->RoomUid) room = nullptr;
     if (const auto refusal = Examine(*info, room)) {
         if (refusalsToLog_.Take(clock_->UtcNow()))
             logger_.Info("client refused", {{"from", link->ToString()}, {"reason", *refusal}});
@@ -194,16 +192,16 @@ std::optional<ReplicationServer::Client> ReplicationServer::Enter(InOctetStream&
     Client client{.id = ClientID(lastClientId_),
                   .type = info->IsSimulator ? ConnectionType::Simulator : ConnectionType::Client,
                   .scene = info->Scene,
-                  .roomId = room->Settings().Id,
+                  .roomId = room->Settings().id,
                   .session = session};
-    const ClientConnection::Options options{client.id, settings_.SendFrequency, settings_.ReceiveFrequency,
-                                            room->Settings().DisconnectTimeout, room->Settings().DebugStreams};
+    const ClientConnection::Options options{client.id, settings_.sendFrequency, settings_.receiveFrequency,
+                                            room->Settings().disconnectTimeout, room->Settings().debugStreams};
     client.entering = std::make_unique<ClientConnection>(std::move(link), options, frames_, clock_, logger_);
     client.entering->Accept();
     return client;
 }
 
-void ReplicationServer::HandlePacket(Client& client, PooledInStream packet) {
+void Server::HandlePacket(Client& client, PooledInStream packet) {
     Room* room = FindRoom(client.roomId);
     if (!client.entering) {
         if (Participant* participant = room ? room->Find(client.id) : nullptr)
@@ -222,37 +220,37 @@ void ReplicationServer::HandlePacket(Client& client, PooledInStream packet) {
     client.entering->End(reason);
 }
 
-ClientConnection* ReplicationServer::ConnectionOf(const Client& client) {
+ClientConnection* Server::ConnectionOf(const Client& client) {
     if (client.entering) return client.entering.get();
     Room* room = FindRoom(client.roomId);
     Participant* participant = room ? room->Find(client.id) : nullptr;
     return participant ? &participant->Connection() : nullptr;
 }
 
-bool ReplicationServer::IsGone(const Client& client) {
+bool Server::IsGone(const Client& client) {
     const ClientConnection* connection = ConnectionOf(client);
     return !connection || (client.entering && connection->Ended());
 }
 
 // Rooms.
 
-Room* ReplicationServer::FindRoom(uint16_t id) {
+Room* Server::FindRoom(uint16_t id) {
     const auto found = rooms_.find(id);
     return found == rooms_.end() ? nullptr : found->second.get();
 }
 
-Room* ReplicationServer::FindRoomByUniqueId(uint64_t uniqueId) {
+Room* Server::FindRoomByUniqueId(uint64_t uniqueId) {
     for (const auto& [id, room] : rooms_)
-        if (room->Settings().UniqueId == uniqueId) return room.get();
+        if (room->Settings().uniqueId == uniqueId) return room.get();
     return nullptr;
 }
 
-Room& ReplicationServer::AddRoom(RoomSettings settings) {
-    const uint16_t id = settings.Id;
+Room& Server::AddRoom(RoomSettings settings) {
+    const uint16_t id = settings.id;
     return *(rooms_[id] = std::make_unique<Room>(settings, clock_, logger_));
 }
 
-bool ReplicationServer::RemoveRoom(uint16_t id) {
+bool Server::RemoveRoom(uint16_t id) {
     if (Room* room = FindRoom(id)) room->DisconnectAll(ConnectionCloseReason::GracefulClose);
     return rooms_.erase(id) > 0;
 }

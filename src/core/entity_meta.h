@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "foundation/net/entity.h"
+#include "foundation/net/ids.h"
+
+namespace tessary {
+
+/// What a peer says of an entity in front of its components. The authority flags are those of the receiver.
+struct EntityMeta {
+    Entity EntityId;
+    bool HasMeta = false;  ///< false only for a received record that came without
+    bool HasStateAuthority = false;
+    bool HasInputAuthority = false;
+    bool IsOrphan = false;  ///< nobody holds authority
+    uint32_t LOD = 0;       ///< level of detail at which the entity is sent
+    EntityOperation Operation = EntityOperation::Unknown;
+    tessary::DestroyReason DestroyReason = DestroyReason::BadReason;  ///< for a destroy
+
+    bool IsAlive() const { return Operation == EntityOperation::Create || Operation == EntityOperation::Update; }
+    bool IsDestroyed() const { return Operation == EntityOperation::Destroy; }
+    AuthorityType Authority() const { return GetAuthorityType(HasStateAuthority, HasInputAuthority); }
+    std::string ToString() const;
+};
+
+}  // namespace tessary
