@@ -1,0 +1,110 @@
+#include "interpolation/interpolation_utils.h"
+
+#include <cmath>
+
+#include "engine/math.h"
+
+namespace tessary {
+namespace {
+
+constexpr double noSpeedLimit = std::numeric_limits<double>::infinity();
+
+bool IsRotation(const Quaternion& q) {
+    const float squaredLength = glm::dot(q, q);
+    return squaredLength > 0 && std::isfinite(squaredLength);
+}
+
+/// The target, or the rotation so many degrees on the way to it.
+Quaternion LimitTurn(const Quaternion& current, const Quaternion& target, float maxDegrees) {
+    float angle;
+    Vector3 axis;
+    InterpolationUtils::ToAngleAxisShortest(current * glm::inverse(target), angle, axis);
+    return angle > maxDegrees ? glm::inverse(glm::angleAxis(glm::radians(maxDegrees), axis)) * current : target;
+}
+
+}  // namespace
+
+double InterpolationUtils::SmoothMixDouble(double current, double target, double& velocity, float smoothTime,
+                                           double maxSpeed, float deltaTime) {
+    if (smoothTime <= 0) return target;
+    if (maxSpeed <= 0) maxSpeed = noSpeedLimit;
+    const double result = SmoothDampDouble(current, target, velocity, smoothTime, maxSpeed, deltaTime);
+    if (std::isfinite(result)) return result;
+    if (std::isnan(current) || std::isnan(target)) {
+        velocity = 0;
+        return std::isnan(target) ? current : target;
+    }
+    return PoorMansLerpDouble(current, target, velocity, smoothTime, maxSpeed, deltaTime);
+}
+
+double InterpolationUtils::SmoothDampDouble(double current, double target, double& velocity, float smoothTime,
+                                            double maxSpeed, float deltaTime) {
+    smoothTime = std::max(smoothTime, 0.0001f);
+    const float omega = 2 / smoothTime;
+    const float x = omega * deltaTime;
+    const float decay = 1 / ((x + 1) + x * (x * 0.48f) + x * (x * (x * 0.235f)));  // close to exp(-x)
+
+    const double maxChange = smoothTime * maxSpeed;
+    const double change = std::min(std::max(current - target, -maxChange), maxChange);
+    const double temp = (velocity + omega * change) * deltaTime;
+    velocity = (velocity - omega * temp) * decay;
+    const double output = ClampFloat(current - change) + (change + temp) * decay;
+
+    const bool hasOvershot = !std::isnan(output) && (target - current > 0) == (output > target);
+    if (!hasOvershot) return output;
+    velocity = (target - target) / deltaTime;
+    return target;
+}
+
+double InterpolationUtils::PoorMansLerpDouble(double current, double target, double& velocity, float smoothTime,
+                                              double maxSpeed, float deltaTime) {
+    if (deltaTime == 0) return current;
+    const float share = deltaTime / smoothTime;
+    const double next = share >= 1 ? target : share * target + (1 - share) * current;
+    velocity = ClampFloat((next - current) / deltaTime);
+    if (std::isnan(velocity)) {
+        velocity = 0;
+        return target;
+    }
+    if (std::abs(velocity) <= maxSpeed) return next;
+    velocity = std::copysign(maxSpeed, velocity);
+    return current + velocity * deltaTime;
+}
+
+Quaternion InterpolationUtils::SmoothDampQuaternion(const Quaternion& current, const Quaternion& target,
+                                                    Vector4d& currentVelocity, float smoothTime, float maxSpeed,
+                                                    float deltaTime) {
+    if (smoothTime <= 0) return target;
+    if (!IsRotation(current) || !IsRotation(target)) {
+        currentVelocity = Vector4d::zero;
+        return IsRotation(current) ? current : IsRotation(target) ? target : engine::noRotation;
+    }
+    if (deltaTime == 0) return current;
+
+    Quaternion goal = maxSpeed > 0 ? LimitTurn(current, target, maxSpeed * smoothTime) : target;
+    if (!(glm::dot(current, goal) > 0)) goal = -goal;
+
+    const auto step = [&](float from, float to, double& velocity) {
+        return SmoothMixDouble(from, to, velocity, smoothTime, noSpeedLimit, deltaTime);
+    };
+    Vector4d& v = currentVelocity;
+    const Vector4d result = Vector4d::Normalize({step(current.x, goal.x, v.x), step(current.y, goal.y, v.y),
+                                                 step(current.z, goal.z, v.z), step(current.w, goal.w, v.w)});
+    // Speed that leads off the unit sphere turns nothing.
+    const Vector4d outwards = Vector4d::Project(v, result);
+    v = {v.x - outwards.x, v.y - outwards.y, v.z - outwards.z, v.w - outwards.w};
+    return Quaternion(glm::dquat(result.w, result.x, result.y, result.z));
+}
+
+void InterpolationUtils::ToAngleAxisShortest(const Quaternion& q, float& angle, Vector3& axis) {
+    // Not glm::angle: for small turns it overlooks the sign of w, and the axis then points the wrong way.
+    const Vector3 direction(q.x, q.y, q.z);
+    const float length = glm::length(direction);
+    angle = 2 * std::atan2(length, q.w) * DegreesPerRadian;
+    axis = length > 0 ? direction / length : Vector3(1, 0, 0);
+    if (angle < 180) return;
+    angle = 360 - angle;
+    axis = -axis;
+}
+
+}  // namespace tessary

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <algorithm>
+#include <concepts>
+#include <limits>
+
+#include "foundation/vectors.h"
+
+namespace tessary {
+
+/// The steps of a critically damped spring, on which all smoothing rests. Each moves current towards target for
+/// deltaTime seconds, updates the velocity and returns the new value. Single and double precision are mixed on purpose.
+struct InterpolationUtils {
+    static constexpr float DegreesPerRadian = 57.29578f;
+
+    /// The one to call: SmoothDampDouble, and PoorMansLerpDouble where that overflows. A smoothTime of 0 gives the
+    /// target, a maxSpeed of 0 is no limit. From not-a-number it goes straight to the target; towards it, it stays.
+    static double SmoothMixDouble(double current, double target, double& velocity, float smoothTime, double maxSpeed,
+                                  float deltaTime);
+    /// The spring itself. It never passes the target.
+    static double SmoothDampDouble(double current, double target, double& velocity, float smoothTime, double maxSpeed,
+                                   float deltaTime);
+    static double PoorMansLerpDouble(double current, double target, double& velocity, float smoothTime, double maxSpeed,
+                                     float deltaTime);
+    /// Along the shorter way, at most maxSpeed degrees a second. What is no rotation, such as all zeros, is treated as
+    /// SmoothMixDouble treats not-a-number.
+    static Quaternion SmoothDampQuaternion(const Quaternion& current, const Quaternion& target,
+                                           Vector4d& currentVelocity, float smoothTime, float maxSpeed,
+                                           float deltaTime);
+    /// The angle is in degrees, up to 180.
+    static void ToAngleAxisShortest(const Quaternion& q, float& angle, Vector3& axis);
+
+    /// An infinity becomes the largest number of its sign; not-a-number passes.
+    template <std::floating_point T>
+    static constexpr T ClampFloat(T value) {
+        return std::clamp(value, std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max());
+    }
+};
+
+}  // namespace tessary

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "interpolation/interpolation_settings.h"
+#include "interpolation/value_traits.h"
+
+namespace tessary {
+
+/// The spring of one member: it pulls the shown value towards the blended one, and remembers its speed and the time of
+/// its last step. It belongs to a BindingInterpolator.
+class Smoothing {
+public:
+    /// The value at the given network time. The first step counts from time 0, and so lands on the target. A time
+    /// before the last one is an error that changes nothing.
+    template <IsSmoothed T>
+    T Smooth(const SmoothingSettings& settings, const T& currentValue, const T& targetValue, double time);
+
+    /// For those who move the samples into another space: the velocity must turn with them.
+    template <IsSmoothed T>
+    T CurrentVelocity() const;
+    template <IsSmoothed T>
+    void SetCurrentVelocity(const T& velocity);
+
+private:
+    float GetDeltaTime(double time);
+
+    double lastTime_ = 0;
+    Vector4d velocity_;  ///< as many components as the value has
+};
+
+}  // namespace tessary
