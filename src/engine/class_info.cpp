@@ -77,6 +77,12 @@ const Member* ClassInfo::FindMember(std::string_view memberName) const {
     return base ? base->FindMember(memberName) : nullptr;
 }
 
+const Method* ClassInfo::FindMethodByKey(const char* key) const {
+    const auto found = std::ranges::find(methods, key, &Method::key);
+    if (found != methods.end()) return &*found;
+    return base ? base->FindMethodByKey(key) : nullptr;
+}
+
 void RegisterClasses(std::initializer_list<const ClassInfo*> classes) {
     Registry& registry = Registry::Instance();
     for (const ClassInfo* info : classes) {

@@ -76,6 +76,10 @@ struct Argument {
     Argument(const ValueType& type, const void* value) : type(&type), value(value) {}
 };
 
+/// Its address stands for one C++ method, whatever the method's name and signature.
+template <auto method>
+inline char methodKey;
+
 struct Method {
     struct Parameter {
         std::string name;
@@ -90,6 +94,7 @@ struct Method {
     bool isStatic = false;
     Marks marks;
 
+    const char* key = nullptr;  ///< &methodKey<&Door::Open>
     void (*call)(void* object, const Argument* arguments, void* result) = nullptr;
 
     /// Calls the method after a check of the object's class and of the number and exact types of the arguments.
@@ -151,6 +156,12 @@ struct ClassInfo {
     }
     template <std::predicate<const Method&> Fits>
     const Method* FindMethod(std::string_view methodName, Fits fits) const;
+    /// The description of a C++ method, FindMethod<&Door::Open>(), in this class or its bases; null when it has none.
+    template <auto method>
+    const Method* FindMethod() const {
+        return FindMethodByKey(&methodKey<method>);
+    }
+    const Method* FindMethodByKey(const char* key) const;
 };
 
 template <std::predicate<const Method&> Fits>

@@ -199,6 +199,7 @@ Describe<T, Base>& Describe<T, Base>::Method(std::string_view name, Names... par
         };
     }(std::type_identity<typename Traits::Values>());
     added.name = name;
+    added.key = &methodKey<method>;
     added.result = &valueType<Result>;
     added.owner = &DescriptionOf<T>::Get;
     added.isStatic = Traits::isStatic;

@@ -1,0 +1,20 @@
+#include "engine_extras/classes.h"
+
+#include "engine_extras/looks/animator.h"
+#include "engine_extras/looks/poses.h"
+#include "engine_extras/looks/renderer.h"
+#include "engine_extras/physics/collider.h"
+#include "engine_extras/physics/rigidbody.h"
+#include "engine_extras/physics/rigidbody_2d.h"
+#include "engine_extras/screen/rectangle.h"
+#include "engine_extras/screen/text_label.h"
+
+namespace tessary::engine {
+
+void RegisterExtraClasses() {
+    RegisterClasses({&Animator::Class(), &Poses::Class(), &Material::Class(), &Renderer::Class(), &Collider::Class(),
+                     &Body::Class(), &Rigidbody::Class(), &Rigidbody2D::Class(), &Rectangle::Class(),
+                     &TextLabel::Class()});
+}
+
+}  // namespace tessary::engine

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "engine_extras/key.h"
+#include "foundation/vectors.h"
+
+/// Keys, mouse and typed text as the game sees them: engine.Get<Input>(). A window, the terminal or a test reports what
+/// happens; reports wait for the next frame, and all answers hold for that whole frame, its fixed steps included.
+namespace tessary::engine {
+
+class Engine;
+
+/// Buttons of one kind: keys, the mouse buttons 0 to 2, or names. One that was never reported is not held.
+template <class Button>
+class Buttons {
+public:
+    /// Reporting what is so already, as a repeating key does, changes nothing.
+    void Report(const Button& button, bool isHeld);
+
+    bool IsHeld(const Button& button) const;
+    /// A tap between two frames went both down and up, and is not held.
+    bool WentDown(const Button& button) const;
+    bool WentUp(const Button& button) const;
+    bool IsAnyHeld() const;
+    bool DidAnyGoDown() const;
+
+private:
+    friend class Input;
+    struct State {
+        bool isHeld = false, wentDown = false, wentUp = false;
+    };
+    struct States {
+        State now, next;
+    };
+    State Now(const Button& button) const;
+    void BeginFrame();
+
+    std::map<Button, States> states_;
+};
+
+class Input {
+public:
+    explicit Input(Engine& engine);
+    Input(const Input&) = delete;
+
+    void ReportPointer(const Vector2& position) { nextPointer_ = position; }
+    void ReportTyped(std::string_view text) { nextTyped_ += text; }
+
+    Buttons<Key> keys;
+    Buttons<int32_t> mouse;
+    Buttons<std::string> named;
+    Vector2 pointer{0, 0};
+    std::string typed;  ///< in this frame
+
+private:
+    void BeginFrame();
+
+    std::optional<Vector2> nextPointer_;
+    std::string nextTyped_;
+};
+
+}  // namespace tessary::engine

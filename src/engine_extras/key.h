@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/enums.h"
+
+namespace tessary::engine {
+
+// clang-format off
+/// The keys by their place on the keyboard, numbered like SDL2's scan codes, so that a window hands them over as they
+/// are. EnumEntries gives their names, in ascending order.
+TESSARY_ENUM(Key, int32_t, None = 0,
+    A = 4, B, C, D, E, F, G, H, I, J, K, L, M, N, O, P, Q, R, S, T, U, V, W, X, Y, Z,
+    Alpha1 = 30, Alpha2, Alpha3, Alpha4, Alpha5, Alpha6, Alpha7, Alpha8, Alpha9, Alpha0,
+    Return = 40, Escape, Backspace, Tab, Space, Minus, Equals, LeftBracket, RightBracket, Backslash,
+    Semicolon = 51, Quote, BackQuote, Comma, Period, Slash, CapsLock,
+    F1 = 58, F2, F3, F4, F5, F6, F7, F8, F9, F10, F11, F12,
+    Print = 70, ScrollLock, Pause, Insert, Home, PageUp, Delete, End, PageDown,
+    RightArrow = 79, LeftArrow, DownArrow, UpArrow,
+    NumLock = 83, KeypadDivide, KeypadMultiply, KeypadMinus, KeypadPlus, KeypadEnter,
+    Keypad1 = 89, Keypad2, Keypad3, Keypad4, Keypad5, Keypad6, Keypad7, Keypad8, Keypad9, Keypad0, KeypadPeriod,
+    Menu = 101,
+    LeftControl = 224, LeftShift, LeftAlt, LeftMeta, RightControl, RightShift, RightAlt, RightMeta)
+// clang-format on
+
+/// The size of a table that is indexed by Key.
+inline constexpr int32_t keyCount = static_cast<int32_t>(EnumEntries(Key{}).back().value) + 1;
+
+}  // namespace tessary::engine

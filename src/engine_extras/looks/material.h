@@ -1,0 +1,23 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "engine/asset.h"
+#include "foundation/vectors.h"
+
+namespace tessary::engine {
+
+/// What a surface looks like, as named values for a shader. Renderers share it; see Renderer::OwnMaterial.
+struct Material : Asset {
+    static const ClassInfo& Class();
+
+    std::string shader;
+    std::map<std::string, float> floats;
+    std::map<std::string, Color> colors;
+    std::map<std::string, Vector2> textureOffsets;
+    std::vector<std::string> keywords;  ///< "_EMISSION" is on while it is listed
+};
+
+}  // namespace tessary::engine

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/asset.h"
+#include "foundation/vectors.h"
+
+/// How the parts of a body swing in each state and mode of its animator. Poses change the picture alone, never a
+/// transform, so they cost a server nothing and nothing of them travels.
+namespace tessary::engine {
+
+struct Swing {
+    static const ClassInfo& Class();
+
+    std::string part;
+    Vector3 shift{0, 0, 0}, turn{0, 0, 0};  ///< at full swing; metres and degrees
+    float perSecond = 1;
+};
+
+struct Pose {
+    static const ClassInfo& Class();
+
+    int32_t state = 0, mode = 0;
+    std::vector<Swing> swings;
+};
+
+struct Poses : Asset {
+    static const ClassInfo& Class();
+
+    std::vector<Pose> all;
+};
+
+}  // namespace tessary::engine

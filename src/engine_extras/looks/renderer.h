@@ -1,0 +1,38 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "engine/component.h"
+#include "engine_extras/looks/material.h"
+
+namespace tessary::engine {
+
+/// Says that its object is seen, in which shape and in which materials. It draws nothing itself: a window does.
+class Renderer : public Component {
+public:
+    static const ClassInfo& Class();
+    void OnDestroyed() override;
+
+    /// Replaces the first material.
+    void SetMaterial(const Ref<Material>& material);
+    /// A copy for this renderer alone, which is shown from the first call on and until another material is put into
+    /// that place. Where there is no material, the console is told and the answer is one that nobody sees.
+    Material& OwnMaterial(size_t index);
+    /// What is drawn: the own copy, else the shared material, else none.
+    Ref<Material> ShownMaterial(size_t index) const;
+
+    std::string mesh;                      ///< "box", "sphere", "capsule" ...: shapes made in code
+    std::vector<Ref<Material>> materials;  ///< shared; none draws nothing
+
+private:
+    struct Own {
+        Ref<Material> source, copy;
+    };
+    Ref<Material> SharedMaterial(size_t index) const;
+
+    std::map<size_t, Own> own_;  ///< kept apart from `materials`, so that a copy of the object never shares one
+};
+
+}  // namespace tessary::engine

@@ -1,0 +1,28 @@
+#include "engine_extras/physics/body.h"
+
+#include "engine/describe.h"
+#include "engine/transform.h"
+
+namespace tessary::engine {
+
+const ClassInfo& Body::Class() {
+    static const ClassInfo info = Describe<Body, Component>("OrvelEngine.Body")
+                                      .OnePerObject()
+                                      .Field<&Body::mass>("mass")
+                                      .Field<&Body::usesGravity>("usesGravity")
+                                      .Field<&Body::isRotationFrozen>("isRotationFrozen")
+                                      .Field<&Body::interpolation>("interpolation");
+    return info;
+}
+
+void Body::PlaceAt(const Vector3& position) {
+    asked_.position.reset();
+    GetTransform().SetPosition(position);
+}
+
+void Body::TurnTo(const Quaternion& rotation) {
+    asked_.rotation.reset();
+    GetTransform().SetRotation(rotation);
+}
+
+}  // namespace tessary::engine

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <optional>
+
+#include "engine/component.h"
+#include "foundation/enums.h"
+#include "foundation/vectors.h"
+
+namespace tessary::engine {
+
+TESSARY_ENUM(BodyInterpolation, int32_t, None, Interpolate, Extrapolate)
+/// Moved by forces and contacts; moved by scripts alone, and pushing others; not meant to move.
+TESSARY_ENUM(BodyType, int32_t, Dynamic = 0, Kinematic = 1, Static = 2)
+enum class PhysicsSpace : int32_t { Flat = 1, Solid = 2 };  ///< the bits of Scene::LocalPhysicsMode
+
+/// What Rigidbody and Rigidbody2D share. The transform is the body's place and all else lies in plain members, so a
+/// body can be used before it wakes; Physics reads and writes both in each step.
+class Body : public Component {
+public:
+    static const ClassInfo& Class();
+
+    virtual BodyType Type() const = 0;
+    virtual PhysicsSpace Space() const = 0;
+
+    float mass = 1;
+    bool usesGravity = true;
+    bool isRotationFrozen = false;  ///< contacts do not turn it
+    BodyInterpolation interpolation = BodyInterpolation::None;
+
+protected:
+    /// These take the place of a move that was asked for before.
+    void PlaceAt(const Vector3& position);
+    void TurnTo(const Quaternion& rotation);
+
+    /// What the next physics step is to do.
+    struct Asked {
+        std::optional<Vector3> position;
+        std::optional<Quaternion> rotation;
+        Vector3 force{0, 0, 0};
+    } asked_;
+    Vector3 velocity_{0, 0, 0};
+    Vector3 spin_{0, 0, 0};  ///< radians a second about each axis
+};
+
+}  // namespace tessary::engine
