@@ -71,6 +71,18 @@ void RaiseEventWithThreeListeners(benchmark::State& state) {
 }
 BENCHMARK(RaiseEventWithThreeListeners);
 
+/// The time for one listener must not grow with their number.
+void SubscribeAndLeave(benchmark::State& state) {
+    Event<int> event;
+    std::vector<Subscription> subscriptions(state.range(0));
+    for (auto _ : state) {
+        for (Subscription& subscription : subscriptions) subscription = event.Subscribe(Listen);
+        for (Subscription& subscription : subscriptions) subscription.Reset();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(SubscribeAndLeave)->ArgName("listeners")->Arg(10)->Arg(10'000);
+
 void BaselineThreeFunctionPointers(benchmark::State& state) {
     void (*listeners[])(int) = {Listen, Listen, Listen};
     benchmark::DoNotOptimize(listeners);

@@ -14,7 +14,7 @@ class Epoch {
 public:
     class Watch {
     public:
-        #pragma GCC diagnostic push
+#pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wdangling-pointer"  // the destructor takes the address back
         explicit Watch(const Epoch& epoch) : epoch_(&epoch), outer_(epoch.innermost_) { epoch.innermost_ = this; }
 #pragma GCC diagnostic pop

@@ -4,12 +4,30 @@
 
 namespace tessary {
 
+Exception::Exception(std::string message, ExceptionRef inner)
+    : message_(std::move(message)), inner_(std::move(inner)) {}
+Exception::Exception(const Exception&) = default;
+Exception& Exception::operator=(const Exception&) = default;
+Exception::~Exception() = default;
+
 std::string Exception::ToString() const {
     std::string out(TypeName(typeid(*this)));
     if (!message_.empty()) out += ": " + message_;
     if (inner_) out += " ---> " + inner_->ToString();
     return out;
 }
+
+ArgumentException::ArgumentException(std::string message, std::string paramName, ExceptionRef inner)
+    : Exception(std::move(message), std::move(inner)), paramName_(std::move(paramName)) {}
+
+ArgumentNullException::ArgumentNullException(std::string paramName, std::string message)
+    : ArgumentException(std::move(message), std::move(paramName)) {}
+
+ArgumentOutOfRangeException::ArgumentOutOfRangeException(std::string paramName, std::string message)
+    : ArgumentException(std::move(message), std::move(paramName)) {}
+
+AggregateException::AggregateException(std::string message, std::vector<ExceptionRef> inners)
+    : Exception(std::move(message), inners.empty() ? nullptr : inners.front()), inners_(std::move(inners)) {}
 
 ExceptionRef CurrentException() {
     // The object of an exception lives as long as an exception_ptr to it, so that pointer is what the result owns.

@@ -16,8 +16,10 @@ using ExceptionRef = std::shared_ptr<const Exception>;
 /// The root of all errors of the system: a message and, where one error caused another, the inner error.
 class Exception : public std::exception {
 public:
-    explicit Exception(std::string message = {}, ExceptionRef inner = nullptr)
-        : message_(std::move(message)), inner_(std::move(inner)) {}
+    explicit Exception(std::string message = {}, ExceptionRef inner = nullptr);
+    Exception(const Exception&);
+    Exception& operator=(const Exception&);
+    ~Exception() override;
 
     const char* what() const noexcept override { return message_.c_str(); }
     const std::string& Message() const { return message_; }
@@ -33,8 +35,7 @@ private:
 /// An argument that cannot be used. ParamName is the parameter's name, empty when none is to blame.
 class ArgumentException : public Exception {
 public:
-    explicit ArgumentException(std::string message, std::string paramName = {}, ExceptionRef inner = nullptr)
-        : Exception(std::move(message), std::move(inner)), paramName_(std::move(paramName)) {}
+    explicit ArgumentException(std::string message, std::string paramName = {}, ExceptionRef inner = nullptr);
     const std::string& ParamName() const { return paramName_; }
 
 private:
@@ -42,13 +43,11 @@ private:
 };
 class ArgumentNullException : public ArgumentException {
 public:
-    explicit ArgumentNullException(std::string paramName, std::string message = "Value cannot be null.")
-        : ArgumentException(std::move(message), std::move(paramName)) {}
+    explicit ArgumentNullException(std::string paramName, std::string message = "Value cannot be null.");
 };
 class ArgumentOutOfRangeException : public ArgumentException {
 public:
-    ArgumentOutOfRangeException(std::string paramName, std::string message)
-        : ArgumentException(std::move(message), std::move(paramName)) {}
+    ArgumentOutOfRangeException(std::string paramName, std::string message);
 };
 
 #define TESSARY_EXCEPTION(Name, Base) \
@@ -69,8 +68,7 @@ TESSARY_EXCEPTION(OperationCanceledException, Exception);
 /// Several errors at once.
 class AggregateException : public Exception {
 public:
-    AggregateException(std::string message, std::vector<ExceptionRef> inners)
-        : Exception(std::move(message), inners.empty() ? nullptr : inners.front()), inners_(std::move(inners)) {}
+    AggregateException(std::string message, std::vector<ExceptionRef> inners);
     const std::vector<ExceptionRef>& Inners() const { return inners_; }
 
 private:

@@ -1,72 +1,101 @@
 #pragma once
 
-#include <algorithm>
 #include <atomic>
 #include <functional>
-#include <memory>
-#include <mutex>
 #include <utility>
 #include <vector>
 
 #include "foundation/errors.h"
 
 namespace tessary {
+namespace detail {
+
+class ListenerList;
+
+/// One handler in the list of an event. Its Subscription owns it.
+struct Listener {
+    virtual ~Listener();
+
+    ListenerList* list = nullptr;
+    Listener* previous = nullptr;
+    Listener* next = nullptr;
+    Listener* nextLeaver = nullptr;  ///< among those who left during a raise and wait for its end
+    std::atomic<bool> isActive{true};
+};
+
+}  // namespace detail
 
 /// Keeps a handler subscribed; unsubscribes when it is destroyed or reset. It lives in the object that listens and may
 /// outlive the event.
 class [[nodiscard]] Subscription {
 public:
     Subscription() = default;
-    explicit Subscription(std::function<void()> remove) : remove_(std::move(remove)) {}
-    Subscription(Subscription&& other) noexcept : remove_(std::exchange(other.remove_, nullptr)) {}
-    Subscription& operator=(Subscription&& other) noexcept {
-        if (this != &other) {
-            Reset();
-            remove_ = std::exchange(other.remove_, nullptr);
-        }
-        return *this;
-    }
+    Subscription(Subscription&& other) noexcept : listener_(other.listener_) { other.listener_ = nullptr; }
+    Subscription& operator=(Subscription&& other) noexcept;
     ~Subscription() { Reset(); }
 
-    void Reset() {
-        if (auto remove = std::exchange(remove_, nullptr)) remove();
-    }
-    explicit operator bool() const { return static_cast<bool>(remove_); }
+    void Reset();
+    explicit operator bool() const { return listener_ != nullptr; }
 
 private:
-    std::function<void()> remove_;
+    friend class EventBase;
+    explicit Subscription(detail::Listener* listener) : listener_(listener) {}
+
+    detail::Listener* listener_ = nullptr;
+};
+
+/// The part of an Event that does not depend on its arguments. It is one pointer, and null until somebody subscribes.
+class EventBase {
+public:
+    bool HasHandlers() const;
+
+protected:
+    EventBase() = default;
+    /// Takes the handlers along; their subscriptions stay good.
+    EventBase(EventBase&& other) noexcept;
+    EventBase& operator=(EventBase&& other) noexcept;
+    ~EventBase();
+
+    /// Takes over a listener that was made with new.
+    Subscription Add(detail::Listener* listener);
+
+    /// Those who listen at the beginning of a raise, less those who leave before their turn. It may outlive the event.
+    class Walk {
+    public:
+        explicit Walk(const EventBase& event);
+        Walk(const Walk&) = delete;
+        ~Walk();
+        detail::Listener* Next();  ///< null at the end
+
+    private:
+        detail::ListenerList* list_ = nullptr;
+        detail::Listener* next_ = nullptr;
+        detail::Listener* last_ = nullptr;
+    };
+
+private:
+    std::atomic<detail::ListenerList*> list_{nullptr};
 };
 
 /// Handlers that are called in the order in which they subscribed.
 /// A handler may subscribe, unsubscribe, raise again and destroy the event's owner: one added during a raise is called
-/// from the next raise on, one removed is not called any more. Any thread may subscribe.
+/// from the next raise on, one removed is not called any more. Any thread may subscribe. Coming and going cost the same
+/// however many listen.
 template <class... Args>
-class Event {
+class Event : public EventBase {
 public:
     using Handler = std::function<void(Args...)>;
 
-    Event() : state_(std::make_shared<State>()) {}
-    /// Takes the handlers along; their subscriptions stay good.
-    Event(Event&& other) : Event() { std::swap(state_, other.state_); }
-    Event& operator=(Event&& other) noexcept { return std::swap(state_, other.state_), *this; }
-
-    Subscription Subscribe(Handler handler) {
-        auto entry = std::make_shared<Entry>(std::move(handler));
-        state_->Change([&](Entries& entries) { entries.push_back(entry); });
-        return Subscription([state = std::weak_ptr(state_), entry] {
-            entry->isActive = false;
-            if (const auto live = state.lock()) live->Change([&](Entries& entries) { std::erase(entries, entry); });
-        });
+    /// Takes anything that can be called with the arguments.
+    template <class Callable>
+    Subscription Subscribe(Callable handler) {
+        return Add(new ListenerWith<Callable>(std::move(handler)));
     }
-
-    bool HasHandlers() const { return state_->hasHandlers; }
 
     /// Calls the handlers. The first exception skips the later ones and reaches the caller.
     void Raise(Args... args) const {
-        if (!HasHandlers()) return;
-        const auto entries = state_->Snapshot();
-        for (const auto& entry : *entries)
-            if (entry->isActive) entry->handler(args...);
+        Walk walk(*this);
+        while (detail::Listener* listener = walk.Next()) static_cast<TypedListener*>(listener)->Call(args...);
     }
 
     /// Calls the handlers. The first exception skips the later ones and is handed to onError(const Exception&), once.
@@ -80,43 +109,31 @@ public:
     }
 
 private:
-    struct Entry {
-        explicit Entry(Handler h) : handler(std::move(h)) {}
-        Handler handler;
-        std::atomic<bool> isActive{true};
+    struct TypedListener : detail::Listener {
+        virtual void Call(Args... args) = 0;
     };
-    using Entries = std::vector<std::shared_ptr<Entry>>;
-
-    /// The list is replaced, never changed, so a raise walks its own snapshot without holding the lock.
-    struct State {
-        std::shared_ptr<const Entries> Snapshot() const {
-            const std::lock_guard guard(lock);
-            return entries;
-        }
-        template <class Edit>
-        void Change(Edit edit) {
-            std::shared_ptr<const Entries> old;  // goes after the lock, for a handler's own data may unsubscribe too
-            const std::lock_guard guard(lock);
-            auto changed = std::make_shared<Entries>(*entries);
-            edit(*changed);
-            hasHandlers = !changed->empty();
-            old = std::exchange(entries, std::move(changed));
-        }
-        std::atomic<bool> hasHandlers{false};
-        mutable std::mutex lock;
-        std::shared_ptr<const Entries> entries = std::make_shared<Entries>();
+    template <class Callable>
+    struct ListenerWith final : TypedListener {
+        explicit ListenerWith(Callable&& callable) : handler(std::move(callable)) {}
+        void Call(Args... args) override { static_cast<void>(handler(static_cast<Args&&>(args)...)); }
+        Callable handler;
     };
-    std::shared_ptr<State> state_;
 };
 
 /// The subscriptions of one listener, which end together.
 class Subscriptions {
 public:
+    Subscriptions();
+    Subscriptions(Subscriptions&&) noexcept;
+    Subscriptions& operator=(Subscriptions&&) noexcept;
+    ~Subscriptions();
+
     template <class... Args, class Handler>
     void Listen(Event<Args...>& event, Handler handler) {
-        all_.push_back(event.Subscribe(std::move(handler)));
+        Add(event.Subscribe(std::move(handler)));
     }
-    void Reset() { std::exchange(all_, {}); }
+    void Add(Subscription subscription);
+    void Reset();
 
 private:
     std::vector<Subscription> all_;

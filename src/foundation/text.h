@@ -83,6 +83,12 @@ std::string ToText(const T& value) {
 }
 
 namespace detail {
+/// One function for each type, whoever formats or logs it.
+template <class T>
+void AppendTextOf(std::string& out, const void* value) {
+    AppendText(out, *static_cast<const T*>(value));
+}
+
 struct FormatArgument {
     const void* value;
     void (*append)(std::string& out, const void* value);
@@ -101,11 +107,8 @@ std::optional<T> ParseNumber(std::string_view text) {
 /// Fills {0}, {1} ... of the pattern with the text forms of the arguments. Other braces stay as they are.
 template <class... Args>
 std::string Format(std::string_view pattern, const Args&... args) {
-    const std::array<detail::FormatArgument, sizeof...(Args) + 1> arguments{
-        detail::FormatArgument{&args, [](std::string& out, const void* value) {
-                                   AppendText(out, *static_cast<const std::remove_reference_t<Args>*>(value));
-                               }}...};
-    return detail::FormatArguments(pattern, arguments.data(), sizeof...(Args));
+    const detail::FormatArgument arguments[] = {{&args, &detail::AppendTextOf<Args>}..., {}};
+    return detail::FormatArguments(pattern, arguments, sizeof...(Args));
 }
 
 /// Reads a whole text as a number, in the same plain form in which numbers are written; none when anything is left.

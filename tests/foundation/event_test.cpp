@@ -53,6 +53,36 @@ TEST_F(EventTest, FirstExceptionSkipsTheLaterHandlers) {
     EXPECT_THAT(calls, ElementsAre("first", "first", "broken"));
 }
 
+TEST_F(EventTest, HandlerThatLeavesKeepsItsDataUntilTheOutermostRaiseEnds) {
+    auto data = std::make_shared<int>();
+    const std::weak_ptr<int> watched = data;
+    Subscription leaving;
+    leaving = Listen("leaving", [&, data = std::move(data)] {
+        leaving.Reset();
+        event->Raise(2);
+        EXPECT_FALSE(watched.expired());
+    });
+    const Subscription staying = Listen("staying");
+    event->Raise(1);
+    EXPECT_THAT(calls, ElementsAre("leaving", "staying", "staying"));
+    EXPECT_TRUE(watched.expired());
+}
+
+TEST_F(EventTest, HandlersFollowAMovedEventAndLeaveFromAnyPlace) {
+    Subscription a = Listen("a"), b = Listen("b"), c = Listen("c"), d = Listen("d");
+    Event<int> moved = std::move(*event);
+    EXPECT_FALSE(event->HasHandlers());
+    *event = std::move(moved);
+    b.Reset();
+    d.Reset();
+    a = Listen("e");
+    event->Raise(1);
+    EXPECT_THAT(calls, ElementsAre("c", "e"));
+    a.Reset();
+    c.Reset();
+    EXPECT_FALSE(event->HasHandlers());
+}
+
 TEST(ConcurrentEventTest, ThreadsSubscribeWhileOthersRaise) {
     Event<int> event;
     std::atomic<int> sum = 0;

@@ -44,6 +44,17 @@ TEST(RecordsTest, EveryComponentIsWrittenReadMergedAndCloned) {
     }
 }
 
+TEST(RecordsTest, WhatWasMovedFromIsAsGoodAsNew) {
+    for (const ComponentType& type : Definition::ComponentTypes()) {
+        ComponentRecord first = SampleComponent(type, 1, 5), third = SampleComponent(type, 2, 6);
+        ComponentRecord second = std::move(first);
+        third = std::move(second);
+        EXPECT_EQ(first, ComponentRecord(type));
+        EXPECT_EQ(second, ComponentRecord(type));
+        EXPECT_EQ(third, SampleComponent(type, 1, 5));
+    }
+}
+
 TEST(RecordsTest, EveryCommandIsWrittenReadAndCloned) {
     for (const CommandType& type : Definition::CommandTypes()) {
         SCOPED_TRACE(type.name);

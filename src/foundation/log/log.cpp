@@ -134,11 +134,13 @@ void LogValue::AppendTo(std::string& out) const {
             out += text_;
             break;
         case Kind::Context:
-            if (const auto object = Context()->lock()) out += object->ToString();
-            break;
         case Kind::Other:
             try {
-                append_(out, object_);
+                if (append_) {
+                    append_(out, object_);
+                } else if (const auto object = Context().lock()) {
+                    out += object->ToString();
+                }
             } catch (...) {
                 out += "<no text>";  // one argument must not cost the record
             }
@@ -162,7 +164,7 @@ void LogValue::AppendJson(std::string& out) const {
         case Kind::Double:
             return WriteJson(out, double_);
         case Kind::Context:
-            if (Context()->expired()) return LogValue().AppendJson(out);
+            if (!append_ && Context().expired()) return LogValue().AppendJson(out);
             break;
         default:
             break;
@@ -172,11 +174,13 @@ void LogValue::AppendJson(std::string& out) const {
     WriteJson(out, std::string_view(text));
 }
 
+LogContext LogValue::Context() const { return context_ ? context_(object_) : LogContext(); }
+
 struct Logger::State {
     struct PrefixArg {
         std::string key;
         LogValue value;
-        std::shared_ptr<const void> storage;
+        std::unique_ptr<const std::string> text;  ///< what the value views, when it is no number
     };
     std::string source;
     LogContext context;
@@ -195,6 +199,17 @@ struct Logger::State {
 Logger::Logger() : state_(std::make_shared<State>()) {}
 Logger::Logger(std::string source, LogContext context, std::vector<std::shared_ptr<ILogTarget>> targets)
     : state_(std::make_shared<State>(State{std::move(source), std::move(context), std::move(targets)})) {}
+
+void Logger::Info(std::string_view text, Args args) const { LogImpl(LogLevel::Info, text, args); }
+void Logger::Warning(tessary::Warning id, Args args) const { Warning(id, LogTextMap::GetText(id), args); }
+void Logger::Warning(tessary::Warning id, std::string_view text, Args args) const {
+    Write(LogLevel::Warning, text, args, id);
+}
+void Logger::Error(tessary::Error id, Args args) const { Error(id, LogTextMap::GetText(id), args); }
+void Logger::Error(tessary::Error id, std::string_view text, Args args) const {
+    Write(LogLevel::Error, text, args, id);
+}
+void Logger::LogImpl(LogLevel level, std::string_view text, LogArgs args) const { Write(level, text, args, {}); }
 
 void Logger::Write(LogLevel level, std::string_view text, LogArgs args, const LogValue& eventId) const {
     const State& state = *state_;
@@ -221,11 +236,22 @@ Logger Logger::With(std::string source) const {
     return child;
 }
 
-void Logger::SetPrefixArg(std::string key, LogValue value, std::shared_ptr<const void> storage) {
+Logger& Logger::WithArg(std::string key, const LogValue& value) {
+    using Kind = LogValue::Kind;
     auto& args = state_->prefixArgs;
-    const auto found = std::find_if(args.begin(), args.end(), [&](const auto& arg) { return arg.key == key; });
-    State::PrefixArg& arg = found == args.end() ? args.emplace_back() : *found;
-    arg = {std::move(key), value, std::move(storage)};
+    const Kind kind = value.GetKind();
+    if (kind == Kind::Context && args.empty()) return SetContext(value.Context());
+
+    State::PrefixArg arg{std::move(key), value};
+    if (kind == Kind::Text || kind == Kind::Context || kind == Kind::Other) {
+        std::string text;
+        value.AppendTo(text);
+        arg.text = std::make_unique<const std::string>(std::move(text));
+        arg.value = *arg.text;
+    }
+    const auto found = std::find_if(args.begin(), args.end(), [&](const auto& other) { return other.key == arg.key; });
+    (found == args.end() ? args.emplace_back() : *found) = std::move(arg);
+    return *this;
 }
 
 Logger& Logger::NoWatermark() {

@@ -29,6 +29,11 @@ concept PointsToValue = !HasToString<T> && requires(const T& value) {
     static_cast<bool>(value);
     requires std::is_lvalue_reference_v<decltype(*value)>;
 };
+/// Objects and scenes of the engine.
+template <class T>
+concept GivesLogContext = requires(const T& value) {
+    { value.AsLogContext() } -> std::same_as<LogContext>;
+};
 }  // namespace detail
 
 /// The value of a log argument: a view that lives as long as the log call.
@@ -58,11 +63,14 @@ public:
             kind_ = Kind::Text, text_ = std::string_view(value);
         } else if constexpr (std::same_as<T, LogContext>) {
             kind_ = Kind::Context, object_ = &value;
+            context_ = [](const void* object) { return *static_cast<const LogContext*>(object); };
+        } else if constexpr (detail::GivesLogContext<T>) {
+            kind_ = Kind::Context, object_ = &value, append_ = &detail::AppendTextOf<T>;
+            context_ = [](const void* object) { return static_cast<const T*>(object)->AsLogContext(); };
         } else if constexpr (detail::PointsToValue<T>) {
             if (value) *this = LogValue(*value);
         } else {
-            kind_ = Kind::Other, object_ = &value;
-            append_ = [](std::string& out, const void* object) { AppendText(out, *static_cast<const T*>(object)); };
+            kind_ = Kind::Other, object_ = &value, append_ = &detail::AppendTextOf<T>;
         }
     }
 
@@ -71,10 +79,8 @@ public:
     void AppendTo(std::string& out) const;
     /// Numbers, flags and characters in their JSON form, null for an absent value, anything else as a JSON text.
     void AppendJson(std::string& out) const;
-    /// The scene object, when the value is one.
-    const LogContext* Context() const {
-        return kind_ == Kind::Context ? static_cast<const LogContext*>(object_) : nullptr;
-    }
+    /// The engine's object, when the value is one; otherwise none.
+    LogContext Context() const;
 
 private:
     Kind kind_ = Kind::None;
@@ -87,6 +93,7 @@ private:
     };
     std::string_view text_;
     void (*append_)(std::string&, const void*) = nullptr;
+    LogContext (*context_)(const void*) = nullptr;
 };
 
 struct LogArg {
@@ -116,17 +123,13 @@ public:
     Logger();  ///< without a source and without targets
     Logger(std::string source, LogContext context, std::vector<std::shared_ptr<ILogTarget>> targets);
 
-    void Info(std::string_view text, Args args = {}) const { LogImpl(LogLevel::Info, text, args); }
-    void Warning(tessary::Warning id, Args args = {}) const { Warning(id, LogTextMap::GetText(id), args); }
-    void Warning(tessary::Warning id, std::string_view text, Args args = {}) const {
-        Write(LogLevel::Warning, text, args, id);
-    }
-    void Error(tessary::Error id, Args args = {}) const { Error(id, LogTextMap::GetText(id), args); }
-    void Error(tessary::Error id, std::string_view text, Args args = {}) const {
-        Write(LogLevel::Error, text, args, id);
-    }
+    void Info(std::string_view text, Args args = {}) const;
+    void Warning(tessary::Warning id, Args args = {}) const;
+    void Warning(tessary::Warning id, std::string_view text, Args args = {}) const;
+    void Error(tessary::Error id, Args args = {}) const;
+    void Error(tessary::Error id, std::string_view text, Args args = {}) const;
     /// One record without an event. Trace and Debug go through the macros below.
-    void LogImpl(LogLevel level, std::string_view text, LogArgs args) const { Write(level, text, args, {}); }
+    void LogImpl(LogLevel level, std::string_view text, LogArgs args) const;
 
     /// A logger for another source, with this one as its parent.
     Logger With(std::string source) const;
@@ -135,17 +138,8 @@ public:
         return With(std::string(TypeName<T>()));
     }
     /// Adds an argument to every record of this logger and its children, or replaces the one of that key.
-    template <class T>
-    Logger& WithArg(std::string key, const T& value) {
-        if constexpr (std::convertible_to<const T&, std::string_view>) {
-            auto copy = std::make_shared<const std::string>(value);
-            SetPrefixArg(std::move(key), LogValue(*copy), copy);
-        } else {
-            auto copy = std::make_shared<const T>(value);
-            SetPrefixArg(std::move(key), LogValue(*copy), copy);
-        }
-        return *this;
-    }
+    /// The value is read during this call. An engine object that comes first becomes the context instead.
+    Logger& WithArg(std::string key, const LogValue& value);
     Logger& NoWatermark();
     Logger& SetContext(LogContext context);
 
@@ -174,7 +168,6 @@ public:
 private:
     struct State;
     void Write(LogLevel level, std::string_view text, LogArgs args, const LogValue& eventId) const;
-    void SetPrefixArg(std::string key, LogValue value, std::shared_ptr<const void> storage);
 
     std::shared_ptr<State> state_;
 };

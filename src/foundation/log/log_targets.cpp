@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -22,13 +23,10 @@ void BuiltInTarget::Log(LogLevel level, std::string_view message, LogArgs args, 
 }
 
 void OrvelConsoleTarget::Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) {
-    LogContext context;
-    if (!args.empty() && args.front().value.Context()) {
-        context = *args.front().value.Context();
-        args = args.subspan(1);
-    } else {
-        context = logger.Context();
-    }
+    const auto isObject = [](const LogArg& arg) { return arg.value.GetKind() == LogValue::Kind::Context; };
+    const auto object = std::find_if(args.begin(), args.end(), isObject);
+    const LogContext context = object != args.end() ? object->value.Context() : logger.Context();
+    if (!args.empty() && object == args.begin()) args = args.subspan(1);
 
     std::string line;
     LogFormatter::AppendTimestamp(line);

@@ -21,7 +21,8 @@ private:
     std::atomic<LogLevel> level_{LogLevel::Trace};
 };
 
-/// Writes to the engine's console. A scene object as first argument is the entry's context and not part of its text.
+/// Writes to the engine's console. The first engine object among the arguments is the entry's context; when it stands
+/// in front, it is not part of the text.
 class OrvelConsoleTarget final : public BuiltInTarget {
 public:
     /// Whether records up to Info carry a stack trace.

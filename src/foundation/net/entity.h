@@ -64,12 +64,9 @@ private:
 inline constexpr Entity Entity::InvalidRelative{0, 0, Relative};
 inline constexpr Entity Entity::InvalidAbsolute{0, 0, Absolute};
 
-/// Hash and equality over all three fields, for maps and sets keyed by Entity.
+/// A hash over all three fields, for maps and sets keyed by Entity.
 struct EntityHash {
     size_t operator()(Entity entity) const noexcept { return entity.Packed() * size_t{0x9E3779B97F4A7C15}; }
-};
-struct EntityEqual {
-    bool operator()(Entity a, Entity b) const noexcept { return a.Equals(b); }
 };
 
 TESSARY_ENUM(EntityOperation, uint8_t, Unknown = 0, Create = 1, Update = 2, Destroy = 3)

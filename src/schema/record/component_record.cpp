@@ -16,6 +16,18 @@ uint8_t FrameDelta(AbsoluteSimulationFrame frame, AbsoluteSimulationFrame refere
 
 }  // namespace
 
+ComponentRecord::ComponentRecord(ComponentRecord&& other) noexcept
+    : Record(std::move(other)),
+      FieldsMask(std::exchange(other.FieldsMask, 0)),
+      StoppedMask(std::exchange(other.StoppedMask, 0)) {}
+
+ComponentRecord& ComponentRecord::operator=(ComponentRecord&& other) noexcept {
+    FieldsMask = std::exchange(other.FieldsMask, 0);
+    StoppedMask = std::exchange(other.StoppedMask, 0);
+    Record::operator=(std::move(other));
+    return *this;
+}
+
 void ComponentRecord::Reset(const ComponentType& type) {
     ResetValues(type);
     FieldsMask = StoppedMask = 0;

@@ -20,8 +20,9 @@ class ComponentRecord : public Record {
 public:
     /// Every value and frame zero, both masks 0.
     explicit ComponentRecord(const ComponentType& type) : Record(type) {}
-    ComponentRecord(ComponentRecord&&) = default;
-    ComponentRecord& operator=(ComponentRecord&&) = default;
+    /// What was moved from is as good as new.
+    ComponentRecord(ComponentRecord&& other) noexcept;
+    ComponentRecord& operator=(ComponentRecord&& other) noexcept;
     ComponentRecord Clone() const { return *this; }
     /// Back to a new record of this type, for records that are used again. Keeps the memory of long texts.
     void Reset(const ComponentType& type);

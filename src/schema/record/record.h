@@ -26,6 +26,7 @@ public:
     bool operator==(const RecordBlock& other) const {
         return size_ == other.size_ && std::memcmp(data_, other.data_, size_) == 0;
     }
+    void Clear() { std::memset(data_, 0, size_); }
     std::byte* Data() { return data_; }
     const std::byte* Data() const { return data_; }
 
@@ -72,9 +73,19 @@ protected:
     explicit Record(const RecordType& type) : type_(&type), block_(type.blockSize) {}
     ~Record() = default;
     Record(const Record&) = default;
-    Record(Record&&) = default;
     Record& operator=(const Record&) = default;
-    Record& operator=(Record&&) = default;
+    /// A record that was moved from has zero values: the lengths in its block must not outlast its texts.
+    Record(Record&& other) noexcept : type_(other.type_), block_(other.block_), texts_(std::move(other.texts_)) {
+        other.ClearValues();
+    }
+    Record& operator=(Record&& other) noexcept {
+        if (this == &other) return *this;
+        type_ = other.type_;
+        block_ = other.block_;
+        texts_.swap(other.texts_);
+        other.ClearValues();
+        return *this;
+    }
     /// Back to zero values. Keeps the memory of long texts.
     void ResetValues(const RecordType& type);
     void CheckType(const RecordType* type) const {
@@ -142,6 +153,10 @@ protected:
     RecordBlock block_;
 
 private:
+    void ClearValues() {
+        block_.Clear();
+        texts_.clear();
+    }
     template <class T>
     T LoadPlain(const FieldSpec& field) const {
         T value;

@@ -15,11 +15,7 @@ namespace tessary {
 /// What the system says about a socket.
 class SocketException : public Exception {
 public:
-    explicit SocketException(std::error_code code) : Exception(code.message()), code_(code) {}
-    std::error_code Code() const { return code_; }
-
-private:
-    std::error_code code_;
+    explicit SocketException(std::error_code code) : Exception(code.message()) {}
 };
 
 /// A socket of the system, closed when it is destroyed. Making and binding one fails with a SocketException; transfers

@@ -78,8 +78,8 @@ std::function<void()> TransportConditioner::Route(OutgoingPacket packet) {
 }
 
 void TransportConditioner::ProcessDelayedOutgoingPackets(DateTime now) {
-    while (!delayedOutgoing_.empty() && delayedOutgoing_.front().deliveryTime <= now) {
-        OutgoingPacket packet = std::move(delayedOutgoing_.front().data);
+    while (!delayedOutgoing_.empty() && delayedOutgoing_.front().DeliveryTime <= now) {
+        OutgoingPacket packet = std::move(delayedOutgoing_.front().Data);
         delayedOutgoing_.pop_front();
         Forward(std::move(packet));
     }
@@ -100,8 +100,8 @@ void TransportConditioner::Receive(std::vector<ReceivedPacket>& buffer) {
     {
         const std::lock_guard guard(configuration_->lock_);
         ProcessDelayedOutgoingPackets(now);
-        while (!delayedIncoming_.empty() && delayedIncoming_.front().deliveryTime <= now) {
-            buffer.push_back(std::move(delayedIncoming_.front().data));
+        while (!delayedIncoming_.empty() && delayedIncoming_.front().DeliveryTime <= now) {
+            buffer.push_back(std::move(delayedIncoming_.front().Data));
             delayedIncoming_.pop_front();
         }
     }

@@ -89,8 +89,8 @@ protected:
 private:
     template <class Packet>
     struct DelayedPacket {
-        Packet data;
-        DateTime deliveryTime;
+        Packet Data;
+        DateTime DeliveryTime;
     };
     std::function<void()> Route(OutgoingPacket packet);
     void ProcessDelayedOutgoingPackets(DateTime now);

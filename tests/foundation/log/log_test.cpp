@@ -16,8 +16,9 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-struct SceneObject : LogContextObject {
+struct SceneObject : LogContextObject, std::enable_shared_from_this<SceneObject> {
     std::string ToString() const override { return "Tree"; }
+    LogContext AsLogContext() const { return weak_from_this(); }
 };
 struct Unprintable {
     std::string ToString() const { throw InvalidOperationException("gone"); }
@@ -135,6 +136,18 @@ TEST_F(LogTest, SceneObjectInFrontIsTheContextOfTheConsoleEntry) {
     ASSERT_EQ(console.size(), 1u);
     EXPECT_EQ(console[0].text, "12:20:30.004 (tessary) Source: text \ta=1 logId=CodeGenWarning");
     EXPECT_EQ(console[0].context.lock(), tree);
+}
+
+TEST_F(LogTest, EngineObjectsAreReadDuringTheCallAndTheFirstIsTheContext) {
+    auto owner = std::make_shared<SceneObject>(), other = std::make_shared<SceneObject>();
+    Logger logger = StartedLogger("Source");
+    logger.WithArg("owner", owner.get()).WithArg("a", 1).WithArg("other", other.get());
+    logger.Info("text", {{"b", 2}, {"object", *other}, {"later", *owner}});
+    EXPECT_EQ(console.at(0).context.lock(), other);
+    other.reset();
+    logger.Info("text");
+    EXPECT_EQ(console.at(1).text, "12:20:30.004 (tessary) Source: text  a=1 other=Tree\ta=1 other=Tree");
+    EXPECT_EQ(console.at(1).context.lock(), owner);
 }
 
 TEST_F(LogTest, DefaultLineOfAPlainConsole) {
