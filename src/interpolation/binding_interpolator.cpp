@@ -81,7 +81,9 @@ void BindingInterpolator<T>::Append(const T& value, bool stopped, bool isSampleT
     if (Sample<T>* const last = buffer_.Last()) {
         if (isSampleTimeValid && sampleTime > last->Time) UpdateNetworkLatency(sampleTime, localTime);
         if (isStopped_) {
-            // The movement began one interval ago, not when the rest did.
+            // The movement began one interval ago, not when the rest did. What led up to the rest has been shown:
+            // blending from it again would pull the value back before it starts.
+            buffer_.RemoveAllButLastSample();
             last->Stopped = true;
             last->Time = sampleTime - measuredSampleInterval_;
         }

@@ -75,7 +75,7 @@ public:
         if (count_ == 0) return ReportEmpty();
         const Sample<T>& oldest = (*this)[0];
         if (count_ == 1 || time < oldest.Time) return {oldest, oldest, 0, count_ == 1};
-        // One by one, for a resting sample that was moved may stand out of order.
+        // One by one: there are few, and SetLast may have broken their order.
         int i = 0;
         while (i < count_ - 2 && !(time < (*this)[i + 1].Time)) ++i;
         return {(*this)[i], (*this)[i + 1], i, i == count_ - 2};
