@@ -63,7 +63,7 @@ std::string FromBase64(std::string_view text) {
     if (digits.find('=') < digits.size() - padding || digits.size() % 4 != 0 ||
         EVP_DecodeBlock(Octets(octets), Octets(std::as_const(digits)), Length(digits)) != Length(octets))
         throw FormatException("The input is not a valid Base-64 string.");
-    octets.resize(octets.size() - padding);
+    octets.erase(octets.size() - padding);
     return octets;
 }
 
