@@ -6,6 +6,7 @@
 #include "engine/engine.h"
 #include "engine/stored_event.h"
 #include "foundation/platform.h"
+#include "foundation/program.h"
 
 using namespace tessary;
 using namespace tessary::engine;
@@ -54,8 +55,11 @@ const ClassInfo& Shepherd::Class() {
 }
 
 int main() {
-    RegisterClasses({&Walker::Class(), &Shepherd::Class()});
-    Engine engine({.content = tessary::Platform::Current().contentPath});
-    engine.scenes.LoadNow("Meadow");
-    engine.Run();
+    return Program("A first look at the engine: three lambs leave their pen.").Run([] {
+        RegisterClasses({&Walker::Class(), &Shepherd::Class()});
+        Engine engine({.content = Platform::Current().contentPath});
+        engine.scenes.LoadNow("Meadow");
+        engine.Run();
+        return 0;
+    });
 }

@@ -1,8 +1,14 @@
 // uses: engine
-// Prints in which order the engine calls the components of a small scene.
-#include "engine_trace.h"
-#include "foundation/platform.h"
+#include "apps/engine_trace.h"
 
 #include <iostream>
 
-int main() { std::cout << trace::Run(tessary::Platform::Current().contentPath); }
+#include "foundation/platform.h"
+#include "foundation/program.h"
+
+int main() {
+    return tessary::Program("Prints in which order the engine calls the components of a small scene.").Run([] {
+        std::cout << trace::Run(tessary::Platform::Current().contentPath);
+        return 0;
+    });
+}

@@ -1,18 +1,20 @@
 #pragma once
 
-#include <cstdio>
-
 #include "foundation/log/console.h"
+#include "foundation/log/write_line.h"
+#include "foundation/text.h"
 
 namespace tessary {
 
-/// For programs whose output another one reads line by line: warnings and errors go there too, each line at once.
+/// Writes a line for people, with the arguments in place of {0}, {1} ...
+template <class... Args>
+void Say(std::string_view pattern, const Args&... args) {
+    WriteLine(stdout, Format(pattern, args...));
+}
+
+/// For programs whose output another one reads line by line: warnings and errors go there too.
 inline void SendConsoleToOutput() {
-    EngineConsole::SetSink([](const ConsoleEntry& entry) {
-        std::fwrite(entry.text.data(), 1, entry.text.size(), stdout);
-        std::fputc('\n', stdout);
-        std::fflush(stdout);
-    });
+    EngineConsole::SetSink([](const ConsoleEntry& entry) { WriteLine(stdout, entry.text); });
 }
 
 }  // namespace tessary

@@ -1,37 +1,22 @@
 // uses: core
 
 // A player without a game: connects to a replication server, walks in a circle, greets, and tells what it sees.
-//   peer --name Anna --host 127.0.0.1 --port 32001 --seconds 30
 
 #include <cmath>
-#include <csignal>
-#include <cstdio>
 #include <thread>
 
-#include "avatar.h"
+#include "apps/avatar.h"
+#include "apps/output.h"
 #include "core/client_core.h"
-#include "foundation/command_line.h"
+#include "foundation/program.h"
+#include "foundation/settings/runtime_settings.h"
 #include "foundation/tasks/main_thread.h"
-#include "output.h"
 #include "wire/transports/transport_factory.h"
 
 using namespace tessary;
 using Clock = std::chrono::steady_clock;
 
 namespace {
-
-volatile std::sig_atomic_t isStopping = 0;
-
-std::string Option(std::string_view name, std::string otherwise) {
-    return CommandLine::FindValue(name).value_or(std::move(otherwise));
-}
-
-/// Writes a line for people.
-template <class... Args>
-void Say(std::string_view pattern, const Args&... args) {
-    std::printf("%s\n", Format(pattern, args...).c_str());
-    std::fflush(stdout);
-}
 
 class Walker {
 public:
@@ -41,36 +26,41 @@ public:
             std::make_shared<DefaultTransportFactory>(transport, TransportConfiguration::Default);
         options.makeLocalToken = avatar::MakeLocalToken;
         client_ = ClientCore::Create(Log::GetLogger("peer"), std::move(options));
-        const auto listen = [this](auto& event, auto handler) { subscriptions_.push_back(event.Subscribe(handler)); };
-        listen(client_->OnConnected, [this](ClientID id) {
+        subscriptions_.Listen(client_->OnConnected, [this](ClientID id) {
             Say("{0}: connected as client {1} over {2}", name_, id, client_->DebugGetTransportDescription());
             std::vector<ComponentRecord> records = avatar::Records(name_, Place(0), Frame());
             avatar_ = client_->CreateEntity(records);
         });
-        listen(client_->OnConnectionError,
-               [this](const ConnectionException& e) { Say("{0}: {1}", name_, e.Message()); });
-        listen(client_->OnDisconnected, [this](ConnectionCloseReason reason) {
+        subscriptions_.Listen(client_->OnConnectionError, [this](const ConnectionException& error) {
+            Say("{0}: {1}: {2}", name_, avatar_.IsValid() ? "connection lost" : "cannot connect", error.Message());
+            hasEnded_ = true;
+        });
+        subscriptions_.Listen(client_->OnDisconnected, [this](ConnectionCloseReason reason) {
             Say("{0}: disconnected, {1}", name_, reason);
             hasEnded_ = true;
         });
-        listen(client_->OnEntityCreated, [this](Entity entity, IncomingEntityUpdate& update) {
+        subscriptions_.Listen(client_->OnEntityCreated, [this](Entity entity, IncomingEntityUpdate& update) {
             others_.Read(entity, update.Components);
             if (const avatar::Avatar* other = others_.Find(entity)) Say("{0}: sees {1} come", name_, *other);
         });
-        listen(client_->OnEntityUpdated,
-               [this](Entity entity, IncomingEntityUpdate& update) { others_.Read(entity, update.Components); });
-        listen(client_->OnEntityDestroyed, [this](Entity entity, DestroyReason) {
+        subscriptions_.Listen(client_->OnEntityUpdated, [this](Entity entity, IncomingEntityUpdate& update) {
+            others_.Read(entity, update.Components);
+        });
+        subscriptions_.Listen(client_->OnEntityDestroyed, [this](Entity entity, DestroyReason) {
             if (const avatar::Avatar* other = others_.Find(entity)) Say("{0}: sees {1} leave", name_, other->name);
             others_.Remove(entity);
         });
-        listen(client_->OnCommand, [this](const CommandRecord& command, MessageTarget, Entity entity) {
+        subscriptions_.Listen(client_->OnCommand, [this](const CommandRecord& command, MessageTarget, Entity entity) {
             const avatar::Avatar* other = others_.Find(entity);
             if (const auto greeting = avatar::ReadGreeting(command))
                 Say("{0}: hears {1} say \"{2}\"", name_, other ? other->name : "somebody", *greeting);
         });
     }
 
-    void Connect(const EndpointData& endpoint) { client_->Connect(endpoint); }
+    void Connect(const EndpointData& endpoint) {
+        Say("{0}: joins the world at {1}:{2}", name_, endpoint.host, endpoint.port);
+        client_->Connect(endpoint);
+    }
 
     /// One frame, 60 times a second.
     void Update(double time) {
@@ -89,7 +79,13 @@ public:
         octetsIn_ += in.OctetTotalSize;
         octetsOut_ += out.OctetTotalSize;
     }
-    void Disconnect() { client_->Disconnect(); }
+    /// False when there was no connection to end.
+    bool Leave() {
+        const bool wasConnected = client_->IsConnected() && !hasEnded_;
+        if (!wasConnected && !hasEnded_) Say("{0}: cannot connect: the server has not answered", name_);
+        client_->Disconnect();
+        return wasConnected;
+    }
     bool HasEnded() const { return hasEnded_; }
 
 private:
@@ -123,43 +119,49 @@ private:
     int64_t octetsIn_ = 0, octetsOut_ = 0;
     int32_t frame_ = 0;
     bool hasEnded_ = false;
-    std::vector<Subscription> subscriptions_;
+    Subscriptions subscriptions_;
 };
+
+/// Gives the exit code: 1 when there was no connection, or when it ended before the time.
+int Walk(const std::string& name, const EndpointData& endpoint, TransportType transport, double seconds) {
+    Walker walker(name, transport);
+    walker.Connect(endpoint);
+    const auto start = Clock::now();
+    for (auto next = start; !Program::IsStopping() && !walker.HasEnded(); std::this_thread::sleep_until(next)) {
+        const double time = std::chrono::duration<double>(Clock::now() - start).count();
+        if (seconds > 0 && time >= seconds) break;
+        walker.Update(time);
+        next += std::chrono::microseconds(16'667);
+    }
+    return walker.Leave() ? 0 : 1;
+}
 
 }  // namespace
 
 int main() {
-    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { isStopping = 1; });
-    SendConsoleToOutput();
-    try {
-        const std::vector<std::string>& arguments = CommandLine::Arguments();
-        const bool usesTcp = std::ranges::find(arguments, "--tcp") != arguments.end();
-        EndpointData endpoint;
-        endpoint.host = Option("--host", "127.0.0.1");
-        endpoint.port = ParseInteger<int32_t>(Option("--port", "32001")).value_or(0);
-        endpoint.roomId = ParseInteger<uint16_t>(Option("--room-id", "0")).value_or(0);
-        endpoint.uniqueRoomId = ParseInteger<uint64_t>(Option("--unique-room-id", "0")).value_or(0);
-        endpoint.roomSecret = Option("--room-secret", "");
-        endpoint.authToken = Option("--token", "");
-        endpoint.customLocalToken = !endpoint.authToken.empty();
-        endpoint.region = Option("--region", std::string(EndpointData::LocalRegion));
-        endpoint.schemaId = Definition::schemaId;
-        const double seconds = ParseDouble(Option("--seconds", "0")).value_or(0);
+    std::string name = "Nobody";
+    double seconds = 0;
+    bool usesTcp = false;
+    EndpointData endpoint;
+    endpoint.host = Constants::localHost;
+    endpoint.port = Constants::localWorldUDPPort;
+    endpoint.region = EndpointData::LocalRegion;
+    endpoint.schemaId = Definition::schemaId;
 
-        Walker walker(Option("--name", "Nobody"), usesTcp ? TransportType::TCPOnly : TransportType::UDPWithTCPFallback);
-        walker.Connect(endpoint);
-        const auto start = Clock::now();
-        for (auto next = start; !isStopping && !walker.HasEnded(); std::this_thread::sleep_until(next)) {
-            const double time = std::chrono::duration<double>(Clock::now() - start).count();
-            if (seconds > 0 && time >= seconds) break;
-            walker.Update(time);
-            next += std::chrono::microseconds(16'667);
-        }
-        const bool wasDropped = walker.HasEnded();
-        walker.Disconnect();
-        return wasDropped ? 1 : 0;
-    } catch (const std::exception& exception) {
-        std::fprintf(stderr, "%s\n", exception.what());
-        return 1;
-    }
+    Program program("A player without a game: walks in a circle, greets, and tells what it sees.");
+    program.Option("--name NAME", "what the others call it", name)
+        .Option("--seconds N", "leave after this time", seconds)
+        .Option("--host HOST", "of the replication server", endpoint.host)
+        .Option("--port N", "of the replication server", endpoint.port, 1, 65535)
+        .Option("--tcp", "do not try UDP first", usesTcp)
+        .Option("--room-id N", "on a server of rooms", endpoint.roomId)
+        .Option("--unique-room-id N", "on a server of rooms", endpoint.uniqueRoomId)
+        .Option("--room-secret TEXT", "on a server of rooms", endpoint.roomSecret)
+        .Option("--token TEXT", "in place of the token for local development", endpoint.authToken)
+        .Option("--region NAME", "of the server", endpoint.region);
+    return program.CatchStopSignals().Run([&] {
+        SendConsoleToOutput();
+        endpoint.customLocalToken = !endpoint.authToken.empty();
+        return Walk(name, endpoint, usesTcp ? TransportType::TCPOnly : TransportType::UDPWithTCPFallback, seconds);
+    });
 }

@@ -1,19 +1,13 @@
 // uses: toolkit_extras core
 
 // The smallest thing to play: a local server, two players who walk about, and a window in the terminal on their world.
-//   playground [--seconds 30] [--port 32001]
 
-#include <unistd.h>
-
-#include <cmath>
-#include <csignal>
-#include <cstdio>
-#include <deque>
 #include <thread>
 
-#include "avatar.h"
+#include "apps/avatar.h"
+#include "apps/terminal_map.h"
 #include "core/client_core.h"
-#include "foundation/command_line.h"
+#include "foundation/program.h"
 #include "foundation/settings/runtime_settings.h"
 #include "foundation/tasks/main_thread.h"
 #include "toolkit_extras/launcher.h"
@@ -25,26 +19,21 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-volatile std::sig_atomic_t isStopping = 0;
-
-/// Draws what one more client sees: a map from above and the last lines that the players said.
-class Window {
+/// One more client, which only looks.
+class Onlooker {
 public:
-    Window() {
-        EngineConsole::SetSink([this](const ConsoleEntry& entry) { Say(std::string(entry.text)); });
+    Onlooker() {
         ClientOptions options;
         options.makeLocalToken = avatar::MakeLocalToken;
         client_ = ClientCore::Create(Log::GetLogger("playground"), std::move(options));
-        const auto listen = [this](auto& event, auto handler) { subscriptions_.push_back(event.Subscribe(handler)); };
         const auto read = [this](Entity entity, IncomingEntityUpdate& update) {
             crowd_.Read(entity, update.Components);
         };
-        listen(client_->OnEntityCreated, read);
-        listen(client_->OnEntityUpdated, read);
-        listen(client_->OnEntityDestroyed, [this](Entity entity, DestroyReason) { crowd_.Remove(entity); });
+        subscriptions_.Listen(client_->OnEntityCreated, read);
+        subscriptions_.Listen(client_->OnEntityUpdated, read);
+        subscriptions_.Listen(client_->OnEntityDestroyed,
+                              [this](Entity entity, DestroyReason) { crowd_.Remove(entity); });
     }
-
-    ~Window() { EngineConsole::SetSink({}); }
 
     void Connect(int32_t port) {
         EndpointData endpoint;
@@ -59,35 +48,16 @@ public:
         client_->UpdateReceiving();
         client_->UpdateSending();
     }
-    void Say(std::string line) {
-        if (!isTerminal_) std::puts(line.c_str());
-        lines_.push_back(line.substr(0, 100));
-        if (lines_.size() > 8) lines_.pop_front();
-    }
-
-    void Draw() const {
-        if (!isTerminal_) return;
-        constexpr int width = 64, height = 21;
-        std::vector<std::string> map(height, std::string(width, '.'));
-        std::string names;
-        crowd_.ForEach([&](const avatar::Avatar& avatar) {
-            const int x = static_cast<int>(std::lround(width / 2 + avatar.place.x * 3)),
-                      y = static_cast<int>(std::lround(height / 2 + avatar.place.z));
-            const char sign = avatar.name.empty() ? '?' : avatar.name[0];
-            if (x >= 0 && x < width && y >= 0 && y < height) map[y][x] = sign;
-            names += Format("  {0} = {1}", sign, avatar.name);
-        });
-        std::string picture = "\033[H\033[J" + names + "\n\n" + Join(map, "\n") + "\n\n" + Join(lines_, "\n") + "\n";
-        std::fwrite(picture.data(), 1, picture.size(), stdout);
-        std::fflush(stdout);
+    std::vector<TerminalMap::Mark> Marks() const {
+        std::vector<TerminalMap::Mark> marks;
+        crowd_.ForEach([&](const avatar::Avatar& seen) { marks.push_back({seen.name, seen.place.x, seen.place.z}); });
+        return marks;
     }
 
 private:
     std::shared_ptr<ClientCore> client_;
     avatar::Crowd crowd_;
-    std::deque<std::string> lines_;
-    const bool isTerminal_ = isatty(STDOUT_FILENO) != 0;
-    std::vector<Subscription> subscriptions_;
+    Subscriptions subscriptions_;
 };
 
 std::unique_ptr<NlProcess> StartPeer(const std::string& name, int32_t port) {
@@ -99,64 +69,66 @@ std::unique_ptr<NlProcess> StartPeer(const std::string& name, int32_t port) {
     return peer;
 }
 
-void Play(int32_t port, double seconds) {
+/// The port of the API keeps its distance to that of the players, so that a second playground needs one option.
+std::shared_ptr<ReplicationServer> MakeServer(uint16_t port) {
+    constexpr int32_t distance = Constants::worldsApiPort - Constants::localWorldUDPPort;
     Launcher::ConfigProvider().ExecutablePath = Platform::Current().applicationPath / "replication-server";
     ReplicationServerConfig config;
-    config.UDPPort = static_cast<uint16_t>(port);
+    config.UDPPort = port;
+    config.APIPort = static_cast<uint16_t>(port + distance <= UINT16_MAX ? port + distance : port - distance);
     config.LogTargets = {{.LogLevel = LogLevel::Info}};
-    const std::shared_ptr<ReplicationServer> server = Launcher::Create(config);
+    return Launcher::Create(config);
+}
 
-    Window window;
+void Play(uint16_t port, double seconds) {
+    TerminalMap map("Grovlin: Anna and Ben walk through a world on this machine. Ctrl-C ends it.", /*reach*/ 9);
+    const std::shared_ptr<ReplicationServer> server = MakeServer(port);
     bool isServing = false, hasEnded = false;
-    const Subscription onLog = server->OnLog.Subscribe([&](std::string_view line) {
-        window.Say("server: " + std::string(line));
+    std::string lastWords;
+    Subscriptions subscriptions;
+    subscriptions.Listen(server->OnLog, [&](std::string_view line) {
+        lastWords = line;
         isServing |= line.find("serving") != std::string_view::npos;
+        if (isServing) map.Say(line);
     });
-    const Subscription onExit = server->OnExit.Subscribe([&](int32_t code) {
-        window.Say(Format("the server has ended with code {0}", code));
-        hasEnded = true;
-    });
+    subscriptions.Listen(server->OnExit, [&](int32_t) { hasEnded = true; });
     if (!server->Start()) throw Exception("The server cannot be started.");
 
+    Onlooker onlooker;
     std::vector<std::unique_ptr<NlProcess>> peers;
     const auto start = Clock::now();
-    for (int64_t frame = 0; !isStopping && !hasEnded; ++frame) {
+    for (int64_t frame = 0; !Program::IsStopping() && !hasEnded; ++frame) {
         const double time = std::chrono::duration<double>(Clock::now() - start).count();
         if (time >= seconds) break;
         MainThreadQueue::Instance().Drain();
         if (isServing && peers.empty()) {
-            window.Connect(port);
+            onlooker.Connect(port);
             for (const char* name : {"Anna", "Ben"}) peers.push_back(StartPeer(name, port));
         }
         for (const auto& peer : peers) {
             peer->ReadOutput();
-            while (const auto line = peer->TakeLine()) window.Say(*line);
+            while (const auto line = peer->TakeLine()) map.Say(*line);
         }
-        window.Update(time);
-        if (frame % 12 == 0) window.Draw();
+        onlooker.Update(time);
+        if (isServing && frame % 12 == 0) map.Draw(onlooker.Marks());
         std::this_thread::sleep_until(start + (frame + 1) * std::chrono::microseconds(16'667));
     }
-    const bool hasFailed = hasEnded && !isStopping;
+    if (hasEnded && !Program::IsStopping())
+        throw Exception(isServing ? "The server ended too early." : "No server; try another --port. " + lastWords);
     for (const auto& peer : peers) peer->Terminate(2000);
     server->Stop(2000);
-    if (hasFailed)
-        throw Exception(isServing ? "The server ended too early." : "The server did not start. Is its port in use?");
 }
 
 }  // namespace
 
 int main() {
-    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { isStopping = 1; });
-    std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // lines in order also where they go to a file
-    try {
-        const auto number = [](std::string_view option, double otherwise) {
-            return ParseDouble(CommandLine::FindValue(option).value_or("")).value_or(otherwise);
-        };
-        Play(static_cast<int32_t>(number("--port", Constants::localWorldUDPPort)), number("--seconds", 30));
-        std::puts("Everything that was started has ended.");
+    uint16_t port = Constants::localWorldUDPPort;
+    double seconds = 30;
+    Program program("Starts a local server and two players, and shows their world.");
+    program.Option("--seconds N", "how long", seconds).Option("--port N", "of the server", port, 1);
+    return program.CatchStopSignals().Run([&] {
+        Play(port, seconds);
+        Say("Everything that was started has ended.");
         return 0;
-    } catch (const std::exception& exception) {
-        std::fprintf(stderr, "%s\n", exception.what());
-        return 1;
-    }
+    });
 }

@@ -2,10 +2,11 @@
 
 #include <execinfo.h>
 
-#include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <utility>
+
+#include "foundation/log/write_line.h"
 
 namespace tessary {
 namespace {
@@ -30,10 +31,7 @@ void AppendStackTrace(std::string& out) {
 void WriteToProcessOutput(const ConsoleEntry& entry) {
     std::string line(entry.text);
     if (entry.withStackTrace) AppendStackTrace(line);
-    line += '\n';
-    std::FILE* file = entry.type == ConsoleEntryType::Log ? stdout : stderr;
-    std::fwrite(line.data(), 1, line.size(), file);
-    std::fflush(file);  // the process may be killed at any time
+    WriteLine(entry.type == ConsoleEntryType::Log ? stdout : stderr, line);
 }
 
 }  // namespace

@@ -16,9 +16,9 @@ namespace {
 /// Which sources may log. Every record asks, so the usual case, no filter, costs one load.
 class SourceFilter {
 public:
-    void Set(const std::vector<std::string>* sources, LogFilterMode mode) {
+    void Set(std::vector<std::string> sources, LogFilterMode mode) {
         const std::lock_guard guard(lock_);
-        sources_ = sources ? *sources : std::vector<std::string>();
+        sources_ = std::move(sources);
         mode_ = mode;
         isActive_ = !sources_.empty();
     }
@@ -58,7 +58,7 @@ LogState& TheState() {
 /// Brings the shared targets in line with the settings.
 void ApplySettings(LogState& state) {
     const LogSettings& settings = *state.settings;
-    state.filter.Set(settings.GetSourceFilter(), settings.FilterMode);
+    state.filter.Set(settings.GetSourceFilter().value_or(std::vector<std::string>()), settings.FilterMode);
 
     if (!state.consoleTarget) {
         state.consoleTarget = std::make_shared<OrvelConsoleTarget>();
@@ -85,7 +85,7 @@ void WarnOfMissingSwitches(LogLevel level) {
     if (!keepsDebugRecords && level <= LogLevel::Debug) Log::GetLogger<Log>().Warning(Warning::MissingDebugDefine);
 }
 
-void Initialize(LogState& state) {
+void Initialize(LogState& state, std::optional<LogLevel> consoleLevel = {}) {
     LogLevel level;
     {
         const std::lock_guard guard(state.lock);
@@ -97,6 +97,7 @@ void Initialize(LogState& state) {
                 ApplySettings(state);
             });
         }
+        if (consoleLevel) state.settings->LogLevel = *consoleLevel;
         if (!state.isCommandLineRead) state.settings->ReadCommandLine();
         state.isCommandLineRead = true;
         ApplySettings(state);
@@ -287,6 +288,8 @@ Event<const Logger::Record&>& Logger::OnLog() {
     return event;
 }
 
+void StartLog(LogLevel consoleLevel) { Initialize(TheState(), consoleLevel); }
+
 Logger Log::GetLogger(std::string source, LogContext context) {
     LogState& state = TheState();
     Initialize(state);
@@ -332,7 +335,7 @@ void Log::Reset() {
     state.consoleTarget.reset();
     state.fileTarget.reset();
     state.loggerSource = nullptr;
-    state.filter.Set(nullptr, LogFilterMode::Include);
+    state.filter.Set({}, LogFilterMode::Include);
 }
 
 }  // namespace tessary

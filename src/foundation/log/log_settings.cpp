@@ -34,8 +34,9 @@ void LogSettings::DescribeJson(JsonRecord& json) {
 }
 
 void LogSettings::Save() {
-    ProcessSourceFilters();
     try {
+        const std::lock_guard guard(lock_);
+        ProcessSourceFilters();
         Write();
     } catch (const std::exception& error) {
         EngineConsole::Warning(Format("Failed to write log settings to {0}: {1}", savePath_, error.what()));
@@ -48,6 +49,11 @@ void LogSettings::Write() {
     const std::filesystem::path path(savePath_);
     if (path.has_parent_path()) std::filesystem::create_directories(path.parent_path());
     ReplaceFile(path, TessaryJson::SerializeObject(*this));
+}
+
+std::optional<std::vector<std::string>> LogSettings::GetSourceFilter() const {
+    const std::lock_guard guard(lock_);
+    return SourceFilters.empty() ? std::nullopt : std::optional(sourceFilter_);
 }
 
 void LogSettings::ProcessSourceFilters() {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -36,6 +38,7 @@ struct LogSettings {
     /// Reads the file, or makes it with the defaults when it is missing. A file that cannot be read is left as it is:
     /// the console gets a warning and the caller the defaults.
     static std::unique_ptr<LogSettings> Load(const std::string& path);
+    /// Any thread may save, and ask for the filter, at any time; the members above are changed by one alone.
     void Save();
 
     /// Takes the log options of the process: the last one of a kind wins. Fails for an option without its value.
@@ -44,14 +47,19 @@ struct LogSettings {
     void DescribeJson(JsonRecord& json);
 
     /// The names of SourceFilters as of the last Save or Load; none while SourceFilters is empty.
-    const std::vector<std::string>* GetSourceFilter() const { return SourceFilters.empty() ? nullptr : &sourceFilter_; }
+    std::optional<std::vector<std::string>> GetSourceFilter() const;
 
 private:
     void ProcessSourceFilters();
     void Write();
 
     std::string savePath_;
+    mutable std::mutex lock_;  ///< for the filter and the file
     std::vector<std::string> sourceFilter_;
 };
+
+/// Sets the log up now, with this level for the console, and not with its first use. Fails for a wrong log option on
+/// the command line and for a log file that cannot be opened.
+void StartLog(LogLevel consoleLevel);
 
 }  // namespace tessary

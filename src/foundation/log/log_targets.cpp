@@ -5,12 +5,12 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <filesystem>
 
 #include "foundation/errors.h"
 #include "foundation/log/log_format.h"
+#include "foundation/log/write_line.h"
 
 namespace tessary {
 
@@ -45,15 +45,13 @@ void OrvelConsoleTarget::Write(LogLevel level, std::string_view message, LogArgs
 }
 
 void ConsoleTarget::Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) {
-    const std::string line = LogFormatter::BuildDefaultLog(level, message, args, logger) + '\n';
-    std::FILE* file = level == LogLevel::Error ? stderr : stdout;
-    std::fwrite(line.data(), 1, line.size(), file);
-    std::fflush(file);
+    WriteLine(level == LogLevel::Error ? stderr : stdout, LogFormatter::BuildDefaultLog(level, message, args, logger));
 }
 
 FileTarget::FileTarget(const std::string& path) {
     const std::filesystem::path folder = std::filesystem::path(path).parent_path();
-    if (!folder.empty()) std::filesystem::create_directories(folder);
+    std::error_code ignored;  // opening the file tells
+    if (!folder.empty()) std::filesystem::create_directories(folder, ignored);
     file_ = ::open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
     if (file_ < 0) throw IOException(Format("Cannot open the log file {0}: {1}", path, std::strerror(errno)));
 

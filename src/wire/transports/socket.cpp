@@ -86,7 +86,9 @@ void Socket::Close() {
 
 void Socket::Bind(const IPEndpoint& local) {
     Address address(local);
-    Check(bind(handle_, address.Get(), address.size));
+    if (bind(handle_, address.Get(), address.size) == 0) return;
+    const std::error_code error = LastError();
+    throw SocketException(error, Format("Cannot listen on {0}", local));
 }
 
 IPEndpoint Socket::LocalEndpoint() const {

@@ -16,6 +16,7 @@ namespace tessary {
 class SocketException : public Exception {
 public:
     explicit SocketException(std::error_code code) : Exception(code.message()) {}
+    SocketException(std::error_code code, const std::string& failure) : Exception(failure + ": " + code.message()) {}
 };
 
 /// A socket of the system, closed when it is destroyed. Making and binding one fails with a SocketException; transfers

@@ -120,8 +120,10 @@ void UdpTransport::SendDatagram(OutOctetStream& packet, const IPEndpoint& to, ui
     // This error tells of an earlier datagram. It has taken the place of this one, which will cause it again, for
     // Receive to report.
     if (sent.error == std::errc::connection_refused) sent = socket_.SendTo(to, packet.Written());
-    if (sent.WouldBlock()) return;  // an overloaded network loses datagrams here as elsewhere
-    if (sent.error) throw SocketException(sent.error);
+    if (!socket_.IsOpen()) throw SocketException(sent.error);
+    // A full buffer, a firewall or a missing route lose datagrams here as elsewhere. If that lasts, the time-out tells,
+    // and TCP may still get through.
+    if (sent.error) return;
     if (stats_) stats_->TrackOutgoingPacket(end);
 }
 

@@ -201,6 +201,32 @@ TEST_F(ConcurrentLogFileTest, KilledProcessLeavesACompleteLog) {
     EXPECT_THAT(missing, testing::IsEmpty());
 }
 
+TEST_F(ConcurrentLogFileTest, WritersThatShareAFileLoseNothing) {
+    const fs::path path = folder_ / "shared.txt";
+    const auto write = [&] {
+        const Logger logger("Source", {}, {std::make_shared<FileTarget>(path)});  // opened anew, as by another process
+        for (int i = 0; i < 300; ++i) logger.Info(std::string(5000, 'x'));
+    };
+    std::thread other(write);
+    write();
+    other.join();
+    const std::string content = ReadFile(path);
+    const auto isWhole = [](std::string_view line) { return line.starts_with('{') && line.ends_with('}'); };
+    EXPECT_EQ(std::ranges::count_if(Split(content, '\n'), isWhole), 600);
+}
+
+TEST_F(ConcurrentLogFileTest, SettingsAreSavedAndReadAtOnce) {
+    LogSettings settings(folder_ / "settings.json");
+    settings.SourceFilters = "A,B,C";
+    const auto saveAndRead = [&] {
+        for (int i = 0; i < 5; ++i) {
+            settings.Save();
+            EXPECT_THAT(*settings.GetSourceFilter(), ElementsAre("A", "B", "C"));
+        }
+    };
+    const std::jthread first(saveAndRead), second(saveAndRead);
+}
+
 TEST_F(ConcurrentLogFileTest, DestructorsLogWhileTheProcessExits) {
     struct Service {
         ~Service() { Log::GetLogger<Service>().Warning(Warning::IntegrationTest, "last words"); }

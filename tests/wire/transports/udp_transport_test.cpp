@@ -99,6 +99,13 @@ TEST_P(UdpTransportTest, ReportsSilenceUntilItIsClosed) {
     EXPECT_THROW(client->Send(MakePacket(*client, {})), SocketException);
 }
 
+TEST_P(UdpTransportTest, DatagramThatTheMachineRefusesIsLost) {
+    client->Listen({.host = "127.0.0.1", .port = 0}, {});
+    const IPEndpoint nowhere = *IPEndpoint::Parse("127.0.0.1", 0);
+    EXPECT_NO_THROW(client->SendTo(MakePacket(*client, {}), nowhere, {}));
+    EXPECT_EQ(client->State(), TransportState::Open);
+}
+
 TEST_P(UdpTransportTest, ReportsWhatItCannotOpen) {
     const std::string open = isV2 ? "Open failed" : "Failed to open UDP transport";
     const std::string listen = isV2 ? "Listen failed" : "Failed to listen to UDP transport";
@@ -116,7 +123,8 @@ TEST_P(UdpTransportTest, ReportsWhatItCannotOpen) {
                 std::string(isV2 ? "Failed to parse host: no host: " : "Couldn't find the dns lookup for no host: ") +
                 open,
             "ConnectionException: Invalid port: 70000: " + open,
-            "ConnectionException: Address already in use: " + listen,
+            Format("ConnectionException: Cannot listen on {0}: Address already in use: {1}", server.LocalEndpoint(),
+                   listen),
             "ConnectionException: Can't open multiple times. Use 'Close' first.: " + open,
         }));
 }

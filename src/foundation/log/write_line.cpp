@@ -1,0 +1,16 @@
+#include "foundation/log/write_line.h"
+
+#include <mutex>
+#include <string>
+
+namespace tessary {
+
+void WriteLine(std::FILE* file, std::string_view text) {
+    static std::mutex& lock = *new std::mutex;  // destructors write during shutdown too
+    const std::string line = std::string(text) + '\n';
+    const std::lock_guard guard(lock);
+    std::fwrite(line.data(), 1, line.size(), file);
+    std::fflush(file);
+}
+
+}  // namespace tessary

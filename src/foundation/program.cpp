@@ -1,0 +1,173 @@
+#include "foundation/program.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <csignal>
+#include <filesystem>
+
+#include "foundation/command_line.h"
+#include "foundation/log/log_settings.h"
+#include "foundation/settings/prefs.h"
+
+namespace tessary {
+
+struct Program::Entry {
+    std::string form, help;
+    Reader read;
+
+    std::string_view Name() const { return std::string_view(form).substr(0, form.find(' ')); }
+    bool IsRequired() const { return !form.starts_with("--"); }
+    bool HasValue() const { return form.find(' ') != std::string::npos; }
+};
+
+namespace {
+
+std::atomic<bool> isProgramStopping = false;
+
+// What the log, the runtime settings, simulators, game servers and transports look for on the command line.
+constexpr std::string_view systemSwitches[] = {"--tessary-simulator", "--tessary-simulation-server", "--dev-blockudp"};
+constexpr std::string_view systemOptions[] = {"--tessary-log-file-path",
+                                              "--tessary-file-log-level",
+                                              "--tessary-play-api-endpoint",
+                                              "--tessary-play-endpoint",
+                                              "--tessary-http-server-port",
+                                              "--tessary-multi-room-sim-host",
+                                              "--tessary-multi-room-sim-port",
+                                              "--tessary-simulator-type",
+                                              "--tessary-region",
+                                              "--tessary-play-region",
+                                              "--tessary-ip",
+                                              "--tessary-port",
+                                              "--tessary-room-id",
+                                              "--tessary-unique-room-id",
+                                              "--tessary-world-id",
+                                              "--tessary-auth-token",
+                                              "--tessary-room-tags",
+                                              "--tessary-room-kv-json",
+                                              "--tessary-id",
+                                              "--tessary-api-port",
+                                              "--tessary-game-port",
+                                              "--tessary-state-file",
+                                              "--tessary-tag",
+                                              "--tessary-kv"};
+
+void StartUpProcess() {
+    Prefs::ResetPoolInOrvel();
+    try {
+        StartLog(keepsTraceRecords ? LogLevel::Trace : keepsDebugRecords ? LogLevel::Debug : LogLevel::Info);
+    } catch (const ArgumentException& error) {
+        throw UsageException(error.Message());
+    }
+}
+
+/// The message of an error and that of its first cause, without the names of their classes.
+std::string MessagesOf(const Exception& error) {
+    const Exception* cause = &error;
+    while (cause->Inner()) cause = cause->Inner().get();
+    const bool isTold = error.Message().find(cause->Message()) != std::string::npos;
+    return isTold ? error.Message() : Format("{0}: {1}", error.Message(), cause->Message());
+}
+
+}  // namespace
+
+Program::Program(std::string about) : about_(std::move(about)) {}
+Program::~Program() = default;
+
+Program& Program::Option(std::string_view form, std::string help, Reader read) {
+    options_.push_back({std::string(form), std::move(help), std::move(read)});
+    return *this;
+}
+
+Program& Program::Option(std::string_view form, std::string help, bool& isGiven) {
+    return Option(form, std::move(help), [&isGiven](const std::string&) { return isGiven = true; });
+}
+
+Program& Program::Option(std::string_view form, std::string help, std::string& text) {
+    return Option(form, WithDefault(std::move(help), text), [&text](const std::string& value) {
+        text = value;
+        return true;
+    });
+}
+
+Program& Program::Option(std::string_view form, std::string help, double& number) {
+    return Option(form, WithDefault(std::move(help), ToText(number)), [&number](const std::string& text) {
+        number = ParseDouble(text).value_or(-1);
+        return std::isfinite(number) && number >= 0;
+    });
+}
+
+std::string Program::WithDefault(std::string help, std::string_view value) {
+    return value.empty() || value == "0" ? help : Format("{0} (default: {1})", help, value);
+}
+
+Program& Program::CatchStopSignals() {
+    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { isProgramStopping = true; });
+    return *this;
+}
+
+bool Program::IsStopping() { return isProgramStopping; }
+
+int Program::Run(const std::function<int()>& body) const {
+    const std::vector<std::string>& arguments = CommandLine::Arguments();
+    const std::string name = std::filesystem::path(arguments.at(0)).filename();
+    if (std::ranges::count(arguments, "--help") > 0) {
+        EngineConsole::Log(Help(name));
+        return 0;
+    }
+    try {
+        ReadArguments(arguments);
+        StartUpProcess();
+        return body();
+    } catch (const UsageException& error) {
+        EngineConsole::Error(Format("{0}: {1} See --help.", name, error.Message()));
+        return 2;
+    } catch (...) {
+        EngineConsole::Error(Format("{0}: {1}", name, MessagesOf(*CurrentException())));
+        return 1;
+    }
+}
+
+std::string Program::Help(std::string_view name) const {
+    std::vector<Entry> entries = options_;
+    entries.push_back({"--tessary-log-file-path FILE", "also append the log to this file, as JSON lines"});
+    entries.push_back({"--tessary-file-log-level LEVEL", "from which level on: info, warning, error"});
+    entries.push_back({"--help", "show this"});
+
+    std::string usage(name), list;
+    size_t width = 0;
+    for (const Entry& entry : entries) width = std::max(width, entry.form.size());
+    for (const Entry& entry : entries) {
+        if (entry.IsRequired()) usage += ' ' + entry.form;
+        list += Format("\n  {0}{1}  {2}", entry.form, std::string(width - entry.form.size(), ' '), entry.help);
+    }
+    return Format("{0}\n\nUsage: {1} [options]{2}", about_, usage, list);
+}
+
+void Program::ReadArguments(const std::vector<std::string>& arguments) const {
+    auto required = std::ranges::find_if(options_, &Entry::IsRequired);
+    for (size_t i = 1; i < arguments.size(); ++i) {
+        const std::string& argument = arguments[i];
+        const auto takeValue = [&]() -> const std::string& {
+            if (++i == arguments.size()) throw UsageException(Format("{0} needs a value.", argument));
+            return arguments[i];
+        };
+        if (!argument.starts_with('-') && required != options_.end()) {
+            if (!required->read(argument))
+                throw UsageException(Format("Expected {0}, not \"{1}\".", required->form, argument));
+            required = std::find_if(required + 1, options_.end(), std::mem_fn(&Entry::IsRequired));
+        } else if (const auto option = std::ranges::find(options_, argument, &Entry::Name);
+                   option != options_.end() && !option->IsRequired()) {
+            const std::string value = option->HasValue() ? takeValue() : "";
+            if (!option->read(value))
+                throw UsageException(Format("{0} does not take the value \"{1}\".", argument, value));
+        } else if (std::ranges::count(systemOptions, argument) > 0) {
+            takeValue();
+        } else if (std::ranges::count(systemSwitches, argument) == 0) {
+            throw UsageException(Format("There is no option {0}.", argument));
+        }
+    }
+    if (required != options_.end()) throw UsageException(Format("Expected {0}.", required->form));
+}
+
+}  // namespace tessary
