@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "interpolation/interpolation_utils.h"
 
@@ -77,7 +78,10 @@ void BindingInterpolator<T>::Append(const T& value, bool stopped, bool isSampleT
     hasSettled_ = false;
     if (IsInterpolationNone()) return buffer_.SetLast(value, stopped, sampleTime);
 
-    if (buffer_.Last() && IsBeyondTeleportDistance(value, buffer_.Last()->Value)) Reset();
+    if (buffer_.Last() && IsBeyondTeleportDistance(value, buffer_.Last()->Value)) {
+        Reset();
+        hasTeleported_ = true;
+    }
     if (Sample<T>* const last = buffer_.Last()) {
         if (isSampleTimeValid && sampleTime > last->Time) UpdateNetworkLatency(sampleTime, localTime);
         if (isStopped_) {
@@ -99,8 +103,9 @@ void BindingInterpolator<T>::UpdateNetworkLatency(double remoteTime, double loca
     if (isStopped_) delay_ = std::max(delay_, TargetDelay());  // at rest nobody sees the time jump
 }
 
+// Flattened, like the springs that it calls: this runs for every moving member in every stage.
 template <class T>
-BlendResult<T> BindingInterpolator<T>::PerformInterpolation(const T& currentValue, double time) {
+[[gnu::flatten]] BlendResult<T> BindingInterpolator<T>::PerformInterpolation(const T& currentValue, double time) {
     if (buffer_.Count() == 0) return currentValue;
     if (time < lastStageTime_) StartOver(time);
     const bool hasTimePassed = time > lastStageTime_;
@@ -163,8 +168,10 @@ double BindingInterpolator<T>::TargetDelay() const {
 template <class T>
 BlendResult<T> BindingInterpolator<T>::Smooth(const T& currentValue, const T& target, double time) {
     if constexpr (IsSmoothed<T>) {
-        // A lone sample is the first one or a teleport, and shows at once.
-        if (buffer_.Count() > 1) return smoothing_.Smooth(settings_->smoothing, currentValue, target, time);
+        // A lone sample shows at once. So does a teleport, also when the next sample has come along with it.
+        const bool hasTeleported = std::exchange(hasTeleported_, false);
+        if (buffer_.Count() > 1 && !hasTeleported)
+            return smoothing_.Smooth(settings_->smoothing, currentValue, target, time);
     }
     return target;
 }

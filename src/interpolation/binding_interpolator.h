@@ -121,6 +121,7 @@ private:
     bool hasDelay_ = false;  ///< false until the first stage after a reset, which takes the target delay at once
     bool isStopped_ = false;
     bool hasSettled_ = false;
+    bool hasTeleported_ = false;  ///< since the last stage
 };
 
 }  // namespace tessary

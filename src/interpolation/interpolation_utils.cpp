@@ -7,8 +7,6 @@
 namespace tessary {
 namespace {
 
-constexpr double noSpeedLimit = std::numeric_limits<double>::infinity();
-
 bool IsRotation(const Quaternion& q) {
     const float squaredLength = glm::dot(q, q);
     return squaredLength > 0 && std::isfinite(squaredLength);
@@ -23,38 +21,6 @@ Quaternion LimitTurn(const Quaternion& current, const Quaternion& target, float 
 }
 
 }  // namespace
-
-double InterpolationUtils::SmoothMixDouble(double current, double target, double& velocity, float smoothTime,
-                                           double maxSpeed, float deltaTime) {
-    if (smoothTime <= 0) return target;
-    if (maxSpeed <= 0) maxSpeed = noSpeedLimit;
-    const double result = SmoothDampDouble(current, target, velocity, smoothTime, maxSpeed, deltaTime);
-    if (std::isfinite(result)) return result;
-    if (std::isnan(current) || std::isnan(target)) {
-        velocity = 0;
-        return std::isnan(target) ? current : target;
-    }
-    return PoorMansLerpDouble(current, target, velocity, smoothTime, maxSpeed, deltaTime);
-}
-
-double InterpolationUtils::SmoothDampDouble(double current, double target, double& velocity, float smoothTime,
-                                            double maxSpeed, float deltaTime) {
-    smoothTime = std::max(smoothTime, 0.0001f);
-    const float omega = 2 / smoothTime;
-    const float x = omega * deltaTime;
-    const float decay = 1 / ((x + 1) + x * (x * 0.48f) + x * (x * (x * 0.235f)));  // close to exp(-x)
-
-    const double maxChange = smoothTime * maxSpeed;
-    const double change = std::min(std::max(current - target, -maxChange), maxChange);
-    const double temp = (velocity + omega * change) * deltaTime;
-    velocity = (velocity - omega * temp) * decay;
-    const double output = ClampFloat(current - change) + (change + temp) * decay;
-
-    const bool hasOvershot = !std::isnan(output) && (target - current > 0) == (output > target);
-    if (!hasOvershot) return output;
-    velocity = (target - target) / deltaTime;
-    return target;
-}
 
 double InterpolationUtils::PoorMansLerpDouble(double current, double target, double& velocity, float smoothTime,
                                               double maxSpeed, float deltaTime) {
@@ -71,9 +37,10 @@ double InterpolationUtils::PoorMansLerpDouble(double current, double target, dou
     return current + velocity * deltaTime;
 }
 
-Quaternion InterpolationUtils::SmoothDampQuaternion(const Quaternion& current, const Quaternion& target,
-                                                    Vector4d& currentVelocity, float smoothTime, float maxSpeed,
-                                                    float deltaTime) {
+[[gnu::flatten]] Quaternion InterpolationUtils::SmoothDampQuaternion(const Quaternion& current,
+                                                                     const Quaternion& target,
+                                                                     Vector4d& currentVelocity, float smoothTime,
+                                                                     float maxSpeed, float deltaTime) {
     if (smoothTime <= 0) return target;
     if (!IsRotation(current) || !IsRotation(target)) {
         currentVelocity = Vector4d::zero;
@@ -85,7 +52,7 @@ Quaternion InterpolationUtils::SmoothDampQuaternion(const Quaternion& current, c
     if (!(glm::dot(current, goal) > 0)) goal = -goal;
 
     const auto step = [&](float from, float to, double& velocity) {
-        return SmoothMixDouble(from, to, velocity, smoothTime, noSpeedLimit, deltaTime);
+        return SmoothMixDouble(from, to, velocity, smoothTime, NoSpeedLimit, deltaTime);
     };
     Vector4d& v = currentVelocity;
     const Vector4d result = Vector4d::Normalize({step(current.x, goal.x, v.x), step(current.y, goal.y, v.y),

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <concepts>
 #include <limits>
 
@@ -12,6 +13,7 @@ namespace tessary {
 /// deltaTime seconds, updates the velocity and returns the new value. Single and double precision are mixed on purpose.
 struct InterpolationUtils {
     static constexpr float DegreesPerRadian = 57.29578f;
+    static constexpr double NoSpeedLimit = std::numeric_limits<double>::infinity();
 
     /// The one to call: SmoothDampDouble, and PoorMansLerpDouble where that overflows. A smoothTime of 0 gives the
     /// target, a maxSpeed of 0 is no limit. From not-a-number it goes straight to the target; towards it, it stays.
@@ -36,5 +38,39 @@ struct InterpolationUtils {
         return std::clamp(value, std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max());
     }
 };
+
+// Inline, so that the components of a value share the two divisions, and constant settings fold away.
+
+inline double InterpolationUtils::SmoothMixDouble(double current, double target, double& velocity, float smoothTime,
+                                                  double maxSpeed, float deltaTime) {
+    if (smoothTime <= 0) return target;
+    if (maxSpeed <= 0) maxSpeed = NoSpeedLimit;
+    const double result = SmoothDampDouble(current, target, velocity, smoothTime, maxSpeed, deltaTime);
+    if (std::isfinite(result)) return result;
+    if (std::isnan(current) || std::isnan(target)) {
+        velocity = 0;
+        return std::isnan(target) ? current : target;
+    }
+    return PoorMansLerpDouble(current, target, velocity, smoothTime, maxSpeed, deltaTime);
+}
+
+inline double InterpolationUtils::SmoothDampDouble(double current, double target, double& velocity, float smoothTime,
+                                                   double maxSpeed, float deltaTime) {
+    smoothTime = std::max(smoothTime, 0.0001f);
+    const float omega = 2 / smoothTime;
+    const float x = omega * deltaTime;
+    const float decay = 1 / ((x + 1) + x * (x * 0.48f) + x * (x * (x * 0.235f)));  // close to exp(-x)
+
+    const double maxChange = smoothTime * maxSpeed;
+    const double change = std::min(std::max(current - target, -maxChange), maxChange);
+    const double temp = (velocity + omega * change) * deltaTime;
+    velocity = (velocity - omega * temp) * decay;
+    const double output = ClampFloat(current - change) + (change + temp) * decay;
+
+    const bool hasOvershot = !std::isnan(output) && (target - current > 0) == (output > target);
+    if (!hasOvershot) return output;
+    velocity = (target - target) / deltaTime;
+    return target;
+}
 
 }  // namespace tessary

@@ -31,7 +31,8 @@ T SmoothComponent(T current, T target, double& velocity, const SmoothingSettings
 }  // namespace
 
 template <IsSmoothed T>
-T Smoothing::Smooth(const SmoothingSettings& settings, const T& currentValue, const T& targetValue, double time) {
+[[gnu::flatten]] T Smoothing::Smooth(const SmoothingSettings& settings, const T& currentValue, const T& targetValue,
+                                     double time) {
     const float deltaTime = GetDeltaTime(time);
     if constexpr (std::floating_point<T>) {
         return SmoothComponent(currentValue, targetValue, velocity_.x, settings, deltaTime);

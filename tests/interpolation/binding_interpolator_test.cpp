@@ -94,6 +94,12 @@ TEST_F(Interpolating, ATeleportShowsAtOnceAndLeavesTheLatency) {
     copy.Stage();
     EXPECT_EQ(copy.shown, copy.sent + 50);
     EXPECT_NEAR(member.NetworkLatency(), 0.1, 1e-9);
+
+    copy.Walk(10);
+    member.AppendSample(500, false, copy.frame - 9, copy.frame);
+    member.AppendSample(503, false, copy.frame - 6, copy.frame);
+    copy.Stage();
+    EXPECT_EQ(copy.shown, 500);
 }
 
 TEST_F(Interpolating, FiveTypesCanTeleport) {

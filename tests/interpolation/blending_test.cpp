@@ -113,12 +113,11 @@ TEST(Interpolator, SplinesFollowTheirKnotsAndTension) {
         CurveType type;
         float tension;
         double p0, p1, p2, p3, expected;
-    } cases[] = {
-        {CurveType::Uniform, 0, 0, 1, 5, 14, 1.671875},     // tangents 2.5 and 6.5
-        {CurveType::Centripetal, 0, 0, 1, 5, 14, 1.775},  // 8/3 and 4.8
-        {CurveType::Chordal, 0, 0, 1, 5, 14, 2},           {CurveType::Uniform, 1, 0, 1, 5, 14, 1.625},
-        {CurveType::Centripetal, 0, 1, 1, 5, 5, 2},  // mirrored ends
-        {CurveType::Centripetal, 0, 0, 5, 5, 9, 5},        {CurveType::Centripetal, 0, notANumber, 1, 5, 9, 5}};
+    } cases[] = {{CurveType::Uniform, 0, 0, 1, 5, 14, 1.671875},   // tangents 2.5 and 6.5
+                 {CurveType::Centripetal, 0, 0, 1, 5, 14, 1.775},  // 8/3 and 4.8
+                 {CurveType::Chordal, 0, 0, 1, 5, 14, 2},         {CurveType::Uniform, 1, 0, 1, 5, 14, 1.625},
+                 {CurveType::Centripetal, 0, 1, 1, 5, 5, 2},  // mirrored ends
+                 {CurveType::Centripetal, 0, 0, 5, 5, 9, 5},      {CurveType::Centripetal, 0, notANumber, 1, 5, 9, 5}};
     for (const auto& c : cases)
         EXPECT_NEAR(SplineInterpolator(c.type, c.tension).Interpolate(c.p0, c.p1, c.p2, c.p3, 0.25f), c.expected, 1e-9);
     EXPECT_THROW(SplineInterpolator(CurveType{3}).Interpolate(0., 1., 2., 3., 0), ArgumentOutOfRangeException);
