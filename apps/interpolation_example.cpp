@@ -6,6 +6,7 @@
 #include <iostream>
 
 #include "engine/engine.h"
+#include "foundation/program.h"
 #include "foundation/random.h"
 #include "interpolation/binding_interpolator.h"
 
@@ -24,7 +25,7 @@ float OwnersValue(int frame) {
     return 0.6f * walked - (frame >= 100 ? 40 : 0);
 }
 
-int main() {
+void Show() {
     engine::Engine engine;
     InterpolationSettings& settings = InterpolationSettings::CreateDefault(engine);
     settings.maxDistance = 20;
@@ -56,4 +57,11 @@ int main() {
         const char* note = frame == 40 ? "rest" : frame == 100 ? "teleport" : frame == 145 ? "clock jumps back" : "";
         std::cout << Format("{0}| {1} ms behind  {2}\n", line, static_cast<int>(1000 * interpolator.Delay()), note);
     }
+}
+
+int main() {
+    return Program("Draws how a value that is sent through delay, jitter and loss is shown.").Run([] {
+        Show();
+        return 0;
+    });
 }

@@ -4,7 +4,7 @@
 #include <chrono>
 #include <cmath>
 
-#include "foundation/clock.h"
+#include "foundation/text.h"
 
 namespace tessary::engine {
 
@@ -33,13 +33,14 @@ bool Clock::NextFixedStep() {
 }
 
 int64_t UtcUnixMilliseconds() {
-    const auto now = SystemDateTimeProvider::Instance()->UtcNow().time_since_epoch();
+    const auto now = std::chrono::system_clock::now().time_since_epoch();  // it jumps when the clock is set, as it must
     return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
 }
 
 int64_t UtcFileTime() {
     constexpr int64_t from1601To1970 = 11'644'473'600 * 10'000'000;
-    return SystemDateTimeProvider::Instance()->UtcNow().time_since_epoch().count() + from1601To1970;
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<TimeSpan>(now).count() + from1601To1970;
 }
 
 }  // namespace tessary::engine

@@ -49,7 +49,7 @@ void CheckSize(const RecordType& type, std::string_view kind, const uint8_t* dat
     if (!data && dataSize > 0) throw ArgumentNullException("data");
 }
 
-/// Calls store(slot, value) for each field.
+/// Calls store(field, value) for each field.
 template <class Store>
 void Unpack(const Record& record, const uint8_t* data, Store&& store) {
     for (size_t i = 0; i < record.Fields().size(); ++i) {
@@ -102,8 +102,8 @@ ComponentRecord DataInteropHandler::GetComponent(uint32_t type, const uint8_t* d
     if (!simFrames && frameCount > 0) throw ArgumentNullException("simFrames");
 
     ComponentRecord record(*componentType);
-    Unpack(record, data, [&](auto slot, const auto& value) {
-        record.SetUnmarked(slot, value, slot.index < frameCount ? simFrames[slot.index].Into() : 0);
+    Unpack(record, data, [&](auto field, const auto& value) {
+        record.SetUnmarked(field, value, field.index < frameCount ? simFrames[field.index].Into() : 0);
     });
     return record;
 }
@@ -122,7 +122,7 @@ CommandRecord DataInteropHandler::GetCommand(uint32_t type, const uint8_t* data,
     if (!commandType) throw ArgumentException(Format("Unkown command type {0}", type), "type");
     CheckSize(*commandType, "command", data, dataSize);
     CommandRecord command(*commandType);
-    Unpack(command, data, [&](auto slot, const auto& value) { command.Set(slot, value); });
+    Unpack(command, data, [&](auto field, const auto& value) { command.Set(field, value); });
     return command;
 }
 

@@ -34,8 +34,8 @@ TEST(RecordsTest, EveryComponentIsWrittenReadMergedAndCloned) {
         ComponentRecord newer = SampleComponent(type, 2, 5000);
         newer.FieldsMask &= 0x33333333;
         ComponentRecord expected = older.Clone();
-        SetSamples(expected, 2, [&](auto slot, const auto& value) {
-            if (newer.FieldsMask & slot.Mask()) expected.Set(slot, value, 5000);
+        SetSamples(expected, 2, [&](auto field, const auto& value) {
+            if (newer.FieldsMask & field.Mask()) expected.Set(field, value, 5000);
         });
         expected.StoppedMask &= ~newer.FieldsMask;
         written.MergeWith(newer);

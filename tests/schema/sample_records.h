@@ -46,7 +46,7 @@ T Sample(const FieldSpec& field, int number) {
     }
 }
 
-/// Calls set(slot, sample) for each field of a record.
+/// Calls set(field, sample) for each field of a record.
 template <class Set>
 void SetSamples(const Record& record, int number, Set&& set) {
     for (size_t i = 0; i < record.Fields().size(); ++i)
@@ -57,13 +57,13 @@ void SetSamples(const Record& record, int number, Set&& set) {
 
 inline ComponentRecord SampleComponent(const ComponentType& type, int number, AbsoluteSimulationFrame frame) {
     ComponentRecord record(type);
-    SetSamples(record, number, [&](auto slot, const auto& value) { record.Set(slot, value, frame); });
+    SetSamples(record, number, [&](auto field, const auto& value) { record.Set(field, value, frame); });
     return record;
 }
 
 inline CommandRecord SampleCommand(const CommandType& type, int number) {
     CommandRecord command(type);
-    SetSamples(command, number, [&](auto slot, const auto& value) { command.Set(slot, value); });
+    SetSamples(command, number, [&](auto field, const auto& value) { command.Set(field, value); });
     return command;
 }
 
