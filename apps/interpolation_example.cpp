@@ -59,9 +59,12 @@ void Show() {
     }
 }
 
-int main() {
+int DrawFrames() {
     return Program("Draws how a value that is sent through delay, jitter and loss is shown.").Run([] {
         Show();
         return 0;
     });
+    return 0;
 }
+
+int main() { return Program("Draws how a value looks after its way through a bad network.").Run(DrawFrames); }
