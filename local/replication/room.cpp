@@ -8,15 +8,15 @@ namespace {
 constexpr auto queryCenter = FindField<Vector3>("WorldPositionQuery", "position");
 constexpr auto queryRadius = FindField<float>("WorldPositionQuery", "radius");
 constexpr auto queryTag = FindField<std::string_view>("TagQuery", "tag");
+constexpr auto uniqueId = FindField<std::string_view>("UniqueID", "uuid");
 constexpr auto connectionId = FindField<uint32_t>("Connection", "id");
 constexpr auto connectionType = FindField<int32_t>("Connection", "type");
 constexpr auto connectionScene = FindField<uint32_t>("ConnectionScene", "value");
 
 constexpr uint32_t Type(const ComponentType& component) { return component.id; }
 constexpr uint32_t global = Type(FindComponent("Global")), persistence = Type(FindComponent("Persistence")),
-                   tag = Type(FindComponent("Tag")), uniqueID = Type(FindComponent("UniqueID")),
-                   areaQuery = Type(FindComponent("WorldPositionQuery")), tagQuery = Type(FindComponent("TagQuery")),
-                   globalQuery = Type(FindComponent("GlobalQuery"));
+                   tag = Type(FindComponent("Tag")), areaQuery = Type(FindComponent("WorldPositionQuery")),
+                   tagQuery = Type(FindComponent("TagQuery")), globalQuery = Type(FindComponent("GlobalQuery"));
 
 constexpr size_t maxQueries = 50;  // of a client; each is held against all entities
 
@@ -191,8 +191,7 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
 
 /// False when another entity has the id that the changes bring.
 bool Room::ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components) {
-    const ComponentRecord* record = components.Find(uniqueID);
-    std::string id(record ? Definition::ExtractTessaryUUID(*record) : entity.uniqueId);
+    std::string id(components.TryGet(uniqueId).value_or(entity.uniqueId));
     if (id == entity.uniqueId) return true;
     if (!id.empty() && !uniqueIds_.insert(id).second) return false;
     uniqueIds_.erase(std::exchange(entity.uniqueId, std::move(id)));

@@ -1,17 +1,18 @@
 #include "local/replication/world_entity.h"
 
 #include "schema/definition.h"
+#include "schema/registry.h"
 
 namespace tessary::local {
 namespace {
 
 constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
-constexpr size_t maxComponentCount = 31;  // of one update
 
 }  // namespace
 
 void WorldEntity::Apply(ComponentChanges& changes, const Vector3d& origin, ClientID sender, uint64_t time) {
-    LimitComponents(changes);
+    for (size_t i = changes.Destroys().size(); i-- > 0;)
+        if (const uint32_t type = changes.Destroys()[i]; !state_.Contains(type)) changes.Drop(type);
     lastChange_ = time;
     for (const uint32_t type : changes.Destroys()) {
         state_.Drop(type);
@@ -24,24 +25,8 @@ void WorldEntity::Apply(ComponentChanges& changes, const Vector3d& origin, Clien
                       [&](Change& change) { return change.componentType == type && (change.fields &= ~fields) == 0; });
         changes_.push_back({time, type, fields, sender});
     }
-    if (const ComponentRecord* record = changes.Find(worldPosition.type->id)) {
-        const Vector3 value = record->Get(worldPosition);
-        position = Vector3d(value.x, value.y, value.z) + (HasParent() ? Vector3d() : origin);
-    }
-}
-
-void WorldEntity::LimitComponents(ComponentChanges& changes) {
-    for (size_t i = changes.Updates().size(); i-- > 0;) {
-        const uint32_t type = changes.Updates()[i].GetComponentType();
-        if (types_[type]) continue;
-        if (types_.count() < maxComponentCount) {
-            types_.set(type);
-        } else {
-            changes.Drop(type);
-        }
-    }
-    for (size_t i = changes.Destroys().size(); i-- > 0;)
-        if (const uint32_t type = changes.Destroys()[i]; type >= types_.size() || !types_[type]) changes.Drop(type);
+    if (const auto value = changes.TryGet(worldPosition))
+        position = Vector3d(value->x, value->y, value->z) + (HasParent() ? Vector3d() : origin);
 }
 
 bool WorldEntity::HasParent() const {

@@ -1,13 +1,11 @@
 #pragma once
 
-#include <bitset>
 #include <string>
 #include <vector>
 
 #include "core/component_changes.h"
 #include "foundation/net/ids.h"
 #include "foundation/vectors.h"
-#include "schema/registry.h"
 
 namespace tessary::local {
 
@@ -23,9 +21,8 @@ public:
     bool isConnection = false;  ///< stands for a client; made by the server
 
     const ComponentChanges& State() const { return state_; }
-    /// Takes over what a client says, at a time that counts the changes of the room. Drops further components from it
-    /// once the entity has had as many as one update can name, so that whatever piles up for a slow client can be
-    /// written.
+    /// Takes over what a client says, at a time that counts the changes of the room. Removals of what the entity
+    /// does not have are dropped from the changes.
     void Apply(ComponentChanges& changes, const Vector3d& origin, ClientID sender, uint64_t time);
     uint64_t LastChange() const { return lastChange_; }
     /// Calls visit(const ComponentRecord&, uint32_t fields) for each component of which others than this client have
@@ -62,12 +59,10 @@ private:
         uint32_t componentType, fields;
         ClientID sender;
     };
-    void LimitComponents(ComponentChanges& changes);
 
     ComponentChanges state_;
     std::vector<Change> changes_;  // no field of a component is in two of them
     uint64_t lastChange_ = 0;
-    std::bitset<componentTypes.size()> types_;  // that it has or had
 };
 
 }  // namespace tessary::local

@@ -1,7 +1,10 @@
 #include "core/client_core.h"
 
+#include "core/client_entities.h"
+#include "core/host_resolver.h"
 #include "schema/definition.h"
 #include "wire/control_messages.h"
+#include "wire/transports/transport_conditioner.h"
 #include "wire/transports/transport_factory.h"
 
 namespace tessary {
@@ -11,6 +14,12 @@ constexpr uint16_t transportPacketLimit = 32767;
 
 }  // namespace
 
+struct ClientCore::TestHooks {
+    std::shared_ptr<TransportConditioner::Configuration> conditions =
+        std::make_shared<TransportConditioner::Configuration>();
+    std::weak_ptr<TransportConditioner> conditioner;  // around the present transport
+};
+
 std::shared_ptr<ClientCore> ClientCore::Create(const Logger& logger, ClientOptions options) {
     // Two counts: the owner's, whose end disconnects at once, and that of running calls, which keep the memory.
     std::shared_ptr<ClientCore> core(new ClientCore(logger, std::move(options)));
@@ -19,28 +28,23 @@ std::shared_ptr<ClientCore> ClientCore::Create(const Logger& logger, ClientOptio
 
 ClientCore::ClientCore(const Logger& logger, ClientOptions options)
     : logger_(logger.With<ClientCore>()),
+      stats_(std::make_shared<tessary::Stats>()),
       networkTime_(std::make_shared<tessary::NetworkTime>(logger)),
       clock_(options.clock ? options.clock : SystemDateTimeProvider::Instance()),
       transportFactory_(options.transportFactory),
       resolver_(options.resolver ? options.resolver : std::make_shared<DomainNameResolver>()),
       makeLocalToken_(std::move(options.makeLocalToken)),
+      hooks_(std::make_unique<TestHooks>()),
       connection_(logger, MakeServices(std::move(options.services))),
-      inConnection_(knownEntities_, *this, stats_, clock_, logger_),
-      outConnection_(
-          connection_, [](EntityMeta& meta) { meta.HasStateAuthority = true; }, stats_, logger_) {
+      entities_(std::make_unique<ClientEntities>(*this)) {
     if (!transportFactory_) SetTransportType(TransportType::UDPWithTCPFallback, TransportConfiguration::Default);
 
-    const auto listen = [this](auto& event, auto handler) {
-        subscriptions_.push_back(event.Subscribe(std::move(handler)));
-    };
-    listen(connection_.OnConnect, [this](const ConnectResponse& response) { HandleConnectResponse(response); });
-    listen(connection_.OnDisconnect,
-           [this](ConnectionCloseReason reason) { Raise(OnDisconnected, "OnDisconnect", reason); });
-    listen(connection_.OnError, [this](const ConnectionException& exception) { HandleConnectionError(exception); });
-    listen(connection_.OnDeliveryInfo, [this](const DeliveryInfo& info) { outConnection_.OnDeliveryInfo(info); });
-    listen(outConnection_.OnPacketSent, [this](const PacketSentDebugInfo& info) { DebugOnPacketSent.Raise(info); });
-    listen(outConnection_.OnEntityAcked, [this](Entity entity) { DebugOnEntityAcked.Raise(entity); });
-    listen(outConnection_.OnAuthorityTransferred, [this](Entity entity) { OnAuthorityTransferred.Raise(entity); });
+    subscriptions_.Listen(connection_.OnConnect,
+                          [this](const ConnectResponse& response) { HandleConnectResponse(response); });
+    subscriptions_.Listen(connection_.OnDisconnect,
+                          [this](ConnectionCloseReason reason) { Raise(OnDisconnected, "OnDisconnect", reason); });
+    subscriptions_.Listen(connection_.OnError,
+                          [this](const ConnectionException& exception) { HandleConnectionError(exception); });
 }
 
 ClientCore::~ClientCore() = default;
@@ -50,8 +54,8 @@ KestinServices ClientCore::MakeServices(std::optional<KestinServices> services) 
     KestinServices own = services ? std::move(*services) : KestinServices::Default();
     own.TransportFactory = [this](const Logger& logger) {
         const auto conditioner = std::make_shared<TransportConditioner>(
-            transportFactory_->Create(transportPacketLimit, stats_, logger), conditions_, clock_);
-        conditioner_ = conditioner;
+            transportFactory_->Create(transportPacketLimit, stats_, logger), hooks_->conditions, clock_);
+        hooks_->conditioner = conditioner;
         return conditioner;
     };
     return own;
@@ -68,56 +72,68 @@ void ClientCore::Connect(EndpointData data, std::optional<tessary::ConnectionSet
     if (const auto [isValid, message] = data.Validate(true); !isValid) return refuse(message);
     if (!IsDisconnected() || pendingLookup_) return refuse("already connected");
 
-    inConnection_.Clear();
-    inConnection_.SetMaximumTransmissionUnit(settings ? settings->Mtu : tessary::ConnectionSettings::DEFAULT_MTU);
+    entities_->In().Clear();
+    entities_->In().SetMaximumTransmissionUnit(settings ? settings->Mtu : tessary::ConnectionSettings::DEFAULT_MTU);
     hostname_ = data.GetHostAndPort();
     lastConnectData_ = std::move(data);
     lastConnectionType_ = type;
     lastConnectionSettings_ = std::move(settings);
 
+    LookUpHost();
+}
+
+void ClientCore::LookUpHost() {
     pendingLookup_.emplace();
-    const std::weak_ptr<ClientCore> weak = self;
+    const std::weak_ptr<ClientCore> weak = weak_from_this();
+    const auto call = std::make_shared<bool>();  // lives as long as this call, in which an address literal is answered
     resolver_->Resolve(
         lastConnectData_.host, pendingLookup_->get_token(), logger_,
-        [weak](const IPEndpoint& address) {
-            if (const auto client = weak.lock()) client->StartConnection(address);
+        [weak, call = std::weak_ptr(call)](const IPEndpoint& address) {
+            if (const auto client = weak.lock()) client->StartConnection(address, !call.expired());
         },
         [weak] {
-            if (const auto client = weak.lock()) client->Disconnect();
+            const auto client = weak.lock();
+            if (!client) return;
+            client->pendingLookup_.reset();
+            client->HandleConnectionError(
+                ConnectionException(Format("The host {0} was not found.", client->lastConnectData_.host)));
         });
 }
 
-void ClientCore::StartConnection(const IPEndpoint& address) {
+void ClientCore::StartConnection(const IPEndpoint& address, bool hasCaller) {
     pendingLookup_.reset();
-    const uint32_t resetCount = resetCount_;
+    const Epoch::Watch watch(epoch_);
     EndpointData resolved = lastConnectData_;
     resolved.host = address.AddressText();
     try {
         connection_.Connect(resolved, lastConnectionType_,
                             lastConnectionSettings_.value_or(tessary::ConnectionSettings()));
     } catch (...) {
-        if (resetCount == resetCount_) Disconnect();  // else the half-open attempt would refuse the next one
+        if (!hasCaller && !watch.HasEnded())
+            return HandleConnectionError(
+                ConnectionException("The connect request cannot be sent.", CurrentException()));
+        if (!watch.HasEnded()) Disconnect();  // else the half-open attempt would refuse the next one
         throw;
     }
-    if (resetCount == resetCount_) Raise(OnConnectedEndpoint, "OnConnectedEndpoint", EndpointData(lastConnectData_));
+    if (!watch.HasEnded()) Raise(OnConnectedEndpoint, "OnConnectedEndpoint", EndpointData(lastConnectData_));
 }
 
 void ClientCore::Reconnect() { Connect(lastConnectData_, lastConnectionSettings_, lastConnectionType_); }
 
 void ClientCore::HandleConnectResponse(const ConnectResponse& response) {
-    const uint32_t resetCount = resetCount_;
+    const Epoch::Watch watch(epoch_);
     networkTime_->SetServerSimulationFrame(static_cast<int64_t>(response.SimulationFrame), Ping());
-    if (resetCount != resetCount_) return;
+    if (watch.HasEnded()) return;
     if (lastConnectionSettings_) lastConnectionSettings_->Mtu = connection_.ConnectionMTU();
-    outConnection_.OnConnected();
+    entities_->Out().OnConnected();
     Raise(OnConnected, "OnConnect", ClientID());
 }
 
 void ClientCore::HandleConnectionError(const ConnectionException& exception) {
     const auto self = shared_from_this();
-    const uint32_t resetCount = resetCount_;
+    const Epoch::Watch watch(epoch_);
     Raise(OnConnectionError, "HandleError", exception);
-    if (resetCount != resetCount_) return;  // a handler has dealt with it
+    if (watch.HasEnded()) return;  // a handler has dealt with it
     if (const auto* denied = dynamic_cast<const ConnectionDeniedException*>(&exception)) {
         Disconnect(denied->CloseReason(), true);
     } else if (dynamic_cast<const ConnectionTimeoutException*>(&exception)) {
@@ -140,32 +156,28 @@ void ClientCore::Disconnect(ConnectionCloseReason reason, bool serverInitiated) 
 }
 
 void ClientCore::Reset() {
-    ++resetCount_;
-    inConnection_.Clear();
+    epoch_.End();
     if (pendingLookup_) pendingLookup_->request_stop();
     pendingLookup_.reset();
     networkTime_->Reset(0, false);
-    outConnection_.Reset();
-    entityIds_.Reset();
-    authorityByEntity_.Clear();
-    knownEntities_.Clear();
+    entities_->Reset();
 }
 
 void ClientCore::UpdateReceiving() {
     const auto self = shared_from_this();
     std::vector<InPacket> packets = std::move(receiveBuffer_);
     packets.clear();
-    const uint32_t resetCount = resetCount_;
+    const Epoch::Watch watch(epoch_);
     connection_.Receive(packets);
-    for (size_t i = 0; i < packets.size() && resetCount == resetCount_; ++i) ProcessPacket(packets[i]);
+    for (size_t i = 0; i < packets.size() && !watch.HasEnded(); ++i) ProcessPacket(packets[i]);
     packets.clear();
     receiveBuffer_ = std::move(packets);
 }
 
 void ClientCore::ProcessPacket(const InPacket& packet) {
-    const uint32_t resetCount = resetCount_;
+    const Epoch::Watch watch(epoch_);
     try {
-        inConnection_.ProcessIncomingPacket(*packet.Stream);
+        entities_->In().ProcessIncomingPacket(*packet.Stream);
     } catch (...) {
         logger_.Error(
             Error::CoreClientHandlerException,
@@ -176,7 +188,7 @@ void ClientCore::ProcessPacket(const InPacket& packet) {
              {"octets", packet.Stream->HeadersToString()},
              {"length", packet.Stream->Length()},
              {"exception", *CurrentException()}});
-        if (resetCount == resetCount_) Disconnect(ConnectionCloseReason::InvalidData, false);
+        if (!watch.HasEnded()) Disconnect(ConnectionCloseReason::InvalidData, false);
     }
 }
 
@@ -185,7 +197,7 @@ void ClientCore::UpdateSending() {
     // The connection's own update carries the acknowledgements, also when a change cannot be written.
     std::exception_ptr failure;
     try {
-        outConnection_.Update(networkTime_->ClientSimulationFrame());
+        entities_->Out().Update(networkTime_->ClientSimulationFrame());
     } catch (...) {
         failure = std::current_exception();
     }
@@ -193,10 +205,61 @@ void ClientCore::UpdateSending() {
     if (failure) std::rethrow_exception(failure);
 }
 
+Entity ClientCore::CreateEntity(std::span<ComponentRecord> data, bool orphan) {
+    const Entity entity = entities_->Create(data);
+    if (orphan) SendAuthorityTransfer(entity, ClientID::Server, true, AuthorityType::Full);
+    return entity;
+}
+
+void ClientCore::UpdateComponents(Entity entity, std::span<ComponentRecord> data) { entities_->Update(entity, data); }
+
+void ClientCore::RemoveComponents(Entity entity, std::span<const uint32_t> components) {
+    entities_->RemoveComponents(entity, components);
+}
+
+void ClientCore::DestroyEntity(Entity entity) { entities_->Destroy(entity); }
+
+bool ClientCore::EntityExists(Entity entity) const { return entities_->Exists(entity); }
+
+bool ClientCore::HasAuthorityOverEntity(Entity entity, AuthorityType type) const {
+    return type != AuthorityType::None && Contains(entities_->AuthorityOver(entity), type);
+}
+
+bool ClientCore::CanSendUpdates(Entity entity) const {
+    return ControlsState(entities_->AuthorityOver(entity)) && !IsEntityInAuthTransfer(entity);
+}
+
+bool ClientCore::IsEntityInAuthTransfer(Entity entity) const { return entities_->Out().IsEntityInAuthTransfer(entity); }
+
+void ClientCore::SendCommand(CommandRecord command, MessageTarget target, Entity entity, ChannelID channel) {
+    entities_->SendCommand(std::move(command), target, entity, channel);
+}
+
+void ClientCore::SendInput(const InputData& input) {
+    logger_.Error(Error::DefinitionMissingInputImplementation, {{"input", input.GetComponentType()}});
+}
+
+void ClientCore::SendAuthorityRequest(Entity entity, AuthorityType type) {
+    SendCommand(Definition::CreateAuthorityRequest(entity, ClientID(), type), MessageTarget::AuthorityOnly, entity);
+}
+
+void ClientCore::SendAdoptOrphanRequest(Entity entity) {
+    SendCommand(Definition::CreateAdoptOrphanCommand(), MessageTarget::AuthorityOnly, entity);
+}
+
+bool ClientCore::SendAuthorityTransfer(Entity entity, tessary::ClientID newAuthority, bool authorized,
+                                       AuthorityType type) {
+    const auto self = shared_from_this();
+    if (type == AuthorityType::None || (authorized && !entities_->LetGo(entity, newAuthority, type))) return false;
+    SendCommand(Definition::CreateAuthorityTransfer(entity, newAuthority, authorized, type), MessageTarget::Other,
+                entity);
+    return true;
+}
+
 void ClientCore::SetFloatingOrigin(const Vector3d& origin) {
     floatingOrigin_ = origin;
-    outConnection_.SetFloatingOrigin(origin);
-    inConnection_.SetFloatingOrigin(origin);
+    entities_->Out().SetFloatingOrigin(origin);
+    entities_->In().SetFloatingOrigin(origin);
 }
 
 void ClientCore::SetTransportType(TransportType type, TransportConfiguration configuration) {
@@ -209,30 +272,30 @@ void ClientCore::SetTransportFactory(std::shared_ptr<ITransportFactory> factory)
 }
 
 void ClientCore::DebugReleaseAllHeldPackets() {
-    if (const auto conditioner = conditioner_.lock()) conditioner->ReleaseAllHeldOutgoingPackets();
+    if (const auto conditioner = hooks_->conditioner.lock()) conditioner->ReleaseAllHeldOutgoingPackets();
 }
 
 void ClientCore::DebugHoldAllPackets(bool hold) {
-    conditions_->Change([&](auto& settings) { settings.HoldOutgoingPackets = hold; });
+    hooks_->conditions->Change([&](auto& settings) { settings.HoldOutgoingPackets = hold; });
 }
 
 void ClientCore::DebugSetNetworkCondition(const Condition& condition) {
-    conditions_->Change([&](auto& settings) { settings.Conditions = condition; });
+    hooks_->conditions->Change([&](auto& settings) { settings.Conditions = condition; });
 }
 
 void ClientCore::DebugStopSerializingUpdates(bool stop) {
-    conditions_->Change([&](auto& settings) { settings.CanSend = !stop; });
+    hooks_->conditions->Change([&](auto& settings) { settings.CanSend = !stop; });
 }
 
 void ClientCore::DebugDropNextOutPacket(std::function<void()> onDropped) {
-    conditions_->Change([&](auto& settings) {
+    hooks_->conditions->Change([&](auto& settings) {
         settings.DropNextOutPacket = true;
         settings.OnNextOutPacketDropped = std::move(onDropped);
     });
 }
 
 void ClientCore::DebugOnNextPacketSentOneShot(std::function<void()> onSent) {
-    conditions_->Change([&](auto& settings) {
+    hooks_->conditions->Change([&](auto& settings) {
         settings.OnNextPacketSentOneShot = [earlier = std::move(settings.OnNextPacketSentOneShot),
                                             onSent = std::move(onSent)] {
             if (earlier) earlier();

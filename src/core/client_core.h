@@ -8,17 +8,20 @@
 #include <string>
 #include <vector>
 
-#include "core/entity_ids.h"
-#include "core/host_resolver.h"
-#include "core/incoming/in_connection.h"
+#include "core/entity_update.h"
 #include "core/network_time.h"
-#include "core/outgoing/out_connection.h"
 #include "core/stats.h"
+#include "foundation/epoch.h"
+#include "schema/record/command_record.h"
 #include "schema/record/input_data.h"
 #include "wire/kestin.h"
-#include "wire/transports/transport_conditioner.h"
 
 namespace tessary {
+
+class ClientEntities;
+class IDomainNameResolver;
+struct Condition;
+struct PacketSentDebugInfo;
 
 struct AuthorityChange {
     Entity EntityID;
@@ -53,11 +56,11 @@ struct ClientOptions {
 /// Handlers may disconnect, connect again, destroy entities and let go of the client from inside any event; nothing of
 /// the old connection is delivered afterwards. An exception of a handler is logged, and the client goes on; only the
 /// events of the last group pass it on.
-class ClientCore final : public std::enable_shared_from_this<ClientCore>, private IReceivedDataHandler {
+class ClientCore final : public std::enable_shared_from_this<ClientCore> {
 public:
     /// Letting go of the last reference disconnects.
     static std::shared_ptr<ClientCore> Create(const Logger& logger, ClientOptions options = {});
-    ~ClientCore() override;
+    ~ClientCore();
 
     Event<tessary::ClientID> OnConnected;
     Event<ConnectionCloseReason> OnDisconnected;  ///< only after OnConnected
@@ -79,6 +82,7 @@ public:
 
     // Connection.
 
+    /// What fails inside the call is thrown; what fails later, the look-up of the host too, is an OnConnectionError.
     void Connect(EndpointData data, std::optional<tessary::ConnectionSettings> settings = {},
                  tessary::ConnectionType type = ConnectionType::Client);
     void Reconnect();
@@ -115,12 +119,10 @@ public:
     void UpdateComponents(Entity entity, std::span<ComponentRecord> data);
     void RemoveComponents(Entity entity, std::span<const uint32_t> components);
     void DestroyEntity(Entity entity);
-    bool EntityExists(Entity entity) const { return knownEntities_.Contains(entity); }
-    bool HasAuthorityOverEntity(Entity entity, AuthorityType type) const {
-        return type != AuthorityType::None && Contains(AuthorityOver(entity), type);
-    }
+    bool EntityExists(Entity entity) const;
+    bool HasAuthorityOverEntity(Entity entity, AuthorityType type) const;
     bool CanSendUpdates(Entity entity) const;
-    bool IsEntityInAuthTransfer(Entity entity) const { return outConnection_.IsEntityInAuthTransfer(entity); }
+    bool IsEntityInAuthTransfer(Entity entity) const;
 
     // Commands and authority.
 
@@ -155,29 +157,18 @@ public:
     void DebugOnNextPacketSentOneShot(std::function<void()> onSent);
 
 private:
+    friend class ClientEntities;
+    struct TestHooks;
+
     ClientCore(const Logger& logger, ClientOptions options);
     KestinServices MakeServices(std::optional<KestinServices> services);
 
-    // Connection life cycle.
-    void StartConnection(const IPEndpoint& address);
+    void LookUpHost();
+    void StartConnection(const IPEndpoint& address, bool hasCaller);
     void HandleConnectResponse(const ConnectResponse& response);
     void HandleConnectionError(const ConnectionException& exception);
     void Reset();
     void ProcessPacket(const InPacket& packet);
-
-    // IReceivedDataHandler
-    void HandleSimulationFrame(AbsoluteSimulationFrame frame) override;
-    void HandleEntityUpdate(IncomingEntityUpdate& update) override;
-    void HandleCommand(CommandRecord& command) override;
-    void HandlePacketProcessed(uint32_t octetCount) override;
-
-    void HandleCreate(Entity entity, IncomingEntityUpdate& update);
-    void HandleUpdate(Entity entity, IncomingEntityUpdate& update);
-    void HandleDestroy(Entity entity, DestroyReason reason);
-    AuthorityType AuthorityOver(Entity entity) const;
-    /// Returns whether it changed.
-    bool SetAuthority(Entity entity, AuthorityType authority);
-    void ReleaseId(Entity entity);
 
     template <class... Args>
     void Raise(const Event<Args...>& event, std::string_view caller, std::type_identity_t<Args>... args) {
@@ -187,25 +178,18 @@ private:
     void LogHandlerException(std::string_view caller, const Exception& exception) const;
 
     Logger logger_;
-    std::shared_ptr<tessary::Stats> stats_ = std::make_shared<tessary::Stats>();
+    std::shared_ptr<tessary::Stats> stats_;
     std::shared_ptr<tessary::NetworkTime> networkTime_;
     std::shared_ptr<IDateTimeProvider> clock_;
     std::shared_ptr<ITransportFactory> transportFactory_;
     std::shared_ptr<IDomainNameResolver> resolver_;
     std::function<std::string(tessary::ConnectionType)> makeLocalToken_;
-    std::shared_ptr<TransportConditioner::Configuration> conditions_ =
-        std::make_shared<TransportConditioner::Configuration>();
-    std::weak_ptr<TransportConditioner> conditioner_;  // around the present transport
-
-    EntityIDGenerator entityIds_{Entity::ClientInitialIndex, Entity::MaxID, Entity::Relative};
-    EntitySet knownEntities_;
-    EntityMap<AuthorityType> authorityByEntity_;  // never None
+    std::unique_ptr<TestHooks> hooks_;
     Vector3d floatingOrigin_;
 
     Kestin connection_;
-    InConnection inConnection_;
-    OutConnection outConnection_;
-    std::vector<Subscription> subscriptions_;
+    std::unique_ptr<ClientEntities> entities_;
+    Subscriptions subscriptions_;
     std::vector<InPacket> receiveBuffer_;
 
     std::string hostname_;
@@ -213,7 +197,7 @@ private:
     tessary::ConnectionType lastConnectionType_ = ConnectionType::Client;
     std::optional<tessary::ConnectionSettings> lastConnectionSettings_;
     std::optional<std::stop_source> pendingLookup_;
-    uint32_t resetCount_ = 0;  // tells running loops that their connection is gone
+    Epoch epoch_;  // of a connection
 };
 
 }  // namespace tessary

@@ -79,6 +79,17 @@ void ComponentChanges::MergeCopy(const ComponentChanges& newer) {
     OrderedUpdateTime = std::max(OrderedUpdateTime, newer.OrderedUpdateTime);
 }
 
+void ComponentChanges::SplitOff(size_t keptCount, ComponentChanges& rest) {
+    const auto moveTail = [](auto& from, size_t kept, auto& to) {
+        const auto tail = from.begin() + static_cast<ptrdiff_t>(std::min(kept, from.size()));
+        std::move(tail, from.end(), std::back_inserter(to));
+        from.erase(tail, from.end());
+    };
+    moveTail(destroys_, keptCount, rest.destroys_);
+    moveTail(updates_, keptCount - destroys_.size(), rest.updates_);
+    if (rest.ContainsOrderedComponent()) rest.OrderedUpdateTime = OrderedUpdateTime;
+}
+
 void ComponentChanges::Subtract(const ComponentChanges& sent) {
     for (const uint32_t type : sent.destroys_) Drop(type);
     for (const ComponentRecord& record : sent.updates_) {

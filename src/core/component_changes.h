@@ -21,6 +21,12 @@ public:
     bool Contains(uint32_t componentType) const;
     /// The changed record of that type, none when there is none.
     const ComponentRecord* Find(uint32_t componentType) const;
+    /// The value of a field, none when the changes do not carry it.
+    template <class T>
+    std::optional<T> TryGet(FieldRef<T> field) const {
+        const ComponentRecord* record = Find(field.type->id);
+        return record ? record->TryGet(field) : std::nullopt;
+    }
 
     /// Makes room for so many changed components.
     void Reserve(size_t count) { updates_.reserve(count); }
@@ -36,6 +42,8 @@ public:
     void Merge(ComponentChanges&& newer);
     /// The same with copies of the records.
     void MergeCopy(const ComponentChanges& newer);
+    /// Moves all but the first so many changes into empty ones. Removals count first.
+    void SplitOff(size_t keptCount, ComponentChanges& rest);
     /// Takes out what `sent` carries: removed types, and the fields of changed ones.
     void Subtract(const ComponentChanges& sent);
 

@@ -28,6 +28,7 @@ void OutgoingEntityUpdate::Add(OutgoingEntityUpdate&& newer) {
         DestroyReason = newer.DestroyReason;
         return;
     }
+    mayHaveArrived |= newer.mayHaveArrived;
     Components.Merge(std::move(newer.Components));
     if (newer.Operation == EntityOperation::Create) Operation = newer.Operation;
 }
@@ -46,7 +47,7 @@ void OutgoingEntityUpdate::ResetState() {
     Operation = EntityOperation::Unknown;
     DestroyReason = DestroyReason::ClientDestroy;
     Priority = 0;
-    isTooBig = false;
+    isTooBig = mayHaveArrived = false;
     Components.ResetState();
 }
 

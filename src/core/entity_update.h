@@ -29,6 +29,8 @@ struct OutgoingEntityUpdate {
     int64_t Priority = 0;  ///< the highest goes first
     /// It fits into no packet as it is. It stays pending and holds up nobody until it changes.
     bool isTooBig = false;
+    /// It holds updates that followed a lost create and may wait at the peer for the next one.
+    bool mayHaveArrived = false;
     ComponentChanges Components;
 
     bool HasExistenceOperation() const {

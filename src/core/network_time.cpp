@@ -71,9 +71,10 @@ void NetworkTime::SetServerSimulationFrame(AbsoluteSimulationFrame frame, const 
     serverFrame_ = frame;
     const int64_t gap = SaturateSubtract(clientFrame_.Frame, frame.Frame);
     if (!isTimeSynced_ || gap > resyncThreshold || gap < -resyncThreshold) {
-        const uint32_t resetCount = resetCount_ + 1;
-        Reset(frame, true);
-        if (resetCount != resetCount_) return;  // a handler has ended the connection
+        Reset(frame, false);
+        const Epoch::Watch watch(epoch_);
+        RaiseGuarded(OnTimeReset, "OnTimeReset");
+        if (watch.HasEnded()) return;  // a handler has ended the connection
     }
     if (!isTimeSynced_) {
         connectionFrame_ = frame;
@@ -95,7 +96,7 @@ double NetworkTime::ComputeTargetTimeScale(const Ping& ping) const {
 }
 
 void NetworkTime::Reset(AbsoluteSimulationFrame newClientAndServerFrame, bool notify) {
-    ++resetCount_;
+    epoch_.End();
     isTimeSynced_ = false;
     clientFrame_ = serverFrame_ = newClientAndServerFrame;
     const double seconds = static_cast<double>(newClientAndServerFrame.Frame) * frameSeconds;

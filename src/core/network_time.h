@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "foundation/epoch.h"
 #include "foundation/event.h"
 #include "foundation/log/log.h"
 #include "foundation/net/connection_settings.h"
@@ -62,7 +63,7 @@ private:
     double accumulatedSyncTime_ = 0;  // not yet a whole fixed tick
     double previousTime_ = 0;
     bool isTimeSynced_ = false;
-    uint32_t resetCount_ = 0;
+    Epoch epoch_;
     AbsoluteSimulationFrame clientFrame_, clientFixedFrame_, serverFrame_, connectionFrame_;
 };
 

@@ -160,21 +160,24 @@ std::vector<ComponentRecord> Texts(size_t count) {
     return records;
 }
 
-TEST_F(Changes, WhatFitsIntoNoPacketHoldsUpNobody) {
+TEST_F(Changes, WhatNoRecordHoldsFollowsAsUpdates) {
+    std::vector<ComponentRecord> many;  // their count has five bits
+    for (const ComponentType& type : Definition::ComponentTypes().subspan(18, 40)) many.emplace_back(type);
+    Create(goat, std::move(many));
+    Deliver(Send());
+    EXPECT_EQ(receiver.Entities[goat].Count(), 31u);
+    Deliver(Send());
+    EXPECT_EQ(receiver.Entities[goat].Count(), 40u);
+
     Create(lamb, Texts(25));  // 1600 octets
-    Create(goat, Component(number, 5));
-    sender.Out.PushCommand(Definition::CreateSceneIndexChangedCommand(goat, 9));
-    sender.Out.HoldChangesForEntity(lamb);  // its transfer must not hold the command back for ever
+    Send();                   // lost
+    Deliver(Send());          // the rest waits there
+    Acknowledge();
     Deliver(Send());
-    EXPECT_EQ(Number(goat), 5);
+    const uint32_t last[] = {Texts(25).back().GetComponentType()};
+    sender.Out.RemoveComponents(lamb, last);
     Deliver(Send());
-    EXPECT_EQ(receiver.Commands.size(), 1u);
-    const uint32_t types[] = {Texts(1)[0].GetComponentType()};
-    for (int i = 0; i < 10; ++i) sender.Out.Changes().DropUnwritable(lamb, Texts(i + 1).back().GetComponentType());
-    Update(lamb, Component(number, 6));
-    sender.Out.RemoveComponents(lamb, types);
-    Deliver(Send());
-    EXPECT_EQ(Number(lamb), 6);
+    EXPECT_EQ(receiver.Entities[lamb].Count(), 24u);
 }
 
 /// Many wide fields and a byte array; the last thing on the wire is a number of 32 bits.
@@ -192,29 +195,25 @@ std::vector<ComponentRecord> WideFields(size_t byteCount) {
     return records;
 }
 
-TEST_F(Changes, EveryRecordFitsOrStepsAside) {
-    int arrived = 0;
-    constexpr int count = 100;
-    for (int i = 0; i < count; ++i) {  // across the size of a packet, an octet at a time
+TEST_F(Changes, ARecordOfAnySizeArrives) {
+    for (int i = 0; i < 100; ++i) {  // across the size of a packet, an octet at a time
         Peer from(clock), to(clock);
         std::vector<ComponentRecord> records = WideFields(400 + i);
         from.Out.CreateEntity(lamb, records);
         from.Out.UpdateEntity(lamb, {});  // so that it goes first
         ComponentRecord small[] = {Component(number, 5)};
         from.Out.CreateEntity(goat, small);
-        for (int slot = 0; slot < 2; ++slot) from.Update(frame);
+        for (int slot = 0; slot < 3; ++slot) from.Update(frame);
         for (const auto& packet : from.Sent) to.Receive(packet);
         EXPECT_TRUE(to.Known.Contains(goat)) << i;
-        arrived += to.Known.Contains(lamb);
+        EXPECT_EQ(to.Entities[lamb].Count(), WideFields(0).size()) << i;
     }
-    EXPECT_GT(arrived, 0);
-    EXPECT_LT(arrived, count);
 }
 
 TEST_F(Changes, WhatCannotBeWrittenIsNamedAndDropped) {
-    std::vector<ComponentRecord> tooMany;  // their count has five bits
-    for (const ComponentType& type : Definition::ComponentTypes().first(32)) tooMany.emplace_back(type);
-    Create(lamb, std::move(tooMany));
+    ComponentRecord tooLong(FindComponent("GenericFieldBytes0"));
+    tooLong.Set(tooLong.FieldAt<Octets>(0), std::vector<uint8_t>(600), 1);
+    Create(lamb, std::move(tooLong));
     Create(goat, Component(number, 5));
     try {
         Send();
@@ -222,8 +221,9 @@ TEST_F(Changes, WhatCannotBeWrittenIsNamedAndDropped) {
     } catch (const SerializerException& exception) {
         EXPECT_EQ(exception.Section, "EcsWorldUpdate");
         EXPECT_EQ(exception.EntityId, lamb);
-        EXPECT_NE(exception.ToStringEx("Lamb").find("[PacketSection=EcsWorldUpdate, Entity=(40000, 'Lamb')]"),
-                  std::string::npos);
+        EXPECT_NE(
+            exception.ToStringEx("Lamb").find("[PacketSection=EcsWorldUpdate, Entity=(40000, 'Lamb'), Component="),
+            std::string::npos);
     }
     Deliver(Send());
     EXPECT_EQ(Number(goat), 5);

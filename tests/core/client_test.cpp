@@ -1,3 +1,4 @@
+#include "core/host_resolver.h"
 #include "tests/core/client_fixture.h"
 #include "tests/wire/log_lines.h"
 
@@ -142,15 +143,21 @@ TEST_F(LookUp, ConnectsToTheAddressAndNamesTheHost) {
     EXPECT_TRUE(core->IsConnected());
 }
 
-TEST_F(LookUp, FailureIsSilentAndDisconnectingCancels) {
+TEST_F(LookUp, FailuresAreHeardAndDisconnectingCancels) {
     core->Connect(Endpoint());
     names->questions[0].onFailure();
+    EndpointData unsendable = Endpoint();
+    unsendable.roomSecret = std::string(256, 'x');
+    core->Connect(unsendable);
+    names->questions[1].onSuccess(loopback);
+    EXPECT_EQ(std::exchange(events, {}), (Lines{"error", "error"}));
+
     core->Connect(Endpoint());
-    EXPECT_FALSE(names->questions[1].cancellation.stop_requested());
+    EXPECT_FALSE(names->questions[2].cancellation.stop_requested());
     core->Disconnect();
-    EXPECT_TRUE(names->questions[1].cancellation.stop_requested());
+    EXPECT_TRUE(names->questions[2].cancellation.stop_requested());
     core->Connect(Endpoint());
-    EXPECT_EQ(names->questions.size(), 3u);
+    EXPECT_EQ(names->questions.size(), 4u);
     EXPECT_TRUE(events.empty());
 }
 

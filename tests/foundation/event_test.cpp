@@ -102,5 +102,21 @@ TEST(ConcurrentEventTest, ThreadsSubscribeWhileOthersRaise) {
     EXPECT_TRUE(event.HasHandlers());
 }
 
+TEST(Epoch, EndsForThoseWhoWatchThen) {
+    auto epoch = std::make_unique<Epoch>();
+    const Epoch::Watch outer(*epoch);
+    { const Epoch::Watch passed(*epoch); }
+    EXPECT_FALSE(outer.HasEnded());
+    {
+        const Epoch::Watch inner(*epoch);
+        epoch->End();
+        EXPECT_TRUE(outer.HasEnded() && inner.HasEnded());
+    }
+    const Epoch::Watch next(*epoch);
+    EXPECT_FALSE(next.HasEnded());
+    epoch.reset();
+    EXPECT_TRUE(next.HasEnded());
+}
+
 }  // namespace
 }  // namespace tessary

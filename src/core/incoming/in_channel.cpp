@@ -6,6 +6,15 @@
 
 namespace tessary {
 
+InNetworkChannel::InNetworkChannel(std::shared_ptr<Stats> stats, std::shared_ptr<IDateTimeProvider> clock,
+                                   const Logger& logger)
+    : pool_(MakeUpdatePool<IncomingEntityUpdate>()),
+      stats_(std::move(stats)),
+      clock_(std::move(clock)),
+      logger_(logger.With<InNetworkChannel>()) {}
+
+InNetworkChannel::~InNetworkChannel() = default;
+
 bool InNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame,
                                    const Vector3& floatingOriginDelta) {
     bool hasUpdates = false, isLost = false;
@@ -41,28 +50,33 @@ bool InNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame 
 }
 
 void InNetworkChannel::FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) {
-    const uint32_t clearCount = clearCount_;
+    const Epoch::Watch watch(epoch_);
     // Handlers may bring this channel to release again, so the lists are theirs while they run.
     std::vector<IncomingUpdateHandle> updates = std::move(updates_);
     updates.clear();
     buffer_.TakeUpdates(updates, resolver);
-    for (size_t i = 0; i < updates.size() && clearCount == clearCount_; ++i) handler.HandleEntityUpdate(*updates[i]);
+    for (size_t i = 0; i < updates.size() && !watch.HasEnded(); ++i) handler.HandleEntityUpdate(*updates[i]);
     updates.clear();
     updates_ = std::move(updates);
-    if (clearCount != clearCount_) return;
+    if (watch.HasEnded()) return;
 
     std::vector<CommandRecord> commands = std::move(commands_);
     commands.clear();
     buffer_.TakeCommands(commands, resolver, clock_->UtcNow());
-    for (size_t i = 0; i < commands.size() && clearCount == clearCount_; ++i) handler.HandleCommand(commands[i]);
+    for (size_t i = 0; i < commands.size() && !watch.HasEnded(); ++i) handler.HandleCommand(commands[i]);
     commands.clear();
     commands_ = std::move(commands);
 }
 
 void InNetworkChannel::Clear() {
-    ++clearCount_;
+    epoch_.End();
     buffer_.Clear();
 }
+
+InOrderedNetworkChannel::InOrderedNetworkChannel(std::shared_ptr<IDateTimeProvider> clock)
+    : window_(SequenceBufferSize), clock_(std::move(clock)) {}
+
+InOrderedNetworkChannel::~InOrderedNetworkChannel() = default;
 
 bool InOrderedNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame, const Vector3&) {
     ReadOrderedCommands(stream, [&](MessageID id, CommandRecord&& command) {
@@ -87,14 +101,14 @@ void InOrderedNetworkChannel::FlushBuffer(const ReferenceResolver& resolver, IRe
         if (!isResolvable && !first.HasExpired(now)) break;
         if (isResolvable) released.push_back(std::move(first.command));
     }
-    const uint32_t clearCount = clearCount_;
-    for (size_t i = 0; i < released.size() && clearCount == clearCount_; ++i) handler.HandleCommand(released[i]);
+    const Epoch::Watch watch(epoch_);
+    for (size_t i = 0; i < released.size() && !watch.HasEnded(); ++i) handler.HandleCommand(released[i]);
     released.clear();
     released_ = std::move(released);
 }
 
 void InOrderedNetworkChannel::Clear() {
-    ++clearCount_;
+    epoch_.End();
     received_.clear();
     window_.ClearBuffer();
     nextID_ = MessageID();

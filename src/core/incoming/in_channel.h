@@ -5,6 +5,7 @@
 #include "core/incoming/receive_buffer.h"
 #include "core/sequence_buffer.h"
 #include "core/stats.h"
+#include "foundation/epoch.h"
 #include "wire/streams/bit_streams.h"
 
 namespace tessary {
@@ -38,8 +39,8 @@ public:
 /// Entity updates, and commands whose order does not matter.
 class InNetworkChannel final : public IInNetworkChannel {
 public:
-    InNetworkChannel(std::shared_ptr<Stats> stats, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
-        : stats_(std::move(stats)), clock_(std::move(clock)), logger_(logger.With<InNetworkChannel>()) {}
+    InNetworkChannel(std::shared_ptr<Stats> stats, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
+    ~InNetworkChannel() override;
 
     bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) override;
     void CollectReferences(ReferenceResolver& resolver) const override { buffer_.CollectReferences(resolver); }
@@ -48,14 +49,14 @@ public:
     void Clear() override;
 
 private:
-    std::shared_ptr<Pool<IncomingEntityUpdate>> pool_ = MakeUpdatePool<IncomingEntityUpdate>();
+    std::shared_ptr<Pool<IncomingEntityUpdate>> pool_;
     ReceiveChangeBuffer buffer_;
     std::vector<IncomingUpdateHandle> updates_;  // scratch
     std::vector<CommandRecord> commands_;        // scratch
     std::shared_ptr<Stats> stats_;
     std::shared_ptr<IDateTimeProvider> clock_;
     Logger logger_;
-    uint32_t clearCount_ = 0;
+    Epoch epoch_;
 };
 
 /// Commands that are released exactly in the order in which they were sent. The first one in line holds the others back
@@ -64,7 +65,8 @@ class InOrderedNetworkChannel final : public IInNetworkChannel {
 public:
     static constexpr int SequenceBufferSize = 512;
 
-    explicit InOrderedNetworkChannel(std::shared_ptr<IDateTimeProvider> clock) : clock_(std::move(clock)) {}
+    explicit InOrderedNetworkChannel(std::shared_ptr<IDateTimeProvider> clock);
+    ~InOrderedNetworkChannel() override;
 
     bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) override;
     void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) override;
@@ -72,12 +74,12 @@ public:
     void Clear() override;
 
 private:
-    SequenceBuffer<CommandRecord> window_{SequenceBufferSize};
+    SequenceBuffer<CommandRecord> window_;
     MessageID nextID_;                       // the next command to leave the window
     std::deque<ExpirableMessage> received_;  // in order, waiting for their entities
     std::vector<CommandRecord> released_;    // scratch
     std::shared_ptr<IDateTimeProvider> clock_;
-    uint32_t clearCount_ = 0;
+    Epoch epoch_;
 };
 
 }  // namespace tessary

@@ -15,12 +15,14 @@ InConnection::InConnection(const EntitySet& knownEntities, IReceivedDataHandler&
     AddChannel(ChannelID::Ordered, std::make_shared<InOrderedNetworkChannel>(std::move(clock)));
 }
 
+InConnection::~InConnection() = default;
+
 void InConnection::ProcessIncomingPacket(InOctetStream& payload) {
     const PayloadHeader header = PayloadHeader::Read(payload);
     const uint32_t octetCount = payload.RemainingOctetCount();
-    const uint32_t clearCount = clearCount_;
+    const Epoch::Watch watch(epoch_);
     handler_.HandleSimulationFrame(header.SimulationFrame);
-    if (clearCount != clearCount_) return;
+    if (watch.HasEnded()) return;
 
     InBitStream stream(payload, header.isDebugStream);
     bool hasUpdates = false;
@@ -31,7 +33,7 @@ void InConnection::ProcessIncomingPacket(InOctetStream& payload) {
         throw;
     }
     Flush();
-    if (clearCount != clearCount_) return;
+    if (watch.HasEnded()) return;
     if (!hasUpdates && static_cast<int32_t>(octetCount) >= fullPacketThreshold_)
         logger_.Warning(Warning::CoreInConnectionPacketFullOfMessages);
     handler_.HandlePacketProcessed(octetCount);
@@ -68,9 +70,9 @@ void InConnection::Flush() {
     resolver_.Start();
     for (const auto& [id, channel] : channels_) channel->CollectReferences(resolver_);
     resolver_.Resolve();
-    const uint32_t clearCount = clearCount_;
+    const Epoch::Watch watch(epoch_);
     for (const auto& [id, channel] : channels_)
-        if (clearCount == clearCount_) channel->FlushBuffer(resolver_, handler_);
+        if (!watch.HasEnded()) channel->FlushBuffer(resolver_, handler_);
 }
 
 size_t InConnection::WaitingCount() const {
@@ -80,8 +82,12 @@ size_t InConnection::WaitingCount() const {
 }
 
 void InConnection::Clear() {
-    ++clearCount_;
+    epoch_.End();
     for (const auto& [id, channel] : channels_) channel->Clear();
+}
+
+void InConnection::AddChannel(ChannelID id, std::shared_ptr<IInNetworkChannel> channel) {
+    channels_.Add(id, std::move(channel));
 }
 
 }  // namespace tessary

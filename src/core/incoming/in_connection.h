@@ -2,6 +2,7 @@
 
 #include "core/channel_map.h"
 #include "core/incoming/in_channel.h"
+#include "foundation/epoch.h"
 #include "foundation/vectors.h"
 
 namespace tessary {
@@ -13,8 +14,9 @@ public:
     /// The known entities belong to the owner, who keeps them up to date while updates are released.
     InConnection(const EntitySet& knownEntities, IReceivedDataHandler& handler, std::shared_ptr<Stats> stats,
                  std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
+    ~InConnection();
 
-    void AddChannel(ChannelID id, std::shared_ptr<IInNetworkChannel> channel) { channels_.Add(id, std::move(channel)); }
+    void AddChannel(ChannelID id, std::shared_ptr<IInNetworkChannel> channel);
     /// The packet size of the connection. A payload nearly as large that brings no entity update is reported.
     void SetMaximumTransmissionUnit(uint16_t mtu) { fullPacketThreshold_ = mtu - FullPacketMargin; }
     void SetFloatingOrigin(const Vector3d& origin) { floatingOrigin_ = origin; }
@@ -43,7 +45,7 @@ private:
     Vector3d floatingOrigin_, receivedOrigin_;
     int32_t fullPacketThreshold_ = 0;
     Logger logger_;
-    uint32_t clearCount_ = 0;
+    Epoch epoch_;
 };
 
 }  // namespace tessary

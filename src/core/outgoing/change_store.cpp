@@ -12,6 +12,20 @@ constexpr int64_t createPriority = 100, updatePriority = 1, destroyPriority = 10
 
 }  // namespace
 
+ChangeStore::ChangeStore(PeerKnowledge& peer, DescribeEntity describe)
+    : peer_(peer),
+      describe_(std::move(describe)),
+      updatePool_(MakeUpdatePool<OutgoingEntityUpdate>()),
+      packetPool_(MakeUpdatePool<SentPacket>()) {}
+
+ChangeStore::~ChangeStore() = default;
+
+void ChangeStore::SentPacket::ResetState() {
+    updates.Clear();
+    commands.clear();
+    hasOrderedChanges = false;
+}
+
 OutgoingEntityUpdate& ChangeStore::PendingUpdate(Entity entity) {
     OutgoingUpdateHandle& update = pending_[entity];
     if (!update) {
@@ -53,9 +67,8 @@ void ChangeStore::UpdateEntity(Entity entity, std::span<ComponentRecord> compone
 
 bool ChangeStore::MayPeerHave(Entity entity, uint32_t componentType) const {
     if (peer_.Knows(entity, componentType)) return true;
-    // After a lost create, updates that arrived wait there for the next one, and nothing here tells of them any more.
     const OutgoingUpdateHandle* waiting = pending_.Find(entity);
-    if (waiting && (*waiting)->Operation == EntityOperation::Create && sentEntities_.Contains(entity)) return true;
+    if (waiting && (*waiting)->mayHaveArrived) return true;
     return std::ranges::any_of(inFlight_, [&](const SentPacketHandle& packet) {
         const OutgoingUpdateHandle* sent = packet->updates.Find(entity);
         return sent && (*sent)->Components.Contains(componentType);
@@ -183,7 +196,7 @@ void ChangeStore::WriteChanges(Ranking& ranking, PayloadWriter& writer, Absolute
         const auto result = message.Write(meta, update->Components);
         if (result == EntityUpdateWriter::Result::PacketIsFull) break;
         if (result == EntityUpdateWriter::Result::Written) {
-            draftEntities_.push_back(entity);
+            draftEntities_.push_back({entity, message.WrittenCount()});
         } else {
             update->isTooBig = true;
         }
@@ -197,10 +210,11 @@ const ChangeStore::SentPacket& ChangeStore::Commit(SequenceId packet) {
     SentPacketHandle sent = packetPool_->Rent();
     sent->id = packet;
     if (!IsDraftEmpty()) {
-        for (const Entity entity : draftEntities_) {
+        for (const auto [entity, changeCount] : draftEntities_) {
             // Whoever was told of the packet may have forgotten the entity meanwhile.
             OutgoingUpdateHandle update = pending_.Take(entity);
             if (!update) continue;
+            KeepRest(entity, *update, changeCount);
             sent->hasOrderedChanges |= update->Components.OrderedUpdateTime != 0;
             sent->updates.Set(entity, std::move(update));
             sentEntities_.Add(entity);
@@ -214,6 +228,15 @@ const ChangeStore::SentPacket& ChangeStore::Commit(SequenceId packet) {
     }
     inFlight_.push_back(std::move(sent));
     return *inFlight_.back();
+}
+
+/// What the record had no room for follows as an update.
+void ChangeStore::KeepRest(Entity entity, OutgoingEntityUpdate& sent, size_t sentCount) {
+    if (sent.Operation == EntityOperation::Destroy || sent.Components.Count() <= sentCount) return;
+    OutgoingEntityUpdate& rest = PendingUpdate(entity);
+    rest.Operation = EntityOperation::Update;
+    rest.mayHaveArrived = sent.mayHaveArrived;
+    sent.Components.SplitOff(sentCount, rest.Components);
 }
 
 ChangeStore::SentPacketHandle ChangeStore::TakeOldestPacket() {
@@ -250,7 +273,8 @@ void ChangeStore::OnLost(SentPacket& packet) {
             if (OutgoingUpdateHandle* update = pending_.Find(entity)) (*update)->Priority = priority;
         } else if (lost->Operation == EntityOperation::Create) {
             // The create goes again with the latest state, and the newer packets no longer count as carrying the
-            // entity: the peer drops updates of an entity that it does not know.
+            // entity: the peer keeps updates of an entity that it does not know back.
+            lost->mayHaveArrived = true;
             for (const SentPacketHandle& newer : inFlight_)
                 if (OutgoingUpdateHandle update = newer->updates.Take(entity)) lost->Add(std::move(*update));
             Requeue(entity, std::move(lost));
@@ -295,6 +319,13 @@ void ChangeStore::RepeatOrderedChanges() {
 int64_t ChangeStore::PriorityOf(Entity entity) const {
     const OutgoingUpdateHandle* update = pending_.Find(entity);
     return update ? (*update)->Priority + heldBackPriority_ : 0;
+}
+
+void ChangeStore::PushCommand(SerializedEntityMessage command) { commands_.push_back(std::move(command)); }
+
+size_t ChangeStore::PendingCount() const {
+    return static_cast<size_t>(
+        std::ranges::count_if(pending_, [](const auto& entry) { return !entry.value->isTooBig; }));
 }
 
 }  // namespace tessary

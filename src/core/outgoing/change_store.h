@@ -32,15 +32,12 @@ public:
         EntityMap<OutgoingUpdateHandle> updates;
         std::vector<SerializedEntityMessage> commands;
         bool hasOrderedChanges = false;
-        void ResetState() {
-            updates.Clear();
-            commands.clear();
-            hasOrderedChanges = false;
-        }
+        void ResetState();
     };
     using SentPacketHandle = Pooled<SentPacket>;
 
-    ChangeStore(PeerKnowledge& peer, DescribeEntity describe) : peer_(peer), describe_(std::move(describe)) {}
+    ChangeStore(PeerKnowledge& peer, DescribeEntity describe);
+    ~ChangeStore();
 
     // Pending changes. Records are taken over.
 
@@ -50,13 +47,10 @@ public:
     void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
     /// Tells the peer only when it may know the entity.
     void DestroyEntity(Entity entity, DestroyReason reason = DestroyReason::ClientDestroy);
-    void PushCommand(SerializedEntityMessage command) { commands_.push_back(std::move(command)); }
+    void PushCommand(SerializedEntityMessage command);
     size_t WaitingCommandCount() const { return commands_.size(); }
     /// Entities whose changes wait to be sent, those apart that fit into no packet.
-    size_t PendingCount() const {
-        return static_cast<size_t>(
-            std::ranges::count_if(pending_, [](const auto& entry) { return !entry.value->isTooBig; }));
-    }
+    size_t PendingCount() const;
 
     /// Whether there is a reason to build a packet. A destroy alone waits for the fate of the create.
     bool HasChanges() const;
@@ -120,20 +114,25 @@ private:
     bool IsWorthAPacket(Entity entity, const OutgoingEntityUpdate& update) const;
     void RankPending();
     void WriteChanges(Ranking& ranking, PayloadWriter& writer, AbsoluteSimulationFrame frame);
+    void KeepRest(Entity entity, OutgoingEntityUpdate& sent, size_t sentCount);
     void RepeatOrderedChanges();
     void Requeue(Entity entity, OutgoingUpdateHandle lost);
 
     PeerKnowledge& peer_;
     DescribeEntity describe_;
-    std::shared_ptr<Pool<OutgoingEntityUpdate>> updatePool_ = MakeUpdatePool<OutgoingEntityUpdate>();
-    std::shared_ptr<Pool<SentPacket>> packetPool_ = MakeUpdatePool<SentPacket>();
+    std::shared_ptr<Pool<OutgoingEntityUpdate>> updatePool_;
+    std::shared_ptr<Pool<SentPacket>> packetPool_;
 
     EntityMap<OutgoingUpdateHandle> pending_;
     std::vector<SerializedEntityMessage> commands_;
     EntitySet sentEntities_;                  // written into a packet; until a destroy is queued or has arrived
     std::vector<SentPacketHandle> inFlight_;  // oldest first
 
-    std::vector<Entity> draftEntities_;
+    struct Written {
+        Entity entity;
+        size_t changeCount;
+    };
+    std::vector<Written> draftEntities_;
     size_t draftCommandCount_ = 0;
     // Valid from packet to packet until a pending update changes.
     Ranking existenceChanges_, updates_;

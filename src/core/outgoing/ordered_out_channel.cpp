@@ -4,6 +4,13 @@
 
 namespace tessary {
 
+OutOrderedNetworkChannel::OutOrderedNetworkChannel(std::shared_ptr<Stats> stats, const Logger& logger)
+    : window_(SequenceBufferSize),
+      sentPool_(
+          Pool<SentIDs>::Builder([] { return std::make_unique<SentIDs>(); }).WithReturnAction(&SentIDs::clear).Build()),
+      stats_(std::move(stats)),
+      logger_(logger.With<OutOrderedNetworkChannel>()) {}
+
 size_t OutOrderedNetworkChannel::DropCommandsAbove(uint32_t maxBits) {
     return std::erase_if(queue_, [&](const SerializedEntityMessage& command) { return command.BitCount >= maxBits; });
 }

@@ -14,8 +14,7 @@ class OutOrderedNetworkChannel final : public IOutNetworkChannel {
 public:
     static constexpr int SequenceBufferSize = 512;
 
-    OutOrderedNetworkChannel(std::shared_ptr<Stats> stats, const Logger& logger)
-        : stats_(std::move(stats)), logger_(logger.With<OutOrderedNetworkChannel>()) {}
+    OutOrderedNetworkChannel(std::shared_ptr<Stats> stats, const Logger& logger);
 
     void PushCommand(SerializedEntityMessage command) override { queue_.push_back(std::move(command)); }
     size_t WaitingCommandCount() const override { return queue_.size(); }
@@ -40,14 +39,13 @@ private:
     void FillWindow();
 
     std::vector<SerializedEntityMessage> queue_;  // not in the window yet
-    SequenceBuffer<Entry> window_{SequenceBufferSize};
+    SequenceBuffer<Entry> window_;
     MessageID nextID_;     // the oldest command that is not acknowledged
     MessageID currentID_;  // the next command's
     std::vector<OrderedMessage> toSend_;
     SentIDs draft_;
     uint32_t missedBits_ = 0;
-    std::shared_ptr<Pool<SentIDs>> sentPool_ =
-        Pool<SentIDs>::Builder([] { return std::make_unique<SentIDs>(); }).WithReturnAction(&SentIDs::clear).Build();
+    std::shared_ptr<Pool<SentIDs>> sentPool_;
     std::vector<Pooled<SentIDs>> inFlight_;  // a list for each packet, oldest first
     std::shared_ptr<Stats> stats_;
     Logger logger_;

@@ -2,6 +2,14 @@
 
 namespace tessary {
 
+OutNetworkChannel::OutNetworkChannel(PeerKnowledge& peer, ChangeStore::DescribeEntity describe,
+                                     const Event<Entity>& onEntityAcked, std::shared_ptr<Stats> stats,
+                                     const Logger& logger)
+    : changes_(peer, std::move(describe)),
+      onEntityAcked_(onEntityAcked),
+      stats_(std::move(stats)),
+      logger_(logger.With<OutNetworkChannel>()) {}
+
 bool OutNetworkChannel::Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) {
     changes_.StartDraft();
     changes_.WriteExistenceChanges(writer, frame);
@@ -35,13 +43,13 @@ void OutNetworkChannel::OnDeliveryInfo(const DeliveryInfo& info) {
         return;
     }
     changes_.OnDelivered(*packet);
-    const uint32_t resetCount = resetCount_;
-    for (size_t i = 0; i < packet->updates.Count() && resetCount == resetCount_; ++i)
+    const Epoch::Watch watch(epoch_);
+    for (size_t i = 0; i < packet->updates.Count() && !watch.HasEnded(); ++i)
         onEntityAcked_.Raise(packet->updates.At(i).entity);
 }
 
 void OutNetworkChannel::Reset() {
-    ++resetCount_;
+    epoch_.End();
     changes_.Reset();
 }
 

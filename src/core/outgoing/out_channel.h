@@ -2,6 +2,7 @@
 
 #include "core/outgoing/change_store.h"
 #include "core/stats.h"
+#include "foundation/epoch.h"
 
 namespace tessary {
 
@@ -34,11 +35,7 @@ class OutNetworkChannel final : public IOutNetworkChannel {
 public:
     /// The event is raised for each entity of which the peer has acknowledged a change.
     OutNetworkChannel(PeerKnowledge& peer, ChangeStore::DescribeEntity describe, const Event<Entity>& onEntityAcked,
-                      std::shared_ptr<Stats> stats, const Logger& logger)
-        : changes_(peer, std::move(describe)),
-          onEntityAcked_(onEntityAcked),
-          stats_(std::move(stats)),
-          logger_(logger.With<OutNetworkChannel>()) {}
+                      std::shared_ptr<Stats> stats, const Logger& logger);
 
     ChangeStore& Changes() { return changes_; }
 
@@ -57,7 +54,7 @@ private:
     const Event<Entity>& onEntityAcked_;
     std::shared_ptr<Stats> stats_;
     Logger logger_;
-    uint32_t resetCount_ = 0;
+    Epoch epoch_;
 };
 
 }  // namespace tessary

@@ -1,5 +1,6 @@
 #include "core/outgoing/out_connection.h"
 
+#include "core/outgoing/ordered_out_channel.h"
 #include "core/payload/payload_header.h"
 
 namespace tessary {
@@ -12,6 +13,8 @@ OutConnection::OutConnection(IOutConnection& connection, ChangeStore::DescribeEn
     AddChannel(ChannelID::Default, defaultChannel_);
     AddChannel(ChannelID::Ordered, std::make_shared<OutOrderedNetworkChannel>(stats, logger));
 }
+
+OutConnection::~OutConnection() = default;
 
 bool OutConnection::IsRefused(Entity entity, Error error) const {
     if (!held_.Contains(entity)) return false;
@@ -71,9 +74,9 @@ void OutConnection::OnConnected() {
 
 void OutConnection::Update(AbsoluteSimulationFrame frame) {
     if (!connection_.CanSend()) return;
-    const uint32_t resetCount = resetCount_;
+    const Epoch::Watch watch(epoch_);
     SendPacket(frame);
-    if (resetCount == resetCount_) ReleaseHeldEntities();
+    if (!watch.HasEnded()) ReleaseHeldEntities();
 }
 
 void OutConnection::SendPacket(AbsoluteSimulationFrame frame) {
@@ -84,15 +87,15 @@ void OutConnection::SendPacket(AbsoluteSimulationFrame frame) {
     WritePayload(packet, frame);
     const SequenceId id = packet.SequenceId;
     const uint32_t octetCount = packet.Stream->Position();
-    const uint32_t resetCount = resetCount_;
+    const Epoch::Watch watch(epoch_);
     try {
         connection_.Send(std::move(packet));
     } catch (...) {
         // The id is used up, so its loss will be reported and must find what the packet carried.
-        if (resetCount == resetCount_) MarkAsSent(id, octetCount);
+        if (!watch.HasEnded()) MarkAsSent(id, octetCount);
         throw;
     }
-    if (resetCount != resetCount_) return;
+    if (watch.HasEnded()) return;
     MarkAsSent(id, octetCount);
     OnPacketSent.Raise(lastPacket_);
 }
@@ -143,26 +146,30 @@ void OutConnection::ReleaseHeldEntities() {
     released_.clear();
     for (size_t i = 0; i < held_.Count(); ++i)
         if (!Changes().HasChangesFor(held_.At(i))) released_.push_back(held_.At(i));
-    const uint32_t resetCount = resetCount_;
-    for (size_t i = 0; i < released_.size() && resetCount == resetCount_; ++i) {
+    const Epoch::Watch watch(epoch_);
+    for (size_t i = 0; i < released_.size() && !watch.HasEnded(); ++i) {
         held_.Remove(released_[i]);
         OnAuthorityTransferred.Raise(Entity(released_[i]));
     }
 }
 
 void OutConnection::OnDeliveryInfo(const DeliveryInfo& info) {
-    const uint32_t resetCount = resetCount_;
+    const Epoch::Watch watch(epoch_);
     for (const auto& [id, channel] : channels_)
-        if (resetCount == resetCount_) channel->OnDeliveryInfo(info);
+        if (!watch.HasEnded()) channel->OnDeliveryInfo(info);
 }
 
 void OutConnection::Reset() {
-    ++resetCount_;
+    epoch_.End();
     for (const auto& [id, channel] : channels_) channel->Reset();
     peer_.Clear();
     held_.Clear();
     released_.clear();
     largestCommandBits_ = UINT32_MAX;
+}
+
+void OutConnection::AddChannel(ChannelID id, std::shared_ptr<IOutNetworkChannel> channel) {
+    channels_.Add(id, std::move(channel));
 }
 
 }  // namespace tessary

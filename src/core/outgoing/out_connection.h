@@ -1,8 +1,8 @@
 #pragma once
 
 #include "core/channel_map.h"
-#include "core/outgoing/ordered_out_channel.h"
 #include "core/outgoing/out_channel.h"
+#include "foundation/epoch.h"
 #include "wire/kestin.h"
 
 namespace tessary {
@@ -22,14 +22,13 @@ public:
     /// The connection outlives this. The function completes the meta of the entities that are written.
     OutConnection(IOutConnection& connection, ChangeStore::DescribeEntity describe, std::shared_ptr<Stats> stats,
                   const Logger& logger);
+    ~OutConnection();
 
     Event<const PacketSentDebugInfo&> OnPacketSent;
     Event<Entity> OnEntityAcked;
     Event<Entity> OnAuthorityTransferred;
 
-    void AddChannel(ChannelID id, std::shared_ptr<IOutNetworkChannel> channel) {
-        channels_.Add(id, std::move(channel));
-    }
+    void AddChannel(ChannelID id, std::shared_ptr<IOutNetworkChannel> channel);
     /// What the peer has of each entity.
     PeerKnowledge& Peer() { return peer_; }
     const PeerKnowledge& Peer() const { return peer_; }
@@ -77,7 +76,7 @@ private:
     Vector3d floatingOrigin_;
     PacketSentDebugInfo lastPacket_;
     uint32_t largestCommandBits_ = UINT32_MAX;
-    uint32_t resetCount_ = 0;
+    Epoch epoch_;
 };
 
 }  // namespace tessary

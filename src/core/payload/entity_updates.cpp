@@ -12,6 +12,7 @@ namespace {
 
 constexpr uint32_t lodBits = 4, operationBits = 2, destroyReasonBits = 3, componentCountBits = 5,
                    componentStateBits = 2, componentTypeBits = 16;
+constexpr size_t maxComponentCount = (1 << componentCountBits) - 1;
 constexpr int64_t invalidFrameDelta = -255;  // says that the entity has no frame within reach of the packet's
 constexpr int64_t maxFrameDelta = 255;
 
@@ -105,6 +106,17 @@ EntityUpdateWriter::Result EntityUpdateWriter::Write(const EntityMeta& meta, con
     }
     if (!Begin()) return Result::PacketIsFull;
 
+    count_ = std::min(components.Count(), maxComponentCount);
+    Result result;
+    while ((result = TryWrite(meta, components)) == Result::TooBig && count_ > 1) count_ -= (count_ + 3) / 4;
+    if (result == Result::TooBig)
+        writer_.Log().Warning(
+            Warning::SerializeTooBig,
+            {{"entity", meta.EntityId}, {"entitySizeBits", size_}, {"maxSizeBits", LargestRecordBits()}});
+    return result;
+}
+
+EntityUpdateWriter::Result EntityUpdateWriter::TryWrite(const EntityMeta& meta, const ComponentChanges& components) {
     const uint32_t start = stream_.Position();
     const uint16_t lastIndex = lastIndex_;
     writer_.SetEntity(meta.EntityId);
@@ -112,15 +124,15 @@ EntityUpdateWriter::Result EntityUpdateWriter::Write(const EntityMeta& meta, con
     if (writer_.HasEnoughBits(EndOfEntitiesBits())) return Result::Written;
 
     const uint32_t overflow = stream_.OverflowBitCount();  // counts from the end of the packet
-    const uint32_t size = stream_.Position() - start + (overflow ? stream_.RemainingBitCount() + overflow : 0);
+    size_ = stream_.Position() - start + (overflow ? stream_.RemainingBitCount() + overflow : 0);
     stream_.Seek(start);
     lastIndex_ = lastIndex;
+    return meta.IsDestroyed() || size_ <= LargestRecordBits() ? Result::PacketIsFull : Result::TooBig;
+}
+
+uint32_t EntityUpdateWriter::LargestRecordBits() const {
     const uint32_t reserved = writer_.SizeOf(8, 1) + EndOfEntitiesBits();  // the message's type and its end
-    const uint32_t largest = writer_.LargestMessageBits() - std::min(writer_.LargestMessageBits(), reserved);
-    if (meta.IsDestroyed() || size <= largest) return Result::PacketIsFull;
-    writer_.Log().Warning(Warning::SerializeTooBig,
-                          {{"entity", meta.EntityId}, {"entitySizeBits", size}, {"maxSizeBits", largest}});
-    return Result::TooBig;
+    return writer_.LargestMessageBits() - std::min(writer_.LargestMessageBits(), reserved);
 }
 
 void EntityUpdateWriter::End() {
@@ -151,16 +163,17 @@ void EntityUpdateWriter::WriteMeta(const EntityMeta& meta) {
 void EntityUpdateWriter::WriteComponents(const ComponentChanges& components) {
     EntityFrame entity = FindEntityFrame(components, packetFrame_, writer_.Log());
     WriteEntityFrame(stream_, entity, packetFrame_);
-    stream_.WriteBits(static_cast<uint32_t>(components.Count()), componentCountBits);
+    stream_.WriteBits(static_cast<uint32_t>(count_), componentCountBits);
+    const size_t removalCount = std::min(count_, components.Destroys().size());
     OutProtocolBitStream fields(stream_, writer_.Log());
-    for (const ComponentRecord& record : components.Updates()) {
+    for (const ComponentRecord& record : components.Updates().first(count_ - removalCount)) {
         writer_.SetComponent(record.GetComponentType());
         stream_.WriteBits(static_cast<uint32_t>(ComponentState::Update), componentStateBits);
         stream_.WriteBits(record.GetComponentType(), componentTypeBits);
         Definition::WriteComponentUpdate(record, record.GetComponentType(), entity.isValid, entity.frame, fields,
                                          writer_.Log());
     }
-    for (const uint32_t type : components.Destroys()) {
+    for (const uint32_t type : components.Destroys().first(removalCount)) {
         writer_.SetComponent(type);
         stream_.WriteBits(static_cast<uint32_t>(ComponentState::Destruct), componentStateBits);
         stream_.WriteBits(type, componentTypeBits);

@@ -15,7 +15,7 @@ public:
     enum class Result : uint8_t {
         Written,
         PacketIsFull,  ///< no further record is worth trying
-        TooBig,        ///< no packet can ever hold this record; others may still fit
+        TooBig,        ///< no packet can ever hold its first change; others may still fit
         Invalid,       ///< it says neither create nor update nor destroy
     };
 
@@ -23,22 +23,29 @@ public:
     EntityUpdateWriter(PayloadWriter& writer, AbsoluteSimulationFrame packetFrame)
         : writer_(writer), stream_(writer.Stream()), packetFrame_(packetFrame) {}
 
-    /// The meta's id and operation say which entity and what happens to it.
+    /// The meta's id and operation say which entity and what happens to it. Of changes that no record or no packet can
+    /// hold, the first ones are written, removals before records.
     Result Write(const EntityMeta& meta, const ComponentChanges& components);
+    /// How many of its changes the last record holds.
+    size_t WrittenCount() const { return count_; }
     /// Ends the message, if anything began it.
     void End();
 
 private:
     bool Begin();
+    Result TryWrite(const EntityMeta& meta, const ComponentChanges& components);
     void WriteRecord(const EntityMeta& meta, const ComponentChanges& components);
     void WriteMeta(const EntityMeta& meta);
     void WriteComponents(const ComponentChanges& components);
+    uint32_t LargestRecordBits() const;
     uint32_t EndOfEntitiesBits() const { return writer_.SizeOf(3, 3); }
 
     PayloadWriter& writer_;
     OutBitStream& stream_;
     const AbsoluteSimulationFrame packetFrame_;
     uint16_t lastIndex_ = 0;
+    size_t count_ = 0;   // changes in the record that is being written
+    uint32_t size_ = 0;  // bits of the last one that did not fit
     bool hasBegun_ = false;
 };
 

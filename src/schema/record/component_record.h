@@ -38,6 +38,12 @@ public:
     int32_t GetFieldCount() const { return static_cast<int32_t>(Fields().size()); }
     bool HasFields() const { return !Fields().empty(); }
 
+    /// The value of a field that the record carries. Get gives zero for one that it does not.
+    template <class T>
+    std::optional<T> TryGet(FieldRef<T> field) const {
+        const T value = Get(field);
+        return FieldsMask & field.Mask() ? std::optional(value) : std::nullopt;
+    }
     /// Stores a value with its frame and marks the field present.
     template <class T>
     void Set(FieldRef<T> field, std::type_identity_t<T> value, AbsoluteSimulationFrame frame) {

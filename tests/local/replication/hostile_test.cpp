@@ -1,3 +1,6 @@
+#include <gtest/gtest.h>
+
+#include "local/replication/server.h"
 #include "tests/local/replication/stranger.h"
 #include "tests/local/replication/world.h"
 #include "tests/wire/random_input.h"

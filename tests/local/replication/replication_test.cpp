@@ -1,6 +1,9 @@
+#include <gtest/gtest.h>
+
 #include <cstdlib>
 #include <random>
 
+#include "local/replication/server.h"
 #include "tests/local/replication/world.h"
 
 namespace tessary::local {
@@ -35,9 +38,7 @@ TEST_P(Replication, EverybodySeesTheSameWorld) {
     anna.Update(child, Component(position, {8, 8, 8}, 2));
     EXPECT_EQ(world.Agree(), "1 at -50 65 70\n2 at 80 80 80 under -1\n4 at 10 20 30\n");
 
-    const uint32_t link[] = {Type("ConnectedEntity")};
-    anna.core->RemoveComponents(child, link);
-    anna.entities[child].components.Drop(link[0]);
+    anna.Remove(child, parent.type->id);
     TestClient& late = Join();
     EXPECT_EQ(world.Agree(), "1 at -50 65 70\n2 at 80 80 80\n4 at 10 20 30\n");
     EXPECT_TRUE(world.RunUntil([&] { return late.Has("QuerySynced"); }));
@@ -229,6 +230,18 @@ TEST(ReplicationServerTest, KeepsUniqueEntitiesUnique) {
     world.Agree();
     ben.Create(Component(unique, "door"), Component(number, 3));
     EXPECT_EQ(world.Agree(), "3 at 0 0 0\n");
+}
+
+TEST(ReplicationServerTest, ChangesNothingThatARecordDoesNotCarry) {
+    World world;
+    TestClient& anna = world.Join();
+    const Entity door = anna.Create(Component(position, {1, 2, 3}), Component(unique, "door"), Component(number, 1));
+    world.Agree();
+    anna.Update(door, ComponentRecord(FindComponent("WorldPosition")));
+    anna.Update(door, ComponentRecord(FindComponent("UniqueID")));
+    world.Agree();
+    world.Join().Create(Component(unique, "door"), Component(number, 2));
+    EXPECT_EQ(world.Agree(), "1 at 10 20 30\n");
 }
 
 TEST(ReplicationServerTest, SendsWhatQueriesAskFor) {

@@ -1,3 +1,7 @@
+#include <gtest/gtest.h>
+
+#include "foundation/net/local_token.h"
+#include "local/replication/server.h"
 #include "tests/local/replication/stranger.h"
 #include "tests/local/replication/world.h"
 

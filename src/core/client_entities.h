@@ -1,0 +1,56 @@
+#pragma once
+
+#include "core/client_core.h"
+#include "core/entity_ids.h"
+#include "core/incoming/in_connection.h"
+#include "core/outgoing/out_connection.h"
+
+namespace tessary {
+
+/// The entity half of a ClientCore, which owns it: which entities exist, what authority the client has over them, and
+/// the two halves of the connection that keep them in step. It raises the client's events.
+class ClientEntities final : private IReceivedDataHandler {
+public:
+    explicit ClientEntities(ClientCore& client);
+
+    InConnection& In() { return in_; }
+    OutConnection& Out() { return out_; }
+
+    Entity Create(std::span<ComponentRecord> data);
+    void Update(Entity entity, std::span<ComponentRecord> data);
+    void RemoveComponents(Entity entity, std::span<const uint32_t> components);
+    void Destroy(Entity entity);
+    bool Exists(Entity entity) const { return known_.Contains(entity); }
+    AuthorityType AuthorityOver(Entity entity) const;
+
+    void SendCommand(CommandRecord command, MessageTarget target, Entity entity, ChannelID channel);
+    /// The client's side of an accepted transfer. False when it may not do that, or is disconnected meanwhile.
+    bool LetGo(Entity entity, ClientID newAuthority, AuthorityType type);
+    void Reset();
+
+private:
+    // IReceivedDataHandler
+    void HandleSimulationFrame(AbsoluteSimulationFrame frame) override;
+    void HandleEntityUpdate(IncomingEntityUpdate& update) override;
+    void HandleCommand(CommandRecord& command) override;
+    void HandlePacketProcessed(uint32_t octetCount) override;
+
+    void HandleCreate(Entity entity, IncomingEntityUpdate& update);
+    void HandleUpdate(Entity entity, IncomingEntityUpdate& update);
+    void HandleDestroy(Entity entity, DestroyReason reason);
+    /// Returns whether it changed.
+    bool SetAuthority(Entity entity, AuthorityType authority);
+    void ReleaseId(Entity entity);
+
+    ClientCore& client_;
+    const Logger& logger_;
+    EntityIDGenerator ids_{Entity::ClientInitialIndex, Entity::MaxID, Entity::Relative};
+    EntitySet known_;
+    EntityMap<AuthorityType> authority_;  // never None
+    InConnection in_;
+    OutConnection out_;
+    Subscriptions subscriptions_;
+    Epoch epoch_;
+};
+
+}  // namespace tessary
