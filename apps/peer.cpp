@@ -1,4 +1,4 @@
-// uses: core
+// uses: toolkit core
 
 // A player without a game: connects to a replication server, walks in a circle, greets, and tells what it sees.
 
@@ -7,9 +7,9 @@
 
 #include "apps/avatar.h"
 #include "apps/output.h"
+#include "apps/project_settings.h"
 #include "core/client_core.h"
 #include "foundation/program.h"
-#include "foundation/settings/runtime_settings.h"
 #include "foundation/tasks/main_thread.h"
 #include "wire/transports/transport_factory.h"
 
@@ -143,16 +143,14 @@ int main() {
     double seconds = 0;
     bool usesTcp = false;
     EndpointData endpoint;
-    endpoint.host = Constants::localHost;
-    endpoint.port = Constants::localWorldUDPPort;
     endpoint.region = EndpointData::LocalRegion;
     endpoint.schemaId = Definition::schemaId;
 
     Program program("A player without a game: walks in a circle, greets, and tells what it sees.");
     program.Option("--name NAME", "what the others call it", name)
         .Option("--seconds N", "leave after this time", seconds)
-        .Option("--host HOST", "of the replication server", endpoint.host)
-        .Option("--port N", "of the replication server", endpoint.port, 1, 65535)
+        .Option("--host HOST", "of the server (default: as in runtime.json)", endpoint.host)
+        .Option("--port N", "of the server (default: as in runtime.json)", endpoint.port, 1, 65535)
         .Option("--tcp", "do not try UDP first", usesTcp)
         .Option("--room-id N", "on a server of rooms", endpoint.roomId)
         .Option("--unique-room-id N", "on a server of rooms", endpoint.uniqueRoomId)
@@ -161,7 +159,11 @@ int main() {
         .Option("--region NAME", "of the server", endpoint.region);
     return program.CatchStopSignals().Run([&] {
         SendConsoleToOutput();
+        const ProjectSettings project;
+        const RuntimeSettings& settings = project.Get();
+        if (endpoint.host.empty()) endpoint.host = settings.localHost;
+        if (endpoint.port == 0) endpoint.port = settings.localWorldUDPPort;
         endpoint.customLocalToken = !endpoint.authToken.empty();
-        return Walk(name, endpoint, usesTcp ? TransportType::TCPOnly : TransportType::UDPWithTCPFallback, seconds);
+        return Walk(name, endpoint, usesTcp ? TransportType::TCPOnly : settings.transportType, seconds);
     });
 }

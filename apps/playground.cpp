@@ -5,10 +5,10 @@
 #include <thread>
 
 #include "apps/avatar.h"
+#include "apps/project_settings.h"
 #include "apps/terminal_map.h"
 #include "core/client_core.h"
 #include "foundation/program.h"
-#include "foundation/settings/runtime_settings.h"
 #include "foundation/tasks/main_thread.h"
 #include "toolkit_extras/launcher.h"
 #include "toolkit_extras/native_process.h"
@@ -63,26 +63,27 @@ private:
 std::unique_ptr<NlProcess> StartPeer(const std::string& name, int32_t port) {
     ProcessStart start;
     start.executable = Platform::Current().applicationPath / "peer";
-    start.arguments = {"--name", name, "--port", ToText(port)};
+    start.arguments = {"--name", name, "--host", std::string(Constants::localHost), "--port", ToText(port)};
     auto peer = std::make_unique<NlProcess>(std::move(start));
     if (!peer->Start()) throw Exception("A player cannot be started.");
     return peer;
 }
 
 /// The port of the API keeps its distance to that of the players, so that a second playground needs one option.
-std::shared_ptr<ReplicationServer> MakeServer(uint16_t port) {
-    constexpr int32_t distance = Constants::worldsApiPort - Constants::localWorldUDPPort;
+std::shared_ptr<ReplicationServer> MakeServer(const RuntimeSettings& settings, uint16_t port) {
+    const int32_t distance = settings.worldsAPIPort - settings.localWorldUDPPort;
     Launcher::ConfigProvider().ExecutablePath = Platform::Current().applicationPath / "replication-server";
     ReplicationServerConfig config;
     config.UDPPort = port;
-    config.APIPort = static_cast<uint16_t>(port + distance <= UINT16_MAX ? port + distance : port - distance);
+    config.APIPort =
+        static_cast<uint16_t>(std::in_range<uint16_t>(port + distance) ? port + distance : port - distance);
     config.LogTargets = {{.LogLevel = LogLevel::Info}};
     return Launcher::Create(config);
 }
 
-void Play(uint16_t port, double seconds) {
+void Play(const RuntimeSettings& settings, uint16_t port, double seconds) {
     TerminalMap map("Grovlin: Anna and Ben walk through a world on this machine. Ctrl-C ends it.", /*reach*/ 9);
-    const std::shared_ptr<ReplicationServer> server = MakeServer(port);
+    const std::shared_ptr<ReplicationServer> server = MakeServer(settings, port);
     bool isServing = false, hasEnded = false;
     std::string lastWords;
     Subscriptions subscriptions;
@@ -122,12 +123,14 @@ void Play(uint16_t port, double seconds) {
 }  // namespace
 
 int main() {
-    uint16_t port = Constants::localWorldUDPPort;
+    uint16_t port = 0;
     double seconds = 30;
     Program program("Starts a local server and two players, and shows their world.");
-    program.Option("--seconds N", "how long", seconds).Option("--port N", "of the server", port, 1);
+    program.Option("--seconds N", "how long", seconds)
+        .Option("--port N", "of the server (default: as in runtime.json)", port, 1);
     return program.CatchStopSignals().Run([&] {
-        Play(port, seconds);
+        const ProjectSettings project;
+        Play(project.Get(), port ? port : static_cast<uint16_t>(project.Get().localWorldUDPPort), seconds);
         Say("Everything that was started has ended.");
         return 0;
     });

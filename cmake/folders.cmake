@@ -93,6 +93,7 @@ function(tessary_programs)
     foreach(program ${programs})
         get_filename_component(name ${program} NAME_WE)
         string(REPLACE "_" "-" name ${name})
+        set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${program})  # its first line may change
         file(STRINGS ${program} uses REGEX "^// uses: " LIMIT_COUNT 1)
         string(REGEX REPLACE "^// uses: +" "" uses "${uses}")
         string(REPLACE " " ";" uses "${uses}")
