@@ -35,6 +35,9 @@ struct ValueType {
     void (*release)(void* value);
     void (*load)(void* value, const Json& json, const ContentReader& reader);
     void (*copy)(void* to, const void* from, const ObjectMap& copies);
+    // Only for a Ref. An object of another class is assigned as none.
+    Object* (*getTarget)(const void* ref);
+    void (*setTarget)(void* ref, Object* target);
 };
 
 // clang-format off
@@ -184,6 +187,10 @@ void Load(T& value, const Json& json, const ContentReader& reader) {
             Load(loaded, element, reader);
             value.push_back(std::move(loaded));
         });
+    } else if constexpr (std::same_as<T, char16_t>) {
+        uint16_t code = 0;
+        ReadJson(json, code);
+        value = code;
     } else if constexpr (HasJsonForm<T>) {
         ReadJson(json, value);
     } else {
@@ -269,6 +276,13 @@ constexpr ValueType DescribeValue() {
         type.copy = [](void* to, const void* from, const ObjectMap& copies) {
             Copy(*static_cast<T*>(to), *static_cast<const T*>(from), copies);
         };
+    }
+    if constexpr (isRef<T>) {
+        using Target = std::remove_reference_t<decltype(*std::declval<T>())>;
+        type.getTarget = [](const void* ref) {
+            return const_cast<Object*>(dynamic_cast<const Object*>(static_cast<const T*>(ref)->OrNull()));
+        };
+        type.setTarget = [](void* ref, Object* target) { *static_cast<T*>(ref) = dynamic_cast<Target*>(target); };
     }
     return type;
 }

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "bindings/argument_values.h"
+#include "foundation/net/entity.h"
+#include "wire/octets.h"
+
+namespace tessary {
+
+class BindingOwner;
+class Logger;
+
+/// Packs the arguments of a command that has no record of its own: values into bits, objects into a list of entity ids.
+/// Both directions log why they fail, never a value, and then answer none.
+struct GenericNetworkCommandArgs {
+    static constexpr size_t MAX_ENTITY_REFS = 4;  ///< what the generic record has room for; the sender must check
+    static constexpr size_t BYTE_LIST_OVERHEAD = 2;
+    static constexpr size_t MAX_BYTE_ARRAY_LENGTH = 511 - BYTE_LIST_OVERHEAD;
+    static constexpr int32_t QUATERNION_BITS_PER_COMPONENT = 32;
+
+    struct Packed {
+        std::vector<uint8_t> data;
+        std::vector<Entity> entityIDs;  ///< one for each object that is not none
+    };
+
+    static std::optional<Packed> SerializeCommandArgs(const engine::Method& method, const BindingOwner& owner,
+                                                      std::span<const engine::Argument> args, const Logger& logger);
+    /// Also fails when the data or the ids end before the parameters do.
+    static std::optional<ArgumentValues> DeserializeCommandArgs(const engine::Method& method, const BindingOwner& owner,
+                                                                Octets data, std::span<const Entity> entityIDs,
+                                                                const Logger& logger);
+};
+
+}  // namespace tessary

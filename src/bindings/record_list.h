@@ -1,0 +1,30 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "schema/record/component_record.h"
+
+namespace tessary {
+
+/// The records of one object on their way to the client, which takes their contents. One list serves all objects, and
+/// its records are used again.
+class RecordList {
+public:
+    /// An empty record. The reference ends with the next Add.
+    ComponentRecord& Add(const ComponentType& type) {
+        if (count_ == records_.size()) records_.emplace_back(type);
+        ComponentRecord& record = records_[count_++];
+        record.Reset(type);
+        return record;
+    }
+    std::span<ComponentRecord> Records() { return {records_.data(), count_}; }
+    void RemoveLast() { --count_; }
+    void Clear() { count_ = 0; }
+
+private:
+    std::vector<ComponentRecord> records_;
+    size_t count_ = 0;
+};
+
+}  // namespace tessary

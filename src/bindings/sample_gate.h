@@ -1,0 +1,29 @@
+#pragma once
+
+#include <cmath>
+
+#include "bindings/lod_data.h"
+
+namespace tessary {
+
+/// Lets a member be tested for changes so many times a second, on a fixed grid. Missed turns are not made up.
+class SampleGate {
+public:
+    explicit SampleGate(double rate = 0) : interval_(1 / (rate > 0 ? rate : BindingArchetypeData::DefaultSampleRate)) {}
+
+    bool IsReadyToSample(double time) {
+        const double passed = time - lastSampledTime_;
+        if (!(passed >= interval_)) return false;
+        lastSampledTime_ = time - std::fmod(passed, interval_);
+        return true;
+    }
+    void ClearSampleTime() { lastSampledTime_ = 0; }
+    /// It stays shut until then, but for rounding.
+    double NextTime() const { return lastSampledTime_ + interval_; }
+
+private:
+    double interval_;
+    double lastSampledTime_ = 0;
+};
+
+}  // namespace tessary

@@ -1,0 +1,415 @@
+#include "bindings/synced_members.h"
+
+#include <cstring>
+
+#include "bindings/binding_owner.h"
+#include "bindings/value_rules.h"
+#include "foundation/log/log.h"
+#include "interpolation/interpolation_settings.h"
+#include "schema/definition.h"
+
+namespace tessary {
+namespace {
+
+/// Calls visit(live, known) with the two values of a plain member in their type. The kinds that games use most come
+/// first.
+template <class Visit>
+inline bool WithPlainValues(FieldKind kind, void* live, std::byte* known, Visit visit) {
+    const auto as = [&]<class T>(std::type_identity<T>) {
+        return visit(*static_cast<T*>(live), *reinterpret_cast<T*>(known));
+    };
+    if (kind == KindOf<float>()) return as(std::type_identity<float>());
+    if (kind == KindOf<int32_t>()) return as(std::type_identity<int32_t>());
+    if (kind == KindOf<bool>()) return as(std::type_identity<bool>());
+    bool result = false;
+    WithFieldType(kind, [&]<class T>(std::type_identity<T> type) {
+        if constexpr (std::same_as<T, MemberValue<T>> && !std::same_as<T, Entity>) result = as(type);
+    });
+    return result;
+}
+
+const ComponentType& RecordOf(PlacementPart placement) {
+    return *Definition::FindComponentType(placement == PlacementPart::Position   ? "WorldPosition"
+                                          : placement == PlacementPart::Rotation ? "WorldOrientation"
+                                                                                 : "GenericScale");
+}
+
+/// Whether a binding is a value that can travel. Says why one cannot.
+bool IsSyncable(const Binding& binding) {
+    if (binding.IsMethod()) return false;
+    const Descriptor* descriptor = binding.GetDescriptor();
+    if (!descriptor) {
+        if (binding.IsValid()) {
+            Log::GetLogger<Binding>().Warning(Warning::ToolkitBindingFailedToReloadFieldInfo,
+                                              Format("{0} failed to reload FieldInfo.", binding.FullName()));
+        }
+        return false;
+    }
+    const bool isBareId = descriptor->valueType == &engine::valueType<Entity>;
+    if (!descriptor->member || (TypeUtils::IsValidBinding(*descriptor->member) && !isBareId)) return true;
+    Log::GetLogger<Binding>().Error(Error::ToolkitBindingUnsupported,
+                                    descriptor->typeData && !isBareId
+                                        ? "The member must be public, readable and writable."
+                                        : Format("unexpected type: {0}", descriptor->valueType->fullName()),
+                                    {{"member", binding.FullName()}});
+    return false;
+}
+
+}  // namespace
+
+/// A loop over the members in which game code runs.
+class SyncedMembers::Walk {
+public:
+    explicit Walk(SyncedMembers& members) : members_(members), watch_(members.epoch_) {
+        members.Refresh();
+        ++members.walks_;
+    }
+    ~Walk() { --members_.walks_; }
+    bool HasEnded() const { return watch_.HasEnded(); }
+
+private:
+    SyncedMembers& members_;
+    Epoch::Watch watch_;
+};
+
+/// One pass of GetComponentUpdates.
+class SyncedMembers::Sender {
+public:
+    Sender(SyncedMembers& members, RecordList& updates, double time, AbsoluteSimulationFrame frame, bool isForced)
+        : members_(members), updates_(updates), time_(time), frame_(frame), isForced_(isForced) {
+        isPlainDue_ = IsDue(members.plainGate_);
+    }
+
+    void Send(const RecordGroup& group) {
+        record_ = nullptr;
+        for (size_t i = group.first; i < group.end; ++i) {
+            Member& member = members_.members_[i];
+            if (member.isRetired) continue;
+            if (!member.live) {
+                SendOther(group, member, members_.sources_[i]);
+            } else if (isPlainDue_ && (!member.isSent || HasChanged(member))) {
+                SendPlain(group, member);
+            }
+        }
+    }
+    double NextTime() const { return nextTime_; }
+
+private:
+    static bool HasChanged(Member& member) {
+        return WithPlainValues(member.kind, member.live, member.known,
+                               [](const auto& live, const auto& known) { return rules::DiffersFrom(live, known); });
+    }
+
+    bool IsDue(SampleGate& gate) {
+        const bool isDue = isForced_ || gate.IsReadyToSample(time_);
+        nextTime_ = std::min(nextTime_, gate.NextTime());
+        return isDue;
+    }
+
+    ComponentRecord& Record(const RecordGroup& group) {
+        return record_ ? *record_ : *(record_ = &updates_.Add(*group.type));
+    }
+
+    void SendPlain(const RecordGroup& group, Member& member) {
+        ComponentRecord& record = Record(group);
+        member.isSent = WithPlainValues(member.kind, member.live, member.known, [&]<class T>(const T& live, T& known) {
+            record.Set<T>({group.type, member.field}, known = live, frame_);
+            return true;
+        });
+    }
+
+    /// A member that fails must not take the changes of the others along, which count as sent already.
+    void SendOther(const RecordGroup& group, const Member& member, const Source& source) try {
+        if (!IsDue(source.value->gate)) return;
+        const ValueBinding::Change change = source.value->IsDirty(frame_);
+        if (change == ValueBinding::Change::None) return;
+        source.value->WriteComponentData(Record(group), member.field, frame_);
+        if (change == ValueBinding::Change::JustStopped) record_->StoppedMask |= 1u << member.field;
+    } catch (...) {
+        if (record_ && record_->FieldsMask == 0) updates_.RemoveLast(), record_ = nullptr;
+        members_.owner_.GetLogger().Error(Error::ToolkitSyncUpdateException,
+                                          Format("We can't serialize the binding '{0}'", source.binding->Name()),
+                                          {{"context", group.component}, {"error", CurrentException()}});
+    }
+
+    SyncedMembers& members_;
+    RecordList& updates_;
+    const double time_;
+    const AbsoluteSimulationFrame frame_;
+    const bool isForced_;
+    bool isPlainDue_;
+    double nextTime_ = std::numeric_limits<double>::infinity();
+    ComponentRecord* record_ = nullptr;  ///< of the group at hand, once something of it has changed
+};
+
+SyncedMembers::SyncedMembers(const BindingList& bindings, const BindingOwner& owner)
+    : bindings_(bindings), owner_(owner) {}
+SyncedMembers::~SyncedMembers() = default;
+
+void SyncedMembers::Activate(bool usingReflection) {
+    usingReflection_ = usingReflection;
+    isStale_ = true;
+    Restart();
+}
+
+void SyncedMembers::Restart() {
+    isInitialSyncDone_ = false;
+    ResetInterpolation(false);
+    for (size_t i = 0; i < members_.size(); ++i) {
+        members_[i].isRetired = false;
+        MarkAsReadyToSend(i);
+    }
+}
+
+void SyncedMembers::EndInitialSync() {
+    Refresh();
+    isInitialSyncDone_ = true;
+    for (size_t i = 0; i < members_.size(); ++i)
+        members_[i].isRetired = sources_[i].binding->GetSyncMode() == SyncMode::CreationOnly;
+}
+
+/// Generic records are numbered over the whole list, whatever has become of a member, so that all peers agree.
+std::vector<SyncedMembers::Source> SyncedMembers::AssignRecords() const {
+    std::vector<Source> sources;
+    sources.reserve(bindings_.size());
+    std::array<size_t, std::tuple_size_v<FieldTypes>> slotsTaken{};
+    for (const auto& binding : bindings_) {
+        if (!IsSyncable(*binding)) continue;
+        const Descriptor& descriptor = *binding->GetDescriptor();
+        const ComponentType* record = binding->bakedRecord;
+        if (!record && descriptor.placement != PlacementPart::None) record = &RecordOf(descriptor.placement);
+        if (!record) {
+            const auto slots = descriptor.typeData->GenericRecords();
+            const size_t slot = slotsTaken[static_cast<size_t>(descriptor.typeData->kind)]++;
+            if (slot >= slots.size()) {
+                const std::string_view type = descriptor.valueType->fullName();
+                owner_.GetLogger().Warning(
+                    Warning::ToolkitSyncUpdateUnsupportedReflection,
+                    Format("We can only synchronize {0} variables of type {1} on the same game object when using "
+                           "reflection. This binding will not be synced: {2}. Try switching to 'Use baked scripts' in "
+                           "the inspector.",
+                           slots.size(), type.substr(type.rfind('.') + 1), binding->Name()));
+                continue;
+            }
+            record = &slots[slot];
+        }
+        if (binding->IsValid()) sources.push_back({binding, record});
+    }
+    return sources;
+}
+
+void SyncedMembers::Rebuild() {
+    std::vector<Source> wanted = AssignRecords();
+    std::vector<Member> formerMembers = std::exchange(members_, {});
+    std::vector<Source> formerSources = std::exchange(sources_, {});
+    if (std::exchange(isStale_, false)) formerSources.clear();
+    version_ = bindings_.Version();
+    nextSendTime_ = 0;
+    groups_.clear();
+    interpolated_.clear();
+    members_.reserve(wanted.size());
+    sources_.reserve(wanted.size());
+
+    for (auto next = wanted.begin(); next != wanted.end(); ++next) {
+        if (!next->binding) continue;  // it has joined an earlier group
+        const auto first = static_cast<uint16_t>(members_.size());
+        groups_.push_back({next->record, next->binding->component, first, first});
+        for (Source& source : std::span(next, wanted.end())) {
+            if (source.record != groups_.back().type) continue;
+            const auto former = std::ranges::find(formerSources, source.binding, &Source::binding);
+            const bool isKept = former != formerSources.end() && former->record == source.record;
+            Add(std::move(source), isKept ? &formerMembers[former - formerSources.begin()] : nullptr,
+                isKept ? &*former : nullptr);
+        }
+    }
+}
+
+void SyncedMembers::Add(Source source, Member* formerMember, Source* formerSource) {
+    Binding& binding = *source.binding;
+    Member member;
+    if (IsPlain(binding)) {
+        if (formerMember && formerMember->live) member = *formerMember;
+        member.live = AddressOfValue(binding);
+    } else if (formerSource && formerSource->value && formerSource->value->IsUpToDate()) {
+        source.value = std::move(formerSource->value);
+    } else {
+        source.value = ValueBinding::Create(binding, owner_, usingReflection_);
+    }
+    member.kind = binding.GetDescriptor()->typeData->kind;
+    member.field = binding.bakedRecord ? binding.bakedField : 0;
+    member.isRetired = isInitialSyncDone_ && binding.GetSyncMode() == SyncMode::CreationOnly;
+    if (source.value && source.value->IsInterpolated()) interpolated_.push_back(groups_.back().end);
+    members_.push_back(member);
+    sources_.push_back(std::move(source));
+    ++groups_.back().end;
+}
+
+bool SyncedMembers::IsPlain(const Binding& binding) const {
+    const Descriptor& descriptor = *binding.GetDescriptor();
+    const FieldKind kind = descriptor.typeData->kind;
+    if (IsText(kind) || kind == KindOf<Entity>() || descriptor.MemberType == Descriptor::Kind::Property) return false;
+    if (descriptor.valueSyncCallback || binding.predictionMode != PredictionMode::Never) return false;
+    if (binding.interpolationSettings && !binding.interpolationSettings->IsInterpolationNone()) return false;
+    if (!binding.archetypeData) return true;
+    bool hasKey = false;
+    WithFieldType(kind, [&]<class T>(std::type_identity<T>) { hasKey = rules::HasKey<T>(&*binding.archetypeData); });
+    return (usingReflection_ || !hasKey) &&
+           binding.archetypeData->sampleRate == BindingArchetypeData::DefaultSampleRate;
+}
+
+template <class Visit>
+void SyncedMembers::ForEachMember(Visit visit) {
+    const Walk walk(*this);
+    for (const RecordGroup& group : groups_) {
+        if (!group.component) continue;
+        for (size_t i = group.first; i < group.end; ++i) {
+            if (members_[i].isRetired) continue;
+            visit(i);
+            if (members_[i].live) continue;  // no game code has run
+            if (walk.HasEnded()) return;
+            if (!group.component) break;
+        }
+    }
+}
+
+void SyncedMembers::Sample(double time) {
+    const Walk walk(*this);
+    for (const size_t i : interpolated_)
+        if (!members_[i].isRetired && sources_[i].binding->IsValid()) sources_[i].value->SampleValue(time);
+}
+
+void SyncedMembers::GetComponentUpdates(RecordList& updates, double time, AbsoluteSimulationFrame frame,
+                                        bool forceSerialize) {
+    constexpr double rounding = 1e-6;
+    const Walk walk(*this);
+    if (time < std::exchange(lastSendTime_, time)) {  // the clock has jumped back
+        ClearAllSampleTimes();
+        forceSerialize = true;
+    }
+    if (!forceSerialize && time < nextSendTime_ - rounding) return;
+
+    Sender sender(*this, updates, time, frame, forceSerialize);
+    for (RecordGroup& group : groups_) group.component ? sender.Send(group) : ReportLoss(group);
+    nextSendTime_ = sender.NextTime();
+}
+
+void SyncedMembers::ReportLoss(RecordGroup& group) const {
+    if (std::exchange(group.isLossReported, true)) return;
+    owner_.GetLogger().Error(
+        Error::ToolkitSyncUpdateInvalidBindingGroup,
+        Format("Invalid binding on \"{0}\" for component group \"{1}\".\nDid you delete a component "
+               "or child object of a synced gameObject?",
+               owner_.ObjectName(), group.type->name));
+}
+
+void SyncedMembers::ClearAllSampleTimes() {
+    nextSendTime_ = 0;
+    plainGate_.ClearSampleTime();
+    for (const Source& source : sources_)
+        if (source.value) source.value->gate.ClearSampleTime();
+}
+
+void SyncedMembers::MarkAsReadyToSend(const Binding& binding) {
+    for (size_t i = 0; i < sources_.size(); ++i)
+        if (sources_[i].binding.get() == &binding) MarkAsReadyToSend(i);
+}
+
+void SyncedMembers::MarkAsReadyToSend(size_t index) {
+    nextSendTime_ = 0;
+    members_[index].isSent = false;
+    sources_[index].value ? sources_[index].value->MarkAsReadyToSend() : plainGate_.ClearSampleTime();
+}
+
+void SyncedMembers::ResetLastSentData() {
+    Refresh();
+    for (size_t i = 0; i < members_.size(); ++i) {
+        members_[i].isSent = true;
+        if (sources_[i].value) sources_[i].value->ResetLastSentData();
+    }
+}
+
+bool SyncedMembers::Receive(const ComponentRecord& record, AbsoluteSimulationFrame clientFrame,
+                            const Vector3& floatingOriginDelta) {
+    const Walk walk(*this);
+    const auto group = std::ranges::find(groups_, &record.Type(), &RecordGroup::type);
+    if (group == groups_.end()) return false;
+    for (size_t i = group->first; i < group->end && !walk.HasEnded(); ++i) {
+        const Member& member = members_[i];
+        if (member.isRetired || !(record.FieldsMask >> member.field & 1)) continue;
+        if (member.live) {
+            ReceivePlain(i, record);
+        } else {
+            sources_[i].value->ReceiveComponentData(record, member.field, clientFrame, floatingOriginDelta);
+        }
+    }
+    return true;
+}
+
+void SyncedMembers::ReceivePlain(size_t index, const ComponentRecord& record) {
+    Member& member = members_[index];
+    const Binding& binding = *sources_[index].binding;
+    member.isReceived = true;
+    // The component may be gone, so the place of the known value stands in for the live one.
+    WithPlainValues(member.kind, member.known, member.known, [&]<class T>(const T&, T& known) {
+        const FieldRef<T> field{&record.Type(), member.field};
+        known = record.Get(field);
+        if (!usingReflection_ && binding.archetypeData) rules::ApplyRange(known, &*binding.archetypeData);
+        if (const auto& event = binding.OnNetworkSampleReceived; event.HasHandlers())
+            event.Raise(record.Get(field), record.StoppedMask & field.Mask(), record.GetFrame(field));
+        return true;
+    });
+}
+
+void SyncedMembers::Interpolate(double time) {
+    ForEachMember([&](size_t i) {
+        if (members_[i].live) return SetToLastSample(i);
+        if (sources_[i].value->Interpolate(time)) hasCallbacks_ = true;
+    });
+}
+
+void SyncedMembers::SetToLastSample(const Binding& binding) {
+    ForEachMember([&](size_t i) {
+        if (sources_[i].binding.get() == &binding) SetToLastSample(i);
+    });
+}
+
+inline void SyncedMembers::SetToLastSample(size_t index) {
+    Member& member = members_[index];
+    if (!member.live) {
+        if (sources_[index].value->SetToLastSample()) hasCallbacks_ = true;
+    } else if (member.isReceived) {
+        WithPlainValues(member.kind, member.live, member.known, [](auto& live, const auto& known) {
+            if (rules::DiffersFrom(live, known)) live = known;
+            return true;
+        });
+    }
+}
+
+void SyncedMembers::InvokeWaitingCallbacks() {
+    const Walk walk(*this);
+    hasCallbacks_ = false;
+    for (const Source& source : sources_) {
+        if (source.value && source.binding->IsValid()) source.value->InvokeValueSyncCallback();
+        if (!walk.HasEnded()) continue;
+        hasCallbacks_ = true;  // the others go on waiting
+        return;
+    }
+}
+
+void SyncedMembers::ResetInterpolation(bool setToLastSamples) {
+    epoch_.End();
+    if (setToLastSamples) ForEachMember([&](size_t i) { SetToLastSample(i); });
+    for (size_t i = 0; i < members_.size(); ++i) {
+        members_[i].isReceived = false;
+        if (sources_[i].value) sources_[i].value->ResetInterpolation();
+    }
+}
+
+ValueBinding* SyncedMembers::Find(PlacementPart placement) {
+    Refresh();
+    for (const Source& source : sources_)
+        if (source.binding->GetDescriptor()->placement == placement) return source.value.get();
+    return nullptr;
+}
+
+}  // namespace tessary

@@ -1,0 +1,124 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "bindings/binding_list.h"
+#include "bindings/record_list.h"
+#include "bindings/value_binding.h"
+#include "foundation/epoch.h"
+
+namespace tessary {
+
+/// The synced members of one living object: it turns their changes into records, and records into their values. It
+/// knows neither client nor entity; time, frame and the shift of the origin are arguments. It belongs to the networked
+/// object, like the list that it is made from and follows.
+///
+/// Setters, callbacks and listeners are game code and may do anything to the object. Activate, Restart and
+/// ResetInterpolation end the walks that are running; the members are never replaced under one.
+class SyncedMembers {
+public:
+    SyncedMembers(const BindingList& bindings, const BindingOwner& owner);
+    ~SyncedMembers();
+
+    /// Reads the bindings and their settings anew; nothing is known, sent or received.
+    void Activate(bool usingReflection);
+    /// For another entity: all is sent again, also what is sent at creation only, and nothing has been received.
+    void Restart();
+    /// From now on, members that are sent at creation only neither send nor receive.
+    void EndInitialSync();
+
+    // With state authority.
+
+    void Sample(double time);
+    /// Appends a record for each group in which a member that is due has changed or come to rest. Forced, all are due.
+    void GetComponentUpdates(RecordList& updates, double time, AbsoluteSimulationFrame frame, bool forceSerialize);
+    /// Makes all members due.
+    void ClearAllSampleTimes();
+    /// The member goes out with the next records, changed or not.
+    void MarkAsReadyToSend(const Binding& binding);
+    /// On gaining authority: what was received counts as sent.
+    void ResetLastSentData();
+
+    // On a remote copy.
+
+    /// False when no member travels in such a record.
+    bool Receive(const ComponentRecord& record, AbsoluteSimulationFrame clientFrame,
+                 const Vector3& floatingOriginDelta);
+    /// Writes the members that differ from what was received, also when game code has changed them.
+    void Interpolate(double time);
+    void InvokeCallbacks() {
+        if (hasCallbacks_) InvokeWaitingCallbacks();
+    }
+    /// Gives the member its newest received value at once.
+    void SetToLastSample(const Binding& binding);
+    /// Forgets what was received.
+    void ResetInterpolation(bool setToLastSamples);
+
+    /// Null when that is not synced. Good until the next call of another operation.
+    ValueBinding* Find(PlacementPart placement);
+
+private:
+    /// Most members are plain: a field of up to 16 octets that needs only be compared and copied.
+    struct Member {
+        void* live = nullptr;  ///< the value itself; null for a member that goes through its ValueBinding
+        alignas(8) std::byte known[16] = {};  ///< what was last sent, or on a remote copy last received
+        FieldKind kind{};
+        uint8_t field = 0;  ///< of the group's record
+        bool isSent = false;
+        bool isReceived = false;
+        bool isRetired = false;
+    };
+    /// What the walks over plain members need not see. It has the index of its member.
+    struct Source {
+        std::shared_ptr<Binding> binding;
+        const ComponentType* record;
+        std::unique_ptr<ValueBinding> value;  ///< null for a plain member
+    };
+    /// The members of one record. They lie side by side and belong to one component.
+    struct RecordGroup {
+        const ComponentType* type;
+        engine::Ref<engine::Component> component;
+        uint16_t first, end;
+        bool isLossReported = false;
+    };
+    class Walk;
+    class Sender;
+
+    void Refresh() {
+        if ((isStale_ || version_ != bindings_.Version()) && walks_ == 0) Rebuild();
+    }
+    void Rebuild();
+    std::vector<Source> AssignRecords() const;
+    void Add(Source source, Member* formerMember, Source* formerSource);
+    bool IsPlain(const Binding& binding) const;
+    void ReceivePlain(size_t index, const ComponentRecord& record);
+    /// Calls visit(index) for the members that take part, as long as their component lives and nobody ends the walk.
+    template <class Visit>
+    void ForEachMember(Visit visit);
+    void SetToLastSample(size_t index);
+    void MarkAsReadyToSend(size_t index);
+    void InvokeWaitingCallbacks();
+    void ReportLoss(RecordGroup& group) const;
+
+    std::vector<Member> members_;
+    std::vector<RecordGroup> groups_;
+    std::vector<Source> sources_;
+    std::vector<uint16_t> interpolated_;  ///< indices of members
+
+    SampleGate plainGate_;
+    double nextSendTime_ = 0;  ///< no member is due before
+    double lastSendTime_ = 0;
+
+    const BindingList& bindings_;
+    const BindingOwner& owner_;
+    uint32_t version_ = 0;
+    int walks_ = 0;
+    bool isStale_ = true;  ///< the members are to be made anew, with nothing of their state
+    bool usingReflection_ = true;
+    bool isInitialSyncDone_ = false;
+    bool hasCallbacks_ = false;
+    Epoch epoch_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/class_info.h"
+#include "foundation/enums.h"
+#include "schema/record/record_type.h"
+
+/// The 19 types that a synced member or an argument of a command can have, as one table, and what is asked about
+/// members and methods before they are bound.
+namespace tessary {
+
+TESSARY_ENUM(SchemaType, int32_t, Unknown = 0, Int = 1, Int64 = 2, Bool = 3, Float = 4, String = 5, Vector2 = 6,
+             Vector3 = 7, Quaternion = 8, Entity = 9, Bytes = 10, Color = 11, UInt = 12, UInt64 = 13, Float64 = 14,
+             Int8 = 15, UInt8 = 16, Int16 = 17, UInt16 = 18, Char = 19)
+
+/// The references that travel as the id of an entity: Ref<SceneObject>, Ref<Transform>, Ref<Rectangle> and
+/// Ref<TessarySync>.
+enum class ReferenceKind : uint8_t { None, SceneObject, Transform, Rectangle, Sync };
+
+/// What a member holds when a record's field holds a T: records give views of texts and byte arrays.
+template <class T>
+using MemberValue = std::conditional_t<std::same_as<T, std::string_view>, std::string,
+                                       std::conditional_t<std::same_as<T, Octets>, std::vector<uint8_t>, T>>;
+
+/// One row of the table.
+struct TypeData {
+    SchemaType schemaType;
+    FieldKind kind;
+    const engine::ValueType* valueType;  ///< Entity stands for the references too
+    std::string_view niceName;
+    std::string_view family;  ///< of the generic records in which members without a script travel
+    int32_t defaultBits;      ///< of one component
+    int32_t bitsMultiplier;
+    double defaultPrecision;
+
+    /// The generic records of the type; one object can sync that many members of it by name.
+    std::span<const ComponentType> GenericRecords() const;
+};
+
+struct TypeUtils {
+    static constexpr std::string_view SyncClassName = "Tessary.Toolkit.TessarySync";
+
+    /// Null for a type that cannot travel.
+    static const TypeData* Find(const engine::ValueType* type);
+    static const TypeData* Find(SchemaType type);
+    static const TypeData& Of(FieldKind kind);
+    static bool IsTypeSupported(const engine::ValueType* type) { return Find(type) != nullptr; }
+    static SchemaType GetSchemaType(const engine::ValueType* type);
+    static ReferenceKind GetReferenceKind(const engine::ValueType* type);
+
+    /// "float", "Vector3"; "unknown" for none.
+    static std::string_view GetNiceTypeString(const engine::ValueType* type);
+    /// "PlayerHandler.BuyItem"
+    static std::string CommandName(const engine::ClassInfo& type, std::string_view methodName);
+    /// "(System.StringSystem.Int32)", which tells overloads apart; prettified with ", " between the names.
+    static std::string ObjectTypesAsString(std::span<const engine::ValueType* const> types, bool prettify);
+    static std::string ObjectTypesAsString(std::span<const engine::Argument> arguments, bool prettify);
+    static std::string ObjectTypesAsString(const engine::Method& method, bool prettify);
+
+    static bool IsNonBindableType(const engine::ClassInfo& type);
+    /// Public, readable, writable and of a type that can travel.
+    static bool IsValidBinding(const engine::Member& member);
+    /// Public, not static, without a result, and with parameters that can travel.
+    static bool IsValidBinding(const engine::Method& method);
+
+    enum class MethodCompatibility : int32_t { None = 0, Reflected = 1, Baked = 2, Full = -1 };
+    /// Whether the method can be a command, and on which path.
+    static MethodCompatibility GetMethodCompatibility(const engine::Method& method, std::string_view componentName);
+
+    static bool IsBindingSupportingCallbacks(const engine::ValueType* memberType);
+    static bool CallbackHasValidSignature(const engine::Method& method, const engine::ValueType* memberType);
+    /// What suggests that the two parameters are not (old value, new value); empty when nothing does.
+    static std::string CheckCallbackParameterOrder(const engine::Method& method);
+};
+
+}  // namespace tessary
