@@ -7,7 +7,6 @@
 
 #include "core/component_changes.h"
 #include "core/entity_map.h"
-#include "foundation/net/local_token.h"
 #include "foundation/settings/development_settings.h"
 #include "schema/definition.h"
 #include "schema/registry.h"
@@ -19,11 +18,6 @@ inline constexpr auto place = FindField<Vector3>("WorldPosition", "value");
 inline constexpr auto name = FindField<std::string_view>("GenericFieldString0", "name");
 inline constexpr auto method = FindArgument<std::string_view>("GenericCommand", "name");
 inline constexpr auto data = FindArgument<Octets>("GenericCommand", "commandData");
-
-/// For ClientOptions: a server on this machine knows the same secret.
-inline std::string MakeLocalToken(ConnectionType type) {
-    return AuthToken::ForLocalDevelopment(type, DevelopmentSettings::Load().LocalDevelopmentSecret);
-}
 
 inline ComponentRecord Position(const Vector3& where, AbsoluteSimulationFrame frame) {
     ComponentRecord record(FindComponent("WorldPosition"));

@@ -24,7 +24,7 @@ public:
         ClientOptions options;
         options.transportFactory =
             std::make_shared<DefaultTransportFactory>(transport, TransportConfiguration::Default);
-        options.makeLocalToken = avatar::MakeLocalToken;
+        options.makeLocalToken = MakeLocalToken;
         client_ = ClientCore::Create(Log::GetLogger("peer"), std::move(options));
         subscriptions_.Listen(client_->OnConnected, [this](ClientID id) {
             Say("{0}: connected as client {1} over {2}", name_, id, client_->DebugGetTransportDescription());

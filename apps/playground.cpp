@@ -24,7 +24,7 @@ class Onlooker {
 public:
     Onlooker() {
         ClientOptions options;
-        options.makeLocalToken = avatar::MakeLocalToken;
+        options.makeLocalToken = MakeLocalToken;
         client_ = ClientCore::Create(Log::GetLogger("playground"), std::move(options));
         const auto read = [this](Entity entity, IncomingEntityUpdate& update) {
             crowd_.Read(entity, update.Components);

@@ -6,6 +6,7 @@
 # tests/wire/*.cpp -> program wire_tests     every test case is a test of CTest
 # bench/wire.cpp, bench/wire/*.cpp -> program bench_wire
 # TESTS_USE names what only tests and benchmarks may include, such as a local server.
+# FIXTURES names sources in the tests of other folders that these tests need too.
 # Folders that do not exist yet are passed over.
 
 include(GoogleTest)
@@ -25,7 +26,7 @@ target_compile_options(precompiled_for_tests PRIVATE -O0)
 target_link_libraries(precompiled_for_tests PRIVATE GTest::gmock)
 
 function(tessary_folder folder)
-    cmake_parse_arguments(ARG "" "" "USES;LIBRARIES;TESTS_USE" ${ARGN})
+    cmake_parse_arguments(ARG "" "" "USES;LIBRARIES;TESTS_USE;FIXTURES" ${ARGN})
     if(folder MATCHES "^local/")
         set(source ${CMAKE_SOURCE_DIR}/${folder})
     else()
@@ -69,7 +70,7 @@ function(tessary_folder folder)
 
     file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
     if(tests)
-        add_executable(${name}_tests ${tests})
+        add_executable(${name}_tests ${tests} ${ARG_FIXTURES})
         target_include_directories(${name}_tests PRIVATE ${CMAKE_SOURCE_DIR})
         target_compile_options(${name}_tests PRIVATE -O0)
         target_precompile_headers(${name}_tests REUSE_FROM precompiled_for_tests)

@@ -2,6 +2,7 @@
 
 #include "foundation/files.h"
 #include "foundation/json.h"
+#include "foundation/net/local_token.h"
 
 namespace tessary {
 
@@ -13,5 +14,9 @@ DevelopmentSettings DevelopmentSettings::Load(const std::filesystem::path& path)
 }
 
 void DevelopmentSettings::DescribeJson(JsonRecord& json) { json("LocalDevelopmentSecret", LocalDevelopmentSecret); }
+
+std::string MakeLocalToken(ConnectionType type) {
+    return AuthToken::ForLocalDevelopment(type, DevelopmentSettings::Load().LocalDevelopmentSecret);
+}
 
 }  // namespace tessary

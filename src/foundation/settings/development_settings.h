@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <string>
 
+#include "foundation/net/ids.h"
 #include "foundation/platform.h"
 
 namespace tessary {
@@ -20,5 +21,8 @@ struct DevelopmentSettings {
 
     void DescribeJson(JsonRecord& json);
 };
+
+/// The token of a client for a server on this machine, which knows the same secret.
+std::string MakeLocalToken(ConnectionType type);
 
 }  // namespace tessary

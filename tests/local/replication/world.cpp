@@ -163,6 +163,10 @@ EndpointData World::Endpoint() const {
     return endpoint;
 }
 
+std::shared_ptr<TestNetwork> World::MakeNetwork(TransportType transport) const {
+    return std::make_shared<ConditionedNetwork>(transport, clock);
+}
+
 TestClient& World::AddClient(TransportType transport) {
     clients.push_back(std::make_unique<TestClient>());
     TestClient& client = *clients.back();
@@ -170,7 +174,7 @@ TestClient& World::AddClient(TransportType transport) {
     services.KeepAliveProvider = [] { return false; };
     services.SendTimerProvider = [this] { return std::make_unique<SettableStopwatch>(clock); };
     services.ConnectionTimerProvider = services.SendTimerProvider;
-    client.network = std::make_shared<ConditionedNetwork>(transport, clock);
+    client.network = MakeNetwork(transport);
     client.core = ClientCore::Create(
         Log::GetLogger("Client"),
         {.transportFactory = client.network,

@@ -86,6 +86,7 @@ public:
 
     EndpointData Endpoint() const;
 
+    std::shared_ptr<TestNetwork> MakeNetwork(TransportType transport = TransportType::UDPOnly) const;
     TestClient& AddClient(TransportType transport = TransportType::UDPOnly);
     /// A client that is in the world already.
     TestClient& Join(TransportType transport = TransportType::UDPOnly);

@@ -1,0 +1,41 @@
+#include "toolkit/bridge/bridge_store.h"
+
+#include "foundation/log/log.h"
+
+namespace tessary {
+
+void TessaryBridgeStore::RegisterBridge(const Bridge& bridge, const engine::Scene& scene, bool isMaster) {
+    (isMaster && !masterBridge_ ? masterBridge_ : bridges_[scene.Handle()]) = bridge;
+}
+
+void TessaryBridgeStore::DeregisterBridge(const Bridge& bridge) {
+    std::erase_if(bridges_, [&](const auto& entry) { return entry.second.InstanceId() == bridge.InstanceId(); });
+}
+
+void TessaryBridgeStore::DeregisterBridge(const engine::Scene& scene) { bridges_.erase(scene.Handle()); }
+
+TessaryBridgeStore::Bridge TessaryBridgeStore::TryGetBridge(const engine::Scene& scene) const {
+    // One that was destroyed while it instantiates answers too: its object must not join another connection.
+    if (instantiating.bridge.InstanceId() != 0) return instantiating.bridge;
+    const auto found = bridges_.find(scene.Handle());
+    return found == bridges_.end() ? masterBridge_ : found->second;
+}
+
+TessaryBridgeStore::Bridge TessaryBridgeStore::TryGetBridge(const engine::Scene& scene,
+                                                            const TessaryBridgeResolver& resolver,
+                                                            engine::Component& component) const {
+    Bridge bridge = resolver ? resolver(component) : nullptr;
+    if (!bridge) bridgeResolve_.Raise(component, bridge);
+    return bridge ? bridge : TryGetBridge(scene);
+}
+
+Subscription TessaryBridgeStore::SetBridgeResolve(TessaryBridgeResolver resolver) {
+    if (bridgeResolve_.HasHandlers()) {
+        Log::GetLogger<TessaryBridgeStore>().Error(Error::ToolkitBridgeStoreBridgeResolveTooManyCallbacks,
+                                                   "BridgeResolve can have only one callback");
+        return {};
+    }
+    return bridgeResolve_.Subscribe([resolver](engine::Component& asker, Bridge& answer) { answer = resolver(asker); });
+}
+
+}  // namespace tessary

@@ -1,0 +1,47 @@
+#include "toolkit/bridge/floating_origin.h"
+
+#include "core/client_core.h"
+#include "toolkit/entities/entities_manager.h"
+#include "toolkit/sync/sync_updater.h"
+#include "toolkit/sync/tessary_sync.h"
+
+namespace tessary {
+
+FloatingOriginManager::FloatingOriginManager(ClientCore& client, EntitiesManager& entities, const Logger& logger)
+    : client_(client), entities_(entities), logger_(logger.With<FloatingOriginManager>()) {}
+
+bool FloatingOriginManager::SetFloatingOrigin(const Vector3d& newOrigin) {
+    if (!client_.IsConnected()) return false;
+    if (!newOrigin.IsWithinRange(FloatingOriginPreciseRange)) logger_.Warning(Warning::ToolkitFloatingOriginOutOfRange);
+    if (!newOrigin.IsWithinRange(WorldPositionMaxRange))
+        throw ArgumentOutOfRangeException(
+            "newOrigin", Format("Floating origin position is outside of the supported range [{0}, {1}].",
+                                -WorldPositionMaxRange, WorldPositionMaxRange));
+    const FloatingOriginShiftArgs shift{client_.GetFloatingOrigin(), newOrigin};
+    client_.SetFloatingOrigin(shift.NewOrigin);
+    entities_.ShiftHeldUpdates(shift.Delta().ToCoreVector3());
+    ShiftObjects(shift.Delta());
+    OnFloatingOriginShifted.Raise(shift);
+    OnAfterFloatingOriginShifted.Raise(shift);
+    return true;
+}
+
+void FloatingOriginManager::ShiftObjects(const Vector3d& delta) {
+    std::vector<engine::Ref<TessarySync>> shifted;
+    for (const auto& state : entities_.NetworkEntities()) {
+        const engine::Ref<TessarySync> sync = state->Sync;
+        if (!sync) continue;
+        if (sync->ShouldShift()) {
+            if (sync->ShiftOrigin(delta)) shifted.push_back(sync);
+        } else if (!sync->HasParentWithTessarySync() && state->HasStateAuthority()) {
+            sync->Updater().TryFlushPosition(true);  // it stays in the scene, so it has moved in the world
+        }
+    }
+    for (const engine::Ref<TessarySync>& sync : shifted) {
+        if (!sync) continue;
+        const Vector3 position = sync->TessaryPosition();
+        sync->OnFloatingOriginShifted.Raise(position - delta.ToCoreVector3(), position);
+    }
+}
+
+}  // namespace tessary

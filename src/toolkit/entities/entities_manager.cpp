@@ -1,0 +1,329 @@
+#include "toolkit/entities/entities_manager.h"
+
+#include <bit>
+
+#include "core/client_core.h"
+#include "foundation/settings/documentation_links.h"
+#include "foundation/settings/simulator.h"
+#include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/entities/entity_record.h"
+#include "toolkit/entities/uniqueness_manager.h"
+#include "toolkit/impl.h"
+#include "toolkit/sync/sync_updater.h"
+#include "toolkit/sync/tessary_sync.h"
+
+namespace tessary {
+namespace {
+
+void ApplyUpdate(TessarySync& sync, IncomingEntityUpdate& update) {
+    update.Components.DropUpdate(Impl::AssetId());
+    sync.Updater().ApplyUpdate(update.Components, update.Meta.LOD);
+}
+
+/// Unlike clear, this gives the memory back.
+template <class Container>
+void Discard(Container& container) {
+    container = Container();
+}
+
+}  // namespace
+
+EntitiesManager::EntitiesManager(TessaryBridge& bridge)
+    : bridge_(bridge), client_(*bridge.Client()), logger_(bridge.Logger().With<EntitiesManager>()) {
+    subscriptions_.Listen(client_.OnEntityCreated, std::bind_front(&EntitiesManager::CreateNetworkedEntity, this));
+    subscriptions_.Listen(client_.OnEntityUpdated, std::bind_front(&EntitiesManager::UpdateNetworkedEntity, this));
+    subscriptions_.Listen(client_.OnEntityDestroyed, std::bind_front(&EntitiesManager::DestroyNetworkedEntity, this));
+    subscriptions_.Listen(client_.OnDisconnected, [this](ConnectionCloseReason) { HandleDisconnected(); });
+}
+
+EntitiesManager::~EntitiesManager() = default;
+
+// The table.
+
+EntityRecord* EntitiesManager::Find(Entity entity) const {
+    const Record* const found = records_.Find(entity);
+    return found ? found->get() : nullptr;
+}
+
+EntitiesManager::Record EntitiesManager::Hold(Entity entity) const {
+    const Record* const found = records_.Find(entity);
+    return found ? *found : nullptr;
+}
+
+EntitiesManager::Record EntitiesManager::AddRecord(Entity entity) {
+    Forget(entity);  // game code may have destroyed an earlier one of this id past the manager
+    return records_.Set(entity, std::make_shared<EntityRecord>(entity));
+}
+
+bool EntitiesManager::IsCurrent(const Record& record) const { return record && Find(record->entity) == record.get(); }
+
+void EntitiesManager::Forget(Entity entity) {
+    const Record record = records_.Take(entity);
+    if (!record) return;
+    Unbind(*record);
+    ReleaseChildren(*record);
+}
+
+std::vector<EntitiesManager::State> EntitiesManager::NetworkEntities() {
+    std::vector<State> states;
+    states.reserve(bound_.Count());
+    bound_.Walk([&](const EntityRecord& record) { states.push_back(record.state); });
+    return states;
+}
+
+EntitiesManager::State EntitiesManager::GetNetworkEntityStateForEntity(Entity entity) const {
+    const EntityRecord* const record = Find(entity);
+    return record && record->IsBound() ? record->state : nullptr;
+}
+
+engine::Ref<TessarySync> EntitiesManager::GetTessarySyncForEntity(Entity entity) const {
+    const EntityRecord* const record = Find(entity);
+    return record && record->IsBound() ? record->state->Sync : nullptr;
+}
+
+EntitiesManager::State EntitiesManager::GetBoundOrWaitingState(Entity entity) const {
+    const EntityRecord* const record = Find(entity);
+    return record ? record->state : nullptr;
+}
+
+bool EntitiesManager::ContainsEntity(Entity entity) const {
+    const EntityRecord* const record = Find(entity);
+    return record && !record->AwaitsObject();
+}
+
+// Binding.
+
+EntitiesManager::Binding EntitiesManager::SyncNetworkEntityState(TessarySync& sync) {
+    if (!client_.IsConnected()) return {};
+    Record record = FindWaitingEntity(sync.AssetId(), sync.ManualUniqueId());
+    if (!record && DisableServerObjectIfClient(sync)) return {.shouldDisable = true};
+
+    const std::string uniqueId = record ? record->state->TessaryUUID : sync.IsUnique() ? sync.ManualUniqueId() : "";
+    // The entity of a duplicate has not been taken yet, and goes on waiting.
+    if (bridge_.UniquenessManager()->RegisterUniqueTessarySyncAndDestroyIfDuplicate(sync, uniqueId)) return {};
+    if (!record) record = CreateEntity(sync, uniqueId);
+    // A unique object gives up its own entity for the older one of another peer.
+    if (const State old = sync.EntityState()) {
+        DestroyAuthorityNetworkEntityState(old);
+        old->Sync = {};
+    }
+    Bind(*record, sync);
+    return {record->state};
+}
+
+bool EntitiesManager::DisableServerObjectIfClient(const TessarySync& sync) const {
+    return sync.simulationType == SimulationType::ServerSide && !SimulatorUtility::IsSimulator() &&
+           !bridge_.IsSimulatorOrHost();
+}
+
+EntitiesManager::Record EntitiesManager::CreateEntity(const TessarySync& sync, const std::string& uniqueId) {
+    const bool isFromGroup = !uniqueId.empty() && sync.IsChildFromSyncGroup();
+    std::vector<ComponentRecord> components =
+        Impl::CreateInitialComponents(sync, uniqueId, isFromGroup, client_.NetworkTime().ClientSimulationFrame());
+    const Record record = AddRecord(client_.CreateEntity(components));
+    record->state = std::make_shared<NetworkEntityState>(record->entity, AuthorityType::Full, false, uniqueId);
+    return record;
+}
+
+void EntitiesManager::Bind(EntityRecord& record, TessarySync& sync) {
+    StopWaiting(record);
+    record.phase = EntityRecord::Phase::Bound;
+    record.state->Sync = sync;
+    bound_.Add(record, record.amongBound);
+    senders_.Add(sync.Updater(), record.amongSenders);
+    JoinLoops(record);
+    ReleaseChildren(record);
+}
+
+void EntitiesManager::JoinLoops(EntityRecord& record) {
+    TessarySync& sync = *record.state->Sync;
+    for (size_t bit = 0; bit < loops_.size(); ++bit) {
+        if (static_cast<uint32_t>(sync.InterpolationLocationConfig()) >> bit & 1) {
+            loops_[bit].Add(sync.Updater(), record.inLoops[bit]);
+        } else {
+            loops_[bit].Remove(record.inLoops[bit]);
+        }
+    }
+}
+
+void EntitiesManager::UpdateInterpolationLoopConfig(const TessarySync& sync) {
+    EntityRecord* const record = Find(sync.EntityID());
+    if (record && record->IsBound() && record->state == sync.EntityState()) JoinLoops(*record);
+}
+
+void EntitiesManager::Unbind(EntityRecord& record) {
+    StopWaiting(record);
+    bound_.Remove(record.amongBound);
+    senders_.Remove(record.amongSenders);
+    for (size_t bit = 0; bit < loops_.size(); ++bit) loops_[bit].Remove(record.inLoops[bit]);
+    record.phase = EntityRecord::Phase::Declined;
+    record.state.reset();
+    record.creation.reset();
+    Discard(record.updates);
+    Discard(record.commands);
+}
+
+void EntitiesManager::DestroyAuthorityNetworkEntityState(const State& state) {
+    EntityRecord* const record = state ? Find(state->EntityID) : nullptr;
+    if (!record || record->state != state) return;
+    const Entity entity = record->entity;
+    if (!client_.HasAuthorityOverEntity(entity, AuthorityType::State)) return Unbind(*record);
+    Forget(entity);
+    client_.DestroyEntity(entity);
+}
+
+// What arrives for an entity.
+
+void EntitiesManager::UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate& update) {
+    EntityRecord* const record = Find(entity);
+    if (!record || !record->state) return;
+    record->state->IsOrphaned = update.Meta.IsOrphan;
+    if (record->IsBound()) return ApplyUpdate(*record->state->Sync, update);
+    // Its object may never come, so what is held must not grow with time.
+    std::vector<IncomingEntityUpdate>& held = record->updates;
+    if (!held.empty() && held.back().Components.FloatingOriginDelta == update.Components.FloatingOriginDelta) {
+        held.back().Merge(std::move(update));
+    } else {
+        held.push_back(std::move(update));
+    }
+}
+
+void EntitiesManager::ApplyDelayedUpdates(Entity entity) {
+    const Record record = Hold(entity);
+    if (!record || !record->IsBound()) return;
+    if (const auto creation = std::move(record->creation)) ApplyUpdate(*record->state->Sync, *creation);
+    for (IncomingEntityUpdate& update : std::exchange(record->updates, {}))
+        if (record->IsBound()) ApplyUpdate(*record->state->Sync, update);
+}
+
+bool EntitiesManager::AddDelayedCommand(const CommandRecord& command, MessageTarget target, Entity entity) {
+    EntityRecord* const record = Find(entity);
+    if (!record || !record->AwaitsObject()) return false;
+    record->commands.emplace_back(command.Clone(), target);
+    return true;
+}
+
+void EntitiesManager::ApplyDelayedCommands(Entity entity) {
+    const Record record = Hold(entity);
+    if (!record || !record->IsBound())
+        return logger_.Error(Error::ToolkitEntitiesManagerDelayedCommands, {{"id", entity}});
+    for (const auto& [command, target] : std::exchange(record->commands, {})) {
+        try {
+            if (record->IsBound()) record->state->Sync->ReceiveCommand(command, target);
+        } catch (...) {
+            bridge_.HandleException("ApplyDelayedCommands", *CurrentException());
+        }
+    }
+}
+
+void EntitiesManager::ShiftHeldUpdates(const Vector3& delta) {
+    for (const auto& [entity, record] : records_) {
+        if (record->creation) record->creation->Components.FloatingOriginDelta -= delta;
+        for (IncomingEntityUpdate& update : record->updates) update.Components.FloatingOriginDelta -= delta;
+    }
+}
+
+// The end of an entity, and of all.
+
+void EntitiesManager::DestroyNetworkedEntity(Entity entity, DestroyReason reason) {
+    if (!entity.IsValid())
+        return logger_.Warning(
+            Warning::ToolkitEntitiesManagerRemoteEntityInvalid,
+            "We can't delete an entity with ID 'default', this call to 'DestroyNetworkedEntity' will be ignored.");
+    const Record record = Hold(entity);
+    if (reason == DestroyReason::MaxQueriesReached) {
+        logger_.Warning(Warning::ToolkitEntitiesManagerMaxQueries,
+                        "Max query count exceeded. The created query will not work. See: " +
+                            DocumentationLinks::GetDocsUrl(DocumentationKeys::MaxQueryCount));
+        if (record && record->IsBound()) return;
+    }
+    if (record && record->IsBound()) {
+        if (reason == DestroyReason::MaxEntitiesReached)
+            logger_.Warning(Warning::ToolkitEntitiesManagerMaxEntities,
+                            Format("Max entity count exceeded. [{0}] will be destroyed.", entity));
+        try {
+            DestroyLocalObject(State(record->state), reason);
+        } catch (...) {
+            bridge_.HandleException("DestroyNetworkedEntity", *CurrentException());
+        }
+    }
+    if (IsCurrent(record)) Forget(entity);
+}
+
+void EntitiesManager::DestroyLocalObject(const State& state, DestroyReason reason) {
+    const engine::Ref<TessarySync> sync = state->Sync;
+    if (sync->IsChildFromSyncGroup()) return;  // it goes with its group
+    // It sleeps until the entity that has won arrives.
+    if (reason == DestroyReason::DuplicateDestroy &&
+        sync->replacementStrategy == UniqueObjectReplacementStrategy::Replace)
+        return sync->GetObject().SetActive(false);
+    bridge_.OnNetworkEntityDestroyedInvoke(*state, reason);
+    if (sync && sync->EntityState() == state) sync->HandleNetworkedDestruction(false);
+}
+
+/// The table is empty and the own objects are free before any game code runs.
+void EntitiesManager::HandleDisconnected() {
+    const std::vector<State> states = NetworkEntities();
+    for (const auto& [entity, record] : std::exchange(records_, {})) Unbind(*record);
+    Discard(waitingByAssetId_);
+    Discard(waitingByUniqueId_);
+    Discard(releasedChildren_);
+    connectionEntityID_ = Entity::InvalidRelative;
+
+    for (const State& state : states)
+        if (state->Sync && state->HasStateAuthority()) state->Sync->HandleDisconnected();
+    for (const State& state : states) {
+        if (!state->Sync || state->Sync->EntityState() != state) continue;
+        TessarySync& sync = *state->Sync;
+        try {
+            sync.LeaveBridge();  // else a quick reconnect would give it an entity of its own
+            sync.ReleaseInstance();
+        } catch (...) {
+            logger_.Error(
+                Error::ToolkitEntitiesManagerHandleDisconnected,
+                Format("An exception occured in HandleDisconnected with entity {0} ({1})with AuthorityType {2}.\n{3}",
+                       sync, state->TessaryUUID, state->AuthorityType.Value(), *CurrentException()));
+        }
+    }
+}
+
+// The stages.
+
+EntitiesManager::Updaters& EntitiesManager::UpdatersOf(InterpolationLoop loop) {
+    const auto bits = static_cast<uint32_t>(loop);
+    if (!std::has_single_bit(bits) || loop > InterpolationLoop::FixedUpdate)
+        throw ArgumentOutOfRangeException("loop", ToText(loop));
+    return loops_[static_cast<size_t>(std::countr_zero(bits))];
+}
+
+template <class Step>
+void EntitiesManager::Walk(Updaters& updaters, std::string_view function, Step step) {
+    const NetworkTime& clock = client_.NetworkTime();
+    const StageTime time{clock.TimeAsDouble(), clock.ClientSimulationFrame()};
+    updaters.Walk([&](TessarySyncUpdater& updater) {
+        try {
+            if (!updater.TaggedForNetworkedDestruction) step(updater, time);
+        } catch (...) {
+            bridge_.HandleException(function, *CurrentException());
+        }
+    });
+}
+
+void EntitiesManager::InterpolateBindings(InterpolationLoop loop) {
+    Walk(UpdatersOf(loop), "Interpolate",
+         [](auto& updater, const StageTime& time) { updater.InterpolateBindings(time); });
+}
+
+void EntitiesManager::InvokeCallbacks(InterpolationLoop loop) {
+    Walk(UpdatersOf(loop), "InvokeCallbacks", [](auto& updater, const StageTime&) { updater.InvokeCallbacks(); });
+}
+
+void EntitiesManager::SampleBindings(InterpolationLoop loop) {
+    Walk(UpdatersOf(loop), "Sample", [](auto& updater, const StageTime& time) { updater.SampleBindings(time); });
+}
+
+void EntitiesManager::SyncAndSend() {
+    Walk(senders_, "SyncAndSend", [](auto& updater, const StageTime& time) { updater.SyncAndSend(time); });
+}
+
+}  // namespace tessary

@@ -1,0 +1,142 @@
+#pragma once
+
+#include <array>
+#include <deque>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "core/entity_map.h"
+#include "engine/walked_list.h"
+#include "foundation/log/log.h"
+#include "foundation/vectors.h"
+#include "toolkit/bridge/interpolation_loop.h"
+#include "toolkit/entities/network_entity_state.h"
+
+namespace tessary {
+
+class ClientCore;
+class CommandRecord;
+class TessaryBridge;
+class TessarySyncUpdater;
+struct EntityRecord;
+struct IncomingEntityUpdate;
+struct SpawnInfo;
+
+/// The entities of one bridge and their objects. It binds objects to entities, has objects made for the entities that
+/// arrive, holds what comes for those until they are there, and takes all bound objects through the stages of a frame.
+/// Owned by the bridge.
+///
+/// There is one table, with a record for each entity (entity_record.h). All that waits refers to a record weakly, so a
+/// destroy or a disconnect has only the record to drop. Game code runs inside most calls and may do either.
+class EntitiesManager {
+public:
+    using State = std::shared_ptr<NetworkEntityState>;
+
+    explicit EntitiesManager(TessaryBridge& bridge);
+    ~EntitiesManager();
+
+    // Bound entities. The look-ups give none for all others.
+
+    size_t EntityCount() const { return bound_.Count(); }
+    std::vector<State> NetworkEntities();  ///< a copy, in the order of binding
+    State GetNetworkEntityStateForEntity(Entity entity) const;
+    engine::Ref<TessarySync> GetTessarySyncForEntity(Entity entity) const;
+
+    /// Also of an entity whose object is still to come.
+    State GetBoundOrWaitingState(Entity entity) const;
+    /// Bound, or one that gets no object.
+    bool ContainsEntity(Entity entity) const;
+    /// An entity waits for the object with this unique id.
+    bool IsWaitingForUniqueId(const std::string& uniqueId) const;
+    /// That of this client's own connection; invalid until it has arrived.
+    Entity ConnectionEntityID() const { return connectionEntityID_; }
+
+    // For the objects.
+
+    struct Binding {
+        State state;                 ///< none: not connected, a duplicate, or to be deactivated
+        bool shouldDisable = false;  ///< the object is the server's, and this is a client
+    };
+    /// Gives the object an entity that waits for it, or else a new one.
+    Binding SyncNetworkEntityState(TessarySync& sync);
+    /// Hands the object what its entity arrived with, then the updates that came later.
+    void ApplyDelayedUpdates(Entity entity);
+    void ApplyDelayedCommands(Entity entity);
+    /// The object lets go of its entity, which is destroyed when this peer holds its state. Does nothing for a state
+    /// whose entity is gone.
+    void DestroyAuthorityNetworkEntityState(const State& state);
+    /// The object has changed the loops in which it takes part.
+    void UpdateInterpolationLoopConfig(const TessarySync& sync);
+
+    // For the bridge.
+
+    /// False, and nothing is held, unless the entity waits for its object.
+    bool AddDelayedCommand(const CommandRecord& command, MessageTarget target, Entity entity);
+    /// The floating origin has moved by so much.
+    void ShiftHeldUpdates(const Vector3& delta);
+    void InitializeGlobalQuery();
+    /// Makes the children of one parent that they were waiting for.
+    void Update();
+
+    // The stages. What one object throws is logged, and the next one has its turn.
+
+    void InterpolateBindings(InterpolationLoop loop);
+    void InvokeCallbacks(InterpolationLoop loop);
+    void SampleBindings(InterpolationLoop loop);
+    void SyncAndSend();
+
+private:
+    using Record = std::shared_ptr<EntityRecord>;
+    using Waiting = std::weak_ptr<EntityRecord>;
+    using Updaters = engine::WalkedList<TessarySyncUpdater>;
+
+    // entities_manager.cpp: the table, binding and destruction.
+    EntityRecord* Find(Entity entity) const;
+    Record Hold(Entity entity) const;
+    Record AddRecord(Entity entity);
+    /// It has not been dropped since it was taken from the table.
+    bool IsCurrent(const Record& record) const;
+    Record CreateEntity(const TessarySync& sync, const std::string& uniqueId);
+    bool DisableServerObjectIfClient(const TessarySync& sync) const;
+    void Bind(EntityRecord& record, TessarySync& sync);
+    void JoinLoops(EntityRecord& record);
+    void Unbind(EntityRecord& record);
+    void Forget(Entity entity);
+    void UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate& update);
+    void DestroyNetworkedEntity(Entity entity, DestroyReason reason);
+    void DestroyLocalObject(const State& state, DestroyReason reason);
+    void HandleDisconnected();
+    Updaters& UpdatersOf(InterpolationLoop loop);
+    template <class Step>
+    void Walk(Updaters& updaters, std::string_view function, Step step);
+
+    // remote_entities.cpp: from the arrival of an entity to its object.
+    void CreateNetworkedEntity(Entity entity, IncomingEntityUpdate& update);
+    void LoadTemplate(const Record& record);
+    void InstantiateNetworkedEntity(const Record& record, const engine::Ref<TessarySync>& prefab);
+    void InstantiateTessarySync(const Record& record, TessarySync& prefab, SpawnInfo info);
+    bool DelayInstantiationDependingOnParent(const Record& child, Entity parent);
+    void ReleaseChildren(EntityRecord& parent);
+    void Wait(const Record& record, bool byUniqueId);
+    void StopWaiting(EntityRecord& record);
+    Record FindWaitingEntity(const std::string& assetId, const std::string& uniqueId);
+
+    TessaryBridge& bridge_;
+    ClientCore& client_;
+    const Logger logger_;
+
+    EntityMap<Record> records_;
+    engine::WalkedList<EntityRecord> bound_;
+    std::array<Updaters, 3> loops_;  ///< by the bits of InterpolationLoop
+    Updaters senders_;
+
+    std::unordered_map<std::string, std::deque<Waiting>> waitingByAssetId_;  ///< some of them no longer wait
+    std::unordered_map<std::string, Waiting> waitingByUniqueId_;
+    std::vector<std::vector<Waiting>> releasedChildren_;  ///< of one parent each; the last come first
+    Entity connectionEntityID_;
+    Subscriptions subscriptions_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "core/entity_update.h"
+#include "engine/walked_list.h"
+#include "schema/record/command_record.h"
+#include "toolkit/entities/network_entity_state.h"
+
+namespace tessary {
+
+/// All that the entities manager knows of one entity. Nobody else sees it.
+struct EntityRecord {
+    enum class Phase : uint8_t {
+        Declined,  ///< it gets no object here, or its object has let go of it; what comes for it is dropped
+        Arrived,   ///< its template is loading, or its parent has no object yet
+        Waiting,   ///< an object may take it
+        Bound,
+    };
+
+    explicit EntityRecord(Entity entity) : entity(entity) {}
+    bool IsBound() const { return phase == Phase::Bound; }
+    bool AwaitsObject() const { return phase == Phase::Arrived || phase == Phase::Waiting; }
+
+    const Entity entity;
+    Phase phase = Phase::Declined;
+    std::shared_ptr<NetworkEntityState> state;  ///< none while it is declined
+    std::string assetId;                        ///< of one that has arrived
+
+    // Held until its object has taken them, in this order.
+    std::shared_ptr<IncomingEntityUpdate> creation;
+    std::vector<IncomingEntityUpdate> updates;
+    std::vector<std::pair<CommandRecord, MessageTarget>> commands;
+
+    std::vector<std::weak_ptr<EntityRecord>> children;  ///< those that wait for its object
+
+    engine::ListPlace amongBound, amongSenders;
+    std::array<engine::ListPlace, 3> inLoops;
+};
+
+}  // namespace tessary

@@ -1,0 +1,192 @@
+#include "core/client_core.h"
+#include "engine/engine.h"
+#include "schema/definition.h"
+#include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/entities/entities_manager.h"
+#include "toolkit/entities/entity_record.h"
+#include "toolkit/entities/uniqueness_manager.h"
+#include "toolkit/impl.h"
+#include "toolkit/sync/tessary_sync.h"
+#include "toolkit/templates/instantiation_scope.h"
+#include "toolkit/templates/sync_config.h"
+#include "toolkit/templates/sync_config_registry.h"
+
+// How an entity that arrives gets its object: its template is loaded, its parent is waited for, the object is made,
+// wakes and takes it. An entity that is not taken then stays in a queue, for an object that may come later.
+namespace tessary {
+namespace {
+
+constexpr std::string_view globalQueryAssetId = "GlobalQuery";
+
+TessarySyncConfigRegistry& RegistryOf(const TessaryBridge& bridge) {
+    return bridge.GetEngine().Get<TessarySyncConfigRegistry>();
+}
+
+engine::Ref<TessarySyncConfig> GlobalQueryConfig(const TessaryBridge& bridge) {
+    if (const auto config = RegistryOf(bridge).TryGetFromAssetId(globalQueryAssetId)) return config;
+    TessarySyncConfig& config = bridge.GetEngine().assets.Create<TessarySyncConfig>(std::string(globalQueryAssetId));
+    config.Init(std::string(globalQueryAssetId));
+    RegistryOf(bridge).Register(config);
+    return config;
+}
+
+/// The first record of the queue that still waits; what stands before it is dropped.
+std::shared_ptr<EntityRecord> FirstWaiting(std::deque<std::weak_ptr<EntityRecord>>& queue) {
+    for (; !queue.empty(); queue.pop_front())
+        if (auto record = queue.front().lock(); record && record->phase == EntityRecord::Phase::Waiting) return record;
+    return nullptr;
+}
+
+}  // namespace
+
+void EntitiesManager::CreateNetworkedEntity(Entity entity, IncomingEntityUpdate& update) {
+    const Record record = AddRecord(entity);
+    const std::optional<SpawnInfo> info = Impl::GetSpawnInfo(update.Components, RegistryOf(bridge_), logger_);
+    if (!info) return;
+    if (info->clientId) {
+        if (update.Meta.HasStateAuthority) connectionEntityID_ = entity;
+        return;
+    }
+    record->phase = EntityRecord::Phase::Arrived;
+    record->assetId = info->assetId;
+    record->state = std::make_shared<NetworkEntityState>(entity, update.Meta.Authority(), true, info->uniqueId);
+    record->state->IsOrphaned = update.Meta.IsOrphan;
+    record->creation = std::make_shared<IncomingEntityUpdate>(std::move(update));
+    LoadTemplate(record);
+}
+
+void EntitiesManager::LoadTemplate(const Record& record) {
+    const engine::Ref<TessarySyncConfig> config = RegistryOf(bridge_).TryGetFromAssetId(record->assetId);
+    if (!config || !config->AssertProviderInstantiatorPresent()) return;
+    config->Provider()->LoadAsset(record->assetId, [this, waiting = Waiting(record)](const auto& prefab) {
+        // While a record awaits its object it stands in the table, so the manager is there too.
+        if (const Record loaded = waiting.lock(); loaded && loaded->AwaitsObject())
+            InstantiateNetworkedEntity(loaded, prefab);
+    });
+}
+
+void EntitiesManager::InstantiateNetworkedEntity(const Record& record, const engine::Ref<TessarySync>& prefab) {
+    try {
+        TessarySync& loaded = *prefab;
+        // Read anew, for the floating origin may have moved since it arrived.
+        std::optional<SpawnInfo> info = Impl::GetSpawnInfo(record->creation->Components, RegistryOf(bridge_), logger_);
+        if (!info) return;
+        if (info->isFromGroup) Wait(record, true);  // its object comes with that of the group, which may be its parent
+        if (!DelayInstantiationDependingOnParent(record, info->connectedEntity))
+            InstantiateTessarySync(record, loaded, std::move(*info));
+    } catch (...) {
+        logger_.Error(Error::ToolkitEntitiesManagerInstantiationException,
+                      Format("The instantiation of the prefab '{0}' failed: {1}",
+                             prefab ? prefab->ToString() : record->assetId, *CurrentException()),
+                      {{"context", prefab ? prefab->AsLogContext() : LogContext()}});
+    }
+}
+
+void EntitiesManager::InstantiateTessarySync(const Record& record, TessarySync& prefab, SpawnInfo info) {
+    const State state = record->state;
+    const InstantiationScope scope(bridge_, bridge_.InstantiationScene(), record->entity);
+    if (!info.isFromGroup)
+        Wait(record, prefab.unsyncedNetworkEntityPriority == UnsyncedNetworkEntityPriority::UniqueId);
+    if (!bridge_.UniquenessManager()->FindUniqueObjectForNewRemoteNetworkEntity(info) && !info.isFromGroup) {
+        info.prefab = prefab;
+        info.bridge = bridge_;
+        info.rotation = info.rotation.value_or(prefab.GetTransform().Rotation());
+        info.ComponentUpdates = {record->creation, &record->creation->Components};
+        TessarySyncConfig& config = *prefab.tessarySyncConfig;
+        if (!config.AssertProviderInstantiatorPresent()) return;
+        const engine::Ref<TessarySync> made = config.Instantiator()->Instantiate(info);
+        // Game code ended the connection before the object could bind: it must not pass for one of this peer.
+        if (made && !state->Sync && !IsCurrent(record) && !made->IsSynchronizedWithNetwork()) {
+            made->LeaveBridge();
+            made->ReleaseInstance();
+        }
+    }
+    if (IsCurrent(record)) bridge_.OnNetworkEntityCreatedInvoke(*state);
+}
+
+bool EntitiesManager::DelayInstantiationDependingOnParent(const Record& child, Entity parent) {
+    if (!parent.IsValid() || !client_.EntityExists(parent)) return false;
+    EntityRecord* const record = Find(parent);
+    if (record && record->IsBound()) return false;
+    if (!record) return true;  // made past the manager, it will never have an object
+    if (record->children.size() == record->children.capacity())
+        std::erase_if(record->children, [](const Waiting& waiting) { return waiting.expired(); });
+    record->children.push_back(child);
+    return true;
+}
+
+void EntitiesManager::ReleaseChildren(EntityRecord& parent) {
+    if (!parent.children.empty()) releasedChildren_.push_back(std::exchange(parent.children, {}));
+}
+
+void EntitiesManager::Update() {
+    if (releasedChildren_.empty()) return;
+    const std::vector<Waiting> children = std::move(releasedChildren_.back());
+    releasedChildren_.pop_back();
+    for (const Waiting& waiting : children) {
+        try {
+            if (const Record child = waiting.lock(); child && child->AwaitsObject()) LoadTemplate(child);
+        } catch (...) {
+            bridge_.HandleException("Update", *CurrentException());
+        }
+    }
+}
+
+void EntitiesManager::Wait(const Record& record, bool byUniqueId) {
+    if (std::exchange(record->phase, EntityRecord::Phase::Waiting) == EntityRecord::Phase::Waiting) return;
+    if (const std::string& uniqueId = record->state->TessaryUUID; byUniqueId && !uniqueId.empty()) {
+        waitingByUniqueId_[uniqueId] = record;
+    } else {
+        std::deque<Waiting>& queue = waitingByAssetId_[record->assetId];
+        FirstWaiting(queue);
+        queue.push_back(record);
+    }
+}
+
+/// One that was taken at once stands last. Others are dropped from a queue when they reach its front.
+void EntitiesManager::StopWaiting(EntityRecord& record) {
+    if (record.phase != EntityRecord::Phase::Waiting) return;
+    const auto byId = waitingByUniqueId_.find(record.state->TessaryUUID);
+    if (byId != waitingByUniqueId_.end() && byId->second.lock().get() == &record) waitingByUniqueId_.erase(byId);
+    const auto queue = waitingByAssetId_.find(record.assetId);
+    if (queue != waitingByAssetId_.end() && !queue->second.empty() && queue->second.back().lock().get() == &record)
+        queue->second.pop_back();
+}
+
+bool EntitiesManager::IsWaitingForUniqueId(const std::string& uniqueId) const {
+    return waitingByUniqueId_.contains(uniqueId);
+}
+
+EntitiesManager::Record EntitiesManager::FindWaitingEntity(const std::string& assetId, const std::string& uniqueId) {
+    const auto& instantiating = bridge_.GetEngine().Get<TessaryBridgeStore>().instantiating;
+    if (instantiating.bridge.OrNull() == &bridge_) {
+        const Record meant = Hold(instantiating.entity);
+        if (meant && meant->phase == EntityRecord::Phase::Waiting && meant->assetId == assetId) return meant;
+    }
+    if (const auto byId = waitingByUniqueId_.find(uniqueId); byId != waitingByUniqueId_.end())
+        return byId->second.lock();
+    const auto queue = waitingByAssetId_.find(assetId);
+    return queue == waitingByAssetId_.end() ? nullptr : FirstWaiting(queue->second);
+}
+
+void EntitiesManager::InitializeGlobalQuery() {
+    if (!bridge_.enableClientConnections || bridge_.GlobalQueryGameObject) return;
+    engine::SceneObject& object = bridge_.GetEngine().Create("[tessary] GlobalQuery");
+    bridge_.GlobalQueryGameObject = object;
+    object.GetTransform().SetParent(bridge_.GetTransform());
+    object.SetActive(false);
+    try {
+        object.Add<TessarySync>().tessarySyncConfig = GlobalQueryConfig(bridge_);
+        ComponentRecord query = Definition::GenerateGlobalQueryComponent();
+        const Record record = AddRecord(client_.CreateEntity({&query, 1}));
+        record->assetId = globalQueryAssetId;
+        record->state = std::make_shared<NetworkEntityState>(record->entity, AuthorityType::State, true, "");
+        Wait(record, false);
+        const InstantiationScope scope(bridge_, bridge_.InstantiationScene(), record->entity);
+        object.SetActive(true);
+    } catch (...) {
+        throw Exception(Format("Failed to initialize global query.\n{0}", *CurrentException()));
+    }
+}
+
+}  // namespace tessary

@@ -1,0 +1,112 @@
+#include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/entities/authority_manager.h"
+#include "toolkit/sync/tessary_sync.h"
+
+// What a networked object does about its authority, and how it tells game code.
+namespace tessary {
+
+AuthorityManager* TessarySync::AuthorityOrLog() const {
+    if (bridge_) return bridge_->AuthorityManager();
+    GetLogger().Error(Error::ToolkitAuthorityNullState);
+    return nullptr;
+}
+
+bool TessarySync::RequestAuthority(AuthorityType type) {
+    AuthorityManager* const manager = AuthorityOrLog();
+    return manager && manager->RequestAuthority(state_, type);
+}
+
+bool TessarySync::TransferAuthority(ClientID clientId, AuthorityType type) {
+    AuthorityManager* const manager = AuthorityOrLog();
+    return manager && manager->TransferAuthority(state_, clientId, type);
+}
+
+bool TessarySync::AbandonAuthority() {
+    AuthorityManager* const manager = AuthorityOrLog();
+    return manager && manager->AbandonAuthority(state_);
+}
+
+bool TessarySync::Adopt() {
+    AuthorityManager* const manager = AuthorityOrLog();
+    return manager && manager->Adopt(state_);
+}
+
+void TessarySync::OnAuthorityChanged(AuthorityType before, AuthorityType now) {
+    if (before == now)
+        GetLogger().Error(Error::ToolkitSyncOnAuthoritySameAuthority, Name() + " tried to set the same authority type",
+                          {{"authorityType", before}});
+    const auto bits = [](AuthorityType type) { return static_cast<uint8_t>(type); };
+    const auto gained = static_cast<AuthorityType>(bits(now) & ~bits(before));
+    const auto lost = static_cast<AuthorityType>(bits(before) & ~bits(now));
+
+    const Epoch::Watch binding(binding_);
+    OnBecomesAuthority(ControlsState(gained), ControlsInput(gained));
+    if (!binding.HasEnded()) OnBecomesRemote(ControlsState(lost), ControlsInput(lost));
+    if (!binding.HasEnded()) ApplyNetworkPrefix();
+}
+
+// A listener may pass the authority on at once. What is no longer true then is not told.
+
+void TessarySync::OnBecomesAuthority(bool state, bool input) {
+    if (state && !Notify(OnStateAuthority, "OnStateAuthority")) return;
+    if (input && HasInputAuthority()) Notify(OnInputAuthority, "OnInputAuthority");
+}
+
+void TessarySync::OnBecomesRemote(bool state, bool input) {
+    if (state && !HasStateAuthority() && !Notify(OnStateRemote, "OnStateRemote")) return;
+    if (input && !HasInputAuthority()) Notify(OnInputRemote, "OnInputRemote");
+}
+
+bool TessarySync::RaiseOnAuthorityRequested(ClientID requester, AuthorityType type) {
+    try {
+        return OnAuthorityRequested.Ask(approveAuthorityTransferRequests, requester, type, *this);
+    } catch (...) {
+        LogException("OnAuthorityRequested", *CurrentException());
+        return false;
+    }
+}
+
+void TessarySync::RaiseOnAuthorityRequestRejected(AuthorityType type) {
+    Notify(OnAuthorityRequestRejected, "OnAuthorityRequestRejected", type);
+}
+
+void TessarySync::RaiseOnAuthorityTranferred() { Notify(OnAuthTransferComplete, "OnAuthTransferComplete"); }
+
+void TessarySync::ValidateSyncProperties() {
+    if (state_->IsMyClientConnection()) return ValidateClientConnection();
+    const bool takesInput = simulationType == SimulationType::ServerSideWithClientInput;
+    if (authorityTransferType != AuthorityTransferType::NotTransferable || !(takesInput || IsPersistent())) return;
+    GetLogger().Warning(Warning::ToolkitSyncValidateTransferType,
+                        Format("NotTransferable is not supported {0}. Forcing to Stealing",
+                               takesInput ? "in ServerSideWithClientInput mode" : "when lifetime is Persistent"));
+    authorityTransferType = AuthorityTransferType::Stealing;
+}
+
+void TessarySync::ValidateClientConnection() {
+    const engine::Scene& scene = GetObject().GetScene();
+    Logger logger = GetLogger();
+    logger.WithArg("name", Name()).WithArg("scene", scene.IsValid() ? scene.Name() : "None");
+    const auto force = [&]<class Setting>(Warning event, Setting& setting, Setting allowed) {
+        if (setting == allowed) return;
+        logger.Warning(event, Format("Client connection prefabs should not be {0}, forcing to {1}", setting, allowed));
+        setting = allowed;
+    };
+    force(Warning::ToolkitSyncValidateTransferType, authorityTransferType, AuthorityTransferType::NotTransferable);
+    if (simulationType == SimulationType::ServerSideWithClientInput)
+        logger.Error(Error::ToolkitSyncValidateSimulationType,
+                     Format("Client connection prefabs should not be {0}", simulationType));
+    force(Warning::ToolkitSyncValidateLifetimeType, lifetimeType, LifetimeType::SessionBased);
+}
+
+void TessarySync::ApplyNetworkPrefix() {
+    if (!bridge_ || bridge_->networkPrefix.empty()) return;
+    const std::string& prefix = bridge_->networkPrefix;
+    const bool hasPrefix = Name().find(prefix) != std::string::npos;
+    if (hasPrefix != HasStateAuthority()) return;
+    if (!hasPrefix) return GetObject().SetName(prefix + Name());
+    std::string name = Name();
+    for (size_t at = 0; (at = name.find(prefix, at)) != std::string::npos;) name.erase(at, prefix.size());
+    GetObject().SetName(std::move(name));
+}
+
+}  // namespace tessary

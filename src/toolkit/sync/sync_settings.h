@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/enums.h"
+
+/// The choices that a template makes for its TessarySync.
+namespace tessary {
+
+/// Who makes the entity of an object that stands in a scene. ServerSide: only a simulator or a host.
+TESSARY_ENUM(SimulationType, int32_t, ClientSide = 0, ServerSide = 2, ServerSideWithClientInput = 3)
+/// How the holder answers a request for authority: never, as game code decides, or always.
+TESSARY_ENUM(AuthorityTransferType, int32_t, NotTransferable = 0, Request = 1, Stealing = 2)
+/// Whether the entity goes with its holder or stays as an orphan.
+TESSARY_ENUM(LifetimeType, int32_t, SessionBased = 0, Persistent = 1)
+TESSARY_ENUM(OrphanedBehavior, int32_t, DoNothing = 0, AutoAdopt = 1)
+TESSARY_ENUM(UniquenessType, int32_t, AllowDuplicates = 0, NoDuplicates = 1)
+/// What becomes of a unique object when another peer was first with its id: it waits for that entity, or it goes.
+TESSARY_ENUM(UniqueObjectReplacementStrategy, int32_t, Replace = 0, Destroy = 1)
+/// Which later object may take an entity that has got none: any of its template, or that with its unique id.
+TESSARY_ENUM(UnsyncedNetworkEntityPriority, int32_t, AssetId = 0, UniqueId = 1)
+TESSARY_ENUM(FloatingOriginMode, int32_t, DontMoveWithFloatingOrigin = 0, MoveWithFloatingOrigin = 1)
+
+}  // namespace tessary

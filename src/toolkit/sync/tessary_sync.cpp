@@ -1,0 +1,278 @@
+#include "toolkit/sync/tessary_sync.h"
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "foundation/random.h"
+#include "toolkit/bridge/bridge_store.h"
+#include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/entities/entities_manager.h"
+#include "toolkit/entities/uniqueness_manager.h"
+#include "toolkit/shared_instances.h"
+#include "toolkit/sync/sync_updater.h"
+#include "toolkit/templates/sync_config.h"
+
+// The life of a networked object: how it finds its bridge, binds to its entity and lets go of both.
+namespace tessary {
+namespace {
+
+std::string NewUniqueId() {
+    std::string id = NewGuid();
+    for (const size_t at : {8, 13, 18, 23}) id.insert(at, 1, '-');
+    return id;
+}
+
+engine::Routine ReleaseInNextFrame(engine::Ref<TessarySync> sync) {
+    co_await engine::NextFrame();
+    if (sync) sync->ReleaseInstance();
+}
+
+}  // namespace
+
+const engine::ClassInfo& TessarySync::Class() {
+    using Sync = TessarySync;
+    static const engine::ClassInfo info =
+        engine::Describe<Sync, Component>("Tessary.Toolkit.TessarySync")
+            .ExecutionOrder(-900)
+            .OnePerObject()
+            .Field<&Sync::tessarySyncConfig>("tessarySyncConfig")
+            .Field<&Sync::interpolationLocation_>("interpolationLocation")
+            .Field<&Sync::simulationType>("simulationType")
+            .Field<&Sync::authorityTransferType>("authorityTransferType")
+            .Field<&Sync::approveAuthorityTransferRequests>("approveAuthorityTransferRequests")
+            .Field<&Sync::lifetimeType>("lifetimeType")
+            .Field<&Sync::orphanedBehavior>("orphanedBehavior")
+            .Field<&Sync::uniquenessType>("uniquenessType")
+            .Field<&Sync::replacementStrategy>("replacementStrategy")
+            .Field<&Sync::unsyncedNetworkEntityPriority>("unsyncedNetworkEntityPriority")
+            .Field<&Sync::scenePrefabInstanceUUID>("scenePrefabInstanceUUID")
+            .Field<&Sync::tessaryUUID_>("tessaryUUID")
+            .Field<&Sync::preserveChildren>("preserveChildren")
+            .Field<&Sync::floatingOriginMode>("floatingOriginMode")
+            .Field<&Sync::floatingOriginParentedMode>("floatingOriginParentedMode")
+            .Field<&Sync::tessaryTag>("tessaryTag")
+            .Field<&Sync::onBeforeNetworkedInstantiation>("onBeforeNetworkedInstantiation")
+            .Field<&Sync::onNetworkedInstantiation>("onNetworkedInstantiation")
+            .Field<&Sync::onNetworkedDestruction>("onNetworkedDestruction")
+            .Field<&Sync::OnStateAuthority>("OnStateAuthority")
+            .Field<&Sync::OnInputAuthority>("OnInputAuthority")
+            .Field<&Sync::OnStateRemote>("OnStateRemote")
+            .Field<&Sync::OnInputRemote>("OnInputRemote")
+            .Field<&Sync::OnAuthorityRequestRejected>("OnAuthorityRequestRejected")
+            .Field<&Sync::OnAuthTransferComplete>("OnAuthTransferComplete");
+    return info;
+}
+
+TessarySync::TessarySync() : updater_(std::make_unique<TessarySyncUpdater>(*this)) {}
+TessarySync::~TessarySync() = default;
+
+const std::string& TessarySync::AssetId() const {
+    static const std::string none;
+    return tessarySyncConfig ? tessarySyncConfig->ID() : none;
+}
+
+bool TessarySync::IsIncludedInSchema() const { return !tessarySyncConfig || tessarySyncConfig->IncludeInSchema; }
+
+void TessarySync::SetManualUniqueId(const std::string& uniqueId) {
+    if (uniqueId == tessaryUUID_) return;
+    ForgetUniqueId();
+    tessaryUUID_ = uniqueId;
+}
+
+void TessarySync::ForgetUniqueId() {
+    if (lastBridge_) lastBridge_->UniquenessManager()->OnUniqueObjectDestroyed(*this, tessaryUUID_);
+}
+
+void TessarySync::RegisterUniqueId(std::string uniqueId) {
+    bridge_->UniquenessManager()->RegisterUniqueId(std::move(uniqueId));
+}
+
+void TessarySync::SetInterpolationLocationConfig(InterpolationLoop loop) {
+    interpolationLocation_ = loop;
+    if (bridge_) bridge_->EntitiesManager()->UpdateInterpolationLoopConfig(*this);
+}
+
+TessarySync::Self TessarySync::GetInstance(const SpawnPlace& place) {
+    return tessarySyncConfig->GetInstanceOf(*this, place);
+}
+
+void TessarySync::ReleaseInstance() { tessarySyncConfig->ReleaseInstance(*this); }
+
+void TessarySync::ReceiveCommand(const CommandRecord& command, MessageTarget target) {
+    Notify(OnCommandReceived, "OnCommandReceived", command, target);
+}
+
+Logger TessarySync::GetLogger() const {
+    Logger logger = lastBridge_ ? lastBridge_->Logger().With<TessarySync>() : Log::GetLogger<TessarySync>();
+    return logger.WithArg("context", AsLogContext());
+}
+
+void TessarySync::LogException(std::string_view function, const Exception& exception) const {
+    GetLogger().Error(Error::ToolkitSyncException, {{"function", function}, {"exception", exception}});
+}
+
+// Coming.
+
+void TessarySync::OnWake() {
+    if (!IsIncludedInSchema()) return;
+    if (tessaryUUID_.empty()) tessaryUUID_ = scenePrefabInstanceUUID;
+}
+
+void TessarySync::OnEnabled() {
+    if (IsClientConnection() || !IsIncludedInSchema()) return;
+    ConnectToBridge();
+    if (bridge_ && bridge_->IsConnected()) {
+        HandleConnected();
+        if (!IsActive()) return;
+    }
+    OnBecomesAuthority(HasStateAuthority(), HasInputAuthority());
+}
+
+void TessarySync::ConnectToBridge() {
+    updater_->TaggedForNetworkedDestruction = false;
+    if (bridge_) return;
+    const TessaryBridgeStore& store = GetEngine().Get<TessaryBridgeStore>();
+    const auto bridge =
+        store.syncBridgeResolve ? store.syncBridgeResolve(*this) : store.TryGetBridge(GetObject().GetScene());
+    if (!bridge || !bridge->IsReady()) return SetEnabled(false);
+
+    if (bridge != lastBridge_) ForgetUniqueId();
+    bridge_ = lastBridge_ = bridge;
+    bridge_->objects.Add(*this, placeAtBridge_);
+    if (!IsUnique()) return;
+    if (const std::string id = bridge_->UniquenessManager()->GetUniqueId(); !id.empty()) SetManualUniqueId(id);
+    if (tessaryUUID_.empty()) tessaryUUID_ = NewUniqueId();
+}
+
+void TessarySync::HandleConnected() {
+    try {
+        if (bridge_ && !destroyAsDuplicate_) BindToEntity();
+    } catch (...) {
+        LogException("HandleConnected", *CurrentException());
+    }
+}
+
+void TessarySync::BindToEntity() {
+    EntitiesManager& entities = *bridge_->EntitiesManager();
+    const auto [state, shouldDisable] = entities.SyncNetworkEntityState(*this);
+    if (shouldDisable) return GetObject().SetActive(false);
+    if (!state) return;
+
+    SetEntityState(state);
+    const Epoch::Watch binding(binding_);
+    SetManualUniqueId(state->TessaryUUID);
+    if (IsClientConnection()) GetEngine().scenes.KeepAcrossLoads(GetObject());
+    ValidateSyncProperties();
+    ApplyNetworkPrefix();
+    if (!Notify(onBeforeNetworkedInstantiation, "onBeforeNetworkedInstantiation", *this)) return;
+
+    if (state->NetworkInstantiated) {
+        entities.ApplyDelayedUpdates(state->EntityID);
+        if (!binding.HasEnded()) entities.ApplyDelayedCommands(state->EntityID);
+        if (!binding.HasEnded()) updater_->PerformInterpolationOnAllBindings();
+    }
+    if (binding.HasEnded() || !Notify(onNetworkedInstantiation, "onNetworkedInstantiation", *this)) return;
+
+    const bool hasState = HasStateAuthority(), hasInput = HasInputAuthority();
+    OnBecomesAuthority(hasState, hasInput);
+    if (!binding.HasEnded()) OnBecomesRemote(!hasState, !hasInput);
+}
+
+void TessarySync::SetEntityState(std::shared_ptr<NetworkEntityState> state) {
+    binding_.End();
+    state_ = std::move(state);
+    authoritySubscription_.Reset();
+    if (state_)
+        authoritySubscription_ =
+            state_->AuthorityType.OnValueUpdated.Subscribe(std::bind_front(&TessarySync::OnAuthorityChanged, this));
+    updater_->Reset();
+}
+
+void TessarySync::InitializeReplacedUniqueObject(const SpawnInfo& info) {
+    CancelDelayedDestruction();
+    GetTransform().SetPosition(info.position);
+    if (info.rotation) GetTransform().SetRotation(*info.rotation);
+    if (IsActive()) return OnEnabled();
+    // The instantiator hears of it first: once it is active, game code may give it back again.
+    if (tessarySyncConfig && tessarySyncConfig->Instantiator())
+        tessarySyncConfig->Instantiator()->OnUniqueObjectReplaced(*this);
+    SetEnabled(true);
+    GetObject().SetActive(true);
+}
+
+// Going.
+
+void TessarySync::HandleDisconnected() { SetEntityState(nullptr); }
+
+void TessarySync::LeaveBridge() {
+    if (const auto bridge = std::exchange(bridge_, {})) bridge->objects.Remove(placeAtBridge_);
+}
+
+void TessarySync::OnDisabled() {
+    if (IsClientConnection()) return;
+    networkInstantiated_ = state_ && state_->NetworkInstantiated;
+    DestroyNetworkEntity();
+}
+
+void TessarySync::OnDestroyed() {
+    ForgetUniqueId();
+    DestroyNetworkEntity();
+    if ((networkInstantiated_ || loadedViaTessarySyncConfig) && tessarySyncConfig && tessarySyncConfig->Provider())
+        tessarySyncConfig->Provider()->Release(*this);
+}
+
+void TessarySync::DestroyNetworkEntity() {
+    const bool isInUse = bridge_ && bridge_->IsConnected() && !updater_->TaggedForNetworkedDestruction;
+    if (isInUse && !HasStateAuthority() && GetObject().GetScene().IsLoaded())
+        GetLogger().Warning(
+            Warning::ToolkitSyncDestroyNonAuthority,
+            Name() + " was destroyed by non-authority while connected, updates will not be correctly applied.",
+            {{"entity", EntityID()}});
+    LeaveBridge();
+    if (lastBridge_) lastBridge_->EntitiesManager()->DestroyAuthorityNetworkEntityState(state_);
+    const Epoch::Watch binding(binding_);
+    HandleChildObjects();
+    if (!binding.HasEnded()) HandleDisconnected();
+}
+
+void TessarySync::HandleChildObjects() {
+    if (GetTransform().ChildCount() == 0 || (!preserveChildren && HasStateAuthority())) return;
+    for (const Self& child : GetObject().GetAll<TessarySync>(engine::Where::Children)) {
+        if (!child || child.OrNull() == this) continue;
+        if (preserveChildren) {
+            child->GetTransform().SetParent({});
+        } else if (child->IsChildFromSyncGroup()) {
+            child->HandleNetworkedDestruction(true);
+        }
+    }
+}
+
+void TessarySync::HandleNetworkedDestruction(bool destroyedByParent) {
+    if (!bridge_ || std::exchange(updater_->TaggedForNetworkedDestruction, true)) return;
+    awaitsRelease_ = !destroyedByParent;
+    const auto state = state_;
+    if (Notify(onNetworkedDestruction, "onNetworkedDestruction", *this)) HandleChildObjects();
+    if (state && state == state_ && state->AuthorityType.Value() != AuthorityType::None)
+        state->AuthorityType.UpdateValue(AuthorityType::None);
+
+    if (!updater_->TaggedForNetworkedDestruction) return;  // a listener has given it a new life
+    LeaveBridge();
+    if (!awaitsRelease_ || !IsAlive()) return;
+    if (GetObject().IsActive()) {
+        // Not a routine of its own, which would end when game code deactivates the object in this frame.
+        destroyRoutine_ = RoutineRunner::StartRoutine(GetEngine(), ReleaseInNextFrame(*this));
+    } else {
+        ReleaseInstance();
+    }
+}
+
+void TessarySync::CancelDelayedDestruction() {
+    awaitsRelease_ = false;
+    destroyRoutine_.Stop();
+}
+
+void TessarySync::DestroyAsDuplicate() {
+    destroyAsDuplicate_ = true;
+    engine::Destroy(GetObject());
+}
+
+}  // namespace tessary

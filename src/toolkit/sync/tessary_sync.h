@@ -1,0 +1,183 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "engine/scene_object.h"
+#include "engine/stored_event.h"
+#include "engine/walked_list.h"
+#include "foundation/epoch.h"
+#include "foundation/log/log.h"
+#include "toolkit/bridge/interpolation_loop.h"
+#include "toolkit/entities/network_entity_state.h"
+#include "toolkit/sync/question.h"
+#include "toolkit/sync/sync_settings.h"
+#include "toolkit/templates/spawn_info.h"
+
+namespace tessary {
+
+class AuthorityManager;
+class CommandRecord;
+class TessarySyncConfig;
+class TessarySyncUpdater;
+
+/// Makes its object a networked entity. While it is enabled it belongs to the bridge of its scene; while that is
+/// connected it is bound to an entity, a new one or one that waited for it. Without an entity it holds all authority.
+///
+/// Listeners may disable or destroy the object, disconnect and connect again; what they throw is logged.
+class TessarySync final : public engine::Component {
+public:
+    using Self = engine::Ref<TessarySync>;
+
+    static const engine::ClassInfo& Class();
+    TessarySync();
+    ~TessarySync() override;
+
+    // Settings.
+
+    engine::Ref<TessarySyncConfig> tessarySyncConfig;
+    SimulationType simulationType = SimulationType::ClientSide;
+    AuthorityTransferType authorityTransferType = AuthorityTransferType::Stealing;
+    bool approveAuthorityTransferRequests =
+        true;  ///< the answer to a request while OnAuthorityRequested has no handler
+    LifetimeType lifetimeType = LifetimeType::SessionBased;
+    OrphanedBehavior orphanedBehavior = OrphanedBehavior::DoNothing;
+    UniquenessType uniquenessType = UniquenessType::AllowDuplicates;
+    UniqueObjectReplacementStrategy replacementStrategy = UniqueObjectReplacementStrategy::Replace;
+    UnsyncedNetworkEntityPriority unsyncedNetworkEntityPriority = UnsyncedNetworkEntityPriority::AssetId;
+    std::string scenePrefabInstanceUUID;  ///< the unique id of an object that stands in a scene and has no other
+    bool preserveChildren = false;        ///< networked objects below it are detached when it goes
+    FloatingOriginMode floatingOriginMode = FloatingOriginMode::DontMoveWithFloatingOrigin;
+    FloatingOriginMode floatingOriginParentedMode = FloatingOriginMode::MoveWithFloatingOrigin;
+    std::string tessaryTag;  ///< travels with the entity, for tag queries
+
+    const std::string& AssetId() const;  ///< empty without a config
+    bool IsPersistent() const { return lifetimeType == LifetimeType::Persistent; }
+    bool IsUnique() const { return uniquenessType == UniquenessType::NoDuplicates; }
+    const std::string& ManualUniqueId() const { return tessaryUUID_; }
+    void SetManualUniqueId(const std::string& uniqueId);
+    /// For the next unique object that joins this object's bridge.
+    void RegisterUniqueId(std::string uniqueId);
+    InterpolationLoop InterpolationLocationConfig() const { return interpolationLocation_; }
+    void SetInterpolationLocationConfig(InterpolationLoop loop);
+
+    // Events.
+
+    engine::StoredEvent<Self> onBeforeNetworkedInstantiation;  ///< bound; what the entity brought is not applied yet
+    engine::StoredEvent<Self> onNetworkedInstantiation;
+    engine::StoredEvent<Self> onNetworkedDestruction;  ///< the object goes one frame later
+    /// Authority was gained or lost. Binding tells what is held and what is not; enabling tells again what is held.
+    engine::StoredEvent<> OnStateAuthority, OnInputAuthority, OnStateRemote, OnInputRemote;
+    Question<ClientID, AuthorityType, TessarySync&> OnAuthorityRequested;  ///< for AuthorityTransferType::Request
+    engine::StoredEvent<AuthorityType> OnAuthorityRequestRejected;
+    engine::StoredEvent<> OnAuthTransferComplete;     ///< all that this peer had changed has reached the server
+    Event<Vector3, Vector3> OnFloatingOriginShifted;  ///< its position less the move of the origin, and its position
+    Event<const CommandRecord&, MessageTarget> OnCommandReceived;  ///< each record that comes for the entity
+
+    // Objects of a template.
+
+    /// On the template: a new object of this peer. None, with a warning, when no bridge serves the place.
+    Self GetInstance(const SpawnPlace& place = {});
+    /// Gives the object back to the instantiator of its config.
+    void ReleaseInstance();
+
+    // Bridge, entity and authority.
+
+    const engine::Ref<tessary::TessaryBridge>& TessaryBridge() const { return bridge_; }
+    const std::shared_ptr<NetworkEntityState>& EntityState() const { return state_; }
+    Entity EntityID() const { return state_ ? state_->EntityID : Entity::InvalidRelative; }
+    bool IsSynchronizedWithNetwork() const { return state_ != nullptr; }
+    bool HasStateAuthority() const { return !state_ || state_->HasStateAuthority(); }
+    bool HasInputAuthority() const { return !state_ || state_->HasInputAuthority(); }
+    bool IsOrphaned() const { return state_ && state_->IsOrphaned; }
+
+    // True when it was sent; the events tell what comes of it.
+    bool RequestAuthority(AuthorityType type);
+    bool TransferAuthority(ClientID clientId, AuthorityType type = AuthorityType::Full);
+    bool AbandonAuthority();
+    bool Adopt();
+
+    // Its place: in the world, or under a parent entity from that.
+
+    Vector3 TessaryPosition() const;
+    bool HasParentWithTessarySync() const;
+    bool IsChildFromSyncGroup() const;
+
+    // For the engine.
+
+    void OnWake() override;
+    void OnEnabled() override;
+    void OnDisabled() override;
+    void OnDestroyed() override;
+
+    // For the bridge and its managers.
+
+    TessarySyncUpdater& Updater() const { return *updater_; }
+    /// Made when there is something to log, for there are thousands of objects.
+    Logger GetLogger() const;
+    /// Binds to an entity. What fails is logged, so that the other objects of the bridge bind all the same.
+    void HandleConnected();
+    /// Forgets the entity and stays with the bridge, so that the next connect binds it again.
+    void HandleDisconnected();
+    void LeaveBridge();
+    void HandleNetworkedDestruction(bool destroyedByParent);
+    void CancelDelayedDestruction();
+    void DestroyAsDuplicate();
+    bool IsDestroyedAsDuplicate() const { return destroyAsDuplicate_; }
+    /// This unique object takes the entity that has arrived with its id.
+    void InitializeReplacedUniqueObject(const SpawnInfo& info);
+    void ReceiveCommand(const CommandRecord& command, MessageTarget target);
+    bool RaiseOnAuthorityRequested(ClientID requester, AuthorityType type);
+    void RaiseOnAuthorityRequestRejected(AuthorityType type);
+    void RaiseOnAuthorityTranferred();
+    /// Whether a move of the floating origin must shift it in the scene, so that it keeps its place in the world.
+    bool ShouldShift() const;
+    bool ShiftOrigin(const Vector3d& delta);
+    bool loadedViaTessarySyncConfig = false;
+
+private:
+    // tessary_sync.cpp
+    bool IsIncludedInSchema() const;
+    bool IsClientConnection() const { return state_ && state_->ClientConnection; }
+    void ConnectToBridge();
+    void BindToEntity();
+    void SetEntityState(std::shared_ptr<NetworkEntityState> state);
+    void ForgetUniqueId();
+    void DestroyNetworkEntity();
+    void HandleChildObjects();
+
+    // authority.cpp
+    AuthorityManager* AuthorityOrLog() const;
+    void OnAuthorityChanged(AuthorityType before, AuthorityType now);
+    void OnBecomesAuthority(bool state, bool input);
+    void OnBecomesRemote(bool state, bool input);
+    void ValidateSyncProperties();
+    void ValidateClientConnection();
+    void ApplyNetworkPrefix();
+
+    void LogException(std::string_view function, const Exception& exception) const;
+    /// Raises an event of this object. False when a listener has bound or unbound the object.
+    template <class... Args>
+    bool Notify(const Event<Args...>& event, std::string_view name, std::type_identity_t<Args>... args) {
+        const Epoch::Watch binding(binding_);
+        event.RaiseGuarded([&](const Exception& exception) { LogException(name, exception); }, args...);
+        return !binding.HasEnded();
+    }
+
+    InterpolationLoop interpolationLocation_ = InterpolationLoop::Update;
+    std::string tessaryUUID_;
+
+    engine::Ref<tessary::TessaryBridge> bridge_;
+    engine::Ref<tessary::TessaryBridge> lastBridge_;  ///< it may still know the object's entity and unique id
+    engine::ListPlace placeAtBridge_;
+    std::shared_ptr<NetworkEntityState> state_;
+    Subscription authoritySubscription_;
+    Epoch binding_;  ///< ends with each bind and unbind
+    std::unique_ptr<TessarySyncUpdater> updater_;
+    engine::RoutineHandle destroyRoutine_;
+    bool awaitsRelease_ = false;  ///< its entity is gone, and its instantiator has not got it back yet
+    bool networkInstantiated_ = false;
+    bool destroyAsDuplicate_ = false;
+};
+
+}  // namespace tessary

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "toolkit/templates/object_providers.h"
+
+/// The ways in which a config makes and removes objects of its template. A game may bring its own; the config owns its
+/// instantiator. The one that pools stands in object_pool.h.
+namespace tessary {
+
+class INetworkObjectInstantiator {
+public:
+    static const engine::ClassInfo& Class();
+    virtual ~INetworkObjectInstantiator() = default;
+
+    /// An active object, in the active scene. It has bound itself to its entity when it is returned.
+    virtual engine::Ref<TessarySync> Instantiate(const SpawnInfo& spawnInfo) = 0;
+    /// The entity of the object is gone, or game code gives the object back.
+    virtual void Destroy(TessarySync& object) = 0;
+    /// A unique object that had been given back was activated for an entity with its id.
+    virtual void OnUniqueObjectReplaced(TessarySync& /*instance*/) {}
+    /// Each bridge calls this in its first frame.
+    virtual void WarmUpInstantiator(TessaryBridge& /*bridge*/, TessarySyncConfig& /*config*/,
+                                    INetworkObjectProvider& /*assetLoader*/) {}
+    virtual void OnApplicationQuit() {}
+};
+
+/// Copies the template and destroys the copy. A unique object is only deactivated, for its entity may come back.
+class DefaultInstantiator : public INetworkObjectInstantiator {
+public:
+    static const engine::ClassInfo& Class();
+
+    engine::Ref<TessarySync> Instantiate(const SpawnInfo& spawnInfo) override;
+    void Destroy(TessarySync& object) override;
+};
+
+TESSARY_ENUM(OnDestroyBehaviour, int32_t, Destroy = 0, Disable = 1)
+
+/// Leaves the object in its scene: only its TessarySync is destroyed or switched off.
+class TessarySyncInstantiator final : public DefaultInstantiator {
+public:
+    static const engine::ClassInfo& Class();
+
+    void Destroy(TessarySync& object) override;
+
+    OnDestroyBehaviour onDestroyBehaviour = OnDestroyBehaviour::Destroy;
+};
+
+}  // namespace tessary

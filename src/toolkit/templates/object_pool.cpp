@@ -1,0 +1,177 @@
+#include "toolkit/templates/object_pool.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "toolkit/scoped_flag.h"
+#include "toolkit/sync/tessary_sync.h"
+#include "toolkit/templates/sync_config.h"
+
+namespace tessary {
+
+TessaryObjectPool::TessaryObjectPool(Hooks hooks, bool collectionCheck, int32_t maxSize)
+    : hooks_(std::move(hooks)), collectionCheck_(collectionCheck), maxSize_(static_cast<size_t>(maxSize)) {
+    if (!hooks_.createFunc) throw ArgumentNullException("createFunc");
+    if (maxSize < 1) throw ArgumentException("Max Size must be greater than 0", "maxSize");
+}
+
+TessaryObjectPool::Object TessaryObjectPool::Get() {
+    for (;;) {
+        if (objectStack_.empty()) objectStack_.push_back(Create());
+        const Object object = objectStack_.back();
+        objectStack_.pop_back();
+        if (object && (!hooks_.onGet || hooks_.onGet(*object))) return object;
+        all_.erase(object);
+    }
+}
+
+TessaryObjectPool::Object TessaryObjectPool::Create() {
+    const Object object = hooks_.createFunc();
+    if (!object) throw InvalidOperationException("The pool could not make an object.");
+    Count(object);
+    return object;
+}
+
+void TessaryObjectPool::Count(const Object& object) {
+    if (all_.size() >= pruneAt_) {
+        std::erase_if(all_, [](const Object& counted) { return !counted; });
+        pruneAt_ = 2 * all_.size() + maxSize_;
+    }
+    all_.insert(object);
+}
+
+void TessaryObjectPool::Release(const Object& object) {
+    if (!object) return;
+    if (collectionCheck_ && IsIdle(object))
+        throw InvalidOperationException("Trying to release an object that has already been released to the pool.");
+    if (hooks_.onRelease) hooks_.onRelease(*object);
+    if (!object || IsIdle(object)) return;  // what the hook ran has destroyed or released it
+    std::erase_if(objectStack_, [](const Object& idle) { return !idle; });
+    if (objectStack_.size() >= maxSize_) return Destroy(object);
+    Count(object);  // it may have stood in a scene from the start
+    objectStack_.push_back(object);
+}
+
+void TessaryObjectPool::ForceGet(const Object& instance) {
+    const auto found = std::ranges::find(objectStack_, instance);
+    if (found == objectStack_.end()) return;
+    const auto above = objectStack_.erase(found);
+    std::reverse(above, objectStack_.end());
+}
+
+void TessaryObjectPool::Clear() {
+    const std::vector<Object> idle = std::exchange(objectStack_, {});
+    for (const Object& object : idle | std::views::reverse) Destroy(object);
+    all_.clear();
+}
+
+void TessaryObjectPool::Destroy(const Object& object) {
+    all_.erase(object);
+    if (object && hooks_.onDestroy) hooks_.onDestroy(*object);
+}
+
+bool TessaryObjectPool::IsIdle(const Object& object) const {
+    return std::ranges::find(objectStack_, object) != objectStack_.end();
+}
+
+size_t TessaryObjectPool::CountAll() const { return std::ranges::count_if(all_, &Object::operator bool); }
+size_t TessaryObjectPool::CountInactive() const { return std::ranges::count_if(objectStack_, &Object::operator bool); }
+
+const engine::ClassInfo& NetworkPool::Class() {
+    static const engine::ClassInfo info =
+        engine::Describe<NetworkPool, INetworkObjectInstantiator>("Tessary.Toolkit.NetworkPool")
+            .Field<&NetworkPool::maxSize>("maxSize")
+            .Field<&NetworkPool::initialSize>("initialSize");
+    return info;
+}
+
+std::shared_ptr<TessaryObjectPool> NetworkPool::GetPool() {
+    if (pool_) return pool_;
+    TessaryObjectPool::Hooks hooks{.createFunc = [this] { return CreateIdle(); },
+                                   .onGet = [this](TessarySync& object) { return warmingUp_ || Activate(object); },
+                                   .onRelease = [this](TessarySync& object) { PutAway(object); },
+                                   .onDestroy = [](TessarySync& object) { engine::Destroy(object.GetObject()); }};
+    return pool_ = std::make_shared<TessaryObjectPool>(std::move(hooks), true, maxSize);
+}
+
+engine::Ref<TessarySync> NetworkPool::Instantiate(const SpawnInfo& spawnInfo) {
+    syncPrefab_ = spawnInfo.prefab;
+    position_ = spawnInfo.position;
+    rotation_ = spawnInfo.rotation.value_or(engine::noRotation);
+    return GetPool()->Get();
+}
+
+void NetworkPool::Destroy(TessarySync& object) {
+    if (hasQuit_) return engine::Destroy(object.GetObject());
+    GetPool()->Release(object);
+}
+
+void NetworkPool::OnUniqueObjectReplaced(TessarySync& instance) {
+    if (pool_) pool_->ForceGet(instance);
+    if (container_ && instance.GetTransform().Parent() == engine::Ref(container_->GetTransform())) TakeOut(instance);
+}
+
+void NetworkPool::WarmUpInstantiator(TessaryBridge&, TessarySyncConfig& config, INetworkObjectProvider& assetLoader) {
+    if (std::cmp_greater_equal(GetPool()->CountAll(), initialSize)) return;
+    assetLoader.LoadAsset(config.ID(), [this, pool = std::weak_ptr(pool_), id = config.ID()](const auto& prefab) {
+        if (pool.expired()) return;
+        if (prefab) return WarmUp(prefab);
+        EngineConsole::Error(Format("The pool of asset ID {0} stays empty, because its template did not load.", id));
+    });
+}
+
+/// Inactive copies run no game code, so nothing can come between these steps.
+void NetworkPool::WarmUp(const engine::Ref<TessarySync>& prefab) {
+    syncPrefab_ = prefab;
+    std::vector<engine::Ref<TessarySync>> made;
+    {
+        const ScopedFlag warmingUp(warmingUp_);
+        for (int32_t i = 0; i < initialSize; ++i) made.push_back(pool_->Get());
+    }
+    for (const auto& object : made) pool_->Release(object);
+}
+
+void NetworkPool::OnApplicationQuit() {
+    hasQuit_ = true;
+    if (const auto pool = std::exchange(pool_, nullptr)) pool->Clear();
+}
+
+/// New objects begin inactive too, so that each is placed before it wakes and not again after it has bound.
+engine::Ref<TessarySync> NetworkPool::CreateIdle() {
+    engine::SceneObject& prefab = syncPrefab_->GetObject();
+    const bool wasActive = prefab.IsActiveSelf();
+    prefab.SetActive(false);
+    const engine::Ref<TessarySync> copy = engine::Instantiate(prefab).Get<TessarySync>();
+    prefab.SetActive(wasActive);
+    return copy;
+}
+
+bool NetworkPool::Activate(TessarySync& object) {
+    if (object.IsDestroyedAsDuplicate()) return false;
+    TakeOut(object);
+    object.GetTransform().SetPosition(position_);
+    object.GetTransform().SetRotation(rotation_);
+    object.GetObject().SetActive(true);
+    return true;
+}
+
+void NetworkPool::TakeOut(TessarySync& object) {
+    engine::Scenes& scenes = object.GetEngine().scenes;
+    object.GetTransform().SetParent({});
+    if (object.GetObject().GetScene() != scenes.ForNewObjects())
+        scenes.Move(object.GetObject(), scenes.ForNewObjects());
+}
+
+void NetworkPool::PutAway(TessarySync& object) {
+    object.GetObject().SetActive(false);
+    if (!object.IsAlive()) return;
+    if (!container_) {
+        container_ = object.GetEngine().Create(object.tessarySyncConfig->Name() + " (Pool)");
+        object.GetEngine().scenes.KeepAcrossLoads(*container_);
+    }
+    object.GetTransform().SetParent(container_->GetTransform());
+}
+
+}  // namespace tessary

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <unordered_set>
+#include <vector>
+
+#include "toolkit/templates/object_instantiators.h"
+
+namespace tessary {
+
+/// A stack of idle objects. The engine owns them, so any of them may be destroyed at any time, and each hook may run
+/// game code that uses the pool again.
+class TessaryObjectPool {
+public:
+    using Object = engine::Ref<TessarySync>;
+    struct Hooks {
+        std::function<Object()> createFunc;       ///< the only one that is needed
+        std::function<bool(TessarySync&)> onGet;  ///< false drops the object, and the next one is tried
+        std::function<void(TessarySync&)> onRelease;
+        std::function<void(TessarySync&)> onDestroy;
+    };
+
+    TessaryObjectPool(Hooks hooks, bool collectionCheck, int32_t maxSize);
+
+    /// The object that came back last, or a new one. Fails when none can be made.
+    Object Get();
+    /// With the collection check, fails for an object that is idle already.
+    void Release(const Object& object);
+    /// Takes this object out if it is idle; no hook is called.
+    void ForceGet(const Object& instance);
+    /// Destroys the idle objects and forgets the others.
+    void Clear();
+
+    size_t CountAll() const;  ///< living objects, idle or in use
+    size_t CountInactive() const;
+    size_t CountActive() const { return CountAll() - CountInactive(); }
+
+private:
+    Object Create();
+    void Count(const Object& object);
+    void Destroy(const Object& object);
+    bool IsIdle(const Object& object) const;
+
+    Hooks hooks_;
+    bool collectionCheck_;
+    size_t maxSize_;
+    std::vector<Object> objectStack_;
+    std::unordered_set<Object> all_;
+    size_t pruneAt_ = 0;  ///< at this size, all_ drops what was destroyed elsewhere
+};
+
+/// Spares entities that come and go the making of their objects: idle ones wait, inactive, under a container that
+/// outlives scenes and bridges.
+class NetworkPool final : public INetworkObjectInstantiator {
+public:
+    static const engine::ClassInfo& Class();
+
+    engine::Ref<TessarySync> Instantiate(const SpawnInfo& spawnInfo) override;
+    void Destroy(TessarySync& object) override;
+    void OnUniqueObjectReplaced(TessarySync& instance) override;
+    void WarmUpInstantiator(TessaryBridge& bridge, TessarySyncConfig& config,
+                            INetworkObjectProvider& assetLoader) override;
+    void OnApplicationQuit() override;
+
+    int32_t maxSize = 40;     ///< idle objects that are kept
+    int32_t initialSize = 0;  ///< objects that are made in the first frame of a bridge
+
+private:
+    std::shared_ptr<TessaryObjectPool> GetPool();
+    void WarmUp(const engine::Ref<TessarySync>& prefab);
+    engine::Ref<TessarySync> CreateIdle();
+    bool Activate(TessarySync& object);
+    static void TakeOut(TessarySync& object);
+    void PutAway(TessarySync& object);
+
+    std::shared_ptr<TessaryObjectPool> pool_;  ///< shared with running calls, and watched by a template that loads
+    engine::Ref<engine::SceneObject> container_;
+    engine::Ref<TessarySync> syncPrefab_;
+    Vector3 position_{0, 0, 0};  ///< of the next object
+    Quaternion rotation_ = engine::noRotation;
+    bool warmingUp_ = false;
+    bool hasQuit_ = false;
+};
+
+}  // namespace tessary

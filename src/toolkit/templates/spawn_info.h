@@ -1,0 +1,46 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "engine/math.h"
+#include "engine/scene.h"
+#include "foundation/net/entity.h"
+#include "foundation/net/ids.h"
+
+namespace tessary {
+
+class ComponentChanges;
+class TessaryBridge;
+class TessarySync;
+
+/// What an instantiator gets to know of the object that it is to make: for an entity that has arrived, or for game code
+/// that asked a config.
+struct SpawnInfo {
+    std::string assetId;  ///< empty when game code asked
+    bool isFromGroup = false;
+    Vector3 position{0, 0, 0};
+    std::optional<Quaternion> rotation;
+    Entity connectedEntity;            ///< the parent; invalid when there is none
+    std::optional<ClientID> clientId;  ///< with connectionType, for the entity of a client's connection
+    std::string uniqueId;
+    std::optional<ConnectionType> connectionType;
+    engine::Ref<TessarySync> prefab;
+    engine::Ref<TessaryBridge> bridge;
+    std::shared_ptr<const ComponentChanges> ComponentUpdates;  ///< what the entity arrived with; else null
+};
+
+/// Where game code wants an object: GetInstance({.scene = yard, .position = gate}).
+struct SpawnPlace {
+    engine::Scene scene;  ///< none: that in which the bridge instantiates, or without one the active scene
+    engine::Ref<TessaryBridge> bridge;  ///< none: that of the scene
+    Vector3 position{0, 0, 0};
+    Quaternion rotation = engine::noRotation;
+};
+
+/// Gets a template or an object that was asked for, or none when there is none.
+using SyncCallback = std::function<void(engine::Ref<TessarySync>)>;
+
+}  // namespace tessary

@@ -1,0 +1,57 @@
+#include "toolkit/toolkit.h"
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "toolkit/bridge/frame_stages.h"
+#include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/runtime_settings_asset.h"
+#include "toolkit/shared_instances.h"
+#include "toolkit/simulator_framerate.h"
+#include "toolkit/sync/tessary_sync.h"
+#include "toolkit/templates/object_pool.h"
+#include "toolkit/templates/sync_config.h"
+#include "toolkit/templates/sync_config_registry.h"
+
+namespace tessary {
+
+void Toolkit::Start(engine::Engine& engine) {
+    // One class to a line, for this list grows.
+    engine::RegisterClasses({
+        &AssetDatabaseProvider::Class(),
+        &DefaultInstantiator::Class(),
+        &DirectReferenceProvider::Class(),
+        &NetworkPool::Class(),
+        &ResourcesProvider::Class(),
+        &RuntimeSettingsAsset::Class(),
+        &StoredSyncConfigs::Class(),
+        &TessaryBridge::Class(),
+        &TessarySync::Class(),
+        &TessarySyncConfig::Class(),
+        &TessarySyncInstantiator::Class(),
+    });
+    engine.assets.Preload();
+    engine.Get<TessarySyncConfigRegistry>().RegisterStored();
+    engine.Get<TessaryLoop>().Inject();
+    OnApplicationQuitSender::InstantiateSender(engine);
+    SimulatorFramerate::Init(engine);
+}
+
+const engine::ClassInfo& OnApplicationQuitSender::Class() {
+    static const engine::ClassInfo info =
+        engine::Describe<OnApplicationQuitSender, Component>("Tessary.Toolkit.OnApplicationQuitSender")
+            .ExecutionOrder(1000);
+    return info;
+}
+
+void OnApplicationQuitSender::InstantiateSender(engine::Engine& engine) {
+    engine::SceneObject& object = engine.Create("OnApplicationQuitSender");
+    engine.scenes.KeepAcrossLoads(object);
+    object.Add<OnApplicationQuitSender>();
+}
+
+void OnApplicationQuitSender::OnQuit() {
+    GetEngine().Get<SharedInstances>().applicationIsQuitting = true;
+    GetEngine().Get<TessarySyncConfigRegistry>().CleanUp();
+}
+
+}  // namespace tessary
