@@ -92,4 +92,23 @@ void CopyAndDestroy(benchmark::State& state) {
 }
 BENCHMARK(CopyAndDestroy)->Unit(benchmark::kMillisecond);
 
+Routine Idle() {
+    for (;;) co_await NextFrame();
+}
+
+/// Ten times as many objects must take ten times as long.
+void UnloadWithRoutines(benchmark::State& state) {
+    Engine engine;
+    for (auto _ : state) {
+        state.PauseTiming();
+        const Scene scene = engine.scenes.Create("Bench");
+        for (int i = 0; i < state.range(); ++i) engine.Create("Idle").Add<Counter>().StartRoutine(Idle());
+        state.ResumeTiming();
+        engine.scenes.Unload(scene);
+        engine.RunFrame(0.02);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range());
+}
+BENCHMARK(UnloadWithRoutines)->Arg(objectCount / 10)->Arg(objectCount)->Unit(benchmark::kMillisecond);
+
 }  // namespace

@@ -19,6 +19,7 @@ const ClassInfo& Asset::Class() {
 Assets::Assets(Engine& engine, const std::string& folder, std::vector<std::string> preloaded)
     : engine_(engine), preloaded_(std::move(preloaded)) {
     if (folder.empty()) return;
+    if (!std::filesystem::is_directory(folder)) throw IOException(Format("There is no content folder \"{0}\"", folder));
     for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
         if (entry.path().extension() != ".json") continue;
         std::string path = entry.path().lexically_relative(folder).generic_string();
@@ -28,6 +29,7 @@ Assets::Assets(Engine& engine, const std::string& folder, std::vector<std::strin
 }
 
 Asset& Assets::Create(const ClassInfo& assetClass, std::string name) {
+    if (hasEnded_) throw GameEndedException();
     Asset& asset = engine_.lifecycle_->CreateAsset(assetClass, std::move(name));
     Keep(asset);
     engine_.lifecycle_->Enable(asset);
@@ -61,6 +63,7 @@ Ref<Object> Assets::LoadObject(std::string_view path) {
 }
 
 void Assets::Load(Entry& entry) {
+    if (hasEnded_) throw GameEndedException();
     Lifecycle& lifecycle = *engine_.lifecycle_;
     ContentFile file(lifecycle, entry.file);
     if (const ClassInfo* const assetClass = file.AssetClass()) {
@@ -71,7 +74,7 @@ void Assets::Load(Entry& entry) {
         lifecycle.Enable(asset);
     } else {
         entry.content = file.CreateTemplate();
-        Keep(*entry.content);
+        if (entry.content) Keep(*entry.content);
         file.LoadObjects();
     }
 }
@@ -95,6 +98,7 @@ void Assets::Preload() {
 }
 
 void Assets::ReleaseMemory() {
+    const CallbackScope scope(*engine_.lifecycle_);
     for (const Ref<Object>& content : std::vector(all_))
         if (Asset* const asset = dynamic_cast<Asset*>(content.OrNull()))
             RunCallback<&Asset::OnReleaseMemory>(*asset, "OnReleaseMemory");
@@ -103,6 +107,7 @@ void Assets::ReleaseMemory() {
 void Assets::DestroyAll() {
     while (!all_.empty())
         for (const Ref<Object>& content : std::exchange(all_, {})) DestroyNow(content);
+    hasEnded_ = true;
 }
 
 }  // namespace tessary::engine

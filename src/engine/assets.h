@@ -24,7 +24,7 @@ public:
     }
 
     /// The asset, or for T = SceneObject the template, of that path. None when there is no such file, when it holds
-    /// something else, or when it is faulty, which the console then tells.
+    /// something else, or when it is faulty or the game has ended, which the console then tells.
     template <class T>
     Ref<T> Load(std::string_view path) {
         return dynamic_cast<T*>(LoadObject(path).OrNull());
@@ -64,6 +64,7 @@ private:
     std::vector<std::string> preloaded_;
     std::map<std::string, Entry, std::less<>> files_;  ///< by path
     std::vector<Ref<Object>> all_;                     ///< to be destroyed when the game ends
+    bool hasEnded_ = false;
 };
 
 }  // namespace tessary::engine

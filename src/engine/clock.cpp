@@ -32,6 +32,10 @@ bool Clock::NextFixedStep() {
     return true;
 }
 
+void Clock::SkipFixedSteps() {
+    while (NextFixedStep()) continue;
+}
+
 int64_t UtcUnixMilliseconds() {
     const auto now = std::chrono::system_clock::now().time_since_epoch();  // it jumps when the clock is set, as it must
     return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();

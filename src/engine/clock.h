@@ -42,6 +42,8 @@ private:
     void BeginFrame(double seconds);
     /// Goes on to the next fixed step of this frame, or, when it has no more, to the frame's own time.
     bool NextFixedStep();
+    /// Goes on to the frame's own time at once.
+    void SkipFixedSteps();
 
     double fixedTimeStep_, maximumDeltaTime_;
     double timeScale_ = 1;

@@ -29,7 +29,7 @@ const std::string& Component::Name() const {
 
 void Component::SetEnabled(bool enabled) {
     if (std::exchange(isEnabled_, enabled) == enabled) return;
-    if (wakeState_ == WakeState::Awake) GetLifecycle().Refresh(*this);
+    if (wakeState_ == WakeState::Awake && IsAlive()) GetLifecycle().Refresh(*this);
 }
 
 bool Component::IsActive() const { return isEnabled_ && object_ && object_->IsActive() && !isDying_; }
@@ -39,11 +39,12 @@ bool Component::MayBegin() const {
 }
 
 RoutineHandle Component::StartRoutine(Routine routine) {
-    if (!IsAlive() || !object_ || !object_->IsActive()) {
+    if (isDying_ || !object_ || !object_->IsActive()) {
         const std::string text = Format("{0} is not active and cannot start a routine", *this);
         EngineConsole::Write({ConsoleEntryType::Error, text, AsLogContext()});
         return {};
     }
+    hasWork_ = true;
     return GetLifecycle().routines.Start(*this, std::move(routine));
 }
 

@@ -58,12 +58,15 @@ public:
     /// Handles the event until this component is destroyed.
     template <class... Args, class Handler>
     void Listen(Event<Args...>& event, Handler handler) {
+        hasWork_ = true;
         subscriptions_.Listen(event, [self = Ref<Component>(*this), handler](Args... args) mutable {
-            if (self) handler(args...);
+            if (!self) return;
+            const CallbackScope scope(self->GetLifecycle());
+            handler(args...);
         });
     }
     /// For tasks that must not outlive this component: they begin with "co_await OwnedBy(GetTaskOwner())".
-    TaskOwner& GetTaskOwner() { return tasks_; }
+    TaskOwner& GetTaskOwner() { return hasWork_ = true, tasks_; }
 
 private:
     friend class Lifecycle;
@@ -81,6 +84,8 @@ private:
     enum class WakeState : uint8_t { Asleep, Waking, Awake, Failed } wakeState_ = WakeState::Asleep;
     bool isRunning_ = false;  ///< between OnEnabled and OnDisabled
     bool hasStarted_ = false;
+    enum class Farewell : uint8_t { ToCome, Running, Over } farewell_ = Farewell::ToCome;  ///< its OnDestroyed
+    bool hasWork_ = false;                         ///< routines, handlers or tasks, which may have ended
     ListPlace placeInWaiting_, placesInSteps_[3];  ///< in the lists of ComponentSteps
 
     std::vector<RoutineHandle> routines_;  ///< some may have ended

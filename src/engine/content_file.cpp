@@ -37,7 +37,8 @@ void LoadObjectMember(SceneObject& object, const std::string& name, const Json& 
 
 }  // namespace
 
-ContentFile::ContentFile(Lifecycle& lifecycle, const std::string& file) : lifecycle_(lifecycle), file_(file) {
+ContentFile::ContentFile(Lifecycle& lifecycle, const std::string& file)
+    : lifecycle_(lifecycle), scope_(lifecycle), file_(file) {
     InFile([&] { json_ = std::make_shared<Json>(TessaryJson::DeserializeObject(ReadFile(file))); });
 }
 
@@ -75,7 +76,7 @@ Ref<SceneObject> ContentFile::CreateTemplate() {
     return roots_.front();
 }
 
-void ContentFile::CreateObject(const Json& json, const Ref<SceneObject>& parent, std::string path) {
+void ContentFile::CreateObject(const Json& json, SceneObject* parent, std::string path) {
     const std::string name = ReadText(json, "name"), source = ReadText(json, "template");
     Ref<SceneObject> object;
     path += name;
@@ -88,16 +89,19 @@ void ContentFile::CreateObject(const Json& json, const Ref<SceneObject>& parent,
             if (!original) throw ContentException(Missing("template", source));
             object = lifecycle_.Copy(*original);
         }
-        if (parent) {
-            lifecycle_.Attach(*object, &parent->GetTransform(), {});
-        } else {
+        if (!parent) {
             roots_.push_back(object);
+        } else if (!parent->IsAlive()) {  // the setters of a template may destroy anything
+            DestroyNow(object);
+        } else if (object) {
+            lifecycle_.Attach(*object, &parent->GetTransform(), {});
         }
         entries_.push_back({path, object, &json});
-        if (json.contains("components")) CreateComponents(*object, json["components"], path);
+        if (object && json.contains("components")) CreateComponents(*object, json["components"], path);
     });
-    if (json.contains("children"))
-        ForEachElement(json["children"], [&](const Json& child) { CreateObject(child, object, path + "/"); });
+    SceneObject* const made = object.OrNull();
+    if (made && json.contains("children"))
+        ForEachElement(json["children"], [&](const Json& child) { CreateObject(child, made, path + "/"); });
 }
 
 void ContentFile::CreateComponents(SceneObject& object, const Json& json, const std::string& path) {
@@ -119,6 +123,7 @@ void ContentFile::CreateComponents(SceneObject& object, const Json& json, const 
 void ContentFile::LoadObjects() {
     InFile([&] {
         for (const Entry& entry : entries_) {
+            if (!entry.target) continue;
             LoadAt("object", entry.objectPath, [&] {
                 const ClassInfo& info = entry.target->GetClass();
                 if (auto* const object = dynamic_cast<SceneObject*>(entry.target.OrNull())) {
@@ -140,6 +145,7 @@ Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
     const std::string path = text.substr(0, text.find(':'));
     const std::string componentClass = text.substr(std::min(path.size() + 1, text.size()));
     const Ref<Object> found = isAsset ? lifecycle_.engine.assets.Load<Object>(path) : FindObject(path);
+    if (!found && !isAsset && HasLost(path)) return nullptr;
     if (!found) throw ContentException(Missing(isAsset ? "asset" : "object", path));
 
     const auto isMeant = [&](Object& candidate) {
@@ -149,7 +155,14 @@ Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
     if (const auto* const object = dynamic_cast<const SceneObject*>(&*found))
         for (Component* component : object->Components())
             if (isMeant(*component)) return component;
+    if (!isAsset && HasLost(path)) return nullptr;
     throw ContentException(Format("\"{0}\" is no {1}", text, wanted.typeName));
+}
+
+bool ContentFile::HasLost(std::string_view path) const {
+    return std::ranges::any_of(entries_, [&](const Entry& entry) {
+        return !entry.target && (path == entry.objectPath || path.starts_with(entry.objectPath + "/"));
+    });
 }
 
 std::string ContentFile::Missing(std::string_view kind, std::string_view path) const {
@@ -161,7 +174,7 @@ std::string ContentFile::Missing(std::string_view kind, std::string_view path) c
 Ref<Object> ContentFile::FindObject(std::string_view path) const {
     const std::string_view name = path.substr(0, path.find('/'));
     for (const Ref<SceneObject>& root : roots_) {
-        if (root->Name() != name) continue;
+        if (!root || root->Name() != name) continue;
         if (name.size() == path.size()) return root;
         if (const Ref<Transform> below = root->GetTransform().Find(path.substr(name.size() + 1)))
             return below->GetObject();

@@ -45,13 +45,16 @@ private:
 
     template <class Work>
     void InFile(Work work) const;
-    void CreateObject(const Json& json, const Ref<SceneObject>& parent, std::string path);
+    void CreateObject(const Json& json, SceneObject* parent, std::string path);
     void CreateComponents(SceneObject& object, const Json& json, const std::string& path);
     Ref<Object> FindObject(std::string_view path) const;
+    /// Whether a setter has destroyed that object of the file, one above it or one of its components.
+    bool HasLost(std::string_view path) const;
     /// Why a name of the file led to nothing.
     std::string Missing(std::string_view kind, std::string_view path) const;
 
     Lifecycle& lifecycle_;
+    CallbackScope scope_;  ///< for setters and OnAfterDeserialize
     std::string file_;
     std::shared_ptr<const Json> json_;
     std::vector<Ref<SceneObject>> roots_;

@@ -1,5 +1,6 @@
 #include "engine/engine.h"
 
+#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <thread>
@@ -15,6 +16,12 @@ namespace tessary::engine {
 namespace {
 
 int runningEngines = 0;  ///< for Platform::isGameRunning
+
+bool HasFixedSteps(const FrameLoop& steps) {
+    return std::ranges::any_of(steps, [](const FrameStep& step) {
+        return (step.name == FrameSteps::FixedUpdate && step.repeatWhile) || HasFixedSteps(step.steps);
+    });
+}
 
 }  // namespace
 
@@ -90,13 +97,13 @@ SceneObject& Engine::Create(std::string name) {
 }
 
 bool Engine::RunFrame(double seconds) {
-    if (isInFrame_) throw InvalidOperationException("A frame cannot run within a frame.");
+    if (lifecycle_->IsInCallback()) throw InvalidOperationException("A frame cannot run within a frame.");
     if (!isRunning_) return false;
-    isInFrame_ = true;
-    clock.BeginFrame(seconds);
+    const CallbackScope scope(*lifecycle_);
     const std::shared_ptr<const FrameLoop> loop = frameLoop_;
+    clock.BeginFrame(seconds);
+    if (!HasFixedSteps(*loop)) clock.SkipFixedSteps();
     RunSteps(*loop);
-    isInFrame_ = false;
     if (isQuitting_) End();
     return isRunning_;
 }
@@ -131,6 +138,7 @@ void Engine::Run() {
 
 void Engine::End() {
     if (!isRunning_) return;
+    const CallbackScope scope(*lifecycle_);
     lifecycle_->Quit(scenes.FindAll<SceneObject>(Inactive::Include));
     scenes.DestroyAll();
     assets.DestroyAll();
@@ -142,9 +150,13 @@ void Engine::End() {
 SceneObject& Instantiate(const Ref<SceneObject>& source, const Placement& placement) {
     Lifecycle& lifecycle = source->GetLifecycle();
     Transform* const parent = placement.parent.OrNull();
-    const Scene scene = parent ? parent->GetObject().GetScene() : lifecycle.engine.scenes.ForNewObjects();
+    Scenes& scenes = lifecycle.engine.scenes;
+    if (!parent) scenes.ForNewObjects();  // refuses before there is a copy, when the game has ended
     SceneObject& copy = lifecycle.Copy(*source);
-    lifecycle.Attach(copy, parent, scene);
+    // A setter may have destroyed the copy, or the parent, which takes it along, or unloaded a scene.
+    if (parent && !parent->IsAlive()) DestroyNow(copy);
+    if (!copy.IsAlive()) return copy;
+    lifecycle.Attach(copy, parent, parent ? parent->GetObject().GetScene() : scenes.ForNewObjects());
     if (placement.position) copy.GetTransform().SetPosition(*placement.position);
     if (placement.rotation) copy.GetTransform().SetRotation(*placement.rotation);
     lifecycle.Refresh(copy);

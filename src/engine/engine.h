@@ -39,7 +39,8 @@ public:
     /// A new object without a parent in the active scene. While no scene is loaded, it is kept across loads.
     SceneObject& Create(std::string name);
 
-    /// Runs the next frame, so many real seconds after the last one. False when the game has ended.
+    /// Runs the next frame, so many real seconds after the last one. False when the game has ended. Not from
+    /// within a frame or a callback.
     bool RunFrame(double seconds);
     /// Runs frames in real time, at the platform's target frame rate, until the game ends.
     void Run();
@@ -87,7 +88,6 @@ private:
     std::unique_ptr<Lifecycle> lifecycle_;
     std::shared_ptr<const FrameLoop> frameLoop_;  ///< replaced, never changed, for a frame may be running
     std::vector<Service> services_;
-    bool isInFrame_ = false;
     bool isQuitting_ = false;
     bool isRunning_ = true;
 };

@@ -1,6 +1,7 @@
 #include "engine/lifecycle.h"
 
 #include <algorithm>
+#include <boost/container/small_vector.hpp>
 #include <cmath>
 #include <ranges>
 #include <utility>
@@ -12,38 +13,62 @@
 namespace tessary::engine {
 namespace {
 
-/// A copy, because callbacks may add and destroy components.
-std::vector<Component*> ComponentsInOrder(const SceneObject& object) {
-    std::vector<Component*> components = object.Components();
-    SortByExecutionOrder(components);
-    return components;
-}
+/// For snapshots, which are taken for every object that comes or goes and are mostly short.
+template <class T>
+using Few = boost::container::small_vector<T*, 16>;
 
 void CheckDestroyable(const Object& target) {
-    if (typeid(target) == typeid(Transform))
+    if (&target.GetClass() == &Transform::Class())
         throw InvalidOperationException(Format("{0} can only go with its object", target));
 }
 
 }  // namespace
 
+/// Components that are to get a callback. A copy, because callbacks may add and destroy components.
+struct Lifecycle::ComponentBatch {
+    ComponentBatch() = default;
+    explicit ComponentBatch(const SceneObject& object) { Add(object); }
+
+    void Add(const SceneObject& object) {
+        for (Component* component : object.components_) components.push_back(component);
+    }
+    std::span<Component*> InOrder() {
+        const std::span all(components.data(), components.size());
+        SortByExecutionOrder(all);
+        return all;
+    }
+
+    Few<Component> components;
+};
+
+/// The objects that one destruction has reached. They go with it wherever a callback hangs them.
+struct Lifecycle::DyingTree {
+    Few<SceneObject> objects;
+};
+
 Lifecycle::Lifecycle(Engine& engine) : engine(engine), routines(engine.clock) {}
 
 template <class T>
 T& Lifecycle::Create(const ClassInfo& info) {
-    const auto object = info.createObject ? std::dynamic_pointer_cast<T>(info.createObject()) : nullptr;
-    if (!object) throw ArgumentException(Format("A {0} cannot be made as a {1}", info.fullName, TypeName<T>()));
-    if (dynamic_cast<void*>(object.get()) != object.get())
+    if (!info.createObject || !info.IsA(T::Class()))
+        throw ArgumentException(Format("A {0} cannot be made as a {1}", info.fullName, TypeName<T>()));
+    std::shared_ptr<Object> made = info.createObject();
+    Object& object = *made;
+    if (dynamic_cast<void*>(&object) != &object)
         throw InvalidOperationException(info.fullName + " must name its described base first");
-    object->lifecycle_ = this;
-    object->class_ = &info;
-    object->self_ = object;
-    return *object;
+    object.lifecycle_ = this;
+    object.class_ = &info;
+    object.self_ = std::move(made);
+    return static_cast<T&>(object);
 }
 
-SceneObject& Lifecycle::CreateObject(std::string name) {
+SceneObject& Lifecycle::CreateObject(std::string name) { return CreateObject(std::move(name), 1); }
+
+SceneObject& Lifecycle::CreateObject(std::string name, size_t componentCount) {
     SceneObject& object = Create<SceneObject>(SceneObject::Class());
     object.name_ = std::move(name);
-    object.transform_ = KeepMemory(static_cast<Transform&>(AddComponent(object, Transform::Class())));
+    object.components_.reserve(componentCount);
+    object.transform_ = std::static_pointer_cast<Transform>(AddComponent(object, Transform::Class()).self_);
     return object;
 }
 
@@ -61,6 +86,8 @@ Asset& Lifecycle::CreateAsset(const ClassInfo& assetClass, std::string name) {
 }
 
 void Lifecycle::Enable(Asset& asset) {
+    if (!asset.IsAlive()) return;
+    const CallbackScope scope(*this);
     asset.isEnabled_ = true;
     RunCallback<&Asset::OnEnabled>(asset, "OnEnabled");
 }
@@ -84,36 +111,53 @@ void Lifecycle::Refresh(SceneObject& object) {
 }
 
 void Lifecycle::Refresh(std::span<SceneObject* const> objects) {
-    std::vector<Component*> beginning;
+    const CallbackScope scope(*this);
+    ComponentBatch beginning;
     for (SceneObject* object : objects) {
-        const bool shouldBeActive = object->ShouldBeActive();
-        if (shouldBeActive && !object->isActive_) Activate(*object, beginning);
-        if (!shouldBeActive && object->isActive_) Deactivate(*object);
+        if (object->ShouldBeActive()) {
+            if (!object->isActive_) Activate(*object, beginning);
+        } else if (object->isActive_ || deactivations_ > 0) {
+            Deactivate(*object);
+        }
     }
-    SortByExecutionOrder(beginning);
-    for (Component* component : beginning) Refresh(*component);
+    Begin(beginning);
 }
 
-void Lifecycle::Activate(SceneObject& object, std::vector<Component*>& beginning) {
+void Lifecycle::CatchUp(SceneObject& object) {
+    ComponentBatch beginning;
+    Activate(object, beginning);
+    Begin(beginning);
+}
+
+void Lifecycle::Activate(SceneObject& object, ComponentBatch& beginning) {
     object.isActive_ = true;
-    beginning.insert(beginning.end(), object.components_.begin(), object.components_.end());
+    beginning.Add(object);
     for (Transform* child = object.transform_->children_.first; child; child = child->next_)
         if (child->object_->ShouldBeActive()) Activate(*child->object_, beginning);
 }
 
+void Lifecycle::Begin(ComponentBatch& beginning) {
+    for (Component* component : beginning.InOrder()) Refresh(*component);
+}
+
 /// Goes down object by object. Who is moved out by a callback before its turn stays as it is.
 void Lifecycle::Deactivate(SceneObject& object) {
+    ++deactivations_;
     object.isActive_ = false;
-    for (Component* component : ComponentsInOrder(object)) {
-        routines.StopAll(*component);
-        Refresh(*component);
+    ComponentBatch ending(object);
+    for (Component* component : ending.InOrder()) {
+        if (object.isActive_) break;  // a callback has activated it again
+        if (component->hasWork_) routines.StopAll(*component);
+        if (component->isRunning_) Refresh(*component);
     }
     for (const Ref<Transform>& child : object.transform_->Children())
-        if (child && child->parent_ == object.transform_.get()) Refresh(*child->object_);
+        if (child && child->parent_ == object.transform_.get() && !object.isActive_) Deactivate(*child->object_);
+    --deactivations_;
 }
 
 void Lifecycle::Refresh(Component& component) {
     using enum Component::WakeState;
+    const CallbackScope scope(*this);
     if (component.isRunning_ && !component.IsActive()) {
         component.isRunning_ = false;
         steps.Leave(component);
@@ -140,51 +184,93 @@ void Lifecycle::Destroy(Object& target, double delay) {
 
 void Lifecycle::DestroyNow(Object& target) {
     CheckDestroyable(target);
-    if (!target.IsAlive() || target.isDying_) return;
-    target.isDying_ = true;
-    if (auto* object = dynamic_cast<SceneObject*>(&target)) {
-        DestroyTree(*object);
-    } else if (auto* component = dynamic_cast<Component*>(&target)) {
-        NotifyDestroyed(*component);
-        std::erase(component->object_->components_, component);
-        Release(*component);
-    } else if (auto* asset = dynamic_cast<Asset*>(&target)) {
-        if (asset->isEnabled_) {
-            RunCallback<&Asset::OnDisabled>(*asset, "OnDisabled");
-            RunCallback<&Asset::OnDestroyed>(*asset, "OnDestroyed");
-        }
-        EndLife(*asset);
+    if (std::exchange(target.isDying_, true)) return;
+    const CallbackScope scope(*this);
+    const ClassInfo& info = target.GetClass();
+    if (info.IsA(SceneObject::Class())) return DestroyTree(static_cast<SceneObject&>(target));
+    if (info.IsA(Component::Class())) return DestroyAlone(static_cast<Component&>(target));
+    DestroyAsset(static_cast<Asset&>(target));
+}
+
+void Lifecycle::DestroyTree(SceneObject& root) {
+    Refresh(root);  // dying, it becomes inactive with all below it
+    DyingTree tree;
+    NotifyDestroyed(root, tree);
+    for (bool hasCodeRun = true; hasCodeRun;) {  // what that hangs below them goes too
+        hasCodeRun = false;
+        for (size_t i = 0; i < tree.objects.size(); ++i) hasCodeRun |= NotifyChildren(*tree.objects[i], tree);
+        if (!hasCodeRun) hasCodeRun = EndWork(tree);
     }
+    for (SceneObject* object : tree.objects) Release(*object);
 }
 
-void Lifecycle::DestroyTree(SceneObject& object) {
-    Refresh(object);  // dying, it becomes inactive with all below it
-    std::vector<SceneObject*> tree;
-    NotifyDestroyed(object, tree);
-    for (SceneObject* dying : tree)  // what a goodbye hung below them goes too
-        for (const Ref<Transform>& child : dying->transform_->Children())
-            if (child) DestroyNow(*child->object_);
-    for (SceneObject* dying : tree | std::views::reverse) Release(*dying);  // from below, while positions can be told
+void Lifecycle::DestroyAlone(Component& component) {
+    NotifyDestroyed(component);
+    while (EndWork(component)) continue;
+    std::erase(component.object_->components_, &component);
+    Release(component);
 }
 
-void Lifecycle::NotifyDestroyed(SceneObject& object, std::vector<SceneObject*>& tree) {
+void Lifecycle::DestroyAsset(Asset& asset) {
+    if (asset.isEnabled_) {
+        RunCallback<&Asset::OnDisabled>(asset, "OnDisabled");
+        RunCallback<&Asset::OnDestroyed>(asset, "OnDestroyed");
+    }
+    EndLife(asset);
+}
+
+void Lifecycle::NotifyDestroyed(SceneObject& object, DyingTree& tree) {
     object.isDying_ = true;
-    tree.push_back(&object);
-    for (Component* component : ComponentsInOrder(object))
-        if (!std::exchange(component->isDying_, true)) NotifyDestroyed(*component);
+    object.dyingWith_ = &tree;
+    tree.objects.push_back(&object);
+    ComponentBatch ending(object);
+    for (Component* component : ending.InOrder()) NotifyDestroyed(*component);
+    NotifyChildren(object, tree);
+}
+
+bool Lifecycle::NotifyChildren(SceneObject& object, DyingTree& tree) {
+    const size_t before = tree.objects.size();
     for (const Ref<Transform>& child : object.transform_->Children())
-        if (child && child->parent_ == object.transform_.get()) NotifyDestroyed(*child->object_, tree);
+        if (child && child->parent_ == object.transform_.get() && child->object_->dyingWith_ != &tree)
+            NotifyDestroyed(*child->object_, tree);
+    return tree.objects.size() > before;
 }
 
 void Lifecycle::NotifyDestroyed(Component& component) {
-    Refresh(component);  // dying, it is not active any more
+    using enum Component::Farewell;
+    component.isDying_ = true;
+    if (component.isRunning_) Refresh(component);
+    if (component.farewell_ != ToCome) return;
+    component.farewell_ = Running;
     if (component.wakeState_ != Component::WakeState::Asleep)
         RunCallback<&Component::OnDestroyed>(component, "OnDestroyed");
+    component.farewell_ = Over;
+    if (component.object_->IsAlive()) return;
+    while (EndWork(component)) continue;  // its object has gone meanwhile and left it behind
+    Release(component);
+}
+
+bool Lifecycle::EndWork(const DyingTree& tree) {
+    bool hasCodeRun = false;
+    for (const SceneObject* object : tree.objects)
+        for (size_t i = 0; i < object->components_.size(); ++i) hasCodeRun |= EndWork(*object->components_[i]);
+    return hasCodeRun;
+}
+
+/// Ends routines, handlers and tasks. The clean-up of what they hold is code of the game like any callback.
+bool Lifecycle::EndWork(Component& component) {
+    if (component.farewell_ == Component::Farewell::Running || !std::exchange(component.hasWork_, false)) return false;
+    routines.StopAll(component);
+    component.subscriptions_.Reset();
+    component.tasks_.DropTasks();
+    return true;
 }
 
 /// Takes the object out of the hierarchy. Its placement, scene and transform stay readable for who keeps its memory.
 void Lifecycle::Release(SceneObject& object) {
+    if (!object.IsAlive()) return;
     Transform& transform = *object.transform_;
+    while (transform.children_.last) Release(*transform.children_.last->object_);  // while positions can be told
     if (transform.parent_) {
         const Vector3 position = transform.Position(), scale = transform.LossyScale();
         transform.localRotation_ = transform.Rotation();
@@ -193,14 +279,13 @@ void Lifecycle::Release(SceneObject& object) {
     }
     if (TransformList* const siblings = transform.Siblings()) siblings->Remove(transform);
     transform.parent_ = nullptr;
-    for (Component* component : std::exchange(object.components_, {})) Release(*component);
+    for (Component* component : object.components_) Release(*component);
+    object.components_.clear();
     EndLife(object);
 }
 
 void Lifecycle::Release(Component& component) {
-    routines.StopAll(component);
-    component.subscriptions_.Reset();
-    component.tasks_.DropTasks();
+    if (!component.IsAlive() || component.farewell_ == Component::Farewell::Running) return;
     if (&component != component.object_->transform_.get())
         component.objectMemory_ = component.object_->shared_from_this();
     EndLife(component);
@@ -219,25 +304,27 @@ void Lifecycle::DestroyDue() {
         if (target && pendingDestroys_[i].due <= now) DestroyNow(*target);
     }
     std::erase_if(pendingDestroys_, [](const PendingDestroy& pending) { return !pending.target; });
-    std::exchange(destroyed_, {}).clear();
+    for (size_t i = 0; i < destroyed_.size(); ++i) std::exchange(destroyed_[i], nullptr);  // a destructor may add more
+    destroyed_.clear();
 }
 
 void Lifecycle::Quit(const std::vector<Ref<SceneObject>>& objects) {
-    std::vector<Component*> hearing;
-    for (const Ref<SceneObject>& object : objects)
-        hearing.insert(hearing.end(), object->components_.begin(), object->components_.end());
-    SortByExecutionOrder(hearing);
-    for (Component* component : hearing)
+    ComponentBatch hearing;
+    for (const Ref<SceneObject>& object : objects) hearing.Add(*object);
+    for (Component* component : hearing.InOrder())
         if (component->IsAlive() && component->wakeState_ != Component::WakeState::Asleep)
             RunCallback<&Component::OnQuit>(*component, "OnQuit");
 }
 
 SceneObject& Lifecycle::Copy(const SceneObject& source) {
-    SceneObject& copy = CreateObject(source.name_);
+    const CallbackScope scope(*this);
+    SceneObject& copy = CreateObject(source.name_, source.components_.size());
     try {
-        CopyList copies;
-        CopyStructure(source, copy, copies);
-        CopyValues(source, copy, ObjectMap(std::move(copies)));
+        CopyList pairs;
+        pairs.reserve(1 + source.components_.size());
+        CopyStructure(source, copy, pairs);
+        const ObjectMap copies(pairs);
+        for (const auto& [from, to] : pairs) CopyMembers(to, from, to->GetClass(), copies);
     } catch (...) {
         DestroyNow(copy);
         throw;
@@ -251,19 +338,10 @@ void Lifecycle::CopyStructure(const SceneObject& source, SceneObject& copy, Copy
     for (const Component* component : source.components_ | std::views::drop(1))  // the transform is the first
         copies.emplace_back(component, &AddComponent(copy, component->GetClass()));
     for (const Transform* child = source.transform_->children_.first; child; child = child->next_) {
-        SceneObject& childCopy = CreateObject(child->Name());
+        SceneObject& childCopy = CreateObject(child->Name(), child->object_->components_.size());
         Attach(childCopy, copy.transform_.get(), {});
         CopyStructure(*child->object_, childCopy, copies);
     }
-}
-
-void Lifecycle::CopyValues(const SceneObject& source, SceneObject& copy, const ObjectMap& copies) {
-    CopyMembers(&copy, &source, SceneObject::Class(), copies);
-    for (size_t i = 0; i < source.components_.size(); ++i)
-        CopyMembers(copy.components_[i], source.components_[i], source.components_[i]->GetClass(), copies);
-    const Transform* from = source.transform_->children_.first;
-    for (Transform* to = copy.transform_->children_.first; to; to = to->next_, from = from->next_)
-        CopyValues(*from->object_, *to->object_, copies);
 }
 
 }  // namespace tessary::engine

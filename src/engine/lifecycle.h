@@ -11,8 +11,14 @@
 
 namespace tessary::engine {
 
+/// What anybody gets who wants to begin something when it is too late.
+inline InvalidOperationException GameEndedException() { return InvalidOperationException("The game has ended."); }
+
 /// Where the objects of one engine come into being, wake, are switched on and off, and end, each with its callbacks in
 /// their order. The engine's own: others use Engine, SceneObject, Component, Instantiate and Destroy.
+///
+/// A callback may do anything to anybody. So every loop here walks a snapshot and asks again after each callback, and
+/// every stage of a destruction can be repeated: one that begins within another finishes what it finds below its root.
 class Lifecycle {
 public:
     explicit Lifecycle(Engine& engine);
@@ -20,6 +26,9 @@ public:
     Engine& engine;
     ComponentSteps steps;
     Routines routines;
+
+    /// Whether the engine is running code of the game, in a frame or between two.
+    bool IsInCallback() const { return callbackDepth_ > 0; }
 
     // What these make sleeps: no callback runs.
     SceneObject& CreateObject(std::string name);
@@ -29,6 +38,7 @@ public:
     void Enable(Asset& asset);
 
     /// A copy of the object with all below it, hanging on nothing. References inside the tree point into the copy.
+    /// Its own setters may have destroyed it.
     SceneObject& Copy(const SceneObject& source);
 
     /// Hangs the object, with all below it, on a parent or, without one, on a scene. Refresh must follow.
@@ -39,6 +49,8 @@ public:
     void Refresh(SceneObject& object);
     /// The same for one component.
     void Refresh(Component& component);
+    /// In place of Refresh, for an object that should be active and was held back below a parent about to be destroyed.
+    void CatchUp(SceneObject& object);
 
     void Destroy(Object& target, double delay);
     void DestroyNow(Object& target);
@@ -48,17 +60,29 @@ public:
     void Quit(const std::vector<Ref<SceneObject>>& objects);
 
 private:
+    friend class CallbackScope;
     using CopyList = std::vector<std::pair<const Object*, Object*>>;
+    struct ComponentBatch;
+    struct DyingTree;
 
     template <class T>
     T& Create(const ClassInfo& info);
+    SceneObject& CreateObject(std::string name, size_t componentCount);
     void CopyStructure(const SceneObject& source, SceneObject& copy, CopyList& copies);
-    void CopyValues(const SceneObject& source, SceneObject& copy, const ObjectMap& copies);
-    void Activate(SceneObject& object, std::vector<Component*>& beginning);
+
+    void Activate(SceneObject& object, ComponentBatch& beginning);
+    void Begin(ComponentBatch& beginning);
     void Deactivate(SceneObject& object);
-    void DestroyTree(SceneObject& object);
-    void NotifyDestroyed(SceneObject& object, std::vector<SceneObject*>& tree);
+
+    void DestroyTree(SceneObject& root);
+    void DestroyAlone(Component& component);
+    void DestroyAsset(Asset& asset);
+    // The stages of a destruction that follow the deactivation. Those with an answer tell whether any code has run.
+    void NotifyDestroyed(SceneObject& object, DyingTree& tree);
+    bool NotifyChildren(SceneObject& object, DyingTree& tree);
     void NotifyDestroyed(Component& component);
+    bool EndWork(const DyingTree& tree);
+    bool EndWork(Component& component);
     void Release(SceneObject& object);
     void Release(Component& component);
     void EndLife(Object& object);
@@ -69,6 +93,8 @@ private:
     };
     std::vector<PendingDestroy> pendingDestroys_;
     std::vector<std::shared_ptr<Object>> destroyed_;  ///< destroyed, but perhaps still in use by a running callback
+    int callbackDepth_ = 0;
+    int deactivations_ = 0;  ///< how many are under way: that long, something active may hang below what is not
 };
 
 }  // namespace tessary::engine

@@ -2,7 +2,6 @@
 
 #include <deque>
 #include <mutex>
-#include <vector>
 
 #include "engine/describe.h"
 #include "engine/lifecycle.h"
@@ -10,30 +9,39 @@
 namespace tessary::engine {
 namespace {
 
-/// Never freed: a Ref may ask at any time, also while the process ends.
-struct LifePlaces {
-    std::mutex lock;
-    std::deque<LifePlace> all;
-    std::vector<LifePlace*> free;
-    int64_t lastInstanceId = 0;
+/// Each thread has its own, so that engines do not wait for each other.
+thread_local LifePlace* firstFreePlace = nullptr;
 
-    static LifePlaces& Instance() {
-        static LifePlaces& places = *new LifePlaces;
-        return places;
-    }
-};
+void FreePlace(LifePlace& place) {
+    place.instanceId.store(0, std::memory_order_relaxed);
+    place.nextFree = std::exchange(firstFreePlace, &place);
+}
+
+void MakePlaces() {
+    static auto& lock = *new std::mutex;
+    static auto& all = *new std::deque<LifePlace>;  // never freed: a Ref may ask also while the process ends
+    const std::lock_guard guard(lock);
+    for (int i = 0; i < 64; ++i) FreePlace(all.emplace_back());
+}
+
+int64_t NewInstanceId() {
+    constexpr int64_t batch = 1024;
+    static std::atomic<int64_t> handedOut{0};
+    thread_local int64_t last = 0;
+    if (last % batch == 0) last = handedOut.fetch_add(batch, std::memory_order_relaxed);
+    return ++last;
+}
 
 LifePlace* TakePlace() {
-    LifePlaces& places = LifePlaces::Instance();
-    const std::lock_guard guard(places.lock);
-    if (places.free.empty()) places.free.push_back(&places.all.emplace_back());
-    LifePlace* const place = places.free.back();
-    places.free.pop_back();
-    place->instanceId = ++places.lastInstanceId;
+    if (!firstFreePlace) MakePlaces();
+    LifePlace* const place = std::exchange(firstFreePlace, firstFreePlace->nextFree);
+    place->instanceId.store(NewInstanceId(), std::memory_order_relaxed);
     return place;
 }
 
 }  // namespace
+
+CallbackScope::CallbackScope(Lifecycle& lifecycle) : depth_(++lifecycle.callbackDepth_) {}
 
 const ClassInfo& Object::Class() {
     static const ClassInfo info = Describe<Object>("OrvelEngine.Object").Property<&Object::Name>("name");
@@ -45,11 +53,7 @@ Object::Object() : life_(TakePlace()), instanceId_(life_->instanceId) {}
 Object::~Object() { EndLife(); }
 
 void Object::EndLife() {
-    if (!IsAlive()) return;
-    LifePlaces& places = LifePlaces::Instance();
-    const std::lock_guard guard(places.lock);
-    life_->instanceId = 0;
-    places.free.push_back(life_);
+    if (IsAlive()) FreePlace(*life_);
 }
 
 Lifecycle& Object::GetLifecycle() const {
@@ -70,6 +74,7 @@ std::unique_lock<std::mutex> Object::LockNames() {
 }
 
 void Object::ChangeName(std::string& name, std::string newName) {
+    if (name == newName) return;
     const auto lock = LockNames();
     name.swap(newName);
 }

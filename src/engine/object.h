@@ -26,6 +26,18 @@ TESSARY_EXCEPTION(MissingObjectException, InvalidOperationException);
 /// Where a reference asks whether its object lives. Places are reused but never freed, so anybody may ask at any time.
 struct LifePlace {
     std::atomic<int64_t> instanceId{0};
+    LifePlace* nextFree = nullptr;
+};
+
+/// Stands wherever the engine runs code of the game. No frame can begin meanwhile: its end would free what is in use.
+class CallbackScope {
+public:
+    explicit CallbackScope(Lifecycle& lifecycle);
+    CallbackScope(const CallbackScope&) = delete;
+    ~CallbackScope() { --depth_; }
+
+private:
+    int& depth_;
 };
 
 /// The root of scene objects, components and assets. The engine makes it and decides when it is destroyed; others keep
@@ -43,7 +55,7 @@ public:
     int64_t InstanceId() const { return instanceId_; }
     virtual const std::string& Name() const = 0;
 
-    bool IsAlive() const override { return life_->instanceId.load(std::memory_order_relaxed) == instanceId_; }
+    bool IsAlive() const final { return life_->instanceId.load(std::memory_order_relaxed) == instanceId_; }
     /// "Lamb (OrvelEngine.GameObject)". Any thread may ask, also after the destruction.
     std::string ToString() const override;
     LogContext AsLogContext() const { return weak_from_this(); }

@@ -20,7 +20,9 @@ struct RoutineHandle::State {
     ~State() { End(); }
 
     void End() {
-        if (auto ended = std::exchange(frame, nullptr)) ended.destroy();
+        if (!frame) return;
+        const CallbackScope scope(owner->GetLifecycle());  // what it holds is cleaned up
+        std::exchange(frame, nullptr).destroy();
     }
 
     /// Runs to the next wait, unless the present one is not over yet.
@@ -59,6 +61,7 @@ void RealSeconds::Begin(const Clock& clock) { due_ += clock.FrameUnscaledTime();
 bool RealSeconds::IsOver(const Clock& clock) { return !(clock.FrameUnscaledTime() < due_); }
 
 RoutineHandle Routines::Start(Component& owner, Routine routine) {
+    const CallbackScope scope(owner.GetLifecycle());
     RoutineHandle handle;
     handle.state_ = std::make_shared<RoutineHandle::State>(std::exchange(routine.frame_, nullptr), owner);
     routines_.push_back(handle.state_);

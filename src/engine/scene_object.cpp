@@ -22,8 +22,11 @@ const ClassInfo& SceneObject::Class() {
 }
 
 SceneObject::~SceneObject() {
-    const auto lock = LockNames();
-    if (transform_) transform_->object_ = nullptr;  // somebody may keep the transform's memory alone
+    const std::weak_ptr<Transform> transform = std::exchange(transform_, nullptr);
+    if (const std::shared_ptr<Transform> kept = transform.lock()) {  // somebody keeps the transform's memory alone
+        const auto lock = LockNames();
+        kept->object_ = nullptr;
+    }
 }
 
 bool SceneObject::ShouldBeActive() const {
@@ -32,24 +35,30 @@ bool SceneObject::ShouldBeActive() const {
 }
 
 bool SceneObject::IsDoomed() const {
-    return isDestroyPending_ || (transform_->parent_ && transform_->parent_->object_->IsDoomed());
+    return isDestroyPending_ || isDying_ || (transform_->parent_ && transform_->parent_->object_->IsDoomed());
 }
 
 void SceneObject::SetActive(bool active) {
-    if (std::exchange(isActiveSelf_, active) != active) GetLifecycle().Refresh(*this);
+    if (std::exchange(isActiveSelf_, active) != active && IsAlive()) GetLifecycle().Refresh(*this);
+}
+
+bool SceneObject::Has(const ClassInfo& componentClass) const {
+    return std::ranges::any_of(components_, [&](const Component* own) { return own->GetClass().IsA(componentClass); });
+}
+
+void SceneObject::CheckMayGet(const ClassInfo& componentClass) const {
+    if (isDying_) throw MissingObjectException(Format("{0} cannot get a component any more", *this));
+    if (componentClass.isOnePerObject && Has(componentClass))
+        throw InvalidOperationException(Format("{0} can have only one {1}", *this, componentClass.fullName));
 }
 
 Component& SceneObject::Add(const ClassInfo& componentClass) {
-    if (isDying_) throw MissingObjectException(Format("{0} cannot get a component any more", *this));
-    const auto has = [this](const ClassInfo& info) {
-        return std::ranges::any_of(components_,
-                                   [&](const Component* component) { return component->GetClass().IsA(info); });
-    };
-    if (componentClass.isOnePerObject && has(componentClass)) {
-        throw InvalidOperationException(Format("{0} can have only one {1}", *this, componentClass.fullName));
+    CheckMayGet(componentClass);
+    for (const auto required : componentClass.requirements) {
+        if (Has(required())) continue;
+        Add(required());
+        CheckMayGet(componentClass);
     }
-    for (const auto required : componentClass.requirements)
-        if (!has(required())) Add(required());
     Component& component = GetLifecycle().AddComponent(*this, componentClass);
     GetLifecycle().Refresh(component);
     return component;

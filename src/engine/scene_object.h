@@ -42,6 +42,7 @@ public:
     void SetActive(bool active);
 
     /// Adds a component, and before it those that it requires. On an active object it wakes before this returns.
+    /// Throws when the object is destroyed or has the only one of its class, also when a required one has seen to that.
     template <std::derived_from<Component> T>
     T& Add() {
         return static_cast<T&>(Add(ClassOf<T>()));
@@ -80,8 +81,10 @@ private:
 
     /// What its flag, its parent and its scene ask for; IsActive follows when the engine has made the callbacks.
     bool ShouldBeActive() const;
-    /// It, or something above it, is destroyed at the end of this frame.
+    /// It, or something above it, is being destroyed or will be at the end of this frame.
     bool IsDoomed() const;
+    bool Has(const ClassInfo& componentClass) const;
+    void CheckMayGet(const ClassInfo& componentClass) const;
 
     std::string name_;
     std::shared_ptr<Transform> transform_;
@@ -89,6 +92,7 @@ private:
     Scene scene_;
     bool isActiveSelf_ = true;
     bool isActive_ = false;
+    const void* dyingWith_ = nullptr;  ///< the destruction that has last taken it in
 };
 
 template <class Visitor>

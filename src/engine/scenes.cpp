@@ -10,16 +10,17 @@
 namespace tessary::engine {
 
 struct SceneState : LogContextObject {
+    enum Phase { Loading, Loaded, Unloading, Gone };
+
     explicit SceneState(std::string name = {}) : name(std::move(name)) {}
-    bool IsAlive() const override { return isValid; }
+    bool IsAlive() const override { return phase != Gone; }
     std::string ToString() const override { return name; }
 
     const std::string name;
     int32_t handle = 0;
     int32_t buildIndex = -1;
     int32_t localPhysicsMode = 0;
-    std::atomic<bool> isValid{false};
-    bool isLoaded = false;
+    std::atomic<Phase> phase{Gone};  ///< it only ever moves on
     TransformList roots;
 };
 
@@ -30,14 +31,18 @@ const SceneState& Of(const std::shared_ptr<SceneState>& state) {
     return state ? *state : invalid;
 }
 
+void CheckLoaded(const Scene& scene) {
+    if (!scene.IsLoaded()) throw ArgumentException(Format("The scene \"{0}\" is not loaded", scene.Name()), "scene");
+}
+
 }  // namespace
 
 int32_t Scene::Handle() const { return Of(state_).handle; }
 const std::string& Scene::Name() const { return Of(state_).name; }
 int32_t Scene::BuildIndex() const { return Of(state_).buildIndex; }
 int32_t Scene::LocalPhysicsMode() const { return Of(state_).localPhysicsMode; }
-bool Scene::IsValid() const { return Of(state_).isValid; }
-bool Scene::IsLoaded() const { return Of(state_).isLoaded; }
+bool Scene::IsValid() const { return Of(state_).IsAlive(); }
+bool Scene::IsLoaded() const { return Of(state_).phase == SceneState::Loaded; }
 TransformList* Scene::RootList() const { return state_ ? &state_->roots : nullptr; }
 
 tessary::LogContext Scene::AsLogContext() const { return state_; }
@@ -50,7 +55,7 @@ std::vector<Ref<SceneObject>> Scene::Roots() const {
 
 struct SceneOperation::State {
     Scene scene;
-    float progress = 0;
+    double progress = 0;
 
     // Of a load.
     LoadMode mode = LoadMode::Single;
@@ -61,23 +66,35 @@ struct SceneOperation::State {
     UnloadOptions options = UnloadOptions::None;
 };
 
-const Scene& SceneOperation::GetScene() const { return state_->scene; }
-float SceneOperation::Progress() const { return state_->progress; }
-void SceneOperation::Activate() { state_->mayActivate = true; }
-
-Scenes::Scenes(Engine& engine, std::vector<std::string> buildOrder)
-    : engine_(engine), buildOrder_(std::move(buildOrder)), kept_(Add("Kept")) {
-    kept_.state_->isLoaded = true;
-    scenes_.clear();
+const Scene& SceneOperation::GetScene() const {
+    static const Scene none;
+    return state_ ? state_->scene : none;
 }
 
-Scene Scenes::Add(std::string name) {
+double SceneOperation::Progress() const { return state_ ? state_->progress : 1; }
+
+void SceneOperation::Activate() {
+    if (state_) state_->mayActivate = true;
+}
+
+Scenes::Scenes(Engine& engine, std::vector<std::string> buildOrder)
+    : engine_(engine), buildOrder_(std::move(buildOrder)), kept_(Make("Kept")) {
+    kept_.state_->phase = SceneState::Loaded;
+}
+
+Scene Scenes::Make(std::string name) const {
     static std::atomic<int32_t> lastHandle{0};
     const auto state = std::make_shared<SceneState>(std::move(name));
     state->handle = ++lastHandle;
     state->buildIndex = BuildIndexOf(state->name);
-    state->isValid = true;
-    return scenes_.emplace_back(Scene(state));
+    state->phase = SceneState::Loading;
+    return Scene(state);
+}
+
+Scene Scenes::Add(std::string name) { return scenes_.emplace_back(Make(std::move(name))); }
+
+void Scenes::CheckNotEnded() const {
+    if (!kept_.IsValid()) throw GameEndedException();
 }
 
 Scene Scenes::Find(std::string_view name) const {
@@ -102,19 +119,20 @@ bool Scenes::SetActive(const Scene& scene) {
 }
 
 const Scene& Scenes::ForNewObjects() const {
-    const Scene& scene = active_.IsValid() ? active_ : kept_;
-    if (scene.IsValid()) return scene;
-    throw InvalidOperationException("The game has ended.");
+    CheckNotEnded();
+    return active_.IsValid() ? active_ : kept_;
 }
 
 Scene Scenes::Create(std::string name) {
+    CheckNotEnded();
     const Scene scene = Add(std::move(name));
-    scene.state_->isLoaded = true;
+    scene.state_->phase = SceneState::Loaded;
     if (!active_.IsLoaded()) active_ = scene;
     return scene;
 }
 
 SceneOperation Scenes::Load(std::string_view name, LoadOptions options) {
+    CheckNotEnded();
     const std::string* const path = engine_.assets.FindFile("scenes/" + std::string(name));
     if (!path) throw ArgumentException(Format("There is no scene \"{0}\"", name), "name");
     ContentFile file(*engine_.lifecycle_, *path);
@@ -137,26 +155,26 @@ SceneOperation Scenes::Load(int32_t buildIndex, LoadOptions options) {
 }
 
 Scene Scenes::LoadNow(std::string_view name) {
-    if (engine_.isInFrame_) throw InvalidOperationException("A running frame cannot load a scene at once.");
+    if (engine_.lifecycle_->IsInCallback())
+        throw InvalidOperationException("A running frame cannot load a scene at once.");
+    const CallbackScope scope(*engine_.lifecycle_);
     const SceneOperation load = Load(name);
-    engine_.isInFrame_ = true;
     ContinueLoads();
-    engine_.isInFrame_ = false;
     return load.GetScene();
 }
 
 SceneOperation Scenes::Unload(Scene scene, UnloadOptions options) {  // by value: Active() would change under it
     if (std::ranges::find(scenes_, scene) == scenes_.end())
         throw ArgumentException(Format("The scene \"{0}\" cannot be unloaded", scene.Name()), "scene");
-    scene.state_->isLoaded = false;
+    scene.state_->phase = SceneState::Unloading;
     LeaveActive(scene);
-    for (const SceneOperation& load : loads_)
-        if (load.GetScene() == scene) Cancel(*load.state_);
     SceneOperation unload;
     unload.state_ = std::make_shared<SceneOperation::State>();
     unload.state_->scene = scene;
     unload.state_->options = options;
     unloads_.push_back(unload);
+    for (const SceneOperation& load : std::vector(loads_))  // a clean-up may load another scene
+        if (load.GetScene() == scene) Cancel(*load.state_);
     return unload;
 }
 
@@ -164,27 +182,26 @@ void Scenes::ContinueLoads() {
     for (const SceneOperation& load : std::vector(loads_)) {  // a waking object may load another scene
         SceneOperation::State& state = *load.state_;
         if (load.IsDone()) continue;  // cancelled
-        state.progress = 0.9f;
+        state.progress = 0.9;
         if (state.mayActivate) Activate(state);
     }
     std::erase_if(loads_, &SceneOperation::IsDone);
 }
 
 void Scenes::Activate(SceneOperation::State& load) {
-    if (load.mode == LoadMode::Single) {
-        FinishUnloads();
-        for (const Scene& replaced : std::vector(scenes_))
-            if (replaced.IsLoaded()) Remove(replaced);
-    }
-    load.scene.state_->isLoaded = true;
+    if (load.mode == LoadMode::Single) RemoveReplaced(load.scene);
+    if (load.scene.state_->phase != SceneState::Loading) return;  // a callback has unloaded it
+    load.scene.state_->phase = SceneState::Loaded;
     if (load.mode == LoadMode::Single || !active_.IsLoaded()) active_ = load.scene;
-    std::vector<SceneObject*> waking;
-    for (const Ref<SceneObject>& root : std::exchange(load.roots, {})) {
-        engine_.lifecycle_->Attach(*root, nullptr, load.scene);
-        waking.push_back(&*root);
-    }
-    engine_.lifecycle_->Refresh(waking);
+    PutInto(std::exchange(load.roots, {}), load.scene);
     load.progress = 1;
+}
+
+void Scenes::RemoveReplaced(const Scene& loading) {
+    FinishUnloads();
+    if (loading.state_->phase != SceneState::Loading) return;
+    for (const Scene& replaced : std::vector(scenes_))
+        if (replaced.state_->phase != SceneState::Loading) Remove(replaced);
 }
 
 void Scenes::FinishUnloads() {
@@ -198,12 +215,13 @@ void Scenes::FinishUnloads() {
 
 /// Objects made meanwhile go too, and nothing wakes any more in a scene that is not loaded.
 void Scenes::Remove(const Scene& scene) {
-    scene.state_->isLoaded = false;
+    if (!scene.IsValid()) return;
+    scene.state_->phase = SceneState::Unloading;
     for (std::vector<Ref<SceneObject>> roots; !(roots = scene.Roots()).empty();) {
         for (const Ref<SceneObject>& root : roots) {
-            if (!root) continue;
+            if (!root || root->GetScene() != scene || root->GetTransform().Parent()) continue;  // a callback was faster
             if (root->hideFlags & SceneObject::KeptAcrossLoads) {
-                PutInto(*root, kept_);
+                PutInto({root}, kept_);
             } else {
                 DestroyNow(root);
             }
@@ -213,13 +231,12 @@ void Scenes::Remove(const Scene& scene) {
 }
 
 void Scenes::Cancel(SceneOperation::State& load) {
-    for (const Ref<SceneObject>& root : std::exchange(load.roots, {})) DestroyNow(root);
     load.progress = 1;
+    for (const Ref<SceneObject>& root : std::exchange(load.roots, {})) DestroyNow(root);
 }
 
 void Scenes::Drop(const Scene& scene) {
-    scene.state_->isValid = false;
-    scene.state_->isLoaded = false;
+    scene.state_->phase = SceneState::Gone;
     std::erase(scenes_, scene);
     LeaveActive(scene);
 }
@@ -230,35 +247,50 @@ void Scenes::LeaveActive(const Scene& scene) {
     active_ = next == scenes_.end() ? Scene() : *next;
 }
 
-void Scenes::PutInto(SceneObject& root, const Scene& scene) {
-    engine_.lifecycle_->Attach(root, nullptr, scene);
-    engine_.lifecycle_->Refresh(root);
+void Scenes::PutInto(const std::vector<Ref<SceneObject>>& roots, Scene scene) {
+    std::vector<SceneObject*> moved;
+    for (const Ref<SceneObject>& root : roots) {
+        if (!root) continue;  // destroyed while its scene was loading
+        engine_.lifecycle_->Attach(*root, nullptr, scene);
+        moved.push_back(&*root);
+    }
+    engine_.lifecycle_->Refresh(moved);
 }
 
 void Scenes::Move(SceneObject& root, const Scene& scene) {
     if (!root.IsAlive() || root.GetTransform().Parent() || !root.GetScene().IsValid())
         throw ArgumentException(Format("{0} does not stand by itself in a scene", root), "root");
-    if (!scene.IsLoaded()) throw ArgumentException(Format("The scene \"{0}\" is not loaded", scene.Name()), "scene");
-    PutInto(root, scene);
+    CheckLoaded(scene);
+    PutInto({root}, scene);
 }
 
 void Scenes::Merge(Scene from, Scene to) {  // by value: an object's GetScene() would change under it
+    if (std::ranges::find(scenes_, from) == scenes_.end() || from.state_->phase == SceneState::Loading)
+        throw ArgumentException(Format("The scene \"{0}\" cannot be merged", from.Name()), "from");
     if (from == to) return;
-    for (const Ref<SceneObject>& root : from.Roots()) Move(*root, to);
-    Drop(from);
+    CheckLoaded(to);
+    Drop(from);  // first, so that nothing that wakes can put an object there
+    PutInto(from.Roots(), to);
 }
 
 void Scenes::KeepAcrossLoads(SceneObject& root) { Move(root, kept_); }
 
-void Scenes::DestroyAll() {
-    for (const SceneOperation& load : std::exchange(loads_, {})) Cancel(*load.state_);
+bool Scenes::DestroyRoots() {
     std::vector<Scene> all = scenes_;
     all.push_back(kept_);
-    for (const Scene& scene : all) scene.state_->isLoaded = false;  // nothing wakes any more
-    for (bool isEmpty = false; !std::exchange(isEmpty, true);)
-        for (const Scene& scene : all)
-            for (const Ref<SceneObject>& root : scene.Roots()) DestroyNow(root), isEmpty = false;
-    for (const Scene& scene : all) Drop(scene);
+    for (const Scene& scene : all) scene.state_->phase = SceneState::Unloading;  // nothing wakes any more
+    bool hasFound = !loads_.empty();
+    for (const SceneOperation& load : std::exchange(loads_, {})) Cancel(*load.state_);
+    for (const Scene& scene : all)
+        for (const Ref<SceneObject>& root : scene.Roots()) DestroyNow(root), hasFound = true;
+    return hasFound;
+}
+
+void Scenes::DestroyAll() {
+    while (DestroyRoots()) continue;  // callbacks may make objects and scenes, and begin loads
+    for (const Scene& scene : std::vector(scenes_)) Drop(scene);
+    Drop(kept_);
+    for (const SceneOperation& unload : std::exchange(unloads_, {})) unload.state_->progress = 1;
 }
 
 Ref<SceneObject> Scenes::FindByName(std::string_view name, Inactive inactive) const {

@@ -20,11 +20,11 @@ struct LoadOptions {
     bool activate = true;          ///< false holds the load at 0.9 until Activate
 };
 
-/// The loading or unloading of a scene. Routines can wait for it. Copies share it.
+/// The loading or unloading of a scene. Routines can wait for it. Copies share it. A default one is done.
 class SceneOperation {
 public:
     const Scene& GetScene() const;
-    float Progress() const;  ///< from 0 to 1
+    double Progress() const;  ///< from 0 to 1
     bool IsDone() const { return Progress() >= 1; }
     /// Lets the objects of a loaded scene wake.
     void Activate();
@@ -60,14 +60,14 @@ public:
     /// faulty.
     SceneOperation Load(std::string_view name, LoadOptions options = {});
     SceneOperation Load(int32_t buildIndex, LoadOptions options = {});
-    /// For the start of the game: the objects have woken when this returns. Not within a frame.
+    /// For the start of the game: the objects have woken when this returns. Not within a frame or a callback.
     Scene LoadNow(std::string_view name);
     /// Destroys the scene with its objects at the end of the frame.
     SceneOperation Unload(Scene scene, UnloadOptions options = UnloadOptions::None);
 
     /// Moves an object that has no parent.
     void Move(SceneObject& root, const Scene& scene);
-    /// Moves all objects, and drops the scene that they leave.
+    /// Moves all objects, and drops the scene that they leave. That must be in the list and not loading any more.
     void Merge(Scene from, Scene to);
     /// Moves an object that has no parent to a scene that is never unloaded and stands in no list.
     void KeepAcrossLoads(SceneObject& root);
@@ -113,16 +113,22 @@ private:
         });
     }
 
+    Scene Make(std::string name) const;
     Scene Add(std::string name);
+    void CheckNotEnded() const;
     void ContinueLoads();
     void FinishUnloads();
     void Activate(SceneOperation::State& load);
+    void RemoveReplaced(const Scene& loading);
     void Cancel(SceneOperation::State& load);
     void Remove(const Scene& scene);
     void Drop(const Scene& scene);
     /// Another scene becomes the active one, if this one was.
     void LeaveActive(const Scene& scene);
-    void PutInto(SceneObject& root, const Scene& scene);
+    /// All move, then they wake together. The scene is a value, for the caller's may be that of one of the roots.
+    void PutInto(const std::vector<Ref<SceneObject>>& roots, Scene scene);
+    /// One round of DestroyAll; false when it has found nothing.
+    bool DestroyRoots();
     void DestroyAll();
 
     Engine& engine_;

@@ -14,9 +14,11 @@ StoredCall LoadCall(const Json& json, const ContentReader& reader, std::span<con
     StoredCall call;
     std::string method;
     const Json* argument = nullptr;
+    bool isTargetGone = false;
     ForEachMember(json, [&](const std::string& name, const Json& value) {
         if (name == "target") {
             detail::Load(call.target, value, reader);
+            isTargetGone = !call.target && GetToken(value) != JsonToken::Null;
         } else if (name == "method") {
             ReadJson(value, method);
         } else if (name == "argument") {
@@ -25,6 +27,7 @@ StoredCall LoadCall(const Json& json, const ContentReader& reader, std::span<con
             throw ContentException("a listener has no \"" + name + "\"");
         }
     });
+    if (isTargetGone) return call;
     const auto fits = [&](const Method& candidate) {
         const std::vector<Method::Parameter>& parameters = candidate.parameters;
         if (argument) return parameters.size() == 1 && parameters[0].type->create;

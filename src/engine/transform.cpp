@@ -32,6 +32,7 @@ void TransformList::Remove(Transform& transform) {
 
 const ClassInfo& Transform::Class() {
     static const ClassInfo info = Describe<Transform, Component>("OrvelEngine.Transform")
+                                      .OnePerObject()
                                       .Field<&Transform::localPosition_>("localPosition")
                                       .Field<&Transform::localRotation_>("localRotation")
                                       .Field<&Transform::localScale_>("localScale")
@@ -101,14 +102,20 @@ bool Transform::SetParent(const Ref<Transform>& parent, Keep keep) {
     }
     const Vector3 position = Position(), scale = LossyScale();
     const Quaternion rotation = Rotation();
-    GetLifecycle().Attach(GetObject(), newParent,
-                          newParent ? newParent->GetObject().GetScene() : GetObject().GetScene());
+    SceneObject& object = GetObject();
+    const bool wasDoomed = object.IsDoomed();
+    GetLifecycle().Attach(object, newParent, newParent ? newParent->GetObject().GetScene() : object.GetScene());
     if (keep == Keep::WorldPlacement) {
         SetPosition(position);
         SetRotation(rotation);
-        localScale_ = parent_ ? Divide(scale, parent_->LossyScale()) : scale;
+        localScale_ = {1, 1, 1};  // shows how the parents stretch each axis, as it is turned now
+        localScale_ = Divide(scale, LossyScale());
     }
-    GetLifecycle().Refresh(GetObject());
+    if (wasDoomed && object.ShouldBeActive()) {
+        GetLifecycle().CatchUp(object);
+    } else {
+        GetLifecycle().Refresh(object);
+    }
     return true;
 }
 

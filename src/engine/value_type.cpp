@@ -17,6 +17,11 @@ const Member* FindStored(const ClassInfo* info, std::string_view name) {
     return nullptr;
 }
 
+/// A setter may destroy its own object, or any other; nothing is called on that any more.
+bool IsDestroyed(const void* target, const ClassInfo& info) {
+    return info.createObject && !static_cast<const Object*>(target)->IsAlive();
+}
+
 }  // namespace
 
 ObjectMap::ObjectMap(std::vector<std::pair<const Object*, Object*>> copies) : copies_(std::move(copies)) {
@@ -33,7 +38,7 @@ void LoadMember(void* target, const ClassInfo& info, std::string_view name, cons
     LoadAt("field", name, [&] {
         const Member* member = FindStored(&info, name);
         if (!member) throw ContentException(info.fullName + " has no such field");
-        member->load(target, json, reader);
+        if (!IsDestroyed(target, info)) member->load(target, json, reader);
     });
 }
 
@@ -41,15 +46,15 @@ void LoadMembers(void* target, const ClassInfo& info, const Json& json, const Co
     ForEachMember(json, [&](const std::string& name, const Json& value) {
         if (name != "class") LoadMember(target, info, name, value, reader);
     });
-    if (info.afterLoading) info.afterLoading(target);
+    if (info.afterLoading && !IsDestroyed(target, info)) info.afterLoading(target);
 }
 
 void CopyMembers(void* to, const void* from, const ClassInfo& info, const ObjectMap& copies) {
-    if (info.beforeStoring) info.beforeStoring(const_cast<void*>(from));
+    if (info.beforeStoring && !IsDestroyed(from, info)) info.beforeStoring(const_cast<void*>(from));
     for (const ClassInfo* part = &info; part; part = part->base)
         for (const Member& member : part->members)
-            if (member.isStored && member.copy) member.copy(to, from, copies);
-    if (info.afterLoading) info.afterLoading(to);
+            if (member.isStored && member.copy && !IsDestroyed(to, info)) member.copy(to, from, copies);
+    if (info.afterLoading && !IsDestroyed(to, info)) info.afterLoading(to);
 }
 
 const ClassInfo& FindRecordClass(const ClassInfo& base, const Json& json) {

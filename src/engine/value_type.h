@@ -99,7 +99,7 @@ public:
         bool isAsset;
         bool (*fits)(Object& object);
     };
-    /// The object, component or asset that the JSON value names. Never null.
+    /// The object, component or asset that the JSON value names. Null only when it was destroyed while loading.
     virtual Object* Find(const Json& json, const Wanted& wanted) const = 0;
 };
 
@@ -231,7 +231,11 @@ void Copy(T& to, const T& from, const ObjectMap& copies) {
     } else if constexpr (isRef<T>) {
         auto* const original = from.OrNull();
         Object* const copy = original ? copies.Find(dynamic_cast<const Object*>(original)) : nullptr;
-        to = copy ? dynamic_cast<decltype(original)>(copy) : original;
+        if constexpr (std::convertible_to<decltype(original), const Object*>) {
+            to = copy ? static_cast<decltype(original)>(copy) : original;  // a copy has the class of its original
+        } else {
+            to = copy ? dynamic_cast<decltype(original)>(copy) : original;
+        }
     } else if constexpr (isOwned<T>) {
         to.reset();
         if (!from) return;

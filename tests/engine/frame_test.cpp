@@ -1,3 +1,4 @@
+#include "foundation/tasks/main_thread.h"
 #include "tests/engine/engine_fixture.h"
 
 namespace tessary::engine {
@@ -35,6 +36,58 @@ TEST_F(Frames, TimeNeverGoesBackAndFixedStepsHaveTheirOwn) {
     EXPECT_NEAR(clock.Time(), (0.251 + 1.0 / 3) / 2, 1e-9);  // the slow frame counts as a third of a second
     EXPECT_EQ(fixedSteps, 14);
     EXPECT_EQ(clock.FrameCount(), 7);
+}
+
+TEST_F(Frames, TimeGoesOnWithoutFixedSteps) {
+    Engine withoutLength({.fixedTimeStep = 0});
+    FrameLoop loop = engine->GetFrameLoop();
+    loop.erase(FindStep(loop, FrameSteps::FixedUpdate));
+    engine->SetFrameLoop(loop);
+    for (Engine* game : {&withoutLength, engine.get()}) {
+        double time = 0;
+        game->Create("A").Add<Probe>().plan = {{"update", [&](Probe&) { time = game->clock.Time(); }}};
+        game->RunFrame(0.25);
+        game->RunFrame(0.125);
+        EXPECT_EQ(time, 0.375);
+    }
+    engine->SetFrameLoop(engine->DefaultFrameLoop());
+    RunFrames(1, 0.01);
+    EXPECT_EQ(std::ranges::count(calls, "A fixed"), 1);  // those that were left out are not made up for
+}
+
+TEST_F(Frames, InputIsReadBeforeAllOtherWork) {
+    AddProbe("A");
+    FrameLoop loop = engine->GetFrameLoop();
+    FindStep(FindStep(loop, FrameSteps::FrameStart)->steps, FrameSteps::Input)->run = [&] { calls.push_back("input"); };
+    engine->SetFrameLoop(loop);
+    MainThreadQueue::Instance().Post([&] { calls.push_back("posted"); });
+    calls.clear();
+    RunFrames(1, 0.05);
+    EXPECT_THAT(calls, ElementsAre("input", "posted", "A start", "A fixed", "A fixed", "A update", "A late"));
+}
+
+TEST(WalkedList, WhoLeavesIsSkippedAndWhoJoinsWaitsForTheNextWalk) {
+    struct Item {
+        ListPlace place;
+    } items[8];
+    WalkedList<Item> list;
+    const auto walk = [&](const std::function<void(Item&)>& visit = [](Item&) {}) {
+        std::vector<ptrdiff_t> seen;
+        list.Walk([&](Item& item) { seen.push_back(&item - items), visit(item); });
+        return seen;
+    };
+    for (const int i : {0, 1, 2, 3, 4, 5, 6, 6}) list.Add(items[i], items[i].place);
+    const auto change = [&](Item& item) {
+        if (&item != &items[1]) return;
+        for (const int i : {0, 1, 2, 3, 4, 4}) list.Remove(items[i].place);
+        for (const int i : {7, 2}) list.Add(items[i], items[i].place);
+        EXPECT_THAT(walk(), ElementsAre(5, 6, 7, 2));
+    };
+    EXPECT_THAT(walk(change), ElementsAre(0, 1, 5, 6));
+    EXPECT_THROW(walk([](Item&) { throw IOException("broken"); }), IOException);
+    list.Remove(items[6].place);  // the gaps have been closed by now
+    EXPECT_THAT(walk(), ElementsAre(5, 7, 2));
+    EXPECT_EQ(list.Count(), 3u);
 }
 
 TEST_F(Frames, AStageCanBeInsertedAndItsFailureStopsNothing) {

@@ -147,6 +147,28 @@ TEST_F(Lifecycle, ATaskOfAComponentIsDroppedWithIt) {
     EXPECT_TRUE(work.Error());
 }
 
+/// Each needs the one before it.
+template <int number>
+struct Service {
+    explicit Service(Engine& engine) {
+        if constexpr (number > 1) engine.Get<Service<number - 1>>();
+        Probe::calls->push_back(Format("{0} made", number));
+    }
+    ~Service() { Probe::calls->push_back(Format("{0} gone", number)); }
+};
+
+TEST_F(Lifecycle, WhatAnEngineHasOnceIsMadeWhenAskedForAndGoesLastTheYoungestFirst) {
+    AddProbe("A");
+    calls.clear();
+    EXPECT_EQ(engine->Find<Service<1>>(), nullptr);
+    const Service<2>& second = engine->Get<Service<2>>();
+    EXPECT_EQ(&engine->Get<Service<2>>(), &second);
+    EXPECT_EQ(engine->Find<Service<2>>(), &second);
+    EXPECT_EQ(Engine().Find<Service<2>>(), nullptr);
+    engine.reset();
+    EXPECT_THAT(calls, ElementsAre("1 made", "2 made", "A quit", "A disable", "A destroy", "2 gone", "1 gone"));
+}
+
 TEST_F(Lifecycle, TwoEnginesShareNothing) {
     Engine other;
     other.scenes.Create("Test");

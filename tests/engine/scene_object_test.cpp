@@ -77,6 +77,7 @@ TEST_F(SceneObjects, TheRulesOfAClassHoldWhenItIsAdded) {
     EXPECT_THAT(object.Components(), testing::SizeIs(3));  // transform, required probe, bird
     EXPECT_THROW(object.Add<Bird>(), InvalidOperationException);
     EXPECT_THROW(object.Add<Undescribed>(), InvalidOperationException);
+    EXPECT_THROW(object.Add<Transform>(), InvalidOperationException);
 }
 
 TEST_F(SceneObjects, AChildKeepsItsPlaceInTheWorldOrItsLocalValues) {
@@ -94,6 +95,19 @@ TEST_F(SceneObjects, AChildKeepsItsPlaceInTheWorldOrItsLocalValues) {
     EXPECT_TRUE(Approximately(Vector3(child.LocalToWorld() * child.WorldToLocal() * glm::vec4(4, 5, 6, 1)), {4, 5, 6}));
     ASSERT_TRUE(child.SetParent(nullptr, Transform::Keep::LocalValues));
     EXPECT_TRUE(Approximately(child.Position(), {-2, 0, 0}));
+}
+
+TEST_F(SceneObjects, AChildKeepsItsSizeBelowATurnedAndStretchedParent) {
+    Transform& parent = engine->Create("Parent").GetTransform();
+    Transform& child = engine->Create("Child").GetTransform();
+    parent.SetLocalScale({1, 2, 4});
+    child.SetLocalScale({3, 2, 1});
+    for (const Vector3& angles : {Vector3(0, 90, 0), Vector3(20, 45, 70)}) {
+        parent.SetEulerAngles(angles);
+        child.SetParent(parent);
+        EXPECT_TRUE(Approximately(child.LossyScale(), {3, 2, 1})) << ToText(child.LossyScale());
+        child.SetParent(nullptr);
+    }
 }
 
 TEST_F(SceneObjects, AnObjectCannotHangBelowItself) {

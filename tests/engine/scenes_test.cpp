@@ -33,7 +33,7 @@ TEST_F(SceneLoading, ASingleLoadEndsTheOldScenesBeforeTheNewOneWakes) {
     EXPECT_FALSE(engine->scenes.SetActive(field));
     EXPECT_EQ(load.Progress(), 0);
     RunFrames(2);
-    EXPECT_EQ(load.Progress(), 0.9f);
+    EXPECT_EQ(load.Progress(), 0.9);
     EXPECT_FALSE(engine->scenes.FindByName("Hare", Inactive::Include));
 
     load.Activate();
@@ -78,6 +78,18 @@ TEST_F(SceneLoading, AnUnknownOrFaultySceneChangesNothing) {
     EXPECT_EQ(engine->scenes.BuildIndexOf("Nowhere"), -1);
     EXPECT_FALSE(engine->scenes.Find("Field").IsValid());
     EXPECT_EQ(Scene().Handle(), 0);
+}
+
+TEST(SceneOperation, ADefaultOneIsDone) {
+    SceneOperation none;
+    none.Activate();
+    EXPECT_TRUE(none.IsDone());
+    EXPECT_FALSE(none.GetScene().IsValid());
+}
+
+TEST(ContentFolder, AMissingOneIsNamed) {
+    EXPECT_THAT([] { Engine({.content = "no/such/folder"}); },
+                testing::ThrowsMessage<IOException>(testing::HasSubstr("no/such/folder")));
 }
 
 TEST_F(SceneLoading, AnUnloadIsDoneWhenTheObjectsAreGone) {
