@@ -1,9 +1,9 @@
 #pragma once
 
-#include "engine/class_info.h"
 #include "engine/engine.h"
 #include "foundation/platform.h"
-#include "toolkit/runtime_settings_asset.h"
+#include "foundation/settings/runtime_settings.h"
+#include "toolkit/toolkit.h"
 
 namespace tessary {
 
@@ -11,10 +11,7 @@ namespace tessary {
 /// this lives it keeps an engine for them, which runs no frames.
 class ProjectSettings {
 public:
-    ProjectSettings() {
-        engine::RegisterClasses({&RuntimeSettingsAsset::Class()});
-        engine_.assets.Preload();
-    }
+    ProjectSettings() { Toolkit::Start(engine_); }
     const RuntimeSettings& Get() const { return RuntimeSettings::Instance(); }
 
 private:
