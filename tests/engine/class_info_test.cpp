@@ -69,6 +69,16 @@ TEST_F(ClassInfos, MembersAreReadAndWrittenByName) {
     EXPECT_THROW(Dragon::Class().FindMember("level")->Set(dragon, 4), NotSupportedException);
 }
 
+TEST_F(ClassInfos, MethodsAreFoundFromTheirPointers) {
+    const ClassInfo& info = Dragon::Class();
+    EXPECT_EQ(info.FindMethod<&Dragon::Rest>(), &info.methods[0]);
+    EXPECT_EQ(info.FindMethod<&Creature::Rest>(), Creature::Class().FindMethod("Rest"));
+    EXPECT_EQ(info.FindMethod<static_cast<void (Creature::*)(int32_t, const std::string&)>(&Creature::Heal)>(),
+              &Creature::Class().methods[1]);
+    EXPECT_EQ(info.FindMethod<&Creature::Level>(), nullptr);
+    EXPECT_EQ(Creature::Class().FindMethod<&Dragon::Rest>(), nullptr);
+}
+
 TEST_F(ClassInfos, MethodsAreCalledByNameWithCheckedArguments) {
     Dragon& dragon = engine->Create("Smaug").Add<Dragon>();
     const int32_t amount = 5;

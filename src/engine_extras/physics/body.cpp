@@ -1,7 +1,9 @@
 #include "engine_extras/physics/body.h"
 
 #include "engine/describe.h"
+#include "engine/engine.h"
 #include "engine/transform.h"
+#include "engine_extras/physics/physics.h"
 
 namespace tessary::engine {
 
@@ -14,6 +16,10 @@ const ClassInfo& Body::Class() {
                                       .Field<&Body::interpolation>("interpolation");
     return info;
 }
+
+void Body::OnEnabled() { GetEngine().Get<Physics>().Join(*this); }
+
+void Body::OnDisabled() { GetEngine().Get<Physics>().NoteLeaving(); }
 
 void Body::PlaceAt(const Vector3& position) {
     asked_.position.reset();

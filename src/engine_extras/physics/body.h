@@ -18,6 +18,8 @@ enum class PhysicsSpace : int32_t { Flat = 1, Solid = 2 };  ///< the bits of Sce
 class Body : public Component {
 public:
     static const ClassInfo& Class();
+    void OnEnabled() override;
+    void OnDisabled() override;
 
     virtual BodyType Type() const = 0;
     virtual PhysicsSpace Space() const = 0;
@@ -40,6 +42,10 @@ protected:
     } asked_;
     Vector3 velocity_{0, 0, 0};
     Vector3 spin_{0, 0, 0};  ///< radians a second about each axis
+
+private:
+    friend class Physics;
+    bool isListed_ = false;  ///< Physics has an entry for it
 };
 
 }  // namespace tessary::engine

@@ -1,6 +1,8 @@
 #include "engine_extras/physics/collider.h"
 
 #include "engine/describe.h"
+#include "engine/engine.h"
+#include "engine_extras/physics/physics.h"
 
 namespace tessary::engine {
 
@@ -14,5 +16,9 @@ const ClassInfo& Collider::Class() {
                                       .Field<&Collider::onLeft>("onLeft");
     return info;
 }
+
+void Collider::OnEnabled() { GetEngine().Get<Physics>().Join(*this); }
+
+void Collider::OnDisabled() { GetEngine().Get<Physics>().NoteLeaving(); }
 
 }  // namespace tessary::engine

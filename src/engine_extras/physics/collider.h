@@ -15,6 +15,8 @@ TESSARY_ENUM(ColliderShape, int32_t, Box, Sphere, Capsule)
 class Collider : public Component {
 public:
     static const ClassInfo& Class();
+    void OnEnabled() override;
+    void OnDisabled() override;
 
     ColliderShape shape = ColliderShape::Box;
     Vector3 size{1, 1, 1};    ///< scaled with the object
@@ -23,6 +25,10 @@ public:
     /// Of a trigger: who came, who went. Whoever came also goes, be it by being switched off or destroyed; the
     /// reference then reads as none, and still tells its InstanceId.
     StoredEvent<Ref<Collider>> onEntered, onLeft;
+
+private:
+    friend class Physics;
+    bool isListed_ = false;  ///< Physics has an entry for it
 };
 
 }  // namespace tessary::engine

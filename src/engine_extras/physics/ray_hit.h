@@ -1,0 +1,17 @@
+#pragma once
+
+#include "engine/object.h"
+#include "foundation/vectors.h"
+
+namespace tessary::engine {
+
+class Collider;
+
+/// Where a ray met a surface.
+struct RayHit {
+    Ref<Collider> collider;  ///< none when it met nothing
+    Vector3 point{0, 0, 0};
+    Vector3 normal{0, 0, 0};
+};
+
+}  // namespace tessary::engine

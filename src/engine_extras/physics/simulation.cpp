@@ -1,0 +1,228 @@
+#include "engine_extras/physics/simulation.h"
+
+#include <btBulletDynamicsCommon.h>
+
+#include <algorithm>
+
+namespace tessary::engine {
+namespace {
+
+using Kind = ActorPlan::Kind;
+
+constexpr float gravity = -9.81f;
+constexpr float spinDamping = 0.05f;   ///< or a ball would roll for ever
+constexpr float restingSpeed = 0.05f;  ///< the library's own would stop what drifts at walking pace
+
+btVector3 ToLibrary(const Vector3& v) { return {v.x, v.y, v.z}; }
+Vector3 FromLibrary(const btVector3& v) { return {v.x(), v.y(), v.z()}; }
+btTransform ToLibrary(const Place& place) {
+    const Quaternion& q = place.rotation;
+    return btTransform(btQuaternion(q.x, q.y, q.z, q.w), ToLibrary(place.position));
+}
+
+std::unique_ptr<btCollisionShape> MakeShape(const ActorPart& part) {
+    const Vector3 half = part.size / 2.0f;
+    const float radius = std::max(half.x, half.z);
+    switch (part.shape) {
+        case ColliderShape::Sphere:
+            return std::make_unique<btSphereShape>(std::max(radius, half.y));
+        case ColliderShape::Capsule:
+            return std::make_unique<btCapsuleShape>(radius, 2 * std::max(half.y - radius, 0.0f));
+        default:
+            return std::make_unique<btBoxShape>(ToLibrary(half));
+    }
+}
+
+Actor& ActorOf(const btCollisionObject& object) { return *static_cast<Actor*>(object.getUserPointer()); }
+
+/// Calls visit(object) for all others whose bounds overlap those of the object.
+template <class Visit>
+void VisitNeighbours(btCollisionWorld& world, const btCollisionObject& object, Visit visit) {
+    struct Visitor : btBroadphaseAabbCallback {
+        Visitor(const btBroadphaseProxy& self, Visit& visit) : self(self), visit(visit) {}
+        bool process(const btBroadphaseProxy* proxy) override {
+            if (proxy != &self) visit(*static_cast<btCollisionObject*>(proxy->m_clientObject));
+            return true;
+        }
+        const btBroadphaseProxy& self;
+        Visit& visit;
+    } visitor(*object.getBroadphaseHandle(), visit);
+    world.getBroadphase()->aabbTest(visitor.self.m_aabbMin, visitor.self.m_aabbMax, visitor);
+}
+
+bool Overlap(btCollisionWorld& world, btCollisionObject& a, btCollisionObject& b) {
+    struct Result : btCollisionWorld::ContactResultCallback {
+        btScalar addSingleResult(btManifoldPoint& point, const btCollisionObjectWrapper*, int, int,
+                                 const btCollisionObjectWrapper*, int, int) override {
+            isOverlapping |= point.getDistance() <= 0;
+            return 0;
+        }
+        bool isOverlapping = false;
+    } result;
+    world.contactPairTest(&a, &b, result);
+    return result.isOverlapping;
+}
+
+/// Also keeps which part of an actor was hit.
+struct NearestPart : btCollisionWorld::ClosestRayResultCallback {
+    using ClosestRayResultCallback::ClosestRayResultCallback;
+    btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool isNormalInWorld) override {
+        part = result.m_localShapeInfo ? result.m_localShapeInfo->m_triangleIndex : 0;
+        return ClosestRayResultCallback::addSingleResult(result, isNormalInWorld);
+    }
+    int part = 0;
+};
+
+}  // namespace
+
+struct Simulation::Library {
+    btDefaultCollisionConfiguration configuration;
+    btCollisionDispatcher dispatcher{&configuration};
+    btDbvtBroadphase broadphase;
+    btSequentialImpulseConstraintSolver solver;
+    btDiscreteDynamicsWorld world{&dispatcher, &broadphase, &solver, &configuration};
+};
+
+Simulation::Simulation() : library_(std::make_unique<Library>()) {
+    library_->world.setForceUpdateAllAabbs(false);  // scenery and sleepers tell when they are moved
+}
+
+Simulation::~Simulation() = default;
+
+void Simulation::Step(float seconds) { library_->world.stepSimulation(seconds, 0); }
+
+RayHit Simulation::CastRay(const Vector3& from, const Vector3& to) const {
+    NearestPart nearest(ToLibrary(from), ToLibrary(to));
+    library_->world.rayTest(nearest.m_rayFromWorld, nearest.m_rayToWorld, nearest);
+    if (!nearest.hasHit()) return {};
+    return {ActorOf(*nearest.m_collisionObject).Plan().parts[nearest.part].collider,
+            FromLibrary(nearest.m_hitPointWorld), FromLibrary(nearest.m_hitNormalWorld)};
+}
+
+/// The library's body has its origin at the centre of mass, which is taken to be the middle of the parts.
+struct Actor::Library {
+    explicit Library(const std::vector<ActorPart>& parts);
+    btCollisionShape& Shape() const { return whole ? *whole : *shapes.front(); }
+    btTransform CentreAt(const Place& place) const { return ToLibrary(place) * centre; }
+    btTransform PlaceOf(const ActorPart& part) const {
+        return body.getWorldTransform() * centre.inverseTimes(ToLibrary(part.place));
+    }
+    void MakeDynamic(const ActorPlan& plan);
+
+    btTransform centre = btTransform::getIdentity();        ///< relative to the actor
+    std::vector<std::unique_ptr<btCollisionShape>> shapes;  ///< by part
+    std::unique_ptr<btCollisionShape> whole;                ///< null when the only part serves as it is
+    btRigidBody body{0, nullptr, nullptr};
+};
+
+Actor::Library::Library(const std::vector<ActorPart>& parts) {
+    for (const ActorPart& part : parts) {
+        shapes.push_back(MakeShape(part));
+        centre.getOrigin() += ToLibrary(part.place.position) / static_cast<float>(parts.size());
+    }
+    if (parts.empty()) {
+        whole = std::make_unique<btEmptyShape>();
+    } else if (parts.size() > 1 || parts.front().place.rotation != Place().rotation) {
+        auto compound = std::make_unique<btCompoundShape>(false);
+        for (size_t i = 0; i < parts.size(); ++i)
+            compound->addChildShape(centre.inverseTimes(ToLibrary(parts[i].place)), shapes[i].get());
+        whole = std::move(compound);
+    }
+    body.setCollisionShape(&Shape());
+    body.setFlags(body.getFlags() | BT_DISABLE_WORLD_GRAVITY);
+    body.setSleepingThresholds(restingSpeed, restingSpeed);
+}
+
+void Actor::Library::MakeDynamic(const ActorPlan& plan) {
+    btVector3 inertia(plan.mass, plan.mass, plan.mass);
+    if (!shapes.empty()) Shape().calculateLocalInertia(plan.mass, inertia);
+    const btVector3 turning = plan.isRotationFrozen ? btVector3(0, 0, 0) : btVector3(!plan.isFlat, !plan.isFlat, 1);
+    body.setLinearFactor(btVector3(1, 1, !plan.isFlat));
+    body.setAngularFactor(turning);
+    body.setMassProps(plan.mass, inertia);
+    body.updateInertiaTensor();
+    body.setGravity({0, plan.usesGravity ? gravity : 0, 0});
+    body.setDamping(0, spinDamping);
+    if (plan.isFlat) body.setFlags(BT_DISABLE_WORLD_GRAVITY);  // without the gyroscopic force, which would tilt it
+}
+
+Actor::Actor(Simulation& simulation, const ActorPlan& plan, const Place& place)
+    : simulation_(simulation), plan_(plan), library_(std::make_unique<Library>(plan.parts)) {
+    btRigidBody& body = library_->body;
+    body.setUserPointer(this);
+    body.setCenterOfMassTransform(library_->CentreAt(place));
+    if (plan.kind == Kind::Dynamic) library_->MakeDynamic(plan);
+    if (plan.kind == Kind::Kinematic) body.setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
+
+    // Triggers are in no pair and stop no ray: they look around by themselves.
+    const int group = plan.kind == Kind::Dynamic ? btBroadphaseProxy::DefaultFilter : btBroadphaseProxy::StaticFilter;
+    const int meets = plan.kind == Kind::Dynamic ? btBroadphaseProxy::AllFilter : btBroadphaseProxy::DefaultFilter;
+    const bool isSolid = plan.kind != Kind::Trigger && !plan.parts.empty();
+    simulation_.library_->world.addRigidBody(&body, group, isSolid ? meets : 0);
+    WakeNeighbours();
+}
+
+Actor::~Actor() {
+    WakeNeighbours();
+    simulation_.library_->world.removeRigidBody(&library_->body);
+}
+
+bool Actor::IsAwake() const { return library_->body.isActive(); }
+
+Place Actor::GetPlace() const {
+    const btTransform& centre = library_->body.getWorldTransform();
+    const btQuaternion q = centre.getRotation();
+    return {FromLibrary(centre * -library_->centre.getOrigin()), Quaternion(q.w(), q.x(), q.y(), q.z())};
+}
+
+void Actor::Teleport(const Place& place) {
+    btRigidBody& body = library_->body;
+    WakeNeighbours();
+    body.setWorldTransform(library_->CentreAt(place));
+    body.setInterpolationWorldTransform(body.getWorldTransform());
+    body.updateInertiaTensor();
+    if (!body.isStaticObject()) body.activate(true);
+    simulation_.library_->world.updateSingleAabb(&body);
+    WakeNeighbours();
+}
+
+void Actor::Carry(const Place& place) {
+    WakeNeighbours();
+    library_->body.setWorldTransform(library_->CentreAt(place));
+    library_->body.activate(true);
+}
+
+Vector3 Actor::Velocity() const { return FromLibrary(library_->body.getLinearVelocity()); }
+
+Vector3 Actor::Spin() const { return FromLibrary(library_->body.getAngularVelocity()); }
+
+void Actor::SetMotion(const Vector3& velocity, const Vector3& spin) {
+    btRigidBody& body = library_->body;
+    body.setLinearVelocity(ToLibrary(velocity) * body.getLinearFactor());
+    body.setAngularVelocity(ToLibrary(spin) * body.getAngularFactor());
+    body.activate();
+}
+
+void Actor::FindTouches(std::vector<Touch>& touches) const {
+    btCollisionWorld& world = simulation_.library_->world;
+    VisitNeighbours(world, library_->body, [&](const btCollisionObject& neighbour) {
+        const Actor& other = ActorOf(neighbour);
+        if (other.plan_.bodyId == plan_.bodyId) return;  // the same body, or scenery on both sides
+        for (size_t i = 0; i < other.plan_.parts.size(); ++i) {
+            btCollisionObject part;
+            part.setCollisionShape(other.library_->shapes[i].get());
+            part.setWorldTransform(other.library_->PlaceOf(other.plan_.parts[i]));
+            if (Overlap(world, library_->body, part))
+                touches.push_back({plan_.parts.front().collider, other.plan_.parts[i].collider});
+        }
+    });
+}
+
+/// What sleeps on or against this actor would otherwise hang in the air when it has gone.
+void Actor::WakeNeighbours() {
+    if (plan_.kind == Kind::Trigger) return;
+    VisitNeighbours(simulation_.library_->world, library_->body,
+                    [](const btCollisionObject& neighbour) { neighbour.activate(); });
+}
+
+}  // namespace tessary::engine

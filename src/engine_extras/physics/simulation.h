@@ -1,0 +1,88 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "engine_extras/physics/collider.h"
+#include "engine_extras/physics/ray_hit.h"
+
+/// The physics library behind plain values; it knows nothing of scenes and transforms. For Physics alone, which hands
+/// it only numbers that are finite and within bounds.
+namespace tessary::engine {
+
+struct Place {
+    Vector3 position{0, 0, 0};
+    Quaternion rotation{1, 0, 0, 0};
+    friend bool operator==(const Place&, const Place&) = default;
+};
+
+/// One collider as its actor sees it: scaled, and placed relative to the actor.
+struct ActorPart {
+    Ref<Collider> collider;
+    ColliderShape shape;
+    Vector3 size;
+    Place place;
+    friend bool operator==(const ActorPart&, const ActorPart&) = default;
+};
+
+/// All about an actor that cannot change: for another plan, another actor is made.
+struct ActorPlan {
+    enum class Kind { Dynamic, Kinematic, Static, Trigger } kind = Kind::Static;
+    int64_t bodyId = 0;  ///< of the body with which it moves; 0 for scenery
+    float mass = 0;
+    bool usesGravity = false, isRotationFrozen = false, isFlat = false;
+    std::vector<ActorPart> parts;
+    friend bool operator==(const ActorPlan&, const ActorPlan&) = default;
+};
+
+struct Touch {
+    Ref<Collider> trigger, other;
+};
+
+/// One world of actors. It outlives them.
+class Simulation {
+public:
+    Simulation();
+    ~Simulation();
+
+    void Step(float seconds);
+    RayHit CastRay(const Vector3& from, const Vector3& to) const;
+
+private:
+    friend class Actor;
+    struct Library;
+    std::unique_ptr<Library> library_;
+};
+
+/// A thing that is in a simulation for as long as it lives: a body with its colliders, or a collider on its own.
+class Actor {
+public:
+    Actor(Simulation& simulation, const ActorPlan& plan, const Place& place);
+    ~Actor();
+
+    const ActorPlan& Plan() const { return plan_; }
+    bool IsIn(const Simulation& simulation) const { return &simulation == &simulation_; }
+    bool IsAwake() const;
+
+    Place GetPlace() const;
+    void Teleport(const Place& place);
+    /// For a kinematic one: it gets there in the next step, and what it touches feels the speed.
+    void Carry(const Place& place);
+
+    Vector3 Velocity() const;
+    Vector3 Spin() const;
+    void SetMotion(const Vector3& velocity, const Vector3& spin);
+
+    /// For a trigger: appends the colliders that it overlaps now.
+    void FindTouches(std::vector<Touch>& touches) const;
+
+private:
+    struct Library;
+    void WakeNeighbours();
+
+    Simulation& simulation_;
+    const ActorPlan plan_;
+    std::unique_ptr<Library> library_;
+};
+
+}  // namespace tessary::engine
