@@ -69,9 +69,11 @@ bool ClientConnection::ReadHeaders(InOctetStream& packet) {
     OmbryHeader header;
     DeliveryReports reports;
     if (!ombry_.ReadHeader(packet, header, reports)) return false;
-    isEstablished_ |= header.isReliable;
-    for (const DeliveryInfo& info : reports)
+    if (header.isReliable && !std::exchange(isEstablished_, true)) lastAcknowledged_ = lastHeard_;
+    for (const DeliveryInfo& info : reports) {
+        if (info.WasDelivered) lastAcknowledged_ = lastHeard_;
         if (!outgoing_.TakeMessage(info.PacketSequenceId) && onDelivery) onDelivery(info);
+    }
     if (KestinHeader::Deserialize(packet).Mode != Mode::OobMode) return isEstablished_;
     HandleControl(DeserializeOobMessage(packet));
     return false;
@@ -92,8 +94,14 @@ void ClientConnection::HandleControl(const OobMessage& message) {
     if (std::holds_alternative<DisconnectRequest>(message)) End(ConnectionCloseReason::GracefulClose);
 }
 
+bool ClientConnection::IsAcknowledging() const {
+    return clock_->UtcNow() - lastAcknowledged_ < std::chrono::seconds(1);
+}
+
 std::optional<ConnectionCloseReason> ClientConnection::Ended() const {
-    if (!ended_ && clock_->UtcNow() - lastHeard_ >= options_.disconnectTimeout) return ConnectionCloseReason::Timeout;
+    // Talking is not enough: all that waits for a client who takes nothing in would pile up.
+    const DateTime lastSign = isEstablished_ ? lastAcknowledged_ : lastHeard_;
+    if (!ended_ && clock_->UtcNow() - lastSign >= options_.disconnectTimeout) return ConnectionCloseReason::Timeout;
     return ended_;
 }
 

@@ -55,6 +55,8 @@ public:
 
     /// The client's first reliable packet has come, so it has read the answer to its request.
     bool IsEstablished() const { return isEstablished_; }
+    /// A packet has lately been reported as delivered.
+    bool IsAcknowledging() const;
     /// Why the client is to be dropped, none while all is well.
     std::optional<ConnectionCloseReason> Ended() const;
     tessary::ClientID ClientID() const { return options_.clientId; }
@@ -75,7 +77,7 @@ private:
     OutgoingPackets outgoing_{ombry_};
     SendCadence cadence_;
     std::shared_ptr<Pool<OutOctetStream>> pool_;
-    DateTime lastSent_, lastHeard_;
+    DateTime lastSent_, lastHeard_, lastAcknowledged_;
     RateLimiter packetLimiter_;
     bool isEstablished_ = false;
     std::optional<ConnectionCloseReason> ended_;

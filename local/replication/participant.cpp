@@ -1,7 +1,6 @@
 #include "local/replication/participant.h"
 
 #include <limits>
-#include <map>
 
 #include "local/replication/room.h"
 #include "schema/registry.h"
@@ -10,9 +9,7 @@ namespace tessary::local {
 namespace {
 
 constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
-constexpr size_t maxWaitingCommands = 5000;  // for one client; much more than a network outage piles up
-constexpr size_t maxPushedCommands = 256;    // about what a packet can carry
-constexpr int32_t emptyPacketSize = 45;
+constexpr size_t packetBits = ClientConnection::PacketSize * 8;
 constexpr size_t maxWaitingMessages = 2000;  // of one client, for entities that have not come yet
 
 /// Components that only the server reads.
@@ -52,8 +49,7 @@ Participant::Participant(Room& room, std::unique_ptr<ClientConnection> connectio
       clock_(std::move(clock)),
       logger_(logger.With<Participant>().WithArg("client", connection_->ClientID())),
       warningLimiter_(1, 20, clock_->UtcNow()),
-      changeNames_(names_, [this](Entity entity) { return room_.Find(entity) != nullptr; }),
-      commandNames_(names_, [this](Entity entity) { return Sees(entity); }),
+      translator_(names_, [this](Entity entity) { return Sees(entity); }),
       // Both halves log what is wrong with the data, which clients could use to fill the log.
       in_(known_, *this, nullptr, clock_, Logger()),
       out_(
@@ -61,11 +57,7 @@ Participant::Participant(Room& room, std::unique_ptr<ClientConnection> connectio
     in_.SetMaximumTransmissionUnit(ClientConnection::PacketSize);
     connection_->onDelivery = [this](const DeliveryInfo& info) { out_.OnDeliveryInfo(info); };
     out_.OnConnected();
-    packetSent_ = out_.OnPacketSent.Subscribe([this](const PacketSentDebugInfo& packet) {
-        if (packet.TotalChanges == 0) return;
-        const int32_t size = std::max(packet.OctetCount - emptyPacketSize, 1);
-        changesPerPacket_ = static_cast<size_t>(ClientConnection::PacketSize * packet.TotalChanges / size);
-    });
+    packetSent_ = out_.OnPacketSent.Subscribe([this](const PacketSentDebugInfo& packet) { OnPacketSent(packet); });
 }
 
 void Participant::WarnThrottled(Warning warning, std::string_view text, Logger::Args args) {
@@ -105,22 +97,22 @@ void Participant::StopWaitingForMissing() {
         }
     }
     missing_ = std::move(missing);
-    in_.Flush();
 }
 
 /// An entity gets its place in the room when its client first names it, even if only another one refers to it.
 void Participant::Announce(Entity clientId) {
     if (!clientId.IsClientCreated() || names_.ToRoom(clientId).IsValid()) return;
-    const WorldEntity* entity = room_.Create(ClientID());
+    const WorldEntity* entity = room_.Create(*this);
     if (!entity) return;
     names_.Add(clientId, entity->id);
     known_.Add(clientId);
-    visible_.Set(entity->id, {entity, 0});
+    visible_.Set(entity->id, {.entity = entity, .authority = AuthorityType::Full, .isShown = true});
     announced_.Add(clientId);
 }
 
 void Participant::HandleEntityUpdate(IncomingEntityUpdate& update) {
     const Entity clientId = update.Entity();
+    if (update.Meta.IsDestroyed()) return room_.HandleDestroy(*this, names_.ToRoom(clientId));
     const bool isCreate = update.Meta.Operation == EntityOperation::Create;
     if (isCreate) Announce(clientId);
     for (ComponentRecord& record : update.Components.Updates()) {
@@ -128,13 +120,11 @@ void Participant::HandleEntityUpdate(IncomingEntityUpdate& update) {
         record.VisitEntityRefs([&](Entity reference) {
             if (!known_.Contains(reference)) Announce(reference);
         });
-        record.MapToAbsolute(changeNames_);
+        record.MapToAbsolute(translator_);
     }
     Clean(update.Components);
     const Entity entity = names_.ToRoom(clientId);
-    if (update.Meta.IsDestroyed()) {
-        room_.HandleDestroy(*this, entity);
-    } else if (isCreate && announced_.Remove(clientId)) {
+    if (isCreate && announced_.Remove(clientId)) {
         room_.HandleCreate(*this, entity, update.Components, in_.ReceivedFloatingOrigin());
     } else if (entity.IsValid()) {
         room_.HandleUpdate(*this, entity, update.Components, in_.ReceivedFloatingOrigin());
@@ -147,7 +137,7 @@ void Participant::HandleEntityUpdate(IncomingEntityUpdate& update) {
 }
 
 void Participant::HandleCommand(CommandRecord& command) {
-    command.MapToAbsolute(commandNames_);
+    command.MapToAbsolute(translator_);
     command.Sender = ClientID().value;
     room_.HandleCommand(*this, command);
 }
@@ -174,11 +164,11 @@ void Participant::AdoptFloatingOrigin(const Vector3d& origin) {
 // What the client hears of entities.
 
 void Participant::DescribeEntity(EntityMeta& meta) const {
-    const WorldEntity* entity = room_.Find(names_.ToRoom(meta.EntityId));
-    if (!entity) return;
-    meta.HasStateAuthority = entity->stateHolder == ClientID();
-    meta.HasInputAuthority = entity->inputHolder == ClientID();
-    meta.IsOrphan = entity->isOrphan;
+    const Visible* visible = visible_.Find(names_.ToRoom(meta.EntityId));
+    if (!visible) return;
+    meta.HasStateAuthority = ControlsState(visible->authority);
+    meta.HasInputAuthority = ControlsInput(visible->authority);
+    meta.IsOrphan = visible->entity->isOrphan;
 }
 
 /// Adds a copy of some of its fields, with the client's names and origin, to the records.
@@ -187,7 +177,10 @@ void Participant::AddForClient(const ComponentRecord& record, uint32_t fields, c
     ComponentRecord& own = records_.emplace_back(record.Clone());
     own.FieldsMask &= fields;
     own.StoppedMask &= fields;
-    if (own.HasRefFields()) own.MapToRelative(changeNames_);
+    if (own.HasRefFields()) {
+        own.VisitEntityRefs([this](Entity reference) { Hurry(reference); });
+        own.MapToRelative(translator_);
+    }
     if (&record.Type() == &FindComponent("WorldPosition") && !entity.HasParent())
         own.SetUnmarked(worldPosition, ToFloat(entity.position - origin_), record.GetFrame(worldPosition));
 }
@@ -198,80 +191,155 @@ void Participant::RememberComponents(const WorldEntity& entity, const ComponentC
     out_.Peer().Add(names_.ToClient(entity.id), changes);
 }
 
-void Participant::StartSlot() {
-    const size_t pending = out_.Changes().PendingCount(), wanted = changesPerPacket_ + changesPerPacket_ / 8 + 1;
-    free_ = wanted - std::min(wanted, pending);
+void Participant::OnPacketSent(const PacketSentDebugInfo& packet) {
+    const auto& records = *packet.ChangesSentPerChannel.front().second;
+    const auto note = [&](Quota& quota, EntityOperation operation) {
+        const auto sent =
+            std::ranges::count_if(records, [&](const auto& entry) { return entry.value->Operation == operation; });
+        quota.OnPacketSent(static_cast<size_t>(sent), out_.Changes().PendingCount(operation));
+    };
+    note(creates_, EntityOperation::Create);
+    note(updates_, EntityOperation::Update);
 }
 
-bool Participant::Show(const WorldEntity& entity) {
-    const Entity clientId = names_.ToClient(entity.id);
-    if (free_ == 0 || out_.Changes().HasChangesFor(clientId)) return false;
-    --free_;
-    known_.Add(clientId);
-    visible_.Set(entity.id, {&entity, entity.LastChange()});
-    records_.clear();
-    for (const ComponentRecord& record : entity.State().Updates()) AddForClient(record, record.FieldsMask, entity);
-    out_.CreateEntity(clientId, records_);
-    return true;
+Participant::Visible* Participant::FindShown(Entity entity) {
+    Visible* visible = visible_.Find(entity);
+    return visible && visible->isShown ? visible : nullptr;
+}
+
+/// True also for one that is not coming.
+bool Participant::HasArrived(Entity entity) const {
+    const Visible* visible = visible_.Find(entity);
+    return !visible || (visible->isShown && out_.Peer().Knows(names_.ToClient(entity)));
+}
+
+void Participant::Show(const WorldEntity& entity) {
+    visible_.Set(entity.id, {&entity});
+    toShow_.Add(entity);
+}
+
+/// Something waits for the entity.
+void Participant::Hurry(Entity entity) {
+    Visible* visible = visible_.Find(entity);
+    if (visible && !visible->isShown && !std::exchange(visible->isHurried, true)) toShow_.AddInFront(*visible->entity);
+}
+
+void Participant::ShowWaiting() {
+    std::vector<const WorldEntity*> postponed;  // the client has not yet taken in that they left
+    for (size_t free = creates_.Free(out_.Changes().PendingCount(EntityOperation::Create)); free > 0;) {
+        const auto id = toShow_.Take();
+        if (!id) break;
+        Visible* visible = visible_.Find(*id);
+        if (!visible || visible->isShown) continue;
+        const WorldEntity& entity = *visible->entity;
+        const Entity clientId = names_.ToClient(*id);
+        if (out_.Changes().HasChangesFor(clientId)) {
+            postponed.push_back(&entity);
+            continue;
+        }
+        --free;
+        visible->isShown = true;
+        visible->toldAt = entity.LastChange();
+        if (entity.isConnection) visible->authority = entity.AuthorityOf(ClientID());  // never had another holder
+        if (visible->authority != entity.AuthorityOf(ClientID())) toGrant_.Add(*id);
+        if (!known_.Add(clientId) && entity.isReferenced) toRenew_.Add(*id);
+        records_.clear();
+        for (const ComponentRecord& record : entity.State().Updates()) AddForClient(record, record.FieldsMask, entity);
+        out_.CreateEntity(clientId, records_);
+    }
+    for (const WorldEntity* entity : postponed) toShow_.AddInFront(*entity);
 }
 
 /// Hands as many changes over as the next packet can carry. Those of the entities that have waited longest go first,
 /// each as it is now: where more changes than packets can carry, most of what happens need never be copied.
 void Participant::TakeChanges() {
+    if (allToldAt_ == room_.ChangeCount()) return;
     changed_.clear();
     for (auto& [id, visible] : visible_)
-        if (visible.entity->LastChange() > visible.toldAt) changed_.push_back(&visible);
-    const size_t count = std::min(changed_.size(), std::max(free_, changesPerPacket_ / 4 + 1));
+        if (visible.isShown && visible.entity->LastChange() > visible.toldAt && !toGrant_.Contains(id))
+            changed_.push_back(&visible);
+    const size_t count = std::min(changed_.size(), updates_.Free(out_.Changes().PendingCount(EntityOperation::Update)));
     std::ranges::nth_element(changed_, changed_.begin() + static_cast<ptrdiff_t>(count), {}, &Visible::toldAt);
-    for (size_t i = 0; i < count; ++i) {
-        const WorldEntity& entity = *changed_[i]->entity;
-        records_.clear();
-        entity.VisitChanges(changed_[i]->toldAt, ClientID(), [&](const ComponentRecord& record, uint32_t fields) {
-            AddForClient(record, fields, entity);
-        });
-        changed_[i]->toldAt = entity.LastChange();
-        if (!records_.empty()) out_.UpdateEntity(names_.ToClient(entity.id), records_);
-    }
+    for (size_t i = 0; i < count; ++i) TakeChangesOf(*changed_[i]);
+    if (count == changed_.size() && toGrant_.IsEmpty()) allToldAt_ = room_.ChangeCount();
+}
+
+void Participant::TakeChangesOf(Visible& visible) {
+    const WorldEntity& entity = *visible.entity;
+    records_.clear();
+    entity.VisitChanges(visible.toldAt, ClientID(),
+                        [&](const ComponentRecord& record, uint32_t fields) { AddForClient(record, fields, entity); });
+    visible.toldAt = entity.LastChange();
+    if (!records_.empty()) out_.UpdateEntity(names_.ToClient(entity.id), records_);
 }
 
 void Participant::RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes) {
-    out_.RemoveComponents(names_.ToClient(entity), componentTypes);
+    if (FindShown(entity)) out_.RemoveComponents(names_.ToClient(entity), componentTypes);
 }
 
-void Participant::UpdateMeta(const WorldEntity& entity) { out_.UpdateEntity(names_.ToClient(entity.id), {}); }
+void Participant::UpdateMeta(const WorldEntity& entity) {
+    Visible* visible = FindShown(entity.id);
+    if (!visible) return;
+    const AuthorityType held = entity.AuthorityOf(ClientID());
+    const AuthorityType lost = Subtract(visible->authority, held);
+    visible->authority = Subtract(visible->authority, lost);
+    if (visible->authority != held) toGrant_.Add(entity.id);
+    // A mere gain is told by the grant, which would have to wait for this record.
+    if (lost != AuthorityType::None || visible->authority == held) out_.UpdateEntity(names_.ToClient(entity.id), {});
+}
 
+void Participant::AnswerTransfer(const WorldEntity& entity, AuthorityType given) {
+    Visible* visible = FindShown(entity.id);
+    if (!visible) return;
+    visible->authority = Subtract(visible->authority, given);
+    out_.UpdateEntity(names_.ToClient(entity.id), {});
+    UpdateMeta(entity);
+}
+
+/// While input authority waits to be granted, the entity's changes wait too: else some would always be on their way.
+void Participant::GrantAuthority() {
+    for (size_t i = toGrant_.Count(); i-- > 0;) {
+        Visible& visible = *visible_.Find(toGrant_.At(i));
+        const WorldEntity& entity = *visible.entity;
+        const Entity clientId = names_.ToClient(entity.id);
+        const AuthorityType held = entity.AuthorityOf(ClientID());
+        bool hasAll = true;
+        if (ControlsState(held)) {
+            TakeChangesOf(visible);
+            entity.State().VisitReferences([&](Entity reference) { hasAll &= HasArrived(reference); });
+        }
+        if (!hasAll || out_.Changes().HasChangesFor(clientId)) continue;
+        visible.authority = held;
+        out_.UpdateEntity(clientId, {});
+        toGrant_.Remove(entity.id);
+    }
+}
+
+/// Also the client that destroyed the entity is told: records on their way to it may refer to the entity, and wait
+/// there until they hear of its end.
 void Participant::Hide(Entity entity, DestroyReason reason) {
     const Entity clientId = names_.ToClient(entity);
-    hidden_.Add(entity);
-    visible_.Remove(entity);
+    if (visible_.Take(entity).entity->isReferenced) toRenew_.Add(entity);
+    toGrant_.Remove(entity);
     names_.Forget(entity);
     out_.DestroyEntity(clientId, reason);
 }
 
-/// What refers to an entity that has gone says so no longer: where the client does not know that one, it would hold the
-/// other back for ever.
-void Participant::DropLostReferences() {
-    if (hidden_.IsEmpty()) return;
+/// What refers to an entity that has gone says so no longer, and again when that one has only been out of sight. The
+/// holder is not told: he knows better than the server.
+void Participant::RenewReferences() {
+    if (toRenew_.IsEmpty()) return;
     for (const auto& [id, visible] : visible_) {
-        const WorldEntity& entity = *visible.entity;
-        if (entity.stateHolder == ClientID()) continue;
+        if (!visible.isShown || ControlsState(visible.authority)) continue;
         records_.clear();
-        for (const ComponentRecord& record : entity.State().Updates()) {
-            bool isLost = false;
-            record.VisitEntityRefs([&](Entity reference) { isLost |= hidden_.Contains(reference); });
-            if (isLost) AddForClient(record, record.FieldsMask, entity);
+        for (const ComponentRecord& record : visible.entity->State().Updates()) {
+            bool isConcerned = false;
+            record.VisitEntityRefs([&](Entity reference) { isConcerned |= toRenew_.Contains(reference); });
+            if (isConcerned) AddForClient(record, record.FieldsMask, *visible.entity);
         }
         if (!records_.empty()) out_.UpdateEntity(names_.ToClient(id), records_);
     }
-    hidden_.Clear();
-}
-
-void Participant::ForgetDestroyed(Entity entity) {
-    const Entity clientId = names_.ToClient(entity);
-    hidden_.Add(entity);
-    visible_.Remove(entity);
-    names_.Forget(entity);
-    out_.ForgetEntity(clientId);
+    toRenew_.Clear();
 }
 
 void Participant::StartSync() {
@@ -282,70 +350,54 @@ void Participant::StartSync() {
 
 bool Participant::IsSynced() {
     if (!awaited_) return false;
-    std::erase_if(*awaited_, [&](Entity entity) {
-        // An entity whose state fits into no packet never comes.
-        const Entity clientId = names_.ToClient(entity);
-        return !Sees(entity) || out_.Peer().Knows(clientId) || !out_.Changes().HasChangesFor(clientId);
-    });
+    while (!awaited_->empty() && HasArrived(awaited_->back())) awaited_->pop_back();
     return awaited_->empty();
 }
 
 // Commands.
 
-bool Participant::SendCommand(const CommandRecord& command) {
-    if (commands_.size() >= maxWaitingCommands) return false;
-    commands_.push_back(command.Clone());
-    return true;
+/// The client holds a command back until it knows its entities, and all ordered ones behind it. One for the holder it
+/// drops while it does not know that it is the holder.
+bool Participant::IsReadyFor(const CommandRecord& command) {
+    bool isReady = true;
+    const auto need = [&](Entity entity) {
+        Hurry(entity);
+        isReady &= HasArrived(entity);
+    };
+    need(command.Entity);
+    command.VisitEntityRefs(need);
+    if (command.Routing != MessageTarget::AuthorityOnly) return isReady;
+    return isReady && !toGrant_.Contains(command.Entity) &&
+           !out_.Changes().HasChangesFor(names_.ToClient(command.Entity));
 }
 
-ClientID Participant::DropLoudestSender() {
-    std::map<uint32_t, size_t> counts;
-    for (const CommandRecord& command : commands_) ++counts[command.Sender];
-    const uint32_t loudest =
-        std::ranges::max_element(counts, {}, [](const auto& entry) { return entry.second; })->first;
-    std::erase_if(commands_, [&](const CommandRecord& command) { return command.Sender == loudest; });
-    return tessary::ClientID(loudest);
-}
-
-/// The client holds a command back until it knows its entities, and all ordered ones behind it.
-bool Participant::HasEntitiesOf(const CommandRecord& command) const {
-    bool hasAll = out_.Peer().Knows(names_.ToClient(command.Entity));
-    command.VisitEntityRefs([&](Entity reference) {
-        if (Sees(reference)) hasAll &= out_.Peer().Knows(names_.ToClient(reference));
-    });
-    return hasAll;
-}
-
-void Participant::SendWaitingCommands() {
-    bool isOrderedBlocked = false;
-    std::erase_if(commands_, [&](const CommandRecord& command) {
-        if (!Sees(command.Entity)) return true;  // it has gone
-        const bool isOrdered = command.ChannelID == ChannelID::Ordered;
-        const bool canGo = out_.WaitingCommandCount() < maxPushedCommands && !(isOrdered && isOrderedBlocked) &&
-                           HasEntitiesOf(command);
-        if (canGo) PushCommand(command);
-        isOrderedBlocked |= isOrdered && !canGo;
-        return canGo;
-    });
-}
-
-void Participant::PushCommand(const CommandRecord& command) {
+std::optional<uint32_t> Participant::TrySend(const CommandRecord& command) {
+    const Visible* target = visible_.Find(command.Entity);
+    if (!target || (command.Routing == MessageTarget::AuthorityOnly && target->entity->stateHolder != ClientID()))
+        return 0;  // it has gone, or gone to another
+    if (!IsReadyFor(command)) return std::nullopt;
     CommandRecord own = command.Clone();
-    own.MapToRelative(commandNames_);
+    own.MapToRelative(translator_);
     try {
-        out_.PushCommand(own);
+        return out_.PushCommand(own);
     } catch (...) {
         WarnThrottled(Warning::SerializeTooBig, "A command cannot be passed on and is dropped.",
                       {{"command", command.GetComponentType()}, {"exception", *CurrentException()}});
+        return 0;
     }
 }
 
 void Participant::Update(AbsoluteSimulationFrame frame) {
     if (clock_->UtcNow() - lastMissingCheck_ >= ExpirableMessage::TimeToLive) StopWaitingForMissing();
     if (connection_->CanSend()) {
-        DropLostReferences();
+        if (in_.WaitingCount() > 0) in_.Flush();  // something may have expired
+        ShowWaiting();
+        RenewReferences();
+        GrantAuthority();
         TakeChanges();
-        SendWaitingCommands();
+        if (!commands.IsEmpty())
+            commands.Release(packetBits - std::min(packetBits, out_.WaitingCommandBits()), clock_->UtcNow(),
+                             [this](const CommandRecord& command) { return TrySend(command); });
     }
     try {
         out_.Update(frame);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <deque>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -8,7 +7,10 @@
 #include "core/incoming/in_connection.h"
 #include "core/outgoing/out_connection.h"
 #include "local/replication/client_connection.h"
+#include "local/replication/command_queue.h"
 #include "local/replication/entity_names.h"
+#include "local/replication/quota.h"
+#include "local/replication/show_queue.h"
 #include "local/replication/world_entity.h"
 
 namespace tessary::local {
@@ -25,6 +27,7 @@ public:
     tessary::ClientID ClientID() const { return connection_->ClientID(); }
     ClientConnection& Connection() { return *connection_; }
     Entity connectionEntity;  ///< stands for the client in the room
+    size_t madeCount = 0;     ///< of its entities that are still there, whoever holds them
 
     /// Logs what the client or its connection does wrong, as long as that is not too often.
     void WarnThrottled(Warning warning, std::string_view text, Logger::Args args);
@@ -36,27 +39,25 @@ public:
 
     // The room tells of its entities.
 
+    /// It has the entity, or is to get it.
     bool Sees(Entity entity) const { return visible_.Contains(entity); }
     size_t VisibleCount() const { return visible_.Count(); }
     Entity VisibleAt(size_t position) const { return visible_.At(position).entity; }
-    /// A send slot has come, and more can be handed over.
-    void StartSlot();
-    /// False when the next packet is full already, or while the client has not yet taken in that the entity left.
-    bool Show(const WorldEntity& entity);
+    /// The client gets it when a packet has room.
+    void Show(const WorldEntity& entity);
     void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
-    /// Its authority or orphan flag changed.
+    /// Its holders or its orphan flag changed. The client hears at once what it has lost, and what it has gained only
+    /// when it has acknowledged all else of the entity: so a new holder has the last values of the former one.
     void UpdateMeta(const WorldEntity& entity);
+    /// The client has given this authority away and waits for a record without it, even if it is to keep it.
+    void AnswerTransfer(const WorldEntity& entity, AuthorityType given);
     void Hide(Entity entity, DestroyReason reason);
-    /// The client itself destroyed it.
-    void ForgetDestroyed(Entity entity);
     /// The client said this of the entity, so it has these components. Before, the entity had last changed at that
     /// time.
     void RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange);
 
-    /// Waits until the client has the command's entities. False when too many wait already.
-    bool SendCommand(const CommandRecord& command);
-    /// Drops what waits of the client who sent most of it.
-    tessary::ClientID DropLoudestSender();
+    /// With the room's ids. They wait until the client has their entities.
+    CommandQueue commands;
 
     /// From where the client's positions count.
     const Vector3d& FloatingOrigin() const { return origin_; }
@@ -78,6 +79,13 @@ public:
     bool isLiveQuerySynced = false, isGlobalQuerySynced = false;  ///< the client has been told
 
 private:
+    struct Visible {
+        const WorldEntity* entity = nullptr;
+        uint64_t toldAt = 0;                            // its later changes are news to the client
+        AuthorityType authority = AuthorityType::None;  // as the flags of its records say
+        bool isShown = false, isHurried = false;
+    };
+
     void HandleSimulationFrame(AbsoluteSimulationFrame) override {}
     void HandleEntityUpdate(IncomingEntityUpdate& update) override;
     void HandleCommand(CommandRecord& command) override;
@@ -88,11 +96,17 @@ private:
     void DescribeEntity(EntityMeta& meta) const;
     void AddForClient(const ComponentRecord& record, uint32_t fields, const WorldEntity& entity);
     void AdoptFloatingOrigin(const Vector3d& origin);
+    void OnPacketSent(const PacketSentDebugInfo& packet);
+    Visible* FindShown(Entity entity);
+    bool HasArrived(Entity entity) const;
+    void Hurry(Entity entity);
+    void ShowWaiting();
+    void RenewReferences();
+    void GrantAuthority();
     void TakeChanges();
-    void DropLostReferences();
-    void SendWaitingCommands();
-    bool HasEntitiesOf(const CommandRecord& command) const;
-    void PushCommand(const CommandRecord& command);
+    void TakeChangesOf(Visible& visible);
+    bool IsReadyFor(const CommandRecord& command);
+    std::optional<uint32_t> TrySend(const CommandRecord& command);
 
     Room& room_;
     std::unique_ptr<ClientConnection> connection_;
@@ -100,29 +114,26 @@ private:
     Logger logger_;
     RateLimiter warningLimiter_;
     EntityNames names_;
-    RecordTranslator changeNames_, commandNames_;
+    RecordTranslator translator_;
     /// The client's ids of which the room has heard. One that has gone stays: late words about it are then passed on,
     /// and ignored, instead of waiting for it for ever.
     EntitySet known_;
     EntitySet missing_;  // by the client's ids; others waited for them at the last check
     DateTime lastMissingCheck_;
-    EntitySet announced_;  // by the client's ids; it has named them but not made them yet
-    struct Visible {
-        const WorldEntity* entity = nullptr;
-        uint64_t toldAt = 0;  // its later changes are news to the client
-    };
+    EntitySet announced_;         // by the client's ids; it has named them but not made them yet
     EntityMap<Visible> visible_;  // by the room's ids
-    EntitySet hidden_;            // by the room's ids; since the last packet
-    Vector3d origin_;             // the client's positions count from here
+    ShowQueue toShow_;
+    EntitySet toGrant_;       // by the room's ids; the client has more authority over them than it has been told
+    EntitySet toRenew_;       // by the room's ids; since the last packet they have gone, or come back
+    uint64_t allToldAt_ = 0;  // the room's count of changes when none was news to the client
+    Vector3d origin_;         // the client's positions count from here
     InConnection in_;
     OutConnection out_;
     std::vector<PooledInStream> payloads_;  // scratch
     std::vector<ComponentRecord> records_;  // scratch
     std::vector<Visible*> changed_;         // scratch
-    size_t changesPerPacket_ = 64;          // as the last packet shows
-    size_t free_ = 64;                      // so many more entities can the next packet carry
+    Quota creates_, updates_;
     Subscription packetSent_;
-    std::deque<CommandRecord> commands_;          // with the room's ids; for entities that the client may not have yet
     std::optional<std::vector<Entity>> awaited_;  // of the selection whose arrival the client wants to know
 };
 

@@ -18,6 +18,7 @@ constexpr uint32_t global = Type(FindComponent("Global")), persistence = Type(Fi
                    tag = Type(FindComponent("Tag")), areaQuery = Type(FindComponent("WorldPositionQuery")),
                    tagQuery = Type(FindComponent("TagQuery")), globalQuery = Type(FindComponent("GlobalQuery"));
 
+constexpr int32_t maxEntitiesOfClients = Entity::ClientInitialIndex - 1024;  // the other ids are for those who join
 constexpr size_t maxQueries = 50;  // of a client; each is held against all entities
 
 bool HasQuery(const ComponentChanges& components) {
@@ -29,6 +30,12 @@ bool IsOfTheServer(const CommandRecord& command) {
     const CommandType* types[] = {&FindCommand("QuerySynced"), &FindCommand("PersistenceReady"),
                                   &FindCommand("SceneIndexChanged")};
     return std::ranges::find(types, &command.Type()) != std::end(types);
+}
+
+CommandRecord SaidBy(const Participant& sender, CommandRecord command, MessageTarget routing) {
+    command.Sender = sender.ClientID().value;
+    command.Routing = routing;
+    return command;
 }
 
 CommandRecord QuerySynced(Entity entity, bool live, bool globalEntities) {
@@ -135,18 +142,19 @@ void Room::Update(AbsoluteSimulationFrame frame) {
 
 void Room::Serve(Participant& participant, AbsoluteSimulationFrame frame) {
     const bool isSlot = participant.Connection().CanSend();
-    if (isSlot) {
-        participant.StartSlot();
-        UpdateSelection(participant);
-    }
+    if (isSlot) UpdateSelection(participant);
     participant.Update(frame);
     if (isSlot) TellOfSync(participant);
 }
 
 // Entities.
 
-WorldEntity* Room::Create(ClientID holder) {
-    return static_cast<int32_t>(entities_.Count()) < settings_.maxEntities ? Make(holder) : nullptr;
+WorldEntity* Room::Create(Participant& maker) {
+    const int64_t free =
+        std::min(settings_.maxEntities, maxEntitiesOfClients) - static_cast<int64_t>(entities_.Count());
+    if (static_cast<int64_t>(maker.madeCount) >= free) return nullptr;
+    ++maker.madeCount;
+    return Make(maker.ClientID());
 }
 
 WorldEntity* Room::Make(ClientID holder) {
@@ -154,7 +162,7 @@ WorldEntity* Room::Make(ClientID holder) {
     if (!id) return nullptr;
     auto entity = std::make_unique<WorldEntity>();
     entity->id = *id;
-    entity->stateHolder = entity->inputHolder = holder;
+    entity->maker = entity->stateHolder = entity->inputHolder = holder;
     return entities_.Set(*id, std::move(entity)).get();
 }
 
@@ -182,10 +190,11 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
 
     const bool hasReferences = std::ranges::any_of(components.Updates(), &ComponentRecord::HasRefFields);
     if (!hasReferences && components.Destroys().empty()) return;  // the others find the changes by themselves
+    VisitReferences(components, [](WorldEntity& reference) { reference.isReferenced = true; });
     for (const auto& [client, participant] : participants_) {
-        if (participant.get() == &sender || !participant->Sees(id)) continue;
+        if (!participant->Sees(id)) continue;
         RevealReferences(*participant, components);
-        participant->RemoveComponents(id, components.Destroys());
+        if (participant.get() != &sender) participant->RemoveComponents(id, components.Destroys());
     }
 }
 
@@ -201,7 +210,6 @@ bool Room::ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components
 void Room::HandleDestroy(Participant& sender, Entity id) {
     const WorldEntity* entity = FindEntity(id);
     if (!entity || entity->stateHolder != sender.ClientID() || entity->isConnection) return;
-    sender.ForgetDestroyed(id);
     Destroy(id, DestroyReason::ClientDestroy);
 }
 
@@ -209,6 +217,7 @@ void Room::Destroy(Entity id, DestroyReason reason) {
     const EntityHandle entity = entities_.Take(id);
     uniqueIds_.erase(entity->uniqueId);
     ids_.ReleaseEntity(id);
+    if (Participant* maker = Find(entity->maker)) --maker->madeCount;
     if (HasQuery(entity->State())) AssignQueries(*entity, ClientID::Server);
     for (const auto& [client, participant] : participants_)
         if (participant->Sees(id)) participant->Hide(id, reason);
@@ -224,9 +233,10 @@ void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holde
     if (entity.stateHolder != before[0] && HasQuery(entity.State())) AssignQueries(entity, ClientID::Server);
     for (const auto& [client, participant] : participants_) {
         const bool isConcerned = client == holder || client == before[0] || client == before[1];
-        participant->interest.isStale |= isConcerned;  // whoever holds an entity sees it
-        if ((isConcerned || wasOrphan != entity.isOrphan) && participant->Sees(entity.id))
-            participant->UpdateMeta(entity);
+        // Whoever holds an entity sees it, whatever his queries say.
+        if (client == holder) Reveal(*participant, entity);
+        participant->interest.isStale |= isConcerned && entity.State().Contains(global);
+        if (isConcerned || wasOrphan != entity.isOrphan) participant->UpdateMeta(entity);
     }
 }
 
@@ -236,18 +246,20 @@ void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
     if (!transfer.accepted) {
         Participant* asking = Find(transfer.newAuthority);
         if (asking && ControlsState(held))
-            Send(*asking,
-                 Definition::CreateAuthorityTransfer(entity.id, transfer.newAuthority, false, transfer.authorityType));
+            Send(*asking, SaidBy(sender,
+                                 Definition::CreateAuthorityTransfer(entity.id, transfer.newAuthority, false,
+                                                                     transfer.authorityType),
+                                 MessageTarget::All));
         return;
     }
     const bool isGone = transfer.newAuthority != ClientID::Server && !Find(transfer.newAuthority);
     if (isGone || entity.isConnection || !CanTransfer(held, transfer.authorityType)) {
         sender.WarnThrottled(Warning::EntityManagerAuthorityTransferFailed, "An authority transfer is refused.",
                              {{"entity", entity.id}, {"newAuthority", transfer.newAuthority}});
-        sender.UpdateMeta(entity);  // it has let go already and must learn that it still holds the entity
-        return;
+    } else {
+        MoveAuthority(entity, transfer.authorityType, transfer.newAuthority);
     }
-    MoveAuthority(entity, transfer.authorityType, transfer.newAuthority);
+    sender.AnswerTransfer(entity, transfer.authorityType);
 }
 
 // Commands.
@@ -275,7 +287,10 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
     if (const auto request = Definition::TryGetAuthorityRequestCommand(command)) {
         Participant* holder = Find(entity->stateHolder);
         if (holder && holder != &sender)
-            Send(*holder, Definition::CreateAuthorityRequest(entity->id, sender.ClientID(), request->authorityType));
+            Send(*holder,
+                 SaidBy(sender,
+                        Definition::CreateAuthorityRequest(entity->id, sender.ClientID(), request->authorityType),
+                        MessageTarget::AuthorityOnly));
     } else if (const auto transfer = Definition::TryGetAuthorityTransferCommand(command)) {
         HandleAuthorityTransfer(sender, *entity, *transfer);
     } else if (&command.Type() == &FindCommand("AdoptOrphan")) {
@@ -289,15 +304,19 @@ void Room::Relay(const Participant& sender, const WorldEntity& entity, const Com
     for (const auto& [client, participant] : participants_) {
         if (participant.get() == &sender || !participant->Sees(entity.id)) continue;
         if (command.Routing != MessageTarget::AuthorityOnly || client == entity.stateHolder)
-            Send(*participant, command);
+            Send(*participant, command.Clone());
     }
 }
 
-void Room::Send(Participant& receiver, const CommandRecord& command) {
-    if (receiver.SendCommand(command)) return;
-    const ClientID loudest = receiver.DropLoudestSender();
-    if (Participant* sender = Find(loudest)) sender->Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
-    receiver.SendCommand(command);
+void Room::Send(Participant& receiver, CommandRecord command) {
+    if (receiver.commands.IsFull()) {
+        const auto [loudest, count] = receiver.commands.DropLoudestSender();
+        // Not for what many have sent together, nor for a receiver who takes nothing in.
+        Participant* sender = Find(loudest);
+        if (sender && count > CommandQueue::Capacity / 2 && receiver.Connection().IsAcknowledging())
+            sender->Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
+    }
+    receiver.commands.Add(std::move(command), clock_->UtcNow());
 }
 
 // Who sees what.
@@ -373,24 +392,19 @@ void Room::UpdateSelection(Participant& participant) {
         if (const Entity id = participant.VisibleAt(i); !wanted_.Contains(id))
             participant.Hide(id, DestroyReason::QueryMoved);
     for (size_t i = 0; i < wanted_.Count(); ++i)
-        if (const Entity id = wanted_.At(i); !participant.Sees(id)) Show(participant, *FindEntity(id));
-}
-
-void Room::Show(Participant& participant, const WorldEntity& entity) {
-    if (!participant.Show(entity)) participant.interest.isStale = true;  // later, then
+        if (const Entity id = wanted_.At(i); !participant.Sees(id)) participant.Show(*FindEntity(id));
 }
 
 template <class Visit>
 void Room::VisitReferences(const ComponentChanges& changes, Visit visit) {
-    for (const ComponentRecord& record : changes.Updates())
-        record.VisitEntityRefs([&](Entity id) {
-            if (const WorldEntity* entity = FindEntity(id)) visit(*entity);
-        });
+    changes.VisitReferences([&](Entity id) {
+        if (WorldEntity* entity = FindEntity(id)) visit(*entity);
+    });
 }
 
 void Room::Reveal(Participant& participant, const WorldEntity& entity) {
     if (participant.Sees(entity.id) || !IsWanted(participant, entity)) return;
-    Show(participant, entity);
+    participant.Show(entity);
     RevealReferences(participant, entity.State());
 }
 
@@ -404,8 +418,8 @@ void Room::RevealReferences(Participant& participant, const ComponentChanges& ch
         const WorldEntity& entity = *toVisit_.back();
         toVisit_.pop_back();
         if (participant.Sees(entity.id)) continue;
-        Show(participant, entity);
-        if (participant.Sees(entity.id)) VisitReferences(entity.State(), visit);
+        participant.Show(entity);
+        VisitReferences(entity.State(), visit);
     }
 }
 

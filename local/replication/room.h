@@ -22,6 +22,8 @@ public:
     bool IsFull() const { return static_cast<int32_t>(participants_.size()) >= settings_.maxClients; }
     size_t ClientCount() const { return participants_.size(); }
     size_t EntityCount() const { return entities_.Count(); }
+    /// Rises with every change of an entity.
+    uint64_t ChangeCount() const { return changeCount_; }
 
     Participant& Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type, uint32_t scene);
     Participant* Find(ClientID client);
@@ -33,8 +35,8 @@ public:
 
     // Participants report what their clients say. Entity ids are the room's.
 
-    /// An empty entity for a client that is about to make it; none when there are too many.
-    WorldEntity* Create(ClientID holder);
+    /// An empty entity for a client that is about to make it; none when it has made as many as are still free.
+    WorldEntity* Create(Participant& maker);
     void HandleCreate(Participant& sender, Entity entity, ComponentChanges& components, const Vector3d& origin);
     void HandleUpdate(Participant& sender, Entity entity, ComponentChanges& components, const Vector3d& origin);
     void HandleDestroy(Participant& sender, Entity entity);
@@ -56,7 +58,7 @@ private:
     void MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holder);
     bool MaySend(const Participant& sender, const CommandRecord& command);
     void Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command);
-    void Send(Participant& receiver, const CommandRecord& command);
+    void Send(Participant& receiver, CommandRecord command);
 
     /// The entity's queries count for the client that asks with them, until it lets go of the entity: nobody else may
     /// change what a client sees.
@@ -66,7 +68,6 @@ private:
     /// Makes the selection of what the client sees again, where it may have changed.
     void UpdateSelection(Participant& participant);
     void SelectAgain();
-    void Show(Participant& participant, const WorldEntity& entity);
     /// Shows the entity, if it is wanted, and all that it refers to.
     void Reveal(Participant& participant, const WorldEntity& entity);
     void RevealReferences(Participant& participant, const ComponentChanges& changes);

@@ -17,7 +17,9 @@ public:
     std::string uniqueId;               ///< of which the room has only one; empty for most
     Vector3d position;                  ///< of WorldPosition, without any client's floating origin
     ClientID stateHolder, inputHolder;  ///< the server's id for nobody
+    ClientID maker;
     bool isOrphan = false;
+    bool isReferenced = false;  ///< some entity has referred to it
     bool isConnection = false;  ///< stands for a client; made by the server
 
     const ComponentChanges& State() const { return state_; }

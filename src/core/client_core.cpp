@@ -170,6 +170,8 @@ void ClientCore::UpdateReceiving() {
     const Epoch::Watch watch(epoch_);
     connection_.Receive(packets);
     for (size_t i = 0; i < packets.size() && !watch.HasEnded(); ++i) ProcessPacket(packets[i]);
+    // Commands that wait behind an expired one must not depend on further news.
+    if (packets.empty() && !watch.HasEnded() && entities_->In().WaitingCount() > 0) entities_->In().Flush();
     packets.clear();
     receiveBuffer_ = std::move(packets);
 }

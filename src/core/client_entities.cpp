@@ -34,8 +34,23 @@ bool ClientEntities::SetAuthority(Entity entity, AuthorityType authority) {
     return true;
 }
 
-void ClientEntities::ReleaseId(Entity entity) {
+AuthorityType ClientEntities::GivenAway(Entity entity) const {
+    const AuthorityType* given = givenAway_.Find(entity);
+    return given ? *given : AuthorityType::None;
+}
+
+void ClientEntities::Forget(Entity entity) {
+    known_.Remove(entity);
+    authority_.Remove(entity);
+    givenAway_.Remove(entity);
     if (entity.IsClientCreated()) ids_.ReleaseEntity(entity);
+}
+
+/// The server may never have heard of an entity that this client made and destroyed, and would wait for it.
+void ClientEntities::ClearDeadReferences(std::span<ComponentRecord> data) const {
+    for (ComponentRecord& record : data)
+        if (record.HasRefFields())
+            ClearReferences(record, [this](Entity entity) { return entity.IsClientCreated() && !Exists(entity); });
 }
 
 Entity ClientEntities::Create(std::span<ComponentRecord> data) {
@@ -43,12 +58,15 @@ Entity ClientEntities::Create(std::span<ComponentRecord> data) {
     if (!entity) throw Exception("out of entities");
     known_.Add(*entity);
     authority_.Set(*entity, AuthorityType::Full);
+    ClearDeadReferences(data);
     out_.CreateEntity(*entity, data);
     return *entity;
 }
 
 void ClientEntities::Update(Entity entity, std::span<ComponentRecord> data) {
-    if (ControlsState(AuthorityOver(entity)) && !data.empty()) out_.UpdateEntity(entity, data);
+    if (!ControlsState(AuthorityOver(entity)) || data.empty()) return;
+    ClearDeadReferences(data);
+    out_.UpdateEntity(entity, data);
 }
 
 void ClientEntities::RemoveComponents(Entity entity, std::span<const uint32_t> components) {
@@ -60,9 +78,7 @@ void ClientEntities::Destroy(Entity entity) {
     if (!Exists(entity)) return;
     if (!client_.IsDisconnected() && !ControlsState(AuthorityOver(entity)))
         throw Exception("Trying to destroy an entity without state authority.");
-    known_.Remove(entity);
-    authority_.Remove(entity);
-    if (!client_.IsDisconnected()) ReleaseId(entity);
+    Forget(entity);
     out_.DestroyEntity(entity);
 }
 
@@ -97,6 +113,8 @@ bool ClientEntities::LetGo(Entity entity, ClientID newAuthority, AuthorityType t
     const AuthorityType remaining = Subtract(current, type);
     const Epoch::Watch watch(epoch_);
     const bool hasChanged = SetAuthority(entity, remaining);
+    givenAway_.Set(entity,
+                   GivenAway(entity) == AuthorityType::None || GivenAway(entity) == type ? type : AuthorityType::Full);
     out_.HoldChangesForEntity(entity);
     if (hasChanged) client_.Raise(client_.OnAuthorityChange, "OnAuthorityChange", AuthorityChange{entity, remaining});
     return !watch.HasEnded();
@@ -108,6 +126,7 @@ void ClientEntities::Reset() {
     out_.Reset();
     ids_.Reset();
     authority_.Clear();
+    givenAway_.Clear();
     known_.Clear();
 }
 
@@ -146,16 +165,30 @@ void ClientEntities::HandleCreate(Entity entity, IncomingEntityUpdate& update) {
     client_.Raise(client_.OnEntityCreated, "OnEntityCreated", entity, update);
 }
 
+void ClientEntities::DiscountGivenAuthority(IncomingEntityUpdate& update) {
+    AuthorityType* given = givenAway_.Find(update.Entity());
+    if (!given) return;
+    const AuthorityType answered = Subtract(AuthorityType::Full, update.UnbrokenAuthority());
+    *given = Subtract(*given, answered);
+    update.Meta.HasStateAuthority &= !ControlsState(*given);
+    update.Meta.HasInputAuthority &= !ControlsInput(*given);
+    if (*given == AuthorityType::None) givenAway_.Remove(update.Entity());
+}
+
 void ClientEntities::HandleUpdate(Entity entity, IncomingEntityUpdate& update) {
     // The server has what it sends, so a removal of it must be told once this client holds authority.
     out_.Peer().Add(entity, update.Components);
-    const AuthorityType authority = update.Meta.Authority();
+    DiscountGivenAuthority(update);
+    const AuthorityType told = update.Meta.Authority();
     const Epoch::Watch watch(epoch_);
     client_.Raise(client_.OnEntityUpdated, "OnEntityUpdated", entity, update);
-    // The handler may have destroyed the entity.
-    if (watch.HasEnded() || !Exists(entity) || !SetAuthority(entity, authority)) return;
+    // The handler may have destroyed the entity, or given it away.
+    if (watch.HasEnded() || !Exists(entity)) return;
+    const AuthorityType before = AuthorityOver(entity), authority = Subtract(told, GivenAway(entity));
+    if (!SetAuthority(entity, authority)) return;
+    // Only when it is taken: the last changes of one who gives it away must still arrive.
+    if (ControlsState(before) && !ControlsState(authority)) out_.ForgetChangesOf(entity);
     client_.Raise(client_.OnAuthorityChange, "OnAuthorityChange", AuthorityChange{entity, authority});
-    if (!watch.HasEnded() && !ControlsState(AuthorityOver(entity))) out_.ForgetChangesOf(entity);
 }
 
 void ClientEntities::HandleDestroy(Entity entity, DestroyReason reason) {
@@ -164,9 +197,7 @@ void ClientEntities::HandleDestroy(Entity entity, DestroyReason reason) {
     client_.Raise(client_.OnEntityDestroyed, "OnEntityDestroyed", entity, reason);
     if (watch.HasEnded()) return;
     out_.ForgetEntity(entity);
-    if (!known_.Remove(entity)) return;  // a handler has destroyed it already
-    authority_.Remove(entity);
-    ReleaseId(entity);
+    if (Exists(entity)) Forget(entity);  // else a handler has destroyed it already
 }
 
 void ClientEntities::HandleCommand(CommandRecord& command) {

@@ -40,13 +40,18 @@ private:
     void HandleDestroy(Entity entity, DestroyReason reason);
     /// Returns whether it changed.
     bool SetAuthority(Entity entity, AuthorityType authority);
-    void ReleaseId(Entity entity);
+    /// Takes out of the update's flags what this client has given away and the server has not yet heard of.
+    void DiscountGivenAuthority(IncomingEntityUpdate& update);
+    AuthorityType GivenAway(Entity entity) const;
+    void ClearDeadReferences(std::span<ComponentRecord> data) const;
+    void Forget(Entity entity);
 
     ClientCore& client_;
     const Logger& logger_;
     EntityIDGenerator ids_{Entity::ClientInitialIndex, Entity::MaxID, Entity::Relative};
     EntitySet known_;
     EntityMap<AuthorityType> authority_;  // never None
+    EntityMap<AuthorityType> givenAway_;  // until a record of the server comes without it
     InConnection in_;
     OutConnection out_;
     Subscriptions subscriptions_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "core/entity_map.h"
 #include "foundation/text.h"
 #include "schema/definition.h"
 
@@ -18,7 +19,25 @@ std::string MaskText(const ComponentRecord& record) {
     return ToBinary(record.FieldsMask, static_cast<size_t>(std::max(record.GetFieldCount() - 1, 1)));
 }
 
+class ReferenceCleaner final : public IEntityMapper {
+public:
+    explicit ReferenceCleaner(const std::function<bool(Entity)>& isGone) : isGone_(isGone) {}
+    Error MapToAbsoluteEntity(Entity, bool, Entity&) override { return Error::EntityNotFound; }
+    Error MapToRelativeEntity(Entity entity, bool, Entity& mapped) override {
+        mapped = isGone_(entity) ? Entity::InvalidRelative : entity;
+        return Error::None;
+    }
+
+private:
+    const std::function<bool(Entity)>& isGone_;
+};
+
 }  // namespace
+
+void ClearReferences(ComponentRecord& record, const std::function<bool(Entity)>& isGone) {
+    ReferenceCleaner cleaner(isGone);
+    if (record.HasRefFields()) record.MapToRelative(cleaner);
+}
 
 std::vector<ComponentRecord>::iterator ComponentChanges::Place(const ComponentRecord& record) {
     return std::ranges::lower_bound(updates_, SortKey(record), {}, SortKey);
@@ -101,6 +120,11 @@ void ComponentChanges::Subtract(const ComponentChanges& sent) {
         if (place->FieldsMask == 0) updates_.erase(place);
     }
     if (!ContainsOrderedComponent()) OrderedUpdateTime = 0;
+}
+
+void ComponentChanges::ClearReferences(const EntitySet& gone) {
+    for (ComponentRecord& record : updates_)
+        tessary::ClearReferences(record, [&](Entity entity) { return gone.Contains(entity); });
 }
 
 bool ComponentChanges::ContainsOrderedComponent() const {

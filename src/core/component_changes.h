@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -9,6 +10,11 @@
 #include "schema/record/component_record.h"
 
 namespace tessary {
+
+class EntitySet;
+
+/// Puts the invalid entity in place of those that are gone. The record carries the same fields as before.
+void ClearReferences(ComponentRecord& record, const std::function<bool(Entity)>& isGone);
 
 /// All the changes of one entity: the components that changed, each with its latest record, and the types that were
 /// removed from it. A type is never in both. Kept in the order in which changes are written and applied.
@@ -46,6 +52,16 @@ public:
     void SplitOff(size_t keptCount, ComponentChanges& rest);
     /// Takes out what `sent` carries: removed types, and the fields of changed ones.
     void Subtract(const ComponentChanges& sent);
+
+    /// Calls visit(Entity) for each valid entity that a record refers to.
+    template <class Visit>
+    void VisitReferences(Visit&& visit) const {
+        for (const ComponentRecord& record : updates_)
+            record.VisitEntityRefs([&](Entity entity) {
+                if (entity.IsValid()) visit(entity);
+            });
+    }
+    void ClearReferences(const EntitySet& gone);
 
     /// Some change belongs to a component that must travel on an ordered path.
     bool ContainsOrderedComponent() const;

@@ -4,15 +4,26 @@
 
 namespace tessary {
 
+AuthorityType IncomingEntityUpdate::UnbrokenAuthority() const {
+    return GetAuthorityType(Meta.HasStateAuthority && ControlsState(earlierAuthority),
+                            Meta.HasInputAuthority && ControlsInput(earlierAuthority));
+}
+
 void IncomingEntityUpdate::Merge(IncomingEntityUpdate&& newer) {
+    earlierAuthority = UnbrokenAuthority();
     const EntityOperation operation = tessary::Merge(Meta.Operation, newer.Meta.Operation);
     Meta = newer.Meta;
     Meta.Operation = operation;
-    Components.Merge(std::move(newer.Components));
+    if (Meta.IsDestroyed()) {
+        Components.ResetState();
+    } else {
+        Components.Merge(std::move(newer.Components));
+    }
 }
 
 void IncomingEntityUpdate::ResetState() {
     Meta = {};
+    earlierAuthority = AuthorityType::Full;
     Components.ResetState();
 }
 
@@ -26,6 +37,7 @@ void OutgoingEntityUpdate::Add(OutgoingEntityUpdate&& newer) {
     if (newer.Operation == EntityOperation::Destroy) {
         Operation = newer.Operation;
         DestroyReason = newer.DestroyReason;
+        Components.ResetState();
         return;
     }
     mayHaveArrived |= newer.mayHaveArrived;

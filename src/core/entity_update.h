@@ -15,7 +15,11 @@ namespace tessary {
 struct IncomingEntityUpdate {
     EntityMeta Meta;
     ComponentChanges Components;
+    /// What all the earlier records that were merged into this one said the receiver has.
+    AuthorityType earlierAuthority = AuthorityType::Full;
 
+    /// What the receiver has according to each of the records, without a break.
+    AuthorityType UnbrokenAuthority() const;
     tessary::Entity Entity() const { return Meta.EntityId; }
     void Merge(IncomingEntityUpdate&& newer);
     void ResetState();

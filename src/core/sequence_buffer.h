@@ -32,6 +32,7 @@ public:
         if (slots_.empty() || !SlotOf(id)) return nullptr;
         return &*SlotOf(id);
     }
+    const T* Find(MessageID id) const { return const_cast<SequenceBuffer*>(this)->Find(id); }
     void Insert(MessageID id, T message) {
         if (slots_.empty()) slots_.resize(size_);  // most connections never send an ordered message
         SlotOf(id) = std::move(message);

@@ -98,7 +98,7 @@ void InOrderedNetworkChannel::FlushBuffer(const ReferenceResolver& resolver, IRe
     for (; !received_.empty(); received_.pop_front()) {
         ExpirableMessage& first = received_.front();
         const bool isResolvable = resolver.IsKnownOrResolvable(first.command.Entity);
-        if (!isResolvable && !first.HasExpired(now)) break;
+        if (!isResolvable && !first.HasExpired(now) && !resolver.HasEnded(first.command.Entity)) break;
         if (isResolvable) released.push_back(std::move(first.command));
     }
     const Epoch::Watch watch(epoch_);

@@ -29,7 +29,7 @@ public:
     /// Returns whether the section held entity updates.
     virtual bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame,
                              const Vector3& floatingOriginDelta) = 0;
-    virtual void CollectReferences(ReferenceResolver&) const {}
+    virtual void CollectReferences(ReferenceResolver&) {}
     virtual void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) = 0;
     /// How much waits to be released.
     virtual size_t WaitingCount() const = 0;
@@ -43,7 +43,7 @@ public:
     ~InNetworkChannel() override;
 
     bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) override;
-    void CollectReferences(ReferenceResolver& resolver) const override { buffer_.CollectReferences(resolver); }
+    void CollectReferences(ReferenceResolver& resolver) override { buffer_.CollectReferences(resolver); }
     void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) override;
     size_t WaitingCount() const override { return buffer_.Count(); }
     void Clear() override;
@@ -60,7 +60,7 @@ private:
 };
 
 /// Commands that are released exactly in the order in which they were sent. The first one in line holds the others back
-/// until its entity is there, but not for longer than five seconds.
+/// until its entity is there, but not for longer than five seconds, and not at all when the entity has ended.
 class InOrderedNetworkChannel final : public IInNetworkChannel {
 public:
     static constexpr int SequenceBufferSize = 512;

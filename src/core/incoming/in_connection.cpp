@@ -83,6 +83,7 @@ size_t InConnection::WaitingCount() const {
 
 void InConnection::Clear() {
     epoch_.End();
+    resolver_.Clear();
     for (const auto& [id, channel] : channels_) channel->Clear();
 }
 

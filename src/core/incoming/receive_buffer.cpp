@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "schema/definition.h"
+
 namespace tessary {
 namespace {
 
@@ -12,13 +14,20 @@ bool IsPartial(const IncomingEntityUpdate& update, const ReferenceResolver& reso
            !resolver.IsKnown(update.Entity());
 }
 
-/// Creates, destroys, updates, records without an operation; among equals the one with the fewest references.
-uint32_t ReleaseOrder(const IncomingUpdateHandle& update) {
+/// Creates, destroys, updates, records without an operation; among equals the one with the fewest references, then
+/// by id, which puts a parent that is older in front of its child.
+uint64_t ReleaseOrder(const IncomingUpdateHandle& update) {
     constexpr uint32_t ranks[] = {3, 0, 2, 1};  // by operation
     uint32_t references = 0;
     for (const ComponentRecord& record : update->Components.Updates())
         if (record.HasRefFields()) record.VisitEntityRefs([&](Entity) { ++references; });
-    return ranks[static_cast<size_t>(update->Meta.Operation) & 3] << 16 | references;
+    const uint64_t rank = ranks[static_cast<size_t>(update->Meta.Operation) & 3];
+    return rank << 48 | uint64_t{references} << 32 | update->Entity().Packed();
+}
+
+bool GivesAuthority(const CommandRecord& command) {
+    const auto transfer = Definition::TryGetAuthorityTransferCommand(command);
+    return transfer && transfer->accepted;
 }
 
 }  // namespace
@@ -26,6 +35,7 @@ uint32_t ReleaseOrder(const IncomingUpdateHandle& update) {
 void ReceiveChangeBuffer::AddChange(IncomingUpdateHandle update) {
     const Entity entity = update->Entity();
     if (update->Meta.IsDestroyed()) {
+        ended_.Add(entity);
         std::erase_if(commands_,
                       [&](const ExpirableMessage& message) { return message.command.Entity.Equals(entity); });
         for (ExpirableMessage& message : commands_) message.command.NullEntityRefs(entity);
@@ -42,14 +52,18 @@ void ReceiveChangeBuffer::AddCommand(CommandRecord command, DateTime now) {
     commands_.push_back({std::move(command), now + ExpirableMessage::TimeToLive});
 }
 
-void ReceiveChangeBuffer::CollectReferences(ReferenceResolver& resolver) const {
+void ReceiveChangeBuffer::CollectReferences(ReferenceResolver& resolver) {
     for (const auto& [entity, update] : updates_) {
+        if (!ended_.IsEmpty()) update->Components.ClearReferences(ended_);
         if (IsPartial(*update, resolver)) {
             resolver.AddMissing(entity);
-        } else if (!update->Meta.IsDestroyed()) {
+        } else if (update->Meta.IsDestroyed()) {
+            resolver.AddEnded(entity);
+        } else {
             resolver.Add(*update);
         }
     }
+    ended_.Clear();
 }
 
 void ReceiveChangeBuffer::TakeUpdates(std::vector<IncomingUpdateHandle>& taken, const ReferenceResolver& resolver) {
@@ -70,6 +84,7 @@ void ReceiveChangeBuffer::TakeCommands(std::vector<CommandRecord>& taken, const 
                                        DateTime now) {
     for (size_t i = commands_.size(); i-- > 0;) {
         ExpirableMessage& message = commands_[i];
+        if (updates_.Contains(message.command.Entity) && GivesAuthority(message.command)) continue;
         bool isResolvable = resolver.IsKnownOrResolvable(message.command.Entity);
         message.command.VisitEntityRefs([&](Entity reference) {
             isResolvable = isResolvable && (!reference.IsValid() || resolver.IsKnownOrResolvable(reference));
@@ -83,6 +98,7 @@ void ReceiveChangeBuffer::TakeCommands(std::vector<CommandRecord>& taken, const 
 void ReceiveChangeBuffer::Clear() {
     updates_.Clear();
     commands_.clear();
+    ended_.Clear();
 }
 
 }  // namespace tessary

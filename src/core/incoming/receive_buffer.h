@@ -23,12 +23,14 @@ public:
     void AddChange(IncomingUpdateHandle update);
     void AddCommand(CommandRecord command, DateTime now);
 
-    /// Hands the resolver every update that could be applied but for its references.
-    void CollectReferences(ReferenceResolver& resolver) const;
+    /// Hands the resolver every update that could be applied but for its references. Nothing waits for an
+    /// entity whose destroy has come: references to it become the invalid entity.
+    void CollectReferences(ReferenceResolver& resolver);
     /// Moves out what can be applied: creates first, then destroys, then updates, each by fewest references. A destroy
     /// of an unknown entity is dropped.
     void TakeUpdates(std::vector<IncomingUpdateHandle>& taken, const ReferenceResolver& resolver);
     /// Moves out the commands whose target and references are there, the newest first, and drops the expired ones.
+    /// An accepted transfer of authority waits for the updates of its entity, however long.
     void TakeCommands(std::vector<CommandRecord>& taken, const ReferenceResolver& resolver, DateTime now);
     size_t Count() const { return updates_.Count() + commands_.size(); }
     void Clear();
@@ -36,6 +38,7 @@ public:
 private:
     EntityMap<IncomingUpdateHandle> updates_;
     std::vector<ExpirableMessage> commands_;
+    EntitySet ended_;  // since the references were last collected
 };
 
 }  // namespace tessary

@@ -3,6 +3,11 @@
 #include <algorithm>
 
 namespace tessary {
+namespace {
+
+constexpr size_t rememberedEnds = 2048;  // at least; far more than end while a lost command is on its way
+
+}  // namespace
 
 void ReferenceResolver::Start() {
     waiting_.Clear();
@@ -14,12 +19,23 @@ void ReferenceResolver::Start() {
 
 void ReferenceResolver::Add(const IncomingEntityUpdate& update) {
     waiting_.Add(update.Entity());
-    for (const ComponentRecord& record : update.Components.Updates()) {
-        if (!record.HasRefFields()) continue;
-        record.VisitEntityRefs([&](Entity to) {
-            if (to.IsValid()) references_.push_back({to, update.Entity()});
-        });
+    update.Components.VisitReferences([&](Entity to) { references_.push_back({to, update.Entity()}); });
+    if (update.Meta.Operation != EntityOperation::Create) return;
+    ended_.Remove(update.Entity());  // it had only left a query
+    endedEarlier_.Remove(update.Entity());
+}
+
+void ReferenceResolver::AddEnded(Entity entity) {
+    if (ended_.Count() == rememberedEnds) {
+        std::swap(ended_, endedEarlier_);
+        ended_.Clear();
     }
+    ended_.Add(entity);
+}
+
+void ReferenceResolver::Clear() {
+    ended_.Clear();
+    endedEarlier_.Clear();
 }
 
 void ReferenceResolver::Resolve() {

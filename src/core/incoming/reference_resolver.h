@@ -18,12 +18,17 @@ public:
     void Add(const IncomingEntityUpdate& update);
     /// Something waits for this entity itself.
     void AddMissing(Entity entity) { missing_.push_back(entity); }
+    /// Its destroy has come. This is remembered for a while, beyond the next Start.
+    void AddEnded(Entity entity);
     void Resolve();
+    void Clear();
 
     bool IsKnown(Entity entity) const { return known_.Contains(entity); }
     /// The entity has an update that can be applied.
     bool IsResolvable(Entity entity) const { return waiting_.Contains(entity) && !unresolvable_.Contains(entity); }
     bool IsKnownOrResolvable(Entity entity) const { return IsKnown(entity) || IsResolvable(entity); }
+    /// Waiting for it is in vain.
+    bool HasEnded(Entity entity) const { return ended_.Contains(entity) || endedEarlier_.Contains(entity); }
     /// The entities for which others wait and that have not come, some more than once.
     std::span<const Entity> Missing() const { return missing_; }
 
@@ -37,6 +42,7 @@ private:
     const EntitySet& known_;
     EntitySet waiting_;
     EntitySet unresolvable_;
+    EntitySet ended_, endedEarlier_;
     std::vector<Reference> references_;  // by the entity that they lead to
     std::vector<Entity> missing_;
     std::vector<Entity> toSpread_;  // unresolvable and unknown: whoever refers to them has to wait too

@@ -52,6 +52,7 @@ void ChangeStore::Apply(std::span<ComponentRecord> components, ComponentChanges&
 
 void ChangeStore::CreateEntity(Entity entity, std::span<ComponentRecord> components) {
     if (pending_.Contains(entity)) throw Exception(Format("Can't create entity {0}, already exists", entity));
+    ended_.Remove(entity);
     OutgoingEntityUpdate& update = PendingUpdate(entity);
     update.Operation = EntityOperation::Create;
     update.Priority += createPriority;
@@ -92,7 +93,9 @@ void ChangeStore::RemoveComponents(Entity entity, std::span<const uint32_t> comp
 }
 
 void ChangeStore::DestroyEntity(Entity entity, DestroyReason reason) {
-    if (!sentEntities_.Remove(entity) && !peer_.Knows(entity)) {
+    if (!pending_.IsEmpty() || !inFlight_.empty()) ended_.Add(entity);
+    const bool wasSent = sentEntities_.Remove(entity), wasMentioned = mentioned_.Remove(entity);
+    if (!wasSent && !wasMentioned && !peer_.Knows(entity)) {
         DropPending(entity);  // it never left, so nobody needs to hear of it
         return;
     }
@@ -101,6 +104,15 @@ void ChangeStore::DestroyEntity(Entity entity, DestroyReason reason) {
     update.Operation = EntityOperation::Destroy;
     update.DestroyReason = reason;
     update.Priority = destroyPriority - heldBackPriority_;
+}
+
+void ChangeStore::PushCommand(SerializedEntityMessage command) { commands_.push_back(std::move(command)); }
+
+size_t ChangeStore::WaitingCommandBits() const { return BitCountOf(commands_); }
+
+size_t ChangeStore::PendingCount(EntityOperation operation) const {
+    return static_cast<size_t>(std::ranges::count_if(
+        pending_, [&](const auto& entry) { return entry.value->Operation == operation && !entry.value->isTooBig; }));
 }
 
 bool ChangeStore::IsInFlight(Entity entity) const {
@@ -130,6 +142,7 @@ void ChangeStore::ForgetChangesOf(Entity entity) {
 
 void ChangeStore::ForgetEntity(Entity entity) {
     ForgetChangesOf(entity);
+    mentioned_.Remove(entity);
     sentEntities_.Remove(entity);
     peer_.Remove(entity);
 }
@@ -152,14 +165,53 @@ void ChangeStore::Reset() {
     isRanked_ = false;
     commands_.clear();
     sentEntities_.Clear();
+    mentioned_.Clear();
+    ended_.Clear();
+    missedPackets_ = {};
     inFlight_.clear();
     DropDraft();
 }
 
-void ChangeStore::StartDraft() {
+void ChangeStore::WriteDraft(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) {
     DropDraft();
+    ClearReferencesToEnded();
     RepeatOrderedChanges();
     RankPending();
+
+    const auto waits = [&](Group group) {
+        if (group == Commands) return !holdOnToCommands && draftCommandCount_ < commands_.size();
+        return !(group == Existence ? existenceChanges_ : updates_).empty();
+    };
+    std::array<size_t, GroupCount> written{};
+    const auto write = [&](Group group, uint32_t leftFree = 0, size_t maxCount = SIZE_MAX) {
+        if (!waits(group)) return;
+        writer.LeaveFree(leftFree);
+        written[group] += group == Commands ? WriteCommands(maxCount, writer)
+                                            : WriteChanges(group == Existence ? existenceChanges_ : updates_, maxCount,
+                                                           writer, frame);
+        writer.LeaveFree(0);
+    };
+
+    // What is larger than the share of its group would wait for ever, so it gets the first place.
+    if (const auto longest = std::ranges::max_element(missedPackets_); *longest > 0)
+        write(static_cast<Group>(longest - missedPackets_.begin()), 0, 1);
+    const uint32_t forUpdates = waits(Updates) ? writer.RemainingBitBudget() / 2 : 0;
+    const uint32_t forCommands = waits(Commands) ? writer.RemainingBitBudget() / 4 : 0;
+    write(Existence, forCommands + forUpdates);
+    write(Commands, forUpdates);
+    write(Updates);
+    if (forCommands + forUpdates > 0) write(Existence);  // into what the others did not need
+    if (forUpdates > 0) write(Commands);
+
+    for (const Group group : {Existence, Commands, Updates})
+        missedPackets_[group] = waits(group) && written[group] == 0 ? missedPackets_[group] + 1 : 0;
+}
+
+/// Also in flight, which a loss would bring back. Where such a reference has arrived, the destroy clears it.
+void ChangeStore::ClearReferencesToEnded() {
+    if (ended_.IsEmpty()) return;
+    VisitUpdates([&](Entity, ComponentChanges& changes) { changes.ClearReferences(ended_); });
+    ended_.Clear();
 }
 
 void ChangeStore::DropDraft() {
@@ -168,8 +220,11 @@ void ChangeStore::DropDraft() {
     draftCommandCount_ = 0;
 }
 
-void ChangeStore::WriteCommands(PayloadWriter& writer) {
-    draftCommandCount_ = WriteMessages(MessageType::Command, commands_, writer);
+size_t ChangeStore::WriteCommands(size_t maxCount, PayloadWriter& writer) {
+    const auto waiting = std::span(commands_).subspan(draftCommandCount_);
+    const size_t count = WriteMessages(MessageType::Command, waiting.first(std::min(maxCount, waiting.size())), writer);
+    draftCommandCount_ += count;
+    return count;
 }
 
 void ChangeStore::RankPending() {
@@ -184,9 +239,11 @@ void ChangeStore::RankPending() {
     std::ranges::make_heap(updates_, {}, &Candidate::priority);
 }
 
-void ChangeStore::WriteChanges(Ranking& ranking, PayloadWriter& writer, AbsoluteSimulationFrame frame) {
+size_t ChangeStore::WriteChanges(Ranking& ranking, size_t maxCount, PayloadWriter& writer,
+                                 AbsoluteSimulationFrame frame) {
     EntityUpdateWriter message(writer, frame);
-    while (!ranking.empty()) {
+    size_t count = 0;
+    while (!ranking.empty() && count < maxCount) {
         const auto& [priority, entity, update] = ranking.front();
         EntityMeta meta{.EntityId = entity,
                         .HasMeta = true,
@@ -197,6 +254,7 @@ void ChangeStore::WriteChanges(Ranking& ranking, PayloadWriter& writer, Absolute
         if (result == EntityUpdateWriter::Result::PacketIsFull) break;
         if (result == EntityUpdateWriter::Result::Written) {
             draftEntities_.push_back({entity, message.WrittenCount()});
+            ++count;
         } else {
             update->isTooBig = true;
         }
@@ -204,6 +262,7 @@ void ChangeStore::WriteChanges(Ranking& ranking, PayloadWriter& writer, Absolute
         ranking.pop_back();
     }
     message.End();
+    return count;
 }
 
 const ChangeStore::SentPacket& ChangeStore::Commit(SequenceId packet) {
@@ -216,6 +275,7 @@ const ChangeStore::SentPacket& ChangeStore::Commit(SequenceId packet) {
             if (!update) continue;
             KeepRest(entity, *update, changeCount);
             sent->hasOrderedChanges |= update->Components.OrderedUpdateTime != 0;
+            update->Components.VisitReferences([&](Entity reference) { Mention(reference); });
             sent->updates.Set(entity, std::move(update));
             sentEntities_.Add(entity);
         }
@@ -319,13 +379,6 @@ void ChangeStore::RepeatOrderedChanges() {
 int64_t ChangeStore::PriorityOf(Entity entity) const {
     const OutgoingUpdateHandle* update = pending_.Find(entity);
     return update ? (*update)->Priority + heldBackPriority_ : 0;
-}
-
-void ChangeStore::PushCommand(SerializedEntityMessage command) { commands_.push_back(std::move(command)); }
-
-size_t ChangeStore::PendingCount() const {
-    return static_cast<size_t>(
-        std::ranges::count_if(pending_, [](const auto& entry) { return !entry.value->isTooBig; }));
 }
 
 }  // namespace tessary

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <algorithm>
+#include <array>
 #include <cstdint>
 #include <functional>
 #include <span>
@@ -18,7 +18,7 @@ namespace tessary {
 /// What an unordered channel has to tell its peer: one merged update for each entity and a queue of commands, and what
 /// each packet in flight carries. Nothing is ever sent again as a packet: what a lost one carried is merged back.
 ///
-/// Building a packet is a transaction: the Write operations put pending things into a payload and note them in a draft;
+/// Building a packet is a transaction: WriteDraft puts pending things into a payload and notes them in a draft;
 /// Commit makes the draft a packet in flight; a draft that is dropped has changed nothing.
 class ChangeStore {
 public:
@@ -45,12 +45,14 @@ public:
     void UpdateEntity(Entity entity, std::span<ComponentRecord> components);
     /// Removals that the peer need not hear of only drop what is pending of those types.
     void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
-    /// Tells the peer only when it may know the entity.
+    /// Tells the peer only when it may know the entity or wait for it. What is still to be told no longer refers to it.
     void DestroyEntity(Entity entity, DestroyReason reason = DestroyReason::ClientDestroy);
     void PushCommand(SerializedEntityMessage command);
-    size_t WaitingCommandCount() const { return commands_.size(); }
-    /// Entities whose changes wait to be sent, those apart that fit into no packet.
-    size_t PendingCount() const;
+    /// A command for this entity is on its way, so the peer has to hear when the entity ends.
+    void Mention(Entity entity) { mentioned_.Add(entity); }
+    size_t WaitingCommandBits() const;
+    /// Entities of which that waits to be sent, those apart that fit into no packet.
+    size_t PendingCount(EntityOperation operation) const;
 
     /// Whether there is a reason to build a packet. A destroy alone waits for the fate of the create.
     bool HasChanges() const;
@@ -73,14 +75,11 @@ public:
     }
     void Reset();
 
-    // A packet, in this order. Each group goes by priority, as much of it as fits.
+    // A packet.
 
-    void StartDraft();
-    void WriteExistenceChanges(PayloadWriter& writer, AbsoluteSimulationFrame frame) {
-        WriteChanges(existenceChanges_, writer, frame);
-    }
-    void WriteCommands(PayloadWriter& writer);
-    void WriteUpdates(PayloadWriter& writer, AbsoluteSimulationFrame frame) { WriteChanges(updates_, writer, frame); }
+    /// Writes creates and destroys, commands and updates, each group by priority. When not all fits, none of the groups
+    /// crowds another one out.
+    void WriteDraft(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands);
     bool IsDraftEmpty() const { return draftEntities_.empty() && draftCommandCount_ == 0; }
     void DropDraft();
 
@@ -106,6 +105,8 @@ private:
     };
     using Ranking = std::vector<Candidate>;  // a heap, because far more may wait than fits into a packet
 
+    enum Group { Existence, Commands, Updates, GroupCount };
+
     OutgoingEntityUpdate& PendingUpdate(Entity entity);
     void DropPending(Entity entity);
     bool MayPeerHave(Entity entity, uint32_t componentType) const;
@@ -113,7 +114,10 @@ private:
     bool IsInFlight(Entity entity) const;
     bool IsWorthAPacket(Entity entity, const OutgoingEntityUpdate& update) const;
     void RankPending();
-    void WriteChanges(Ranking& ranking, PayloadWriter& writer, AbsoluteSimulationFrame frame);
+    void ClearReferencesToEnded();
+    /// These return how many they have written.
+    size_t WriteCommands(size_t maxCount, PayloadWriter& writer);
+    size_t WriteChanges(Ranking& ranking, size_t maxCount, PayloadWriter& writer, AbsoluteSimulationFrame frame);
     void KeepRest(Entity entity, OutgoingEntityUpdate& sent, size_t sentCount);
     void RepeatOrderedChanges();
     void Requeue(Entity entity, OutgoingUpdateHandle lost);
@@ -126,6 +130,8 @@ private:
     EntityMap<OutgoingUpdateHandle> pending_;
     std::vector<SerializedEntityMessage> commands_;
     EntitySet sentEntities_;                  // written into a packet; until a destroy is queued or has arrived
+    EntitySet mentioned_;                     // named by a reference or a command that has left
+    EntitySet ended_;                         // since the last draft
     std::vector<SentPacketHandle> inFlight_;  // oldest first
 
     struct Written {
@@ -134,6 +140,7 @@ private:
     };
     std::vector<Written> draftEntities_;
     size_t draftCommandCount_ = 0;
+    std::array<uint32_t, GroupCount> missedPackets_{};  // in a row, that had no room for anything of the group
     // Valid from packet to packet until a pending update changes.
     Ranking existenceChanges_, updates_;
     bool isRanked_ = false;

@@ -15,6 +15,24 @@ size_t OutOrderedNetworkChannel::DropCommandsAbove(uint32_t maxBits) {
     return std::erase_if(queue_, [&](const SerializedEntityMessage& command) { return command.BitCount >= maxBits; });
 }
 
+size_t OutOrderedNetworkChannel::WaitingCommandBits() const {
+    size_t count = BitCountOf(queue_);
+    for (MessageID id = nextID_; id != currentID_; id = id.Next())
+        if (const Entry* entry = window_.Find(id); entry->state == State::Waiting) count += entry->message.BitCount;
+    return count;
+}
+
+/// Half a packet at most, unless the first command is larger.
+uint32_t OutOrderedNetworkChannel::RoomFor(std::span<const OrderedMessage> waiting, const PayloadWriter& writer) const {
+    uint32_t room = 0;
+    for (const OrderedMessage& each : waiting) {
+        const uint32_t bits = OrderedHeaderBits(writer) + each.message->BitCount;
+        if (room > 0 && room + bits > writer.LargestMessageBits() / 2) break;
+        room += bits;
+    }
+    return room;
+}
+
 void OutOrderedNetworkChannel::FillWindow() {
     size_t moved = 0;
     for (; moved < queue_.size() && nextID_.Distance(currentID_) < window_.Size(); ++moved) {
@@ -27,7 +45,7 @@ void OutOrderedNetworkChannel::FillWindow() {
 bool OutOrderedNetworkChannel::Serialize(PayloadWriter& writer, AbsoluteSimulationFrame, bool holdOnToCommands) {
     DropDraft();
     FillWindow();
-    missedBits_ = 0;
+    const bool hadRoomKept = std::exchange(missedBits_, 0) > 0;
     if (holdOnToCommands) return false;
     toSend_.clear();
     for (MessageID id = nextID_; id != currentID_; id = id.Next())
@@ -37,11 +55,9 @@ bool OutOrderedNetworkChannel::Serialize(PayloadWriter& writer, AbsoluteSimulati
 
     const size_t written = WriteOrderedCommands(toSend_, writer);
     for (size_t i = 0; i < written; ++i) draft_.push_back(toSend_[i].id);
-    if (written == 0) {
-        for (const OrderedMessage& waiting : toSend_)
-            missedBits_ += OrderedHeaderBits(writer) + waiting.message->BitCount;
-        return false;
-    }
+    // Only in every other packet, so that the channels in front get whole ones too.
+    if (!hadRoomKept) missedBits_ = RoomFor(std::span(toSend_).subspan(written), writer);
+    if (written == 0) return false;
     writer.WriteEndOfMessages();
     return true;
 }

@@ -17,7 +17,7 @@ public:
     OutOrderedNetworkChannel(std::shared_ptr<Stats> stats, const Logger& logger);
 
     void PushCommand(SerializedEntityMessage command) override { queue_.push_back(std::move(command)); }
-    size_t WaitingCommandCount() const override { return queue_.size(); }
+    size_t WaitingCommandBits() const override;
     size_t DropCommandsAbove(uint32_t maxBits) override;
     /// True also while commands only wait for their acknowledgement, so that packets keep going out.
     bool HasChanges() const override { return !queue_.empty() || nextID_ != currentID_; }
@@ -37,6 +37,7 @@ private:
     using SentIDs = std::vector<MessageID>;
 
     void FillWindow();
+    uint32_t RoomFor(std::span<const OrderedMessage> waiting, const PayloadWriter& writer) const;
 
     std::vector<SerializedEntityMessage> queue_;  // not in the window yet
     SequenceBuffer<Entry> window_;

@@ -11,10 +11,7 @@ OutNetworkChannel::OutNetworkChannel(PeerKnowledge& peer, ChangeStore::DescribeE
       logger_(logger.With<OutNetworkChannel>()) {}
 
 bool OutNetworkChannel::Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) {
-    changes_.StartDraft();
-    changes_.WriteExistenceChanges(writer, frame);
-    if (!holdOnToCommands) changes_.WriteCommands(writer);
-    changes_.WriteUpdates(writer, frame);
+    changes_.WriteDraft(writer, frame, holdOnToCommands);
     if (changes_.IsDraftEmpty()) return false;
     writer.WriteEndOfMessages();
     return true;

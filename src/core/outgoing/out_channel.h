@@ -13,15 +13,15 @@ class IOutNetworkChannel {
 public:
     virtual ~IOutNetworkChannel() = default;
     virtual void PushCommand(SerializedEntityMessage command) = 0;
-    /// Commands that are in no packet yet.
-    virtual size_t WaitingCommandCount() const = 0;
+    /// Of commands that are in no packet yet.
+    virtual size_t WaitingCommandBits() const = 0;
     /// Drops waiting commands that no packet can carry. Returns how many.
     virtual size_t DropCommandsAbove(uint32_t maxBits) = 0;
     virtual bool HasChanges() const = 0;
     /// False when nothing was written; whatever stands in the payload is then taken back.
     virtual bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) = 0;
-    /// What waits here and found no room at all in the last packet. The channels in front leave that room in the next
-    /// one, because those of a busy world could fill every packet.
+    /// Room for what did not fit into the last packet. The channels in front leave it in the next one, because those of
+    /// a busy world could fill every packet.
     virtual uint32_t MissedBits() const { return 0; }
     virtual void DropDraft() = 0;
     /// Returns the entity updates that the packet carries, none for a channel without such.
@@ -40,7 +40,7 @@ public:
     ChangeStore& Changes() { return changes_; }
 
     void PushCommand(SerializedEntityMessage command) override { changes_.PushCommand(std::move(command)); }
-    size_t WaitingCommandCount() const override { return changes_.WaitingCommandCount(); }
+    size_t WaitingCommandBits() const override { return changes_.WaitingCommandBits(); }
     size_t DropCommandsAbove(uint32_t maxBits) override { return changes_.DropCommandsAbove(maxBits); }
     bool HasChanges() const override { return changes_.HasChanges(); }
     bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) override;

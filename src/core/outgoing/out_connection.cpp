@@ -37,15 +37,20 @@ void OutConnection::RemoveComponents(Entity entity, std::span<const uint32_t> co
 
 void OutConnection::DestroyEntity(Entity entity, DestroyReason reason) { Changes().DestroyEntity(entity, reason); }
 
-void OutConnection::PushCommand(const CommandRecord& command) {
+uint32_t OutConnection::PushCommand(const CommandRecord& command) {
     IOutNetworkChannel* channel = channels_.Find(command.ChannelID);
     if (!channel) throw ArgumentException(Format("Channel with ID {0} doesn't exist.", command.ChannelID), "channelID");
-    channel->PushCommand(SerializeMessage(command, connection_.UseDebugStreams(), largestCommandBits_, logger_));
+    SerializedEntityMessage message =
+        SerializeMessage(command, connection_.UseDebugStreams(), largestCommandBits_, logger_);
+    const uint32_t bitCount = message.BitCount;
+    channel->PushCommand(std::move(message));
+    Changes().Mention(command.Entity);
+    return bitCount;
 }
 
-size_t OutConnection::WaitingCommandCount() const {
+size_t OutConnection::WaitingCommandBits() const {
     size_t count = 0;
-    for (const auto& [id, channel] : channels_) count += channel->WaitingCommandCount();
+    for (const auto& [id, channel] : channels_) count += channel->WaitingCommandBits();
     return count;
 }
 

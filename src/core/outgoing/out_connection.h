@@ -40,10 +40,10 @@ public:
     void UpdateEntity(Entity entity, std::span<ComponentRecord> components);
     void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
     void DestroyEntity(Entity entity, DestroyReason reason = DestroyReason::ClientDestroy);
-    /// Serialises the command now. Fails when no packet can carry it.
-    void PushCommand(const CommandRecord& command);
-    /// Commands that have not found a place yet, in a packet or in the window of the ordered ones.
-    size_t WaitingCommandCount() const;
+    /// Serialises the command now. Fails when no packet can carry it. Returns its size in bits.
+    uint32_t PushCommand(const CommandRecord& command);
+    /// Of commands that have not found a place in a packet yet.
+    size_t WaitingCommandBits() const;
     void ForgetChangesOf(Entity entity) { Changes().ForgetChangesOf(entity); }
     /// The peer destroyed the entity: nothing of it stays.
     void ForgetEntity(Entity entity);

@@ -19,6 +19,12 @@ void CopyBits(const SerializedEntityMessage& message, PayloadWriter& writer) {
 
 }  // namespace
 
+size_t BitCountOf(std::span<const SerializedEntityMessage> messages) {
+    size_t count = 0;
+    for (const SerializedEntityMessage& message : messages) count += message.BitCount;
+    return count;
+}
+
 SerializedEntityMessage SerializeMessage(const CommandRecord& command, bool isTagged, uint32_t maxBits,
                                          const Logger& logger) {
     std::array<uint8_t, maxSerializedMessageBytes> buffer;

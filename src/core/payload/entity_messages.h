@@ -17,6 +17,8 @@ struct SerializedEntityMessage {
     uint32_t BitCount = 0;
 };
 
+size_t BitCountOf(std::span<const SerializedEntityMessage> messages);
+
 /// Fails when the command takes 1024 octets or more, or more bits than a packet can carry.
 SerializedEntityMessage SerializeMessage(const CommandRecord& command, bool isTagged, uint32_t maxBits,
                                          const Logger& logger);

@@ -34,11 +34,11 @@ void PayloadWriter::RequireRoom(std::string_view failure) const {
 }
 
 bool PayloadWriter::HasEnoughBits(uint32_t count) const {
-    return !stream_.IsFull() && stream_.RemainingBitCount() >= count + EndOfPacketBits() + keptBits_;
+    return !stream_.IsFull() && stream_.RemainingBitCount() >= count + EndOfPacketBits() + keptBits_ + leftBits_;
 }
 
 uint32_t PayloadWriter::RemainingBitBudget() const {
-    const uint32_t remaining = stream_.RemainingBitCount(), reserved = EndOfPacketBits() + keptBits_;
+    const uint32_t remaining = stream_.RemainingBitCount(), reserved = EndOfPacketBits() + keptBits_ + leftBits_;
     return remaining > reserved ? remaining - reserved : 0;
 }
 

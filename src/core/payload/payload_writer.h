@@ -32,6 +32,8 @@ public:
 
     /// What follows leaves room for a later channel with messages of so many bits; 0 for none.
     void KeepRoomFor(uint32_t messageBits) { keptBits_ = messageBits ? messageBits + EndOfPacketBits() : 0; }
+    /// The same for later messages of this channel.
+    void LeaveFree(uint32_t bits) { leftBits_ = bits; }
     /// So many more bits fit, with the end marks behind them.
     bool HasEnoughBits(uint32_t count) const;
     uint32_t RemainingBitBudget() const;
@@ -61,7 +63,7 @@ private:
     OutBitStream& stream_;
     const Logger& logger_;
     uint32_t emptyPacketBits_ = 0;
-    uint32_t keptBits_ = 0;
+    uint32_t keptBits_ = 0, leftBits_ = 0;
 };
 
 /// A packet could not be written: names the section, the entity and the component.

@@ -1,9 +1,7 @@
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <random>
-
 #include "local/replication/server.h"
+#include "tests/local/replication/random_world.h"
 #include "tests/local/replication/world.h"
 
 namespace tessary::local {
@@ -141,48 +139,13 @@ TEST_P(Replication, PositionsHoldForEveryFloatingOrigin) {
     EXPECT_EQ(world.Agree(), "1 at 40002570 20 30\n2 at -19990 520 30\n");
 }
 
-TEST_P(Replication, AllAgreeAfterABadNetwork) {
-    const char* const given = std::getenv("TESSARY_TEST_SEED");
-    const auto seed = static_cast<uint32_t>(given ? std::atoll(given) : std::random_device()());
-    SCOPED_TRACE(Format("TESSARY_TEST_SEED={0} repeats this run", seed));
-    std::mt19937 random(seed);
-    std::vector<TestClient*> clients;
-    for (int i = 0; i < 3; ++i) {
-        clients.push_back(&world.AddClient(GetParam()));
-        clients.back()->network->Seed(random());
-        clients.back()->network->Lose(0.2f);
-        clients.back()->core->Connect(world.Endpoint());
-    }
-    std::vector<std::vector<Entity>> own(clients.size());
-    int32_t lastNumber = 0;
-    const auto act = [&](TestClient& client, std::vector<Entity>& mine) {
-        const uint32_t what = random() % 10;
-        if (mine.empty() || what < 2) {
-            // Under any entity that it knows, also another client's.
-            const size_t known = client.entities.Count();
-            const Entity under = known ? client.entities.At(random() % known).entity : Entity::InvalidRelative;
-            mine.push_back(client.Create(Component(parent, under), Component(position, {1, 1, 1}),
-                                         Component(number, ++lastNumber)));
-        } else if (what == 2) {
-            std::swap(mine[random() % mine.size()], mine.back());
-            client.Destroy(mine.back());
-            mine.pop_back();
-        } else {
-            client.Update(mine[random() % mine.size()], Component(position, {float(random() % 100), 0, 0}));
-        }
-    };
-    ASSERT_TRUE(world.RunUntil(
-        [&] { return std::ranges::all_of(clients, [](TestClient* client) { return client->core->IsConnected(); }); }));
-    for (int step = 0; step < 300; ++step) {
-        for (size_t i = 0; i < clients.size(); ++i) act(*clients[i], own[i]);
-        if (step == 100) clients[0]->network->Lose(1);
-        if (step == 180) clients[0]->network->Lose(0.2f);
-        world.Run(0.05);
-    }
-    const std::string agreed = world.Agree();
-    EXPECT_FALSE(agreed.starts_with("no agreement")) << agreed;
-    EXPECT_EQ(std::ranges::count(agreed, '\n'), own[0].size() + own[1].size() + own[2].size());
-    EXPECT_EQ(world.server->FindRoom(0)->ClientCount(), 3u);
+/// Five worlds each. `worlds --seeds N --story ENTITY` tells how one went wrong.
+class RandomWorlds : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(, RandomWorlds, testing::Range(0u, 6u));
+
+TEST_P(RandomWorlds, EndInAgreement) {
+    for (uint32_t seed = GetParam() * 5 + 1; seed <= GetParam() * 5 + 5; ++seed)
+        EXPECT_NO_THROW(PlayRandomWorld(seed)) << "seed " << seed;
 }
 
 TEST(ReplicationServerTest, PassesServiceCommandsOnOnlyFromTheTrainersOwnClient) {

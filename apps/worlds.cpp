@@ -1,0 +1,46 @@
+// uses: local_replication
+// with: tests/local/replication/world.cpp tests/local/replication/random_world.cpp
+// Plays seeded random worlds over the real server and a bad network. Each must end in agreement.
+#include <algorithm>
+
+#include "apps/seeds.h"
+#include "tests/local/replication/random_world.h"
+
+namespace {
+
+using namespace tessary;
+
+struct Kind {
+    std::string_view name;
+    void (*play)(uint32_t seed, const Story& story);  ///< throws what it finds wrong
+};
+constexpr Kind kinds[] = {
+    {"clients", local::PlayRandomWorld},
+};
+
+}  // namespace
+
+int main() {
+    const Kind* kind = kinds;
+    Story story;
+    std::vector<std::string> names;
+    for (const Kind& each : kinds) names.emplace_back(each.name);
+
+    Program program("Plays random worlds over a bad network, which must end in agreement.");
+    program.Option("--kind NAME", "who plays: " + Join(names, ", ") + " (default: the first)",
+                   [&](const std::string& name) {
+                       kind = std::ranges::find(kinds, name, &Kind::name);
+                       return kind != std::end(kinds);
+                   });
+    program.Option(
+        "--story N", "tells all that happens to the entity N, and shows the log", [&](const std::string& text) {
+            story = {ParseInteger<int32_t>(text).value_or(0), [](const std::string& line) { Say("{0}", line); }};
+            return story.entity > 0;
+        });
+    return PlaySeeds(program, [&](uint32_t seed) {
+        EngineConsole::SetSink([&](const ConsoleEntry& entry) {
+            if (story.write) Say("{0}", entry.text);
+        });
+        kind->play(seed, story);
+    });
+}

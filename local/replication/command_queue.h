@@ -1,0 +1,42 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <map>
+#include <optional>
+
+#include "core/incoming/receive_buffer.h"
+
+namespace tessary::local {
+
+/// The commands that wait at the server for one client: for their entities to arrive there, or for room in a packet.
+/// Each sender has a line of his own and an equal share of the room, so that a flood delays nobody else's.
+class CommandQueue {
+public:
+    static constexpr size_t Capacity = 5000;  ///< much more than a network outage piles up
+
+    /// Passes a command on and returns its size in bits, or none when it has to wait.
+    using Send = std::function<std::optional<uint32_t>(const CommandRecord&)>;
+    struct Dropped {
+        ClientID sender;
+        size_t count;
+    };
+
+    bool IsEmpty() const { return count_ == 0; }
+    bool IsFull() const { return count_ >= Capacity; }
+    void Add(CommandRecord command, DateTime now);
+    /// Drops what waits of the client who sent most of it.
+    Dropped DropLoudestSender();
+    /// Offers commands until about so many bits are used; an ordered one never before an earlier one of its sender.
+    /// Those of clients expire after five seconds.
+    void Release(size_t bitCount, DateTime now, const Send& send);
+
+private:
+    using Line = std::deque<ExpirableMessage>;
+    void Release(Line& line, size_t bitCount, DateTime now, const Send& send);
+
+    std::map<ClientID, Line> bySender_;  // none is empty
+    size_t count_ = 0;
+};
+
+}  // namespace tessary::local

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <deque>
+#include <map>
+#include <optional>
+
+#include "local/replication/world_entity.h"
+
+namespace tessary::local {
+
+/// The entities that a client is to get and has not been shown yet. Their makers take turns, so that one who makes
+/// thousands delays nobody else's.
+class ShowQueue {
+public:
+    void Add(const WorldEntity& entity) { byMaker_[entity.maker].push_back(entity.id); }
+    /// It keeps its earlier place too.
+    void AddInFront(const WorldEntity& entity) { byMaker_[entity.maker].push_front(entity.id); }
+
+    /// The entity may have gone meanwhile.
+    std::optional<Entity> Take() {
+        if (byMaker_.empty()) return std::nullopt;
+        auto next = byMaker_.upper_bound(lastMaker_);
+        if (next == byMaker_.end()) next = byMaker_.begin();
+        lastMaker_ = next->first;
+        const Entity entity = next->second.front();
+        next->second.pop_front();
+        if (next->second.empty()) byMaker_.erase(next);
+        return entity;
+    }
+
+private:
+    std::map<ClientID, std::deque<Entity>> byMaker_;  // none is empty
+    ClientID lastMaker_;
+};
+
+}  // namespace tessary::local
