@@ -59,7 +59,7 @@ std::string Server::ListRooms() const {
     return TessaryJson::SerializeObject(list);
 }
 
-HttpServer::Response Server::AddRoom(const std::string& text) {
+HttpResponse Server::AddRoom(const std::string& text) {
     const auto request = TessaryJson::DeserializeObject<AddRoomRequest>(text);
     if (FindRoomByUniqueId(request.uniqueId)) return {409, {}};
     if (rooms_.size() == UINT16_MAX) return {503, {}};
@@ -81,16 +81,16 @@ HttpServer::Response Server::AddRoom(const std::string& text) {
     return {200, TessaryJson::SerializeObject(AddedRoom{lastRoomId_, request.secret})};
 }
 
-HttpServer::Response Server::HandleApi(const HttpServer::Request& request) {
-    if (request.method == "GET" && request.path == "/health") return {};
-    const bool isAllowed =
-        !settings_.secret.empty() && EqualsInConstantTime(request.authorization, "Bearer " + settings_.secret);
+HttpResponse Server::HandleApi(const HttpRequest& request) {
+    if (request.method == "GET" && request.target == "/health") return {};
+    const bool isAllowed = !settings_.secret.empty() &&
+                           EqualsInConstantTime(request.headers.Get("Authorization"), "Bearer " + settings_.secret);
     if (!settings_.servesRooms || !isAllowed) return {401, {}};
     try {
-        if (request.method == "GET" && request.path == "/get") return {200, ListRooms()};
-        if (request.method == "POST" && request.path == "/add") return AddRoom(request.body);
-        if (request.method == "POST" && request.path == "/remove")
-            return {RemoveRoom(TessaryJson::DeserializeObject<RemoveRoomRequest>(request.body).roomId) ? 200u : 404u,
+        if (request.method == "GET" && request.target == "/get") return {200, ListRooms()};
+        if (request.method == "POST" && request.target == "/add") return AddRoom(request.body);
+        if (request.method == "POST" && request.target == "/remove")
+            return {RemoveRoom(TessaryJson::DeserializeObject<RemoveRoomRequest>(request.body).roomId) ? 200 : 404,
                     "{}"};
     } catch (const JsonException&) {
         return {400, {}};

@@ -69,8 +69,9 @@ void Server::OpenPorts() {
             if (settings_.udpPort != 0 || attempt == maxPortAttempts) throw;
         }
     }
-    api_ = std::make_unique<HttpServer>(at(settings_.apiPort), clock_,
-                                        [this](const HttpServer::Request& request) { return HandleApi(request); });
+    api_ = std::make_unique<WebServer>(
+        WebServer::Options{.bind = settings_.bind, .port = settings_.apiPort, .clock = clock_},
+        [this](const std::shared_ptr<HttpExchange>& exchange) { exchange->Respond(HandleApi(exchange->Request())); });
 }
 
 Server::~Server() {

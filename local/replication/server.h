@@ -4,10 +4,11 @@
 #include <memory>
 #include <vector>
 
-#include "local/replication/http_server.h"
 #include "local/replication/room.h"
 #include "local/replication/settings.h"
 #include "local/replication/simulation_clock.h"
+#include "web/web_server.h"
+#include "wire/transports/socket.h"
 
 namespace tessary::local {
 
@@ -63,9 +64,9 @@ private:
     bool IsGone(const Client& client);
     Room* FindRoomByUniqueId(uint64_t uniqueId);
 
-    HttpServer::Response HandleApi(const HttpServer::Request& request);
+    HttpResponse HandleApi(const HttpRequest& request);
     std::string ListRooms() const;
-    HttpServer::Response AddRoom(const std::string& request);
+    HttpResponse AddRoom(const std::string& request);
 
     const ServerSettings settings_;
     std::shared_ptr<IDateTimeProvider> clock_;
@@ -74,7 +75,7 @@ private:
     std::shared_ptr<UdpListenTransport> datagrams_;
     Socket streamListener_;
     uint16_t udpPort_ = 0;
-    std::unique_ptr<HttpServer> api_;
+    std::unique_ptr<WebServer> api_;
 
     std::map<uint16_t, std::unique_ptr<Room>> rooms_;
     std::map<IPEndpoint, Client> datagramClients_;

@@ -154,10 +154,12 @@ void JsonRecord::WriteName(std::string_view name) {
     *target_ += ':';
 }
 
-const Json* JsonRecord::Find(std::string_view name) const {
+const Json* JsonRecord::Find(std::string_view name, std::string_view formerName) const {
     const auto& members = source_->get_ref<const Json::object_t&>();
     // From the end, so that of a repeated name the later value counts.
-    const auto member = std::find_if(members.rbegin(), members.rend(), [&](const auto& m) { return m.first == name; });
+    const auto member = std::find_if(members.rbegin(), members.rend(), [&](const auto& m) {
+        return m.first == name || (!formerName.empty() && m.first == formerName);
+    });
     return member == members.rend() ? nullptr : &member->second;
 }
 

@@ -53,8 +53,9 @@ private:
 };
 
 struct JsonOptions {
-    bool omitEmpty = false;  ///< leave the member out while it has the default value of its type
-    bool enumName = false;   ///< write an enumeration's name in place of its number; reading takes both
+    bool omitEmpty = false;       ///< leave the member out while it has the default value of its type
+    bool enumName = false;        ///< write an enumeration's name in place of its number; reading takes both
+    std::string_view formerName;  ///< is read too, and never written; of the two the later in the text counts
 };
 
 /// The object that DescribeJson lists its members to, be it for writing or for reading.
@@ -68,7 +69,7 @@ public:
 
 private:
     void WriteName(std::string_view name);
-    const Json* Find(std::string_view name) const;  ///< null when there is no such member
+    const Json* Find(std::string_view name, std::string_view formerName) const;  ///< null when there is no such member
     [[noreturn]] static void FailAt(std::string_view name, const JsonException& error);
 
     std::string* target_ = nullptr;
@@ -213,7 +214,7 @@ template <class T>
 JsonRecord& JsonRecord::operator()(std::string_view name, T& value, JsonOptions options) {
     if (source_) {
         try {
-            if (const Json* member = Find(name)) ReadJson(*member, value);
+            if (const Json* member = Find(name, options.formerName)) ReadJson(*member, value);
         } catch (const JsonException& error) {
             FailAt(name, error);
         }

@@ -20,4 +20,10 @@ std::string NewGuid() {
     return digits;
 }
 
+std::string NewHyphenatedGuid() {
+    std::string guid = NewGuid();
+    for (const size_t place : {8, 13, 18, 23}) guid.insert(place, 1, '-');
+    return guid;
+}
+
 }  // namespace tessary

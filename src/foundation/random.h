@@ -29,5 +29,7 @@ private:
 
 /// A new random GUID, as 32 lower-case hexadecimal digits. Any thread.
 std::string NewGuid();
+/// The same in five groups, joined by hyphens.
+std::string NewHyphenatedGuid();
 
 }  // namespace tessary

@@ -13,7 +13,9 @@ DevelopmentSettings DevelopmentSettings::Load(const std::filesystem::path& path)
     return settings;
 }
 
-void DevelopmentSettings::DescribeJson(JsonRecord& json) { json("LocalDevelopmentSecret", LocalDevelopmentSecret); }
+void DevelopmentSettings::DescribeJson(JsonRecord& json) {
+    json("LocalDevelopmentSecret", LocalDevelopmentSecret)("LocalRoomSecret", LocalRoomSecret);
+}
 
 std::string MakeLocalToken(ConnectionType type) {
     return AuthToken::ForLocalDevelopment(type, DevelopmentSettings::Load().LocalDevelopmentSecret);

@@ -14,6 +14,7 @@ class JsonRecord;
 /// its secrets are never logged.
 struct DevelopmentSettings {
     std::string LocalDevelopmentSecret;  ///< signs the tokens for a local replication server
+    std::string LocalRoomSecret;         ///< of the rooms that a game makes on such a server
 
     static std::filesystem::path DefaultPath() { return Platform::Current().contentPath / "settings/development.json"; }
     /// Fails when the file is missing or says nothing of a secret.

@@ -19,6 +19,7 @@ TESSARY_ENUM(DocumentationKeys, int32_t, None, VantryOverview, UploadSchema, Pre
 struct DocumentationLinks {
     static constexpr std::string_view DocsHost = "https://docs.tessary.example";
     static constexpr std::string_view UnpublishedDocsHost = "https://docs-preview.tessary.example";
+    static constexpr std::string_view Dashboard = "https://dashboard.tessary.example";
 
     static std::string GetDocsUrl(DocumentationKeys key);
     static std::string GetDocsBaseUrl();

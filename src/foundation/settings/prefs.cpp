@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "foundation/file_lock.h"
 #include "foundation/files.h"
 #include "foundation/json.h"
 #include "foundation/platform.h"
@@ -39,22 +40,51 @@ void IPrefsImplementation::PrefsObject::DescribeJson(JsonRecord& json) {
 
 FilePrefs::FilePrefs(std::filesystem::path prefsFilePath) : prefsFilePath_(std::move(prefsFilePath)) {
     if (prefsFilePath_.has_parent_path()) std::filesystem::create_directories(prefsFilePath_.parent_path());
-    if (!std::filesystem::exists(prefsFilePath_)) return;
-    try {
-        TessaryJson::DeserializeObject(Mask(ReadFile(prefsFilePath_)), prefsByKey_);
-    } catch (const JsonSyntaxException&) {
-    }
+    Reload();
 }
 
 FilePrefs::FilePrefs() : FilePrefs(Platform::Current().applicationPath / "Prefs/prefs.bin") {}
 
 bool FilePrefs::Save() {
+    const FileLock lock(prefsFilePath_.string() + ".lock");  // nobody may save between our reading and writing
+    Reload();
     if (prefsByKey_.empty()) {
         std::filesystem::remove(prefsFilePath_);
-        return false;
+    } else {
+        ReplaceFile(prefsFilePath_, Mask(TessaryJson::SerializeObject(prefsByKey_)), /*keepBackup*/ true);
     }
-    ReplaceFile(prefsFilePath_, Mask(TessaryJson::SerializeObject(prefsByKey_)), /*keepBackup*/ true);
-    return true;
+    unsavedKeys_.clear();
+    return !prefsByKey_.empty();
+}
+
+void FilePrefs::Reload() {
+    std::map<std::string, PrefsObject> stored;
+    try {
+        if (std::filesystem::exists(prefsFilePath_))
+            TessaryJson::DeserializeObject(Mask(ReadFile(prefsFilePath_)), stored);
+    } catch (const JsonSyntaxException&) {
+        return;  // what we know is better than nothing
+    }
+    for (const std::string& key : unsavedKeys_) {
+        stored.erase(key);
+        stored.insert(prefsByKey_.extract(key));
+    }
+    prefsByKey_ = std::move(stored);
+}
+
+void FilePrefs::DeleteAll() {
+    for (const auto& [key, value] : prefsByKey_) unsavedKeys_.insert(key);
+    prefsByKey_.clear();
+}
+
+void FilePrefs::DeleteKey(const std::string& key) {
+    unsavedKeys_.insert(key);
+    prefsByKey_.erase(key);
+}
+
+void FilePrefs::Store(const std::string& key, PrefsObject value) {
+    unsavedKeys_.insert(key);
+    prefsByKey_[key] = std::move(value);
 }
 
 const IPrefsImplementation::PrefsObject* FilePrefs::Find(const std::string& key) const {

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 
 namespace tessary {
@@ -19,6 +20,8 @@ public:
 
     /// Writes the store out; nothing lasts without it. False when there was nothing to write.
     virtual bool Save() = 0;
+    /// Takes in what other processes have saved. Changes that are not saved yet stay.
+    virtual void Reload() {}
     virtual void DeleteAll() = 0;
     virtual void DeleteKey(const std::string& key) = 0;
     bool HasKey(const std::string& key) const { return Find(key) != nullptr; }
@@ -69,17 +72,19 @@ public:
     FilePrefs();  ///< in the folder "Prefs" beside the program
 
     /// Keeps the file's previous content under the name ".bak". An empty store deletes the file. After a failure the
-    /// file is as it was.
+    /// file is as it was. Several processes may share the file: each changes only the keys that it has changed.
     bool Save() override;
-    void DeleteAll() override { prefsByKey_.clear(); }
-    void DeleteKey(const std::string& key) override { prefsByKey_.erase(key); }
+    void Reload() override;
+    void DeleteAll() override;
+    void DeleteKey(const std::string& key) override;
 
 private:
     const PrefsObject* Find(const std::string& key) const override;
-    void Store(const std::string& key, PrefsObject value) override { prefsByKey_[key] = std::move(value); }
+    void Store(const std::string& key, PrefsObject value) override;
 
     std::filesystem::path prefsFilePath_;
     std::map<std::string, PrefsObject> prefsByKey_;
+    std::set<std::string> unsavedKeys_;  ///< set or deleted
 };
 
 /// For platforms that let a program keep nothing.
@@ -107,6 +112,7 @@ struct Prefs {
     static void ResetPoolInOrvel() { SetImplementation(nullptr); }
 
     static bool Save() { return Implementation().Save(); }
+    static void Reload() { Implementation().Reload(); }
     static void DeleteAll() { Implementation().DeleteAll(); }
     static void DeleteKey(const std::string& key) { Implementation().DeleteKey(key); }
     static bool HasKey(const std::string& key) { return Implementation().HasKey(key); }

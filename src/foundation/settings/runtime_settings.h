@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -25,6 +26,8 @@ struct Constants {
     static constexpr int32_t localHttpServerPort = 42006;
     static constexpr std::string_view localHttpServerHost = "localhost";
     static constexpr std::string_view apiEndpoint = "https://play.tessary.example/v1/play";
+    /// Between attempts to reach the cloud.
+    static constexpr std::chrono::milliseconds minBackoff{1'050}, maxBackoff{10'000};
 };
 
 /// The versions that the project was built with.

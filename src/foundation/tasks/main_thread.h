@@ -29,6 +29,8 @@ public:
 
     /// Replaces the clock of the delays, for tests; null restores the system's. The clock stays the caller's.
     void SetClock(const IDateTimeProvider* clock);
+    /// The time that delays go by. Main thread only.
+    DateTime UtcNow() const;
 
 private:
     struct Entry {
@@ -39,7 +41,6 @@ private:
         DateTime due;
         Entry entry;
     };
-    DateTime UtcNow() const;
     void TakeDueEntries(std::vector<Entry>& batch);
 
     std::mutex lock_;

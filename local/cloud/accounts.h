@@ -1,0 +1,78 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "cloud/core/session_records.h"
+#include "foundation/clock.h"
+#include "foundation/log/log.h"
+#include "local/cloud/settings.h"
+
+namespace tessary::local {
+
+/// A player, and all that outlasts a restart of the server. It is the content of one file.
+struct Account {
+    struct Session {
+        std::string tokenHash;
+        int64_t endsAt = 0;  ///< Unix time in milliseconds
+        void DescribeJson(JsonRecord& json);
+    };
+
+    std::string id;
+    LoginType type = LoginType::Guest;
+    std::string loginName;  ///< of a guest, half of his credentials
+    std::string passwordSalt, passwordHash;
+    int32_t passwordHashRounds = 0;
+    std::vector<Session> sessions;  ///< the newest last; the others are about to end
+    std::vector<KvPair> kv;
+
+    /// The name that other players may see.
+    std::string PublicName() const;
+    void DescribeJson(JsonRecord& json);
+};
+
+/// The accounts of a cloud server, which owns it. They never go, so references to them stay good. Refusals are
+/// ApiErrors.
+class AccountStore {
+public:
+    /// Reads the folder. A file that cannot be read is logged, and left as it is.
+    AccountStore(const CloudServerSettings& settings, std::shared_ptr<const IDateTimeProvider> clock, Logger logger);
+
+    const Account* Find(const std::string& id) const;
+    const Account* FindBySession(std::string_view token) const;  ///< null unless the session is alive
+    size_t Count() const { return accounts_.size(); }
+
+    /// The one way to change an account. The change is on the disk when this returns; when it or the disk fails, the
+    /// account stays as it was.
+    void Change(const Account& account, const std::function<void(Account&)>& change);
+
+    struct SignedIn {
+        const Account& account;
+        std::string sessionToken;
+    };
+    /// Checks or makes the account, and gives it a session in place of all others.
+    SignedIn LogIn(const LoginRequest& request);
+    /// The older sessions live on for a minute, in case the answer is lost.
+    SignedIn RenewSession(const Account& account);
+    void EndSessions(const Account& account);
+
+private:
+    void Load(const std::filesystem::path& path);
+    const Account& Save(Account account);
+    const Account& Index(Account account);
+    Account MakeAccount(const LoginRequest& request) const;
+    SignedIn BeginSession(Account account);
+    int64_t UnixMillisecondsIn(TimeSpan span) const;
+
+    const CloudServerSettings settings_;
+    const std::shared_ptr<const IDateTimeProvider> clock_;
+    const Logger logger_;
+    std::map<std::string, Account> accounts_;  ///< by id
+    std::map<std::pair<LoginType, std::string>, const Account*> byName_;
+    std::map<std::string, const Account*> byTokenHash_;
+};
+
+}  // namespace tessary::local

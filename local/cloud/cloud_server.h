@@ -1,0 +1,81 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "foundation/event.h"
+#include "local/cloud/accounts.h"
+#include "local/cloud/connections.h"
+#include "local/cloud/features.h"
+#include "local/cloud/routes.h"
+#include "local/cloud/script.h"
+
+namespace tessary::local {
+
+class Server;
+
+/// A cloud for development and tests, with a replication server for one world and another for rooms. Whoever owns it
+/// calls Update many times a second; nothing waits. It knows accounts and sessions; all else is a CloudFeature.
+class CloudServer {
+public:
+    static constexpr std::string_view ApiPath = "/play/api/v1", SocketPath = "/play/ws/v1", ScriptPath = "/script";
+
+    /// Fails when a port is taken, but for those of the world: there the developer's own server may run.
+    CloudServer(const CloudServerSettings& settings, const Logger& logger,
+                std::shared_ptr<IDateTimeProvider> clock = SystemDateTimeProvider::Instance());
+    ~CloudServer();
+
+    /// With the ports that the system has chosen.
+    const CloudServerSettings& Settings() const { return settings_; }
+    void Update();
+    void Run(CloudScript script);
+    /// Raised for each request, before anything is done about it.
+    Event<const ApiCall&> OnRequest;
+
+    // For the features.
+    DateTime Now() const { return clock_->UtcNow(); }
+    const Logger& GetLogger() const { return logger_; }
+    RouteTable& Routes() { return routes_; }
+    AccountStore& Accounts() { return accounts_; }
+    CloudConnections& Connections() { return connections_; }
+    Server& RoomServer() { return *rooms_; }
+    Server* WorldServer() { return world_.get(); }  ///< null when the world is the developer's own
+
+    /// Is lost when the player has no socket.
+    void Push(const std::string& userId, std::string_view path, std::string body);
+    /// Now while he has a socket, otherwise the time of his last request or of the socket's end; none since the start.
+    std::optional<DateTime> LastHeardOf(const std::string& userId) const;
+    /// Those of whom something was heard within that time.
+    size_t CountPlayersHeardWithin(TimeSpan span) const;
+
+private:
+    void StartReplicationServers();
+    void AddSessionRoutes();
+    std::string AnswerLogin(const ApiCall& call, const AccountStore::SignedIn& signedIn);
+
+    void HandleHttp(const std::shared_ptr<HttpExchange>& exchange);
+    void CheckProject(std::string_view runtimeKey, std::string_view schemaId) const;
+    void HandleCall(ApiCall call);
+    void Identify(ApiCall& call);
+    void Answer(ApiCall& call);
+    CloudScript TakeScript(std::string_view method, std::string_view path);
+    ApiCall::Responder Disturbed(const ApiCall& call, const CloudScript& script);
+
+    CloudServerSettings settings_;
+    const std::shared_ptr<IDateTimeProvider> clock_;
+    const Logger logger_;
+    WebServer web_;  ///< before all that holds a socket or an exchange
+    CloudConnections connections_;
+    AccountStore accounts_;
+    RouteTable routes_;
+    std::unique_ptr<Server> world_, rooms_;
+    std::map<std::string, DateTime> lastHeardOf_;
+    std::vector<CloudScript> scripts_;
+    std::multimap<DateTime, std::function<void()>> delayed_;
+    std::vector<std::unique_ptr<CloudFeature>> features_;
+};
+
+}  // namespace tessary::local

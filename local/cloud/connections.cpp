@@ -1,0 +1,108 @@
+#include "local/cloud/connections.h"
+
+#include "cloud/core/request.h"
+#include "foundation/random.h"
+
+namespace tessary::local {
+
+CloudConnections::CloudConnections(const CloudServerSettings& settings, std::shared_ptr<const IDateTimeProvider> clock,
+                                   OnCall onCall)
+    : settings_(settings), clock_(std::move(clock)), onCall_(std::move(onCall)) {}
+
+CloudConnections::~CloudConnections() {
+    ForEach([this](uint64_t connection) { Abort(connection); });
+}
+
+void CloudConnections::Accept(HttpExchange& upgrade) {
+    const uint64_t number = ++lastNumber_;
+    auto socket = upgrade.Upgrade([this, number](const WebSocketReport& report) {
+        if (report.event == WebSocketEvent::Received) Receive(number, report.text);
+        if (report.IsLast()) Remove(number);
+    });
+    const RateLimiter requests(settings_.requestsPerSecond, settings_.requestBurst, clock_->UtcNow());
+    if (socket) connections_.emplace(number, Connection{std::move(socket), NewGuid(), {}, requests});
+}
+
+void CloudConnections::Receive(uint64_t number, const std::string& text) {
+    Connection* connection = Find(number);
+    if (!connection) return;
+    CloudFrame<RequestMeta> frame;
+    try {
+        frame = CloudFrame<RequestMeta>::Parse(text);
+    } catch (const JsonException&) {
+        return Abort(number);
+    }
+    const ResponseMeta meta{frame.meta.id, std::string(frame.meta.headers.Get(CloudHeaders::RequestId))};
+    ApiCall call{.method = std::move(frame.meta.method),
+                 .target = std::move(frame.meta.path),
+                 .body = std::move(frame.body),
+                 .sessionToken = std::string(frame.meta.headers.Get(CloudHeaders::Session)),
+                 .connection = number,
+                 .respond = [this, number, meta](ApiAnswer answer) {
+                     Send(number, {meta.id, meta.requestId, answer.status}, std::move(answer.body));
+                 }};
+    if (connection->requests.Take(clock_->UtcNow())) return onCall_(std::move(call));
+    call.respond(ApiError(StatusCodes::TooManyRequests, ErrorCode::TooManyRequests, {}, /*retry*/ true).answer);
+}
+
+void CloudConnections::Send(uint64_t number, ResponseMeta meta, std::string body) {
+    const Connection* connection = Find(number);
+    if (!connection) return;
+    meta.timestamp = clock_->UtcNow().time_since_epoch() / std::chrono::milliseconds(1);
+    meta.resumeId = connection->resumeId;
+    CloudFrame<ResponseMeta> frame{std::move(meta), std::move(body)};
+    std::string text = frame.ToString();
+    if (text.size() > WebSocket::MaxMessageSize) {  // it would cost the client his connection
+        if (frame.meta.id == 0) return;
+        frame.meta.code = 413;
+        frame.body = ApiError(frame.meta.code, "The answer is too large.").answer.body;
+        text = frame.ToString();
+    }
+    SendText(number, std::move(text));
+}
+
+void CloudConnections::SendText(uint64_t number, std::string text) {
+    if (const Connection* connection = Find(number)) connection->socket->Send(std::move(text));
+}
+
+void CloudConnections::Push(uint64_t number, std::string_view path, std::string body) {
+    Send(number, {0, std::string(path), 200}, std::move(body));
+}
+
+void CloudConnections::Assign(uint64_t number, const std::string& userId) {
+    Connection* connection = Find(number);
+    if (!connection) return;
+    if (connection->userId != userId && Of(connection->userId) == number) byUser_.erase(connection->userId);
+    connection->userId = userId;
+    if (!userId.empty()) byUser_[userId] = number;
+}
+
+uint64_t CloudConnections::Of(const std::string& userId) const {
+    const auto found = byUser_.find(userId);
+    return found == byUser_.end() ? 0 : found->second;
+}
+
+void CloudConnections::Close(uint64_t number) {
+    if (const auto socket = Remove(number)) socket->Close();
+}
+
+void CloudConnections::Abort(uint64_t number) {
+    if (const auto socket = Remove(number)) socket->Abort();
+}
+
+void CloudConnections::ForEach(const std::function<void(uint64_t)>& visit) const {
+    for (auto next = connections_.begin(); next != connections_.end();) visit((next++)->first);
+}
+
+CloudConnections::Connection* CloudConnections::Find(uint64_t number) {
+    const auto found = connections_.find(number);
+    return found == connections_.end() ? nullptr : &found->second;
+}
+
+std::shared_ptr<WebSocket> CloudConnections::Remove(uint64_t number) {
+    Assign(number, {});
+    const auto removed = connections_.extract(number);
+    return removed ? removed.mapped().socket : nullptr;
+}
+
+}  // namespace tessary::local

@@ -1,0 +1,13 @@
+#include "local/cloud/features.h"
+
+#include "local/cloud/matchmaker.h"
+
+namespace tessary::local {
+
+std::vector<std::unique_ptr<CloudFeature>> MakeCloudFeatures(CloudServer& server) {
+    std::vector<std::unique_ptr<CloudFeature>> features;
+    features.push_back(std::make_unique<Matchmaker>(server));
+    return features;
+}
+
+}  // namespace tessary::local

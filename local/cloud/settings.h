@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+
+#include "foundation/text.h"
+
+namespace tessary::local {
+
+/// What a cloud server is started with. A port of 0 lets the system choose.
+struct CloudServerSettings {
+    static constexpr uint16_t DefaultPort = 64003;
+
+    std::string bind = "127.0.0.1";
+    uint16_t port = 0;
+    uint16_t worldPort = 0, worldApiPort = 0, roomsPort = 0, roomsApiPort = 0;  ///< of the replication servers in it
+    std::filesystem::path dataPath;                                             ///< a folder, for the accounts
+
+    std::string runtimeKey, schemaId;  ///< what clients must present
+    std::string secret;                ///< of local development: for scripts, and for the replication servers
+
+    TimeSpan sessionLife = std::chrono::hours(48);
+    double requestsPerSecond = 20, requestBurst = 40;  ///< for each socket
+    int32_t passwordHashRounds = 100'000;
+};
+
+}  // namespace tessary::local

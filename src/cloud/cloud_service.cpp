@@ -1,0 +1,81 @@
+#include "cloud/cloud_service.h"
+
+#include "cloud/core/analytics_client.h"
+#include "cloud/game_services.h"
+#include "foundation/settings/simulator.h"
+
+namespace tessary {
+namespace {
+
+std::function<std::shared_ptr<CloudService>()>& MasterBridgeGetter() {
+    static auto& getter = *new std::function<std::shared_ptr<CloudService>()>;  // taken back during shutdown too
+    return getter;
+}
+
+}  // namespace
+
+std::shared_ptr<CloudService> CloudService::ForClient(const RuntimeSettings* settings, std::string uniqueId,
+                                                      bool autoLoginAsGuest) {
+    if (!settings) settings = &RuntimeSettings::Instance();
+    return std::shared_ptr<CloudService>(new CloudService(
+        *settings, CloudCredentialsFactory::ForClient(*settings, std::move(uniqueId), autoLoginAsGuest), true));
+}
+
+std::shared_ptr<CloudService> CloudService::ForSimulator(const RuntimeSettings* settings) {
+    if (!settings) settings = &RuntimeSettings::Instance();
+    return std::shared_ptr<CloudService>(new CloudService(*settings, CloudCredentialsFactory::ForSimulator(*settings),
+                                                          !SimulatorUtility::UseSharedCloudCredentials()));
+}
+
+CloudService::CloudService(const RuntimeSettings& settings, CloudCredentialsPair credentials, bool ownsCredentials)
+    : settings_(settings),
+      credentials_(std::move(credentials)),
+      ownsCredentials_(ownsCredentials),
+      gameServices_(std::make_unique<tessary::GameServices>(credentials_)),
+      analyticsClient_(std::make_unique<tessary::AnalyticsClient>(credentials_)) {}
+
+CloudService::~CloudService() { Dispose(); }
+
+void CloudService::Dispose() {
+    tasks_.DropTasks();
+    gameServices_->Dispose();
+    if (std::exchange(ownsCredentials_, false)) credentials_.Dispose();
+}
+
+Task<> CloudService::DisposeAsync(bool waitForOngoingOperationsToFinish) {
+    const auto self = shared_from_this();
+    const Task<> gameServices = gameServices_->DisposeAsync(waitForOngoingOperationsToFinish);
+    co_await gameServices;
+    Dispose();
+}
+
+std::shared_ptr<CloudService> CloudService::FromMasterBridge() {
+    return MasterBridgeGetter() ? MasterBridgeGetter()() : nullptr;
+}
+
+void CloudService::SetCloudServiceFromMasterBridgeGetter(std::function<std::shared_ptr<CloudService>()> getter) {
+    MasterBridgeGetter() = std::move(getter);
+}
+
+WaitForPredicate CloudService::WaitFor(bool (CloudService::*condition)() const) const {
+    return WaitForPredicate([weak = weak_from_this(), condition] {
+        const auto service = weak.lock();
+        return !service || std::invoke(condition, *service);
+    });
+}
+
+Task<bool> CloudService::WaitForCloudServiceLoginAsync(int32_t millisecondsPollDelay) {
+    co_await OwnedBy(tasks_);
+    while (!IsLoggedIn()) {
+        const Task<> pause =
+            millisecondsPollDelay > 0 ? Delay(std::chrono::milliseconds(millisecondsPollDelay)) : Yield();
+        co_await pause;
+    }
+    co_return true;
+}
+
+User User::Get(const CloudService* cloudService) { return cloudService ? cloudService->AuthClient().User() : None; }
+
+User User::Main() { return Get(CloudService::FromMasterBridge().get()); }
+
+}  // namespace tessary

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "cloud/core/credentials_pair.h"
+#include "cloud/core/waits.h"
+
+namespace tessary {
+
+class AnalyticsClient;
+class GameServices;
+
+/// The root of the cloud client: every service, on one credential pair. A bridge has one; a program without an engine
+/// makes its own and drains the main-thread queue. Who uses a service includes its header. Main thread only.
+class CloudService : public std::enable_shared_from_this<CloudService> {
+public:
+    static constexpr std::string_view RequestIDHeader = CloudHeaders::RequestId;
+    static constexpr std::string_view ClientVersionHeader = CloudHeaders::ClientVersion;
+    static constexpr std::string_view SchemaIdHeader = CloudHeaders::SchemaId;
+    static constexpr std::string_view RSVersionHeader = CloudHeaders::RSVersion;
+
+    // Null stands for the preloaded settings. With an empty project id these open nothing.
+    static std::shared_ptr<CloudService> ForClient(const RuntimeSettings* settings = nullptr, std::string uniqueId = {},
+                                                   bool autoLoginAsGuest = false);
+    static std::shared_ptr<CloudService> ForSimulator(const RuntimeSettings* settings = nullptr);
+    ~CloudService();  ///< disposes
+
+    /// The service of the main bridge; null when there is none.
+    static std::shared_ptr<CloudService> FromMasterBridge();
+    static void SetCloudServiceFromMasterBridgeGetter(std::function<std::shared_ptr<CloudService>()> getter);
+
+    tessary::GameServices& GameServices() const { return *gameServices_; }
+    tessary::AnalyticsClient& AnalyticsClient() const { return *analyticsClient_; }
+
+    const CloudCredentialsPair& Credentials() const { return credentials_; }
+    tessary::RequestFactory& RequestFactory() const { return *credentials_.requestFactory; }
+    tessary::AuthClient& AuthClient() const { return *credentials_.authClient; }
+    const RuntimeSettings& Settings() const { return settings_; }
+
+    bool IsConnectedToCloud() const { return RequestFactory().IsReady(); }
+    bool IsLoggedIn() const { return credentials_.IsLoggedIn(); }
+
+    // For routines of the engine. They also end when the service is gone.
+    WaitForPredicate WaitForCloudConnection() const { return WaitFor(&CloudService::IsConnectedToCloud); }
+    WaitForPredicate WaitForLogin() const { return WaitFor(&CloudService::IsLoggedIn); }
+    WaitForPredicate WaitForCloudServiceLoginRoutine() const { return WaitForLogin(); }
+    /// Gives true, or is cancelled by the disposal. Without a delay it looks once a frame.
+    Task<bool> WaitForCloudServiceLoginAsync(int32_t millisecondsPollDelay = 0);
+
+    void Dispose();
+    /// The task keeps the service alive.
+    Task<> DisposeAsync(bool waitForOngoingOperationsToFinish);
+
+private:
+    CloudService(const RuntimeSettings& settings, CloudCredentialsPair credentials, bool ownsCredentials);
+    WaitForPredicate WaitFor(bool (CloudService::*condition)() const) const;
+
+    const RuntimeSettings settings_;
+    const CloudCredentialsPair credentials_;
+    bool ownsCredentials_;
+    // In the order in which they are made.
+    const std::unique_ptr<tessary::GameServices> gameServices_;
+    const std::unique_ptr<tessary::AnalyticsClient> analyticsClient_;
+    TaskOwner tasks_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "cloud/core/credentials_pair.h"
+
+namespace tessary {
+
+struct AnalyticsRequest {
+    int64_t TimestampMs = 0;
+    std::string AnalyticsId, EventName, SDKVersion, EngineVersion, SimSlug, SchemaId;
+    void DescribeJson(JsonRecord& json);
+    std::string ToString() const;
+};
+
+/// Tells the cloud of every connect, under an id that stays with the identity. The cloud service owns it.
+class AnalyticsClient {
+public:
+    /// Does nothing without a project.
+    explicit AnalyticsClient(const CloudCredentialsPair& credentials);
+    AnalyticsClient(const AnalyticsClient&) = delete;
+
+    std::string AnalyticsId;
+
+private:
+    void SendConnectionEvent();
+
+    const std::shared_ptr<RequestFactory> requests_;
+    Subscription onConnect_;
+};
+
+}  // namespace tessary

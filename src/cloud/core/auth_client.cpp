@@ -1,0 +1,266 @@
+#include "cloud/core/auth_client.h"
+
+#include "cloud/core/identity.h"
+#include "cloud/core/request_factory.h"
+#include "foundation/json.h"
+#include "foundation/random.h"
+#include "foundation/settings/prefs.h"
+#include "foundation/settings/simulator.h"
+
+// A handler of our events may destroy us. Whoever raises one holds the client, and a coroutine touches no member
+// between such a call and its next wait, where it is dropped.
+namespace tessary {
+namespace {
+
+constexpr char accountPath[] = "/account", sessionPath[] = "/session";
+
+LoginRequest NewGuest() { return {LoginType::Guest, NewGuid(), NewGuid(), /*Autosignup*/ true}; }
+
+}  // namespace
+
+AuthClient::AuthClient(std::shared_ptr<RequestFactory> requestFactory, std::string projectId, UserGuid uniqueId,
+                       tessary::SessionToken sessionToken)
+    : requests_(std::move(requestFactory)),
+      projectId_(std::move(projectId)),
+      logger_(Log::GetLogger<AuthClient>()),
+      uniqueId_(std::move(uniqueId)),
+      sessionToken_(std::move(sessionToken)),
+      user_{.Guid = uniqueId_, .SessionToken = sessionToken_} {
+    if (projectId_.empty()) return;
+    isIdFromPool_ = uniqueId_.IsNone();
+    if (isIdFromPool_) uniqueId_ = UniqueIdPool::Get(projectId_);
+    onConnectionClosed_ = requests_->AddPushCallback(ConnectionClosedPath,
+                                                     [this](const std::string& body) { HandleConnectionClosed(body); });
+    requests_->ForceCreateWebSocket();
+}
+
+std::shared_ptr<AuthClient> AuthClient::ForPlayer(std::shared_ptr<RequestFactory> requestFactory, std::string projectId,
+                                                  std::string uniqueId, bool autoLoginAsGuest) {
+    const std::shared_ptr<AuthClient> client(
+        new AuthClient(std::move(requestFactory), std::move(projectId), UserGuid(std::move(uniqueId)), {}));
+    if (autoLoginAsGuest && !client->projectId_.empty()) client->OnEveryConnect(&AuthClient::LoginAutomatically);
+    return client;
+}
+
+std::shared_ptr<AuthClient> AuthClient::ForSimulator(std::shared_ptr<RequestFactory> requestFactory,
+                                                     std::string projectId) {
+    const std::shared_ptr<AuthClient> client(new AuthClient(std::move(requestFactory), std::move(projectId),
+                                                            UserGuid(SimulatorInCloudUniqueId),
+                                                            tessary::SessionToken(SimulatorUtility::AuthToken())));
+    if (client->projectId_.empty()) return client;
+    if (client->sessionToken_.IsNone())
+        client->logger_.Error(Error::RuntimeCloudSimulatorMissingToken,
+                              "ForSimulator was used but SimulatorUtility.AuthToken was null or empty.");
+    client->OnEveryConnect(&AuthClient::InitializeSimulatorAuthentication);
+    return client;
+}
+
+void AuthClient::OnEveryConnect(void (AuthClient::*action)()) {
+    onConnect_ = requests_->OnWebSocketConnect().Subscribe([this, action] { std::invoke(action, this); });
+    if (requests_->IsReady()) std::invoke(action, this);
+}
+
+AuthClient::~AuthClient() {
+    if (!disposal_.OnFinalized(*this))
+        logger_.Warning(Warning::RuntimeCloudGameServicesResourceLeak,
+                        Format("{0}.\nuniqueId:\"{1}\".", disposal_.GetResourceLeakWarningMessage<AuthClient>(),
+                               uniqueId_.Serialize()));
+}
+
+void AuthClient::Dispose() {
+    if (disposal_.OnDisposed()) return;
+    if (!projectId_.empty()) SavePrefs(nullptr);
+    if (isIdFromPool_) UniqueIdPool::Release(projectId_, uniqueId_);
+    onConnect_.Reset();
+    onConnectionClosed_.Reset();
+    logins_.DropTasks();
+    refreshes_.DropTasks();
+}
+
+void AuthClient::SavePrefs(const LoginRequest* guestToRemember) {
+    try {
+        if (guestToRemember)
+            LegacyLoginData::SetCredentials(projectId_, uniqueId_, guestToRemember->Username,
+                                            guestToRemember->Password);
+        if (!Prefs::Save()) logger_.Warning(Warning::PrefsFailedToSave, {{"reason", "No data to save."}});
+    } catch (...) {
+        logger_.Warning(Warning::PrefsFailedToSave, {{"exception", CurrentException()}});
+    }
+}
+
+// Logging in and out.
+
+Task<LoginResult> AuthClient::LoginAsGuest() { return Login(NewGuest()); }
+
+Task<LoginResult> AuthClient::LoginWithPassword(std::string username, std::string password, bool autoSignup) {
+    return Login({LoginType::Password, std::move(username), std::move(password), autoSignup});
+}
+
+Task<LoginResult> AuthClient::LoginWithToken(tessary::SessionToken sessionToken) {
+    sessionToken_ = std::move(sessionToken);
+    return Login({LoginType::SessionToken});
+}
+
+void AuthClient::LoginAutomatically() { (void)LoginAsRememberedGuest(); }
+
+Task<> AuthClient::LoginAsRememberedGuest() {
+    co_await OwnedBy(logins_);
+    // The socket may open again sooner than the throttle lets a second login pass.
+    while (requests_->GetRequestCooldown(accountPath, "POST") > TimeSpan::zero())
+        co_await requests_->Throttle().WaitForCooldown(accountPath, "POST");
+    if (isLoggedIn_ || wasThrownOut_ || !requests_->IsReady()) co_return;
+    const LegacyLoginData stored = LegacyLoginData::Get(projectId_, uniqueId_);
+    const bool isNew = stored.Username.empty() || stored.GuestPassword.empty();
+    (void)Login(isNew ? NewGuest() : LoginRequest{LoginType::Guest, stored.Username, stored.GuestPassword, true},
+                isNew);
+}
+
+Task<LoginResult> AuthClient::Login(LoginRequest request, bool remembersGuest) {
+    co_await OwnedBy(logins_);
+    if (isLoggedIn_)
+        co_return Fail(Result::AlreadyLoggedIn,
+                       {ErrorType::AlreadyLoggedIn, "You have to call Logout before attempting to log in again."});
+    wasThrownOut_ = false;
+    if (!requests_->IsReady() && !disposal_.IsDisposed()) {
+        const std::optional<LoginError> error = co_await WaitUntilConnected();
+        if (error) co_return FailAndWarn(Result::ServerError, *error);
+    }
+    if (request.Type != LoginType::SessionToken && refresh_ != Refresh::NotStarted) {
+        refresh_ = Refresh::Ended;
+        refreshes_.DropTasks();
+    }
+    std::string answer;
+    try {
+        answer = co_await Send(request, "AuthClient.Login");
+    } catch (const RequestException& failure) {
+        const bool isRefused = failure.HttpStatusCode == StatusCodes::Unauthorized;
+        LoginResult result =
+            FailAndWarn(isRefused ? Result::InvalidCredentials : Result::ServerError,
+                        LoginError::Create(isRefused ? ErrorType::InvalidCredentials : ErrorType::ServerError, {},
+                                           failure.UserMessage));
+        result.ErrorMessage = failure.UserMessage;
+        co_return result;
+    }
+    co_return HandleLogin(request, answer, remembersGuest);
+}
+
+Task<std::optional<LoginError>> AuthClient::WaitUntilConnected() {
+    co_await OwnedBy(logins_);
+    const TaskSource<std::optional<LoginError>> first;
+    Subscriptions waits;
+    waits.Listen(requests_->OnWebSocketConnect(), [first] { first.SetResult(std::nullopt); });
+    waits.Listen(requests_->OnWebSocketDisconnect(), [first] {
+        first.SetResult(LoginError(ErrorType::ServerError, "Logging in failed because connection was lost."));
+    });
+    waits.Listen(requests_->OnWebSocketConnectionError(),
+                 [first] { first.SetResult(LoginError::Create(ErrorType::ServerError)); });
+    co_return co_await first.GetTask();
+}
+
+Task<std::string> AuthClient::Send(const LoginRequest& request, std::string requestName) {
+    const bool isRenewal = request.Type == LoginType::SessionToken;
+    const Task<std::string> sent =
+        requests_->SendRequestAsync({.method = "POST",
+                                     .path = isRenewal ? sessionPath : accountPath,
+                                     .body = isRenewal ? "" : TessaryJson::SerializeObject(request),
+                                     .requestName = std::move(requestName),
+                                     .sessionToken = sessionToken_.Serialize()});
+    sent.Then([](const Task<std::string>& ended) { ended.Error(); });  // who waited for it may have been dropped
+    return sent;
+}
+
+LoginResult AuthClient::HandleLogin(const LoginRequest& request, const std::string& answer, bool remembersGuest) {
+    const auto self = shared_from_this();
+    LoginResponse response;
+    try {
+        if (!answer.empty()) TessaryJson::DeserializeObject(answer, response);
+    } catch (const JsonException& exception) {
+        constexpr std::string_view text = "LoginResponse deserialization exception";
+        logger_.Warning(Warning::RuntimeCloudLoginFailedMsg, text, {{"exception", exception}});
+        return Fail(Result::InvalidResponse, {ErrorType::InvalidResponse, Format("{0}\n{1}", text, exception)});
+    }
+    // Without a token every request would be refused, and a guest would be remembered who may not exist.
+    if (response.SessionToken.empty())
+        return FailAndWarn(Result::InvalidResponse, LoginError::Create(ErrorType::InvalidResponse));
+
+    isLoggedIn_ = true;
+    sessionToken_ = tessary::SessionToken(response.SessionToken);
+    user_ = {response.UserId, uniqueId_, request.Username, sessionToken_};
+    if (remembersGuest) SavePrefs(&request);
+    const LoginResult result{.User = user_,
+                             .Type = Result::Success,
+                             .UserId = response.UserId,
+                             .GuestPassword = request.Type == LoginType::Guest ? request.Password : "",
+                             .KeyValuePairStoreState = response.KvStoreState,
+                             .LobbyIds = response.LobbyIds,
+                             .response = response};
+    GuardedCall("AuthClient", [&] { OnLogin.Raise(response); });
+    return result;
+}
+
+LoginResult AuthClient::Fail(Result type, const LoginError& error) {
+    const auto self = shared_from_this();
+    GuardedCall("AuthClient", [&] { OnError.Raise(error); });
+    return LoginResult::Failure(type, error);
+}
+
+LoginResult AuthClient::FailAndWarn(Result type, const LoginError& error) {
+    logger_.Warning(Warning::RuntimeCloudLoginFailedMsg, error.Message());
+    return Fail(type, error);
+}
+
+void AuthClient::Logout() {
+    if (!std::exchange(isLoggedIn_, false)) return;
+    const auto self = shared_from_this();
+    sessionToken_ = {};
+    OnLogout.Raise();
+}
+
+void AuthClient::HandleConnectionClosed(const std::string& body) {
+    const auto self = shared_from_this();
+    wasThrownOut_ = true;  // else two clients of one player would throw each other out for ever
+    try {
+        const LoginError error = LoginError::Create(ErrorType::ConcurrentConnection, body);
+        Logout();
+        OnError.Raise(error);
+        logger_.Warning(Warning::RuntimeCloudGameServicesShutdownError, error.Message());
+    } catch (...) {
+        logger_.Error(Error::RuntimeCloudDeserializationException,
+                      {{"Request", "ConnectionClosedResponse"}, {"Response", body}, {"exception", CurrentException()}});
+    }
+}
+
+// The session of a simulator.
+
+void AuthClient::InitializeSimulatorAuthentication() {
+    if (sessionToken_.IsNone())
+        return logger_.Error(Error::RuntimeCloudSimulatorAuthToken,
+                             "InitializeSimulatorAuthentication called but sessionToken was null or empty.");
+    if (refresh_ == Refresh::Succeeded || refresh_ == Refresh::Ended) return;
+    refreshes_.DropTasks();  // its renewal has failed, or went down with the last socket
+    (void)RefreshPeriodically();
+}
+
+Task<> AuthClient::RefreshPeriodically() {
+    co_await OwnedBy(refreshes_);
+    const LoginRequest renewal{LoginType::SessionToken};
+    for (;;) {
+        refresh_ = Refresh::Trying;
+        co_await requests_->Throttle().WaitForCooldown(sessionPath, "POST");
+        try {
+            if (sessionToken_.IsNone()) {
+                Fail(Result::InvalidCredentials, {ErrorType::InvalidCredentials, ""});
+            } else {
+                const std::string answer = co_await Send(renewal, "AuthClient.RefreshSessionToken");
+                const auto self = shared_from_this();
+                if (HandleLogin(renewal, answer, false) == Result::Success && refresh_ == Refresh::Trying)
+                    refresh_ = Refresh::Succeeded;
+            }
+        } catch (const RequestException& failure) {
+            logger_.Error(Error::RuntimeCloudSimulatorAuthToken, failure.ToString());
+        }
+        co_await Delay(SimulatorRefreshPeriod);
+    }
+}
+
+}  // namespace tessary

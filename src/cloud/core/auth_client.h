@@ -1,0 +1,90 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "cloud/core/session_records.h"
+#include "foundation/event.h"
+#include "foundation/log/disposal.h"
+#include "foundation/log/log.h"
+#include "foundation/tasks/task.h"
+
+namespace tessary {
+
+class RequestFactory;
+
+/// Logs a player or a simulator in, and keeps the session that all services send with their requests. A login never
+/// throws for what the cloud does: a failure is raised as OnError, and is the result of its task. Whoever made it
+/// disposes it. Main thread only.
+class AuthClient : public std::enable_shared_from_this<AuthClient> {
+public:
+    static constexpr char SimulatorInCloudUniqueId[] = "SimulatorInCloud";
+    static constexpr char ConnectionClosedPath[] = "/connection/closed";
+    static constexpr TimeSpan SimulatorRefreshPeriod = std::chrono::hours(24);
+
+    /// Without a unique id it borrows one from the pool. The automatic login runs at every connect, into the guest
+    /// account that is remembered for the id; once another connection has taken the account over, it waits until the
+    /// game logs in itself.
+    static std::shared_ptr<AuthClient> ForPlayer(std::shared_ptr<RequestFactory> requestFactory, std::string projectId,
+                                                 std::string uniqueId = {}, bool autoLoginAsGuest = false);
+    /// Renews the session that the command line has given it, once a day.
+    static std::shared_ptr<AuthClient> ForSimulator(std::shared_ptr<RequestFactory> requestFactory,
+                                                    std::string projectId);
+    ~AuthClient();
+
+    Event<const LoginResponse&> OnLogin;  ///< also after each renewal
+    Event<> OnLogout;
+    Event<const LoginError&> OnError;
+
+    bool LoggedIn() const { return isLoggedIn_; }
+    // User and id outlast a logout.
+    const tessary::User& User() const { return user_; }
+    const std::string& UserId() const { return user_.UserId; }
+    const tessary::SessionToken& SessionToken() const { return sessionToken_; }
+    const UserGuid& UniqueID() const { return uniqueId_; }
+
+    // These wait until the socket is connected, or has failed.
+    Task<LoginResult> LoginAsGuest();  ///< a new one
+    Task<LoginResult> LoginWithPassword(std::string username, std::string password, bool autoSignup = false);
+    Task<LoginResult> LoginWithToken(tessary::SessionToken sessionToken);
+    void Logout();
+
+    /// Logins that are under way are cancelled.
+    void Dispose();
+
+private:
+    AuthClient(std::shared_ptr<RequestFactory> requestFactory, std::string projectId, UserGuid uniqueId,
+               tessary::SessionToken sessionToken);
+
+    void OnEveryConnect(void (AuthClient::*action)());
+    void LoginAutomatically();
+    Task<> LoginAsRememberedGuest();
+    Task<LoginResult> Login(LoginRequest request, bool remembersGuest = false);
+    Task<std::optional<LoginError>> WaitUntilConnected();
+    Task<std::string> Send(const LoginRequest& request, std::string requestName);
+    LoginResult HandleLogin(const LoginRequest& request, const std::string& answer, bool remembersGuest);
+    LoginResult Fail(Result type, const LoginError& error);
+    LoginResult FailAndWarn(Result type, const LoginError& error);
+    void HandleConnectionClosed(const std::string& body);
+    void SavePrefs(const LoginRequest* guestToRemember);
+
+    void InitializeSimulatorAuthentication();
+    Task<> RefreshPeriodically();
+
+    enum class Refresh : uint8_t { NotStarted, Trying, Succeeded, Ended };
+
+    const std::shared_ptr<RequestFactory> requests_;
+    const std::string projectId_;
+    const Logger logger_;
+    DisposalTracker disposal_;
+    UserGuid uniqueId_;
+    tessary::SessionToken sessionToken_;
+    tessary::User user_;
+    bool isIdFromPool_ = false, isLoggedIn_ = false, wasThrownOut_ = false;
+    Refresh refresh_ = Refresh::NotStarted;
+    Subscription onConnect_, onConnectionClosed_;
+    TaskOwner logins_, refreshes_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,138 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <stop_token>
+#include <string>
+
+#include "foundation/log/error_value.h"
+#include "foundation/tasks/task.h"
+#include "foundation/type_name.h"
+
+namespace tessary {
+
+/// A task whose failure is a value of the type TError, a TessaryError, and is never thrown: who waits for it, as a task
+/// or frame by frame, gets the operation back and looks. An error that nobody looks at logs itself. A handle; copies
+/// share the operation. Main thread only.
+template <class TResult, class TError>
+class CloudOperation {
+public:
+    using ErrorRef = std::shared_ptr<TError>;
+    using CreateError = std::function<ErrorRef(const Exception& failure)>;
+
+    CloudOperation(Task<TResult> task, CreateError createError, std::stop_token cancellation = {})
+        : state_(std::make_shared<State>(State{std::move(task), std::move(createError), std::move(cancellation)})) {
+        state_->task.IsCompleted() ? state_->Settle() : state_->task.Then([state = state_] { state->Settle(); });
+    }
+
+    const Task<TResult>& GetTask() const { return state_->task; }
+    bool IsCompleted() const { return state_->task.IsCompleted(); }
+    bool IsDone() const { return IsCompleted() || state_->cancellation.stop_requested(); }
+    bool IsCanceled() const { return Is(TaskStatus::Canceled); }
+
+    // Whoever calls one of these has looked at the error, also at one that is still to come.
+    void MarkErrorAsObserved() const {
+        state_->isObserved = true;
+        state_->Settle();
+    }
+    bool IsCompletedSuccessfully() const { return MarkErrorAsObserved(), Is(TaskStatus::RanToCompletion); }
+    bool HasFailed() const { return MarkErrorAsObserved(), Is(TaskStatus::Faulted); }
+    ErrorRef Error() const { return MarkErrorAsObserved(), state_->error; }  ///< null unless it has failed
+    /// The default value unless it has succeeded.
+    TResult Result() const {
+        if (IsCompletedSuccessfully()) return state_->task.Result();
+        return TResult();
+    }
+
+    // These call at once when the operation has ended, and otherwise in a drain after its end.
+    /// action() or action(operation), however it ends, unless its token is stopped before.
+    template <class Action>
+    CloudOperation ContinueWith(Action action) const {
+        return WhenEnded(state_->cancellation, [action = std::move(action)](const CloudOperation& ended) {
+            ended.MarkErrorAsObserved();
+            if constexpr (std::invocable<const Action&>) {
+                action();
+            } else {
+                action(ended);
+            }
+        });
+    }
+    /// action() or action(result).
+    template <class Action>
+    CloudOperation OnSuccess(Action action) const {
+        return WhenEnded({}, [action = std::move(action)](const CloudOperation& ended) {
+            if (!ended.Is(TaskStatus::RanToCompletion)) return;
+            if constexpr (std::invocable<const Action&>) {
+                action();
+            } else {
+                action(ended.GetTask().Result());
+            }
+        });
+    }
+    CloudOperation OnFail(std::function<void(const ErrorRef&)> action) const {
+        MarkErrorAsObserved();
+        return WhenEnded({}, [action = std::move(action)](const CloudOperation& ended) {
+            if (ended.HasFailed()) action(ended.Error());
+        });
+    }
+
+    auto operator co_await() const {
+        struct Wait : detail::TaskWait<TResult> {
+            CloudOperation operation;
+            CloudOperation await_resume() const { return operation; }
+        };
+        return Wait{state_->task.operator co_await(), *this};
+    }
+
+    /// "Result: 7" or "Faulted: NotLoggedIn: ...". A result without a text form is named by its type.
+    std::string ToString() const {
+        if constexpr (!std::is_void_v<TResult>) {
+            if (IsCompletedSuccessfully()) return "Result: " + ResultToString(state_->task.Result());
+        }
+        state_->Settle();
+        const std::string status = ToText(state_->task.Status());
+        return state_->error ? status + ": " + state_->error->ToString() : status;
+    }
+
+private:
+    struct State {
+        Task<TResult> task;
+        CreateError createError;
+        std::stop_token cancellation;
+        ErrorRef error;
+        bool isObserved = false;
+
+        /// Asking the task for its failure silences it: from here on the error speaks for both.
+        void Settle() {
+            if (task.Status() != TaskStatus::Faulted) return;
+            if (!error) {
+                error = createError(*task.Error());
+                isObserved |= cancellation.stop_requested();
+            }
+            if (isObserved) error->Ignore();
+        }
+    };
+
+    bool Is(TaskStatus status) const { return state_->task.Status() == status; }
+
+    CloudOperation WhenEnded(std::stop_token cancellation, std::function<void(const CloudOperation&)> action) const {
+        const CloudOperation self = *this;  // the action may destroy this handle
+        IsCompleted() ? action(self) : state_->task.Then([self, action] { action(self); }, std::move(cancellation));
+        return self;
+    }
+
+    template <class T>
+    static std::string ResultToString(const T& result) {
+        if constexpr (requires { result.has_value(); }) {
+            return result ? ResultToString(*result) : "null";
+        } else if constexpr (requires(std::string text) { AppendText(text, result); }) {
+            return ToText(result);
+        } else {
+            return std::string(TypeName<T>());
+        }
+    }
+
+    std::shared_ptr<State> state_;
+};
+
+}  // namespace tessary

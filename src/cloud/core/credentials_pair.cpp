@@ -1,0 +1,40 @@
+#include "cloud/core/credentials_pair.h"
+
+#include "foundation/platform.h"
+#include "foundation/settings/simulator.h"
+
+namespace tessary {
+namespace {
+
+std::optional<CloudCredentialsPair>& SharedSimulatorPair() {
+    static auto& pair = *new std::optional<CloudCredentialsPair>;  // outlives every service of the process
+    return pair;
+}
+
+}  // namespace
+
+void CloudCredentialsPair::Dispose() const {
+    const CloudCredentialsPair held = *this;  // what the first drops may own this pair
+    held.authClient->Dispose();
+    held.requestFactory->Dispose();
+}
+
+CloudCredentialsPair CloudCredentialsFactory::ForClient(const RuntimeSettings& settings, std::string uniqueId,
+                                                        bool autoLoginAsGuest) {
+    const auto requests = std::make_shared<RequestFactory>(settings, Platform::Current().hasWebSocket);
+    return {AuthClient::ForPlayer(requests, settings.projectID, std::move(uniqueId), autoLoginAsGuest), requests};
+}
+
+CloudCredentialsPair CloudCredentialsFactory::ForSimulator(const RuntimeSettings& settings) {
+    if (SharedSimulatorPair()) return *SharedSimulatorPair();
+    const auto requests = std::make_shared<RequestFactory>(settings, /*useWebSocket*/ true);
+    const CloudCredentialsPair pair{AuthClient::ForSimulator(requests, settings.projectID), requests};
+    if (SimulatorUtility::UseSharedCloudCredentials()) SharedSimulatorPair() = pair;
+    return pair;
+}
+
+void CloudCredentialsFactory::Reset() {
+    if (const auto pair = std::exchange(SharedSimulatorPair(), {})) pair->Dispose();
+}
+
+}  // namespace tessary

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "cloud/core/request_response.h"
+#include "web/http_message.h"
+
+namespace tessary {
+
+class RuntimeSettings;
+
+/// What a service asks of the cloud.
+struct CloudRequest {
+    std::string method;
+    std::string path;                 ///< with its parameters and query, escaped
+    std::optional<std::string> body;  ///< the socket sends "{}" for none, and nothing for an empty one
+    HttpHeaders headers;
+    std::string requestName;  ///< "AuthClient.Login", for messages
+    std::string sessionToken;
+    std::string maskedPath;  ///< what the log shows in place of a path that holds a secret
+
+    const std::string& LoggedPath() const { return maskedPath.empty() ? path : maskedPath; }
+};
+
+/// The names of the headers that go with requests, over HTTP and over the socket.
+struct CloudHeaders {
+    static constexpr char RuntimeKey[] = "X-Tessary-Runtime-Key";
+    static constexpr char SchemaId[] = "X-Tessary-Schema-ID";
+    static constexpr char ClientVersion[] = "X-Tessary-Client";
+    static constexpr char RSVersion[] = "X-Tessary-Engine";
+    static constexpr char RequestId[] = "X-Tessary-Request-ID";
+    static constexpr char Session[] = "X-Tessary-Play-Session";
+};
+
+/// What the client calls itself before the cloud, and the version of the replication server that it was built for.
+std::string ClientVersionOf(const RuntimeSettings& settings);
+std::string EngineVersionOf(const RuntimeSettings& settings);
+
+/// Single requests over HTTP. Main thread only; the answer comes in a drain of its queue, unless the token was stopped.
+/// Every failure is a RequestException.
+struct Request {
+    /// To the cloud's API. Without a runtime key it throws, and does not call back.
+    static void Execute(const CloudRequest& request, const RuntimeSettings& settings, const std::string& requestId,
+                        Reply<std::string> reply, bool silenceWarning = false, std::stop_token cancellation = {});
+    static Task<std::string> ExecuteAsync(const CloudRequest& request, const RuntimeSettings& settings,
+                                          const std::string& requestId, bool silenceWarning = false);
+
+    /// To a replication server on the developer's machine. Nothing is logged.
+    static void ExecuteCustom(std::string_view endpoint, std::string_view path, std::string method, std::string body,
+                              Reply<std::string> reply);
+    static Task<std::string> ExecuteCustomAsync(std::string_view endpoint, std::string_view path, std::string method,
+                                                std::string body);
+};
+
+}  // namespace tessary

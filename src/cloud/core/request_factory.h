@@ -1,0 +1,75 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "cloud/core/request.h"
+#include "cloud/core/request_exception.h"
+#include "cloud/core/request_throttle.h"
+#include "cloud/core/web_socket_manager.h"
+#include "foundation/settings/runtime_settings.h"
+
+namespace tessary {
+
+/// The request layer: the one way from the services of a credential pair to the cloud, over the WebSocket or over HTTP.
+/// It throttles each path, and never retries. It lives in a std::shared_ptr, and whoever made it disposes it. Main
+/// thread only.
+class RequestFactory : public std::enable_shared_from_this<RequestFactory> {
+public:
+    static constexpr TimeSpan DefaultRequestInterval = std::chrono::milliseconds(1'100);
+
+    /// Keeps a copy of the settings, and opens nothing yet.
+    RequestFactory(const RuntimeSettings& settings, bool useWebSocket);
+    ~RequestFactory();
+
+    Event<>& OnWebSocketConnect() { return socket_.OnConnect; }
+    Event<>& OnWebSocketDisconnect() { return socket_.OnDisconnect; }
+    Event<>& OnWebSocketConnectionError() { return socket_.OnWebSocketFail; }
+    Event<const std::string&>& OnWebSocketParametersNotValid() { return socket_.OnWebSocketParametersNotValid; }
+
+    const RuntimeSettings& Settings() const { return settings_; }
+    /// The socket is connected, or none is used. Asking starts the socket, as sending does.
+    bool IsReady();
+    void ForceCreateWebSocket();
+
+    /// The callback gets the body of each push of that path, until the subscription ends. What it throws is logged.
+    Subscription AddPushCallback(const std::string& requestPath, std::function<void(const std::string&)> callback);
+
+    RequestThrottle& Throttle() { return throttle_; }
+    void SetRequestThrottling(TimeSpan requestInterval) { throttle_.RequestInterval = requestInterval; }
+    TimeSpan GetRequestCooldown(std::string_view path, std::string_view method) const {
+        return throttle_.RequestCooldown(path, method);
+    }
+
+    /// Every failure is a RequestException. A throttled request is answered before this returns: a GET with the last
+    /// good answer to it, or with nothing. Without a runtime key this throws.
+    void SendRequest(const CloudRequest& request, Reply<std::string> reply);
+    Task<std::string> SendRequestAsync(const CloudRequest& request);
+
+    /// To a local replication server: over HTTP, and without throttle.
+    void SendCustomRequest(std::string_view endpoint, std::string_view path, std::string method, std::string body,
+                           Reply<std::string> reply);
+    Task<std::string> SendCustomRequestAsync(std::string_view endpoint, std::string_view path, std::string method,
+                                             std::string body);
+
+    /// What waits is never called back, and its tasks are cancelled. Later requests fail at once.
+    void Dispose();
+
+private:
+    void SendOverSocket(const CloudRequest& request, Reply<std::string> reply);
+    RequestException FailureOf(const CloudRequest& request, int32_t statusCode, const std::string& body,
+                               const std::string& requestId) const;
+
+    const RuntimeSettings settings_;
+    const bool useWebSocket_;
+    const Logger logger_;
+    DisposalTracker disposal_;
+    std::stop_source disposed_;
+    RequestIdSource idSource_;
+    RequestThrottle throttle_{DefaultRequestInterval};
+    WebSocketManager socket_{settings_, idSource_};
+    Subscription update_;  ///< from the start of the socket on
+};
+
+}  // namespace tessary

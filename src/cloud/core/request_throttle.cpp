@@ -1,0 +1,54 @@
+#include "cloud/core/request_throttle.h"
+
+#include "cloud/core/updater.h"
+
+namespace tessary {
+namespace {
+
+constexpr TimeSpan pathMemory = std::chrono::minutes(1), pathSweepInterval = std::chrono::seconds(5);
+
+std::string ThrottleKey(std::string_view path, std::string_view method) {
+    return std::string(method).append(" ").append(path);
+}
+
+}  // namespace
+
+TimeSpan RequestThrottle::RequestCooldown(std::string_view path, std::string_view method) const {
+    const auto found = entries_.find(ThrottleKey(path, method));
+    if (found == entries_.end()) return {};
+    return std::max(found->second.admittedAt + RequestInterval - Updater::UtcNow(), TimeSpan::zero());
+}
+
+bool RequestThrottle::HandleTooManyRequests(std::string_view path, std::string_view method) {
+    if (RequestCooldown(path, method) > TimeSpan::zero()) return true;
+    ForgetOldPaths();
+    entries_[ThrottleKey(path, method)].admittedAt = Updater::UtcNow();
+    return false;
+}
+
+Task<> RequestThrottle::WaitForCooldown(std::string path, std::string method, std::stop_token cancellation) {
+    co_await OwnedBy(tasks_);
+    for (TimeSpan left; (left = RequestCooldown(path, method)) > TimeSpan::zero();) co_await Delay(left);
+    if (cancellation.stop_requested()) throw OperationCanceledException("The operation was canceled.");
+}
+
+void RequestThrottle::KeepAnswer(std::string_view path, std::string_view method, std::string answer) {
+    const auto found = entries_.find(ThrottleKey(path, method));
+    if (found != entries_.end()) found->second.answer = std::move(answer);
+}
+
+std::string RequestThrottle::KeptAnswer(std::string_view path, std::string_view method) const {
+    const auto found = entries_.find(ThrottleKey(path, method));
+    return found == entries_.end() ? std::string() : found->second.answer;
+}
+
+void RequestThrottle::ForgetOldPaths() {
+    const DateTime now = Updater::UtcNow();
+    if (now < nextSweep_) return;
+    nextSweep_ = now + pathSweepInterval;
+    std::erase_if(entries_, [&](const auto& entry) {
+        return now - entry.second.admittedAt >= std::max(pathMemory, RequestInterval);
+    });
+}
+
+}  // namespace tessary

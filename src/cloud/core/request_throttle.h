@@ -1,0 +1,45 @@
+#pragma once
+
+#include <map>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "foundation/tasks/task.h"
+
+namespace tessary {
+
+/// Lets one request for each path and method pass in an interval, and keeps the last good answer for those that may
+/// not. Paths hold ids, so one that nobody has asked for in a minute is forgotten. The request layer owns it.
+class RequestThrottle {
+public:
+    explicit RequestThrottle(TimeSpan requestInterval) : RequestInterval(requestInterval) {}
+
+    TimeSpan RequestInterval;
+
+    /// How long the next request has to wait; zero when it need not.
+    TimeSpan RequestCooldown(std::string_view path, std::string_view method) const;
+    /// True when the request has to wait. Otherwise it counts as sent now.
+    bool HandleTooManyRequests(std::string_view path, std::string_view method);
+    /// A stopped token cancels the task, but only when the cooldown is over. Others may wait for the same path: look
+    /// again before you send.
+    Task<> WaitForCooldown(std::string path, std::string method, std::stop_token cancellation = {});
+
+    void KeepAnswer(std::string_view path, std::string_view method, std::string answer);
+    std::string KeptAnswer(std::string_view path, std::string_view method) const;  ///< empty when there is none
+
+    void ForgetOldPaths();
+    size_t PathCount() const { return entries_.size(); }
+
+private:
+    struct Entry {
+        DateTime admittedAt;
+        std::string answer;
+    };
+
+    std::map<std::string, Entry> entries_;  ///< by method and path
+    DateTime nextSweep_;
+    TaskOwner tasks_;
+};
+
+}  // namespace tessary

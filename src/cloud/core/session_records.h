@@ -1,0 +1,115 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "cloud/core/request_exception.h"
+
+/// The values of a session with the cloud, and of the login that begins it.
+namespace tessary {
+
+class CloudService;
+
+TESSARY_ENUM(LoginType, int32_t, Guest = 1, Password, SessionToken)
+TESSARY_ENUM(ErrorType, int32_t, ServerError = 1, InvalidCredentials, FeatureDisabled, InvalidResponse, TooManyRequests,
+             AlreadyLoggedIn, ConcurrentConnection)
+
+/// A text that must not be mistaken for another. It has no text form, so that it does not slip into a log.
+template <class Tag>
+class OpaqueText {
+public:
+    static const OpaqueText None;
+
+    OpaqueText() = default;
+    explicit OpaqueText(std::string value) : value_(std::move(value)) {}
+
+    const std::string& Serialize() const { return value_; }
+    static OpaqueText Deserialize(std::string text) { return OpaqueText(std::move(text)); }
+    bool IsNone() const { return value_.empty(); }
+    bool operator==(const OpaqueText&) const = default;
+
+private:
+    std::string value_;
+};
+template <class Tag>
+const OpaqueText<Tag> OpaqueText<Tag>::None;
+
+using SessionToken = OpaqueText<struct SessionTokenTag>;
+/// One of the identities that play on this device.
+using UserGuid = OpaqueText<struct UserGuidTag>;
+
+struct User {
+    static const User None;
+
+    std::string UserId;  ///< the cloud's
+    UserGuid Guid;
+    std::string Username;
+    tessary::SessionToken SessionToken;
+
+    /// The current user of that service, or of the main bridge's; None when there is no service.
+    static User Get(const CloudService* cloudService);
+    static User Main();
+
+    std::string ToString() const;
+    bool operator==(const User&) const = default;
+};
+
+class LoginError : public Exception {
+public:
+    LoginError(ErrorType type, std::string message, std::string responseBody = {})
+        : Exception(std::move(message)), Type(type), ResponseBody(std::move(responseBody)) {}
+    /// With the standard text of the type, and behind it what the cloud has said.
+    static LoginError Create(ErrorType type, std::string responseBody = {}, const std::string& userMessage = {});
+
+    std::string ToString() const;
+
+    ErrorType Type;
+    std::string ResponseBody;
+};
+
+struct LoginRequest {
+    LoginType Type = LoginType::Guest;
+    std::string Username, Password;
+    bool Autosignup = false;  ///< make the account when there is none
+    void DescribeJson(JsonRecord& json);
+};
+
+struct KvPair {
+    std::string Key, Value;
+    void DescribeJson(JsonRecord& json);
+    bool operator==(const KvPair&) const = default;
+};
+
+struct LoginResponse {
+    std::string SessionToken, UserId;
+    std::vector<KvPair> KvStoreState;
+    std::vector<std::string> LobbyIds;
+    void DescribeJson(JsonRecord& json);
+    bool operator==(const LoginResponse&) const = default;
+};
+
+struct LoginResult {
+    tessary::User User;
+    Result Type = Result::ServerError;
+    std::string UserId;
+    std::string GuestPassword;       ///< of a guest's login
+    tessary::ErrorType ErrorType{};  ///< no member on success
+    std::string ErrorMessage;
+    std::vector<KvPair> KeyValuePairStoreState;
+    std::vector<std::string> LobbyIds;
+    std::optional<LoginResponse> response;  ///< on success
+
+    static LoginResult Failure(Result type, const LoginError& error);
+
+    const std::string& Username() const { return User.Username; }
+    const tessary::SessionToken& SessionToken() const { return User.SessionToken; }
+    bool LoggedIn() const { return Type == Result::Success || Type == Result::AlreadyLoggedIn; }
+    bool TryGetResponse(LoginResponse& found) const;
+
+    std::string ToString() const;
+    bool operator==(const LoginResult&) const = default;
+    bool operator==(Result result) const { return Type == result; }
+};
+
+}  // namespace tessary

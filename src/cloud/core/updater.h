@@ -1,0 +1,21 @@
+#pragma once
+
+#include <functional>
+
+#include "foundation/event.h"
+#include "foundation/text.h"
+
+namespace tessary {
+
+/// The pump and the clock of the cloud client. It needs no engine: it is an entry of the main-thread queue that posts
+/// itself again for as long as something is registered. Main thread only.
+struct Updater {
+    /// The step runs once a frame until the subscription ends, before those that were registered earlier. What it
+    /// throws is logged.
+    static Subscription RegisterForUpdate(std::function<void()> step);
+
+    /// The time of throttle, expiry and back-off: that of the queue's delays, which a test replaces.
+    static DateTime UtcNow();
+};
+
+}  // namespace tessary

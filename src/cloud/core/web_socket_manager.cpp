@@ -1,0 +1,206 @@
+#include "cloud/core/web_socket_manager.h"
+
+#include "cloud/core/frames.h"
+#include "cloud/core/request_exception.h"
+#include "cloud/core/updater.h"
+#include "foundation/settings/runtime_settings.h"
+#include "web/platform_web_socket.h"
+
+namespace tessary {
+namespace {
+
+/// Whether the cloud has said no. An outage, a time-out and a busy cloud say nothing about the parameters.
+bool IsRefusal(int32_t status) {
+    return status >= 400 && status <= 499 && status != StatusCodes::RequestTimeout &&
+           status != StatusCodes::TooManyRequests;
+}
+
+}  // namespace
+
+WebSocketManager::WebSocketManager(const RuntimeSettings& settings, RequestIdSource& idSource)
+    : settings_(settings),
+      idSource_(idSource),
+      logger_(Log::GetLogger<WebSocketManager>()),
+      connectBackoff_(Constants::minBackoff),
+      nextCheck_(Updater::UtcNow()) {}
+
+WebSocketManager::~WebSocketManager() {
+    if (!disposal_.OnFinalized(*this))
+        logger_.Warning(Warning::RuntimeWebsocketResourceLeak,
+                        disposal_.GetResourceLeakWarningMessage<WebSocketManager>());
+}
+
+void WebSocketManager::Dispose() {
+    if (disposal_.OnDisposed()) return;
+    disposed_.request_stop();
+    isEnabled_ = false;
+    Reset();
+    std::exchange(pending_, {});
+}
+
+void WebSocketManager::Connect() {
+    if (socket_) return logger_.Error(Error::RuntimeWebsocketAlreadyConnected, {idSource_.IdBaseLogParam()});
+    isEnabled_ = !disposal_.IsDisposed();
+}
+
+void WebSocketManager::Disconnect() {
+    isEnabled_ = false;
+    if (socket_) socket_->CloseSocket();
+}
+
+void WebSocketManager::SendRequest(const CloudRequest& request, OnRequest callback) {
+    if (!isEnabled_) {
+        logger_.Error(Error::RuntimeWebsocketSendFailedNotEnabled,
+                      {{"path", request.LoggedPath()}, {"method", request.method}, idSource_.IdBaseLogParam()});
+        return callback(StatusCodes::ServiceUnavailable, {}, {});
+    }
+    CloudFrame<RequestMeta> frame{{.method = request.method, .path = request.path, .resumeId = resumeId_},
+                                  request.body.value_or("{}")};
+    const std::string requestId = idSource_.Next(frame.meta.id);
+    frame.meta.headers.Set(CloudHeaders::RequestId, requestId);
+    if (!request.sessionToken.empty()) frame.meta.headers.Set(CloudHeaders::Session, request.sessionToken);
+    frame.meta.headers.Set(request.headers);
+
+    pending_[frame.meta.id] = {std::move(callback), Updater::UtcNow() + TimeOutSpan, requestId, request.LoggedPath(),
+                               request.method};
+    isConnected_ ? socket_->Send(frame.meta.id, frame.ToString()) : unsent_.push_back(frame.meta.id);
+}
+
+void WebSocketManager::Step() {
+    // Whoever is called may add to a list, or dispose us: so each is taken out first, and then we look at every entry.
+    const auto forEach = [this](auto entries, auto handle) {
+        for (auto& entry : entries)
+            if (!disposal_.IsDisposed()) handle(entry);
+    };
+    if (socket_) forEach(socket_->TakeReports(), [this](WebSocketReport& report) { HandleReport(report); });
+    if (isEnabled_ && !socket_ && (!lastAttempt_ || Updater::UtcNow() - *lastAttempt_ > connectBackoff_)) OpenSocket();
+    forEach(std::exchange(events_, {}), [this](const Event<>* event) { Raise(*event); });
+    forEach(std::exchange(unsent_, {}), [this](int32_t counter) {
+        FailRequest(counter, Warning::RuntimeWebsocketRequestFailed, StatusCodes::ServiceUnavailable);
+    });
+    forEach(std::exchange(received_, {}), [this](const std::string& text) { HandleResponse(text); });
+    ExpireRequests();
+}
+
+// The socket.
+
+void WebSocketManager::OpenSocket() {
+    lastAttempt_ = Updater::UtcNow();
+    socket_ = std::make_unique<PlatformWebSocket>();
+    socket_->OpenSocket(GetFinalWsEndpoint());
+}
+
+std::string WebSocketManager::GetFinalWsEndpoint() {
+    return Format("{0}?runtime_key={1}&client={2}&engine={3}&schema_id={4}&req_id={5}", settings_.webSocketEndpoint,
+                  settings_.runtimeKey, ClientVersionOf(settings_), EngineVersionOf(settings_), settings_.schemaID,
+                  idSource_.Next());
+}
+
+void WebSocketManager::HandleReport(WebSocketReport& report) {
+    switch (report.event) {
+        case WebSocketEvent::Connected:
+            isConnected_ = true;
+            return events_.push_back(&OnConnect);
+        case WebSocketEvent::Received:
+            return received_.push_back(std::move(report.text));
+        case WebSocketEvent::SendFailed:
+            if (const auto request = pending_.find(report.counter); request != pending_.end())
+                logger_.Error(Error::RuntimeWebsocketSendException,
+                              {{"requestID", request->second.requestId}, {"exception", report.text}});
+            return unsent_.push_back(report.counter);
+        case WebSocketEvent::Dropped:
+            logger_.Warning(Warning::RuntimeWebsocketClosedPrematurely, {{"exception", report.text}});
+            [[fallthrough]];
+        case WebSocketEvent::Closed:
+            Reset();
+            return events_.push_back(&OnDisconnect);
+        case WebSocketEvent::ReceiveFailed:
+            return Backoff(Error::RuntimeWebsocketReceiveException, report.text);
+        case WebSocketEvent::OpenFailed:
+            return Backoff(Error::RuntimeWebsocketOpenFailed, report.text);
+        case WebSocketEvent::Declined:
+            return areParametersValid_ ? Backoff(Error::RuntimeWebsocketCloudFailed, report.text)
+                                       : ValidateWebSocketParameters(report.text);
+    }
+}
+
+/// A declined socket does not tell why, a request over HTTP does. The dead socket stays meanwhile and holds up the
+/// next.
+void WebSocketManager::ValidateWebSocketParameters(const std::string& failure) {
+    const TextCallback onAnswer = [this, failure](const TextResponse& response) {
+        areParametersValid_ = response.IsSuccess();
+        const auto* refusal = response.FailureAs<RequestException>();
+        if (!refusal || !IsRefusal(refusal->HttpStatusCode))
+            return Backoff(Error::RuntimeWebsocketCloudFailed, failure);
+        logger_.Warning(Warning::RuntimeWebsocketWebError, refusal->Message());
+        Disconnect();
+        OnWebSocketParametersNotValid.Raise(refusal->Message());
+    };
+    Request::Execute({"GET", "/validate"}, settings_, idSource_.Next(), onAnswer, /*silenceWarning*/ true,
+                     disposed_.get_token());
+}
+
+void WebSocketManager::Backoff(Error event, const std::string& message) {
+    logger_.Error(event, message);
+    connectBackoff_ = std::min<TimeSpan>(connectBackoff_ * 2, Constants::maxBackoff);
+    Reset();
+    events_.push_back(&OnWebSocketFail);
+}
+
+void WebSocketManager::Reset() {
+    isConnected_ = false;
+    socket_ = nullptr;
+}
+
+void WebSocketManager::Raise(const Event<>& event) const {
+    GuardedCall("WebSocketManager", [&] { event.Raise(); });
+}
+
+// Answers.
+
+void WebSocketManager::HandleResponse(const std::string& text) {
+    CloudFrame<ResponseMeta> frame;
+    try {
+        frame = CloudFrame<ResponseMeta>::Parse(text);
+    } catch (const JsonException& exception) {
+        return logger_.Error(Error::RuntimeWebsocketFailedToDeserializeResponse,
+                             {idSource_.IdBaseLogParam(), {"exception", exception}});
+    }
+    const ResponseMeta& meta = frame.meta;
+    serverTimestamp_ = meta.timestamp;
+    resumeId_ = meta.resumeId;
+
+    GuardedCall("WebSocketManager", [&] {
+        if (meta.id == 0 && meta.requestId.empty()) return OnReceive.Raise(frame.body);
+        if (const auto push = pushes_.find(meta.requestId); push != pushes_.end())
+            return push->second.Raise(frame.body);
+        auto request = pending_.find(meta.id);
+        if (request == pending_.end())
+            request =
+                std::ranges::find_if(pending_, [&](const auto& p) { return p.second.requestId == meta.requestId; });
+        if (request != pending_.end())
+            return pending_.extract(request).mapped().onRequest(meta.code, frame.body, meta.requestId);
+        logger_.Error(Error::RuntimeWebsocketMissingResponseCallback,
+                      {idSource_.IdBaseLogParam(), {"requestID", meta.requestId}, {"statusCode", meta.code}});
+    });
+}
+
+void WebSocketManager::FailRequest(int32_t counter, Warning event, int32_t statusCode) {
+    const auto taken = pending_.extract(counter);
+    if (!taken)
+        return logger_.Warning(Warning::RuntimeWebsocketCallbackNotFoundForFailedRequest, {{"requestID", counter}});
+    const PendingRequest& request = taken.mapped();
+    logger_.Warning(event,
+                    {{"requestID", request.requestId}, {"path", request.loggedPath}, {"method", request.method}});
+    GuardedCall("WebSocketManager", [&] { request.onRequest(statusCode, {}, {}); });
+}
+
+void WebSocketManager::ExpireRequests() {
+    const DateTime now = Updater::UtcNow();
+    if (now <= nextCheck_) return;
+    nextCheck_ = now + TimeoutCheckSpan;
+    while (!pending_.empty() && pending_.begin()->second.maxTime < now)
+        FailRequest(pending_.begin()->first, Warning::RuntimeWebsocketRequestTimedOut, StatusCodes::RequestTimeout);
+}
+
+}  // namespace tessary

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "cloud/core/request.h"
+#include "foundation/event.h"
+#include "foundation/log/disposal.h"
+#include "foundation/net/request_id_source.h"
+
+namespace tessary {
+
+class PlatformWebSocket;
+struct WebSocketReport;
+
+/// Carries many requests and the cloud's pushes over one WebSocket, which it opens again and again. Every request gets
+/// one answer: the cloud's, 503 when it cannot be sent, or 408 when nothing comes. Answers, pushes and events come in
+/// Step. The request layer owns it, with its settings and ids, and keeps it alive while it calls out.
+class WebSocketManager {
+public:
+    using OnRequest = std::function<void(int32_t statusCode, const std::string& body, const std::string& requestId)>;
+
+    static constexpr TimeSpan TimeOutSpan = std::chrono::seconds(15), TimeoutCheckSpan = std::chrono::seconds(1);
+
+    WebSocketManager(const RuntimeSettings& settings, RequestIdSource& idSource);
+    ~WebSocketManager();
+
+    Event<> OnConnect, OnDisconnect, OnWebSocketFail;
+    Event<const std::string&> OnWebSocketParametersNotValid;  ///< after it the socket stays off for good
+    Event<const std::string&> OnReceive;                      ///< a body that names no request
+
+    /// The socket opens in the next step.
+    void Connect();
+    void Disconnect();
+    bool Enabled() const { return isEnabled_; }
+    bool IsConnected() const { return isConnected_; }
+    int64_t ServerTimestamp() const { return serverTimestamp_; }
+
+    /// The pushes of a path. It stays known without listeners, so that they are dropped in silence.
+    Event<const std::string&>& Pushes(const std::string& path) { return pushes_[path]; }
+    void SendRequest(const CloudRequest& request, OnRequest callback);
+
+    void Step();
+    /// Requests that wait are dropped unanswered.
+    void Dispose();
+
+private:
+    struct PendingRequest {
+        OnRequest onRequest;
+        DateTime maxTime;
+        std::string requestId, loggedPath, method;
+    };
+    using PendingRequests = std::map<int32_t, PendingRequest>;  ///< by counter, which is the order of sending
+
+    void OpenSocket();
+    std::string GetFinalWsEndpoint();
+    void HandleReport(WebSocketReport& report);
+    void ValidateWebSocketParameters(const std::string& failure);
+    void Backoff(Error event, const std::string& message);
+    void Reset();
+    void HandleResponse(const std::string& text);
+    void FailRequest(int32_t counter, Warning event, int32_t statusCode);
+    void ExpireRequests();
+    void Raise(const Event<>& event) const;
+
+    const RuntimeSettings& settings_;
+    RequestIdSource& idSource_;
+    const Logger logger_;
+    DisposalTracker disposal_;
+    std::stop_source disposed_;
+
+    std::unique_ptr<PlatformWebSocket> socket_;  ///< from an attempt to open until its end
+    bool isEnabled_ = false, isConnected_ = false, areParametersValid_ = false;
+    std::optional<DateTime> lastAttempt_;
+    TimeSpan connectBackoff_;
+    DateTime nextCheck_;
+    std::string resumeId_;
+    int64_t serverTimestamp_ = 0;
+
+    PendingRequests pending_;
+    std::map<std::string, Event<const std::string&>> pushes_;
+    // For the next step.
+    std::vector<const Event<>*> events_;
+    std::vector<int32_t> unsent_;
+    std::vector<std::string> received_;
+};
+
+}  // namespace tessary

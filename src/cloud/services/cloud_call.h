@@ -1,0 +1,121 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "cloud/core/credentials_pair.h"
+#include "foundation/json.h"
+
+/// What the operations of all services have in common: send, read the answer, log what cannot be read, reply. An
+/// operation is a row and one private function, which its two public forms call:
+///     constexpr CloudCall getCall{"GET", "Pets.Get", "Pets.GetAsync"};
+///     void Pets::Fetch(const std::string& id, Reply<Pet> reply) {
+///         caller_.Call<Pet>(getCall, {.path = "/pets/" + EscapeUriData(id)}, std::move(reply));
+///     }
+///     void Pets::Get(const std::string& id, RequestCallback<Pet> callback) { Fetch(id, std::move(callback)); }
+///     Task<Pet> Pets::GetAsync(const std::string& id) {
+///         return AsTask<Pet>([&](Reply<Pet> reply) { Fetch(id, std::move(reply)); });
+///     }
+namespace tessary {
+
+/// What one operation differs in. Its texts are constants.
+struct CloudCall {
+    std::string_view method;
+    std::string_view callbackName, taskName;  ///< "CloudRoomsService.FetchRooms", for the throttle's message
+    bool hasSecret = false;                   ///< the answer's text stays out of the log
+    std::string_view logName;                 ///< of an unreadable answer, unless it is what stands behind the dot
+    std::string_view exceptionArg = "exception";
+
+    std::string_view Name(bool isTask) const { return isTask ? taskName : callbackName; }
+};
+
+/// Makes the result of an answer's text, and does what follows from it. What it throws makes the answer unreadable.
+template <class T>
+using ReadAnswer = std::function<T(const std::string& text)>;
+
+/// The reader of operations whose answer nobody reads.
+inline std::string KeepText(const std::string& text) { return text; }
+
+/// Reads the answers of one service, as long as that lives and is not disposed: afterwards they are dropped,
+/// and their tasks cancelled. So a reader may use the service.
+class AnswerReader {
+public:
+    explicit AnswerReader(Logger logger) : logger_(std::move(logger)) {}
+    AnswerReader(const AnswerReader&) = delete;
+    ~AnswerReader() { Dispose(); }
+
+    const Logger& GetLogger() const { return logger_; }
+    void Dispose() { disposed_.request_stop(); }
+    bool IsDisposed() const { return disposed_.stop_requested(); }
+
+    /// What to give to the request layer. An unreadable answer is logged and fails the call with a
+    /// ResponseDeserializationException.
+    template <class T>
+    Reply<std::string> Reading(const CloudCall& call, Reply<T> reply, ReadAnswer<T> read) const {
+        const bool isTask = reply.isTask;
+        auto onAnswer = [call, logger = logger_, reply = std::move(reply),
+                         read = std::move(read)](const TextResponse& text) {
+            auto response = RequestResponse<T>::GetRequestResponse(text);
+            try {
+                if (text.IsSuccess()) response.Result = read(text.Result);
+            } catch (...) {
+                response = {FailUnreadable(logger, call, reply.isTask, text.Result)};
+            }
+            reply(response);
+        };
+        return WhileAlive(std::move(onAnswer), isTask);
+    }
+
+    /// For a catch block: logs the exception that is being handled, and the text unless it may hold a secret.
+    static void LogUnreadable(const Logger& logger, std::string_view name, std::optional<std::string_view> text,
+                              std::string_view exceptionArg = "exception");
+
+private:
+    static RequestOutcome FailUnreadable(const Logger& logger, const CloudCall& call, bool isTask,
+                                         std::string_view text);
+    Reply<std::string> WhileAlive(TextCallback callback, bool isTask) const;
+
+    const Logger logger_;
+    std::stop_source disposed_;
+};
+
+/// A service's way to the cloud; a member of the service.
+class CloudCaller : public AnswerReader {
+public:
+    /// Without credentials it makes and owns a pair that logs in as a guest. Without settings those of the credentials
+    /// count, or else the preloaded ones.
+    CloudCaller(Logger logger, std::optional<CloudCredentialsPair> credentials,
+                const RuntimeSettings* settings = nullptr);
+    ~CloudCaller();
+
+    const CloudCredentialsPair& Credentials() const { return credentials_; }
+    AuthClient& Auth() const { return *credentials_.authClient; }
+    RequestFactory& Requests() const { return *credentials_.requestFactory; }
+    const RuntimeSettings& Settings() const { return settings_; }
+    bool IsLoggedIn() const { return credentials_.IsLoggedIn(); }
+
+    /// The request needs only its path and body: method, name and session are filled in here.
+    template <class T>
+    void Call(const CloudCall& call, CloudRequest request, Reply<T> reply, ReadAnswer<T> read = ReadRecord<T>) const {
+        Send(call, std::move(request), Reading<T>(call, std::move(reply), std::move(read)));
+    }
+
+    /// Also disposes a pair of its own. Later calls fail at once.
+    void Dispose();
+
+private:
+    template <class T>
+    static T ReadRecord(const std::string& text) {
+        return TessaryJson::DeserializeObject<T>(text);
+    }
+    void Send(const CloudCall& call, CloudRequest request, Reply<std::string> reply) const;
+
+    const RuntimeSettings settings_;
+    bool ownsCredentials_;
+    const CloudCredentialsPair credentials_;
+};
+
+}  // namespace tessary

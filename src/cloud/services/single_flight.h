@@ -1,0 +1,69 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <stop_token>
+#include <utility>
+#include <vector>
+
+#include "cloud/core/request_response.h"
+
+namespace tessary {
+
+/// Keeps a fetch to one request at a time, for each of its two forms. Callbacks that come meanwhile share the answer to
+/// the first; tasks take turns, each with a request of its own. A member of the service.
+///     flight_.Run(std::move(reply), [this, region](Reply<Worlds> shared) { caller_.Call<Worlds>(..., shared); });
+/// Who waits belongs to the request under way. So when that throws or is dropped, nothing is left to hold up the next.
+template <class T>
+class SingleFlight {
+public:
+    /// Sends the request. It may be called later, so it holds its arguments by value.
+    using Start = std::function<void(Reply<T> reply)>;
+
+    SingleFlight() = default;
+    SingleFlight(const SingleFlight&) = delete;
+    ~SingleFlight() { gone_.request_stop(); }
+
+    void Run(Reply<T> reply, Start start) {
+        reply.isTask ? TakeTurn(std::move(reply), std::move(start)) : Share(std::move(reply), start);
+    }
+
+private:
+    using Sharers = std::vector<Reply<T>>;
+    using Turns = std::deque<std::pair<Reply<T>, Start>>;
+
+    void Share(Reply<T> reply, const Start& start) {
+        if (const auto waiting = sharers_.lock(); waiting && !waiting->empty())
+            return waiting->push_back(std::move(reply));
+        const auto sharers = std::make_shared<Sharers>(1, std::move(reply));
+        sharers_ = sharers;
+        // The list is taken out first, because a callback may fetch again.
+        start(Reply<T>([sharers](const RequestResponse<T>& response) {
+            for (const Reply<T>& sharer : std::exchange(*sharers, {})) sharer(response);
+        }));
+    }
+
+    void TakeTurn(Reply<T> reply, Start start) {
+        auto turns = turns_.lock();
+        if (!turns) turns_ = turns = std::make_shared<Turns>();
+        turns->emplace_back(std::move(reply), std::move(start));
+        if (turns->size() == 1) StartFirst(turns, gone_.get_token());
+    }
+
+    static void StartFirst(const std::shared_ptr<Turns>& turns, const std::stop_token& gone) {
+        const auto onAnswer = [turns, gone](const RequestResponse<T>& response) {
+            turns->front().first(response);  // only ends a task
+            turns->pop_front();
+            if (!turns->empty() && !gone.stop_requested()) StartFirst(turns, gone);
+        };
+        const Start start = std::move(turns->front().second);
+        start(Reply<T>(onAnswer, /*forTask*/ true));
+    }
+
+    std::weak_ptr<Sharers> sharers_;
+    std::weak_ptr<Turns> turns_;
+    std::stop_source gone_;
+};
+
+}  // namespace tessary

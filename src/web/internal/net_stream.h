@@ -1,0 +1,76 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "web/url.h"
+
+namespace boost::asio {
+class io_context;
+}
+namespace boost::system {
+class error_code;
+}
+
+namespace tessary {
+
+/// A TCP connection, encrypted or not, without templates: whatever stands on it is compiled once for both, and without
+/// the headers of the socket library. It belongs to the thread that runs its context. Each operation calls back once,
+/// never inside the call, and keeps the stream alive until then.
+class NetStream {
+public:
+    using Done = std::function<void(const boost::system::error_code& error, size_t count)>;
+
+    static std::shared_ptr<NetStream> Create(boost::asio::io_context& context);
+    virtual ~NetStream() = default;
+
+    virtual boost::asio::io_context& Context() = 0;
+    /// Tries all addresses of the host in turn. A secure host must prove its name with a trusted certificate.
+    virtual void Connect(const Url& url, Done done) = 0;
+    virtual void ReadSome(std::span<char> buffer, Done done) = 0;
+    /// Writes all of it. The caller keeps the octets until then.
+    virtual void Write(std::string_view octets, Done done) = 0;
+    /// Calls back unless the deadline is lifted or the stream closed before.
+    virtual void SetDeadline(std::chrono::milliseconds after, std::function<void()> onExpired) = 0;
+    virtual void LiftDeadline() = 0;
+    /// What is under way fails.
+    virtual void Close() = 0;
+
+    /// Whether the error only says that the peer has gone.
+    static bool IsEnd(const boost::system::error_code& error);
+};
+
+/// A port that hands out the connections made to it, until it is closed.
+class NetListener {
+public:
+    using OnAccepted = std::function<void(std::shared_ptr<NetStream> stream)>;
+
+    /// Fails with an IOException when the port is taken.
+    static std::shared_ptr<NetListener> Open(boost::asio::io_context& context, const std::string& address,
+                                             uint16_t port);
+    virtual ~NetListener() = default;
+
+    virtual uint16_t Port() const = 0;
+    virtual void Start(OnAccepted onAccepted) = 0;
+    virtual void Close() = 0;
+};
+
+/// A context that no thread runs: its owner polls it.
+class PolledContext {
+public:
+    PolledContext();
+    ~PolledContext();
+
+    boost::asio::io_context& Get() { return *context_; }
+    /// Runs what is ready. When nothing is, that costs one question to the system, however many sockets there are.
+    void Poll();
+
+private:
+    std::unique_ptr<boost::asio::io_context> context_;
+};
+
+}  // namespace tessary

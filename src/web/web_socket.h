@@ -1,0 +1,52 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "foundation/enums.h"
+#include "web/http_message.h"
+
+namespace tessary {
+
+class NetStream;
+
+/// What a WebSocket tells. Everything from Closed on is its last word.
+TESSARY_ENUM(WebSocketEvent, uint8_t, Connected, Received, SendFailed, Closed, Dropped, ReceiveFailed, Declined,
+             OpenFailed)
+
+struct WebSocketReport {
+    WebSocketEvent event;
+    std::string text;     ///< the message, or what went wrong
+    int32_t counter = 0;  ///< of the message that could not be sent
+
+    bool IsLast() const { return event >= WebSocketEvent::Closed; }
+};
+
+/// Either end of a WebSocket. It belongs to the thread that runs its stream, and reports there. It keeps itself alive
+/// until its last report; a peer that answers no ping is given up.
+class WebSocket {
+public:
+    using Listener = std::function<void(WebSocketReport)>;
+
+    static constexpr size_t MaxMessageSize = 1 << 20;
+    static constexpr std::chrono::milliseconds DefaultPatience{30'000};
+
+    static std::shared_ptr<WebSocket> Create(std::shared_ptr<NetStream> stream, Listener listener,
+                                             std::chrono::milliseconds patience = DefaultPatience);
+    virtual ~WebSocket() = default;
+
+    virtual void Connect(const std::string& address) = 0;
+    /// Answers the request for an upgrade that came over the stream.
+    virtual void Accept(const HttpRequest& request) = 0;
+    /// Messages leave in order, once the socket is open.
+    virtual void Send(std::string text, int32_t counter = 0) = 0;
+    /// Sends what waits, and says goodbye.
+    virtual void Close() = 0;
+    /// Ends the connection without a word.
+    virtual void Abort() = 0;
+};
+
+}  // namespace tessary
