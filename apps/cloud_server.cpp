@@ -1,0 +1,61 @@
+// uses: local_cloud toolkit
+
+// The cloud for a developer's machine, with a world and a server for rooms in it.
+
+#include "local/cloud/cloud_server.h"
+
+#include <thread>
+
+#include "apps/output.h"
+#include "apps/project_settings.h"
+#include "foundation/program.h"
+#include "foundation/settings/development_settings.h"
+
+using namespace tessary;
+
+namespace {
+
+/// Key, schema and ports are those that the game reads.
+void TakeFromProject(local::CloudServerSettings& settings, bool takesGamePorts) {
+    const ProjectSettings project;
+    const RuntimeSettings& game = project.Get();
+    settings.runtimeKey = game.runtimeKey;
+    settings.schemaId = game.schemaID;
+    settings.secret = DevelopmentSettings::Load().LocalDevelopmentSecret;
+    if (!takesGamePorts) return;
+    settings.worldPort = static_cast<uint16_t>(game.localWorldUDPPort);
+    settings.worldApiPort = static_cast<uint16_t>(game.worldsAPIPort);
+    settings.roomsPort = static_cast<uint16_t>(game.localRoomsUDPPort);
+    settings.roomsApiPort = static_cast<uint16_t>(game.apiPort);
+}
+
+void Serve(const local::CloudServerSettings& settings) {
+    const Logger logger = Log::GetLogger("CloudServer");
+    local::CloudServer server(settings, logger);
+    while (!Program::IsStopping()) {
+        server.Update();
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    logger.Info("stopping");
+}
+
+}  // namespace
+
+int main() {
+    SendConsoleToOutput();
+    local::CloudServerSettings settings{.port = local::CloudServerSettings::DefaultPort};
+    std::string data = Platform::Current().persistentDataPath / "cloud";
+    int32_t sessionSeconds = static_cast<int32_t>(settings.sessionLife / std::chrono::seconds(1));
+    Program program("The cloud for a developer's machine, with a world and a server for rooms in it.");
+    program.Option("--bind ADDRESS", "where it listens", settings.bind)
+        .Option("--port N", "of the cloud; with 0 the system chooses all ports", settings.port)
+        .Option("--data FOLDER", "for the accounts and what they store", data)
+        .Option("--session-seconds N", "the life of a session", sessionSeconds, 1);
+    return program.CatchStopSignals().Run([&] {
+        settings.dataPath = data;
+        settings.sessionLife = std::chrono::seconds(sessionSeconds);
+        TakeFromProject(settings, settings.port != 0);
+        Serve(settings);
+        return 0;
+    });
+}
