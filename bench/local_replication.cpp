@@ -27,18 +27,41 @@ struct Client {
 
 class World {
 public:
-    World() {
+    World(int clients, int entitiesOfEach) {
         ServerSettings settings;
         settings.schemaId = Definition::schemaId;
         settings.secret = secret;
         TrackMemory([&] { server_ = std::make_unique<Server>(settings, Logger(), clock_); });
-        for (int i = 0; i < clientCount; ++i) AddClient();
+        for (int i = 0; i < clients; ++i) AddClient();
         Run(std::chrono::seconds(3));
         for (Client& client : clients_) {
-            for (int i = 0; i < entityCount; ++i) client.entities.push_back(client.core->CreateEntity(Move()));
+            for (int i = 0; i < entitiesOfEach; ++i) client.entities.push_back(client.core->CreateEntity(Move()));
         }
         Run(std::chrono::seconds(10));  // until everybody knows everything
         serverTime = {};
+    }
+
+    /// The server's time until one more client has everything.
+    std::chrono::duration<double> Join() {
+        serverTime = {};
+        AddClient();
+        bool isSynced = false;
+        const Subscription synced = clients_.back().core->OnCommand.Subscribe(
+            [&](const CommandRecord&, MessageTarget, Entity) { isSynced = true; });
+        while (!isSynced) Run(std::chrono::milliseconds(16));
+        const auto time = serverTime;
+        clients_.back().core->Disconnect();
+        clients_.pop_back();
+        Run(std::chrono::milliseconds(16));
+        return time;
+    }
+    /// Entities that do not move.
+    void AddScenery(int count) {
+        for (int i = 0; i < count; ++i) {
+            clients_.front().core->CreateEntity(Move());
+            if (i % 8 == 0) Run(std::chrono::milliseconds(16));
+        }
+        Run(std::chrono::seconds(3));
     }
 
     /// The clients work every 16 ms.
@@ -115,7 +138,7 @@ private:
 };
 
 void ServerWithFiftyClients(benchmark::State& state) {
-    World world;
+    World world(clientCount, entityCount);
     world.octets = 0;
     constexpr auto span = std::chrono::milliseconds(96);
     std::chrono::duration<double> server{}, simulated{};
@@ -131,6 +154,20 @@ void ServerWithFiftyClients(benchmark::State& state) {
     state.counters["memory"] = static_cast<double>(world.memory);
 }
 BENCHMARK(ServerWithFiftyClients)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// "entity" is the server's time for each entity that the newcomer is sent: it stays the same as the room grows.
+void JoinARoom(benchmark::State& state) {
+    World world(1, 0);
+    world.AddScenery(static_cast<int>(state.range()));
+    std::chrono::duration<double> total{};
+    for (auto _ : state) {
+        const auto time = world.Join();
+        total += time;
+        state.SetIterationTime(time.count());
+    }
+    state.counters["entity"] = total.count() / static_cast<double>(state.iterations() * state.range());
+}
+BENCHMARK(JoinARoom)->Arg(1000)->Arg(10'000)->Iterations(5)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 /// The same datagrams with nothing but the system's calls.
 void BaselineDatagrams(benchmark::State& state) {

@@ -302,6 +302,38 @@ TEST_F(Changes, UpdatesWaitForWhatTheyReferTo) {
     EXPECT_EQ(receiver.Log[0], "Create 40009");
 }
 
+TEST_F(Changes, NothingWaitsForAnEntityThatHasEnded) {
+    // Its create has not left, a reference to it and a command have.
+    Create(goat, Component(number, 1));
+    sender.Out.ForgetChangesOf(goat);
+    Create(lamb, Component(parent, goat));
+    for (const Entity target : {goat, lamb}) {
+        CommandRecord command = Definition::CreateSceneIndexChangedCommand(target, target.Index);
+        command.ChannelID = ChannelID::Ordered;
+        sender.Out.PushCommand(command);
+    }
+    Deliver(Send());
+    Acknowledge();
+    sender.Out.DestroyEntity(goat);
+    Deliver(Send());
+    EXPECT_EQ(receiver.Entities[lamb].TryGet(parent), Entity::InvalidRelative);
+    EXPECT_EQ(receiver.Commands.size(), 1u);
+}
+
+TEST_F(Changes, ATransferNeitherOvertakesUpdatesNorExpires) {
+    Create(lamb, Component(number, 1));
+    Deliver(Send());
+    Update(lamb, Component(parent, goat));
+    sender.Out.PushCommand(Definition::CreateAuthorityTransfer(lamb, ClientID(2), true, AuthorityType::Full));
+    Deliver(Send());
+    clock->now += std::chrono::seconds(9);
+    receiver.In.Flush();
+    EXPECT_TRUE(receiver.Commands.empty());
+    Create(goat, Component(number, 1));
+    Deliver(Send());
+    EXPECT_EQ(receiver.Commands.size(), 1u);
+}
+
 TEST_F(Changes, CommandsForAnUnknownEntityExpire) {
     for (const ChannelID channel : {ChannelID::Default, ChannelID::Ordered}) {
         for (const Entity target : {goat, lamb}) {

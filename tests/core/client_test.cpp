@@ -352,6 +352,37 @@ TEST_F(Client, MovesAuthority) {
     EXPECT_EQ(events, (Lines{"created 10: 1", "updated 10: ", "authority Full of 10", "refused State of 10"}));
 }
 
+TEST_F(Client, GetsAuthorityBackOnlyAfterItsTransferIsAnswered) {
+    Connect();
+    ServerCreates(tree, 1, AuthorityType::Full);
+    Slot(2);
+    core->SendAuthorityTransfer(tree, ClientID(9), true, AuthorityType::Full);
+    ServerUpdates(tree, 2);
+    Slot(2);
+    EXPECT_FALSE(core->HasAuthorityOverEntity(tree, AuthorityType::State));
+
+    // The answer waits for an entity, and the next grant is merged into it.
+    ComponentRecord link[] = {Component(parent, stone)};
+    server->Authority.Set(tree, AuthorityType::None);
+    server->Out.UpdateEntity(tree, link);
+    Slot(2);
+    server->Authority.Set(tree, AuthorityType::Full);
+    ServerUpdates(tree, 3);
+    ServerCreates(stone, 1);
+    Slot(2);
+    EXPECT_TRUE(core->HasAuthorityOverEntity(tree, AuthorityType::Full));
+}
+
+TEST_F(Client, OrderedCommandsGoOnInAQuietWorld) {
+    Connect();
+    ServerCreates(tree, 1);
+    for (const Entity target : {stone, tree})
+        ServerSays(Definition::CreateSceneIndexChangedCommand(target, target.Index), MessageTarget::All,
+                   ChannelID::Ordered);
+    Slot(110);
+    EXPECT_EQ(events, (Lines{"created 10: 1", "scene 10"}));
+}
+
 TEST_F(Client, NewHolderRemovesWhatTheFormerOneSet) {
     Connect();
     ServerCreates(tree, 1, AuthorityType::Full);

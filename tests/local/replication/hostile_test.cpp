@@ -160,6 +160,144 @@ TEST_F(HostileTest, AnEntityThatNoPacketHoldsHoldsUpNothingElse) {
     ExpectPeace();
 }
 
+TEST_F(HostileTest, AnEntityThatHasOutgrownAPacketReachesThoseWhoJoin) {
+    for (int slot = 0; slot < 6; ++slot) {
+        for (const ComponentType& type : Definition::ComponentTypes().subspan(19 + slot * 22, 22)) {
+            ComponentRecord record(type);
+            record.ResetFrame(AbsoluteSimulationFrame(5000));
+            anna.Update(annas, std::move(record));
+        }
+        world.Run(0.1);
+    }
+    anna.Create(Component(parent, annas), Component(number, 2));
+    TestClient& late = world.Join();
+    world.Run(0.1);
+    anna.core->SendCommand(Say("in order"), MessageTarget::Other, annas, ChannelID::Ordered);
+    EXPECT_TRUE(world.RunUntil([&] { return late.Has("in order"); }, 1));
+    EXPECT_EQ(world.Agree(), "1 at 10 20 30\n2 at 0 0 0 under 1\n");
+    EXPECT_EQ(late.entities[late.Find(1)].components.Count(), 2u + 6 * 22);
+}
+
+TEST_F(HostileTest, WhoNeverAcknowledgesGoesAndNotThoseWhoseCommandsWaitForHim) {
+    world.Agree();
+    Stranger stranger(world);
+    ASSERT_TRUE(stranger.Connect());
+    for (int slot = 0; slot < 140; ++slot) {
+        stranger.SendControl(KeepAlive{});
+        for (int i = 0; i < 60; ++i) anna.core->SendCommand(Say(""), MessageTarget::Other, annas);
+        world.Run(0.05);
+    }
+    EXPECT_EQ(stranger.Denied(), ConnectionCloseReason::Timeout);
+    ExpectPeace();
+}
+
+TEST(CommandQueueTest, CommandsOfClientsExpire) {
+    CommandQueue queue;
+    const DateTime start;
+    for (const uint32_t sender : {0, 1}) {
+        CommandRecord command = Say("");
+        command.Sender = sender;
+        queue.Add(std::move(command), start);
+    }
+    const auto offered = [&](int seconds) {
+        std::string senders;
+        queue.Release(1000, start + std::chrono::seconds(seconds),
+                      [&](const CommandRecord& command) { return senders += ToText(command.Sender), std::nullopt; });
+        return senders;
+    };
+    EXPECT_EQ(offered(4), "01");
+    EXPECT_EQ(offered(5), "0");
+}
+
+TEST_F(HostileTest, CommandsFollowNewEntitiesWhenPacketsAreFull) {
+    TestClient& carl = world.Join();
+    world.Agree();
+    for (int32_t i = 2; i < 400; ++i)
+        for (TestClient* maker : {&anna, &carl})
+            maker->core->SendCommand(Say("hello"), MessageTarget::Other, maker->Create(i));
+    world.Run(3);
+    EXPECT_EQ(std::ranges::count(ben.events, "hello"), 2 * 398);
+}
+
+TEST(HostileRoomTest, NobodyTakesAllEntityIds) {
+    World world;
+    world.server->AddRoom({.maxEntities = 101});
+    TestClient& greedy = world.Join();
+    for (int32_t i = 1; i <= 100; ++i) {
+        const Entity entity = greedy.Create(i);
+        if (i % 2) greedy.core->SendAuthorityTransfer(entity, ClientID::Server, true, AuthorityType::Full);
+        world.Run(0.05);
+    }
+    world.Run(0.5);
+    EXPECT_EQ(std::ranges::count(greedy.events, "destroyed MaxEntitiesReached"), 50);
+    world.Join().Create(1000);
+    greedy.Destroy(greedy.Find(2));
+    greedy.Destroy(greedy.Find(4));
+    world.Run(0.5);
+    greedy.Create(2000);
+    world.Run(0.5);
+    EXPECT_TRUE(greedy.Find(1000).IsValid() && greedy.Find(2000).IsValid());
+}
+
+/// The stranger fills three packets at each slot with one kind of thing.
+struct Flood {
+    std::string_view name;
+    size_t count, size;  // for each packet, and octets of each
+    enum { Creates, Destroys, Commands, OrderedCommands } kind;
+};
+class FloodTest : public HostileTest, public testing::WithParamInterface<Flood> {
+protected:
+    void FillPacket(Stranger& stranger) {
+        const Flood& flood = GetParam();
+        const std::vector<uint8_t> data(flood.size);
+        for (size_t i = 0; i < flood.count; ++i) {
+            if (flood.kind == Flood::Creates || flood.kind == Flood::Destroys) {
+                ComponentRecord records[] = {Component(FindField<Octets>("GenericFieldBytes0", "bytes"), data)};
+                stranger.Out.CreateEntity(Entity(++lastId_, 0, Entity::Relative), records);
+                if (flood.kind == Flood::Destroys && lastId_ > 41'000)
+                    stranger.Out.DestroyEntity(Entity(lastId_ - 1000, 0, Entity::Relative));
+                continue;
+            }
+            CommandRecord command(FindCommand("GenericCommand"), target);
+            command.Set(FindArgument<Octets>("GenericCommand", "commandData"), data);
+            if (flood.kind == Flood::OrderedCommands) command.ChannelID = ChannelID::Ordered;
+            stranger.Out.PushCommand(command);
+        }
+        stranger.Speak();
+    }
+    Entity target;
+
+private:
+    uint16_t lastId_ = 40'000;
+};
+INSTANTIATE_TEST_SUITE_P(, FloodTest,
+                         testing::Values(Flood{"Creates", 60, 1, Flood::Creates},
+                                         Flood{"LargeCreates", 2, 500, Flood::Creates},
+                                         Flood{"Destroys", 60, 1, Flood::Destroys},
+                                         Flood{"Commands", 40, 1, Flood::Commands},
+                                         Flood{"LargeCommands", 2, 500, Flood::Commands},
+                                         Flood{"OrderedCommands", 40, 1, Flood::OrderedCommands},
+                                         Flood{"LargeOrderedCommands", 2, 500, Flood::OrderedCommands}),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST_P(FloodTest, OthersKeepTheirUpdatesCreatesAndCommands) {
+    world.Agree();
+    target = ben.Find(1);
+    Stranger stranger(world);
+    ASSERT_TRUE(stranger.Connect());
+    for (int slot = 0; slot < 45; ++slot) {
+        if (slot == 35) anna.core->SendCommand(Say("hello"), MessageTarget::Other, anna.Create(2), ChannelID::Ordered);
+        anna.Update(annas, Component(position, {static_cast<float>(slot + 10), 0, 0}));
+        for (int i = 0; i < 3; ++i) {
+            FillPacket(stranger);
+            world.Run(0.01);
+        }
+        if (slot < 3) continue;
+        ASSERT_GE(ben.entities[target].place.x, slot + 10 - 3);
+    }
+    EXPECT_TRUE(ben.Has("hello"));
+}
+
 TEST_F(HostileTest, AThousandHalfOpenHandshakesKeepNobodyOut) {
     world.Agree();
     Stranger first(world);
