@@ -1,8 +1,13 @@
 #include "engine_extras/classes.h"
 
 #include "engine_extras/looks/animator.h"
+#include "engine_extras/looks/camera.h"
+#include "engine_extras/looks/figure.h"
+#include "engine_extras/looks/light.h"
+#include "engine_extras/looks/particle_system.h"
 #include "engine_extras/looks/poses.h"
 #include "engine_extras/looks/renderer.h"
+#include "engine_extras/looks/terrain.h"
 #include "engine_extras/physics/collider.h"
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
@@ -12,6 +17,7 @@
 namespace tessary::engine {
 
 void RegisterExtraClasses() {
+    RegisterClasses({&Camera::Class(), &Light::Class(), &Terrain::Class(), &ParticleSystem::Class(), &Figure::Class()});
     RegisterClasses({&Animator::Class(), &Poses::Class(), &Material::Class(), &Renderer::Class(), &Collider::Class(),
                      &Body::Class(), &Rigidbody::Class(), &Rigidbody2D::Class(), &Rectangle::Class(),
                      &TextLabel::Class()});

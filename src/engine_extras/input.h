@@ -54,7 +54,9 @@ public:
     Buttons<int32_t> mouse;
     Buttons<std::string> named;
     Vector2 pointer{0, 0};
-    std::string typed;  ///< in this frame
+    std::string typed;             ///< in this frame
+    Vector2 windowSize{960, 540};  ///< in pixels, like the pointer, which counts from the lower left corner
+    bool hasTouch = false;         ///< a finger has touched the window
 
 private:
     void BeginFrame();

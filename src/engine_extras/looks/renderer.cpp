@@ -2,6 +2,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
+#include "engine_extras/looks/on_stage.h"
 
 namespace tessary::engine {
 
@@ -12,6 +13,10 @@ const ClassInfo& Renderer::Class() {
                                       .Method<&Renderer::SetMaterial>("SetMaterial", "material");
     return info;
 }
+
+void Renderer::OnEnabled() { GetEngine().Get<OnStage<Renderer>>().Add(*this, placeOnStage_); }
+
+void Renderer::OnDisabled() { GetEngine().Get<OnStage<Renderer>>().Remove(placeOnStage_); }
 
 void Renderer::OnDestroyed() {
     for (const auto& [index, own] : own_) Destroy(own.copy);

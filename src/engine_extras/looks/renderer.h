@@ -13,6 +13,8 @@ namespace tessary::engine {
 class Renderer : public Component {
 public:
     static const ClassInfo& Class();
+    void OnEnabled() override;
+    void OnDisabled() override;
     void OnDestroyed() override;
 
     /// Replaces the first material.
@@ -33,6 +35,7 @@ private:
     Ref<Material> SharedMaterial(size_t index) const;
 
     std::map<size_t, Own> own_;  ///< kept apart from `materials`, so that a copy of the object never shares one
+    ListPlace placeOnStage_;
 };
 
 }  // namespace tessary::engine

@@ -6,6 +6,8 @@
 
 namespace tessary::engine {
 
+struct HeightGrid;
+
 /// A sphere is as wide as the largest side of its size. A capsule stands along y.
 TESSARY_ENUM(ColliderShape, int32_t, Box, Sphere, Capsule)
 
@@ -17,6 +19,8 @@ public:
     static const ClassInfo& Class();
     void OnEnabled() override;
     void OnDisabled() override;
+    /// Not null for ground, which is solid at these heights and has no other shape.
+    virtual std::shared_ptr<const HeightGrid> Heights() const { return nullptr; }
 
     ColliderShape shape = ColliderShape::Box;
     Vector3 size{1, 1, 1};    ///< scaled with the object

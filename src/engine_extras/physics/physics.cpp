@@ -40,7 +40,7 @@ size_t DepthOf(const Transform& transform) { return ParentOf(transform) ? 1 + De
 /// The collider as seen from a transform at or above it. It is made of local values alone: those of the world carry
 /// rounding noise while the body moves, and every step would take the shape for a new one.
 ActorPart PartOf(Collider& collider, const Transform& root) {
-    ActorPart part{collider, collider.shape, collider.size, {collider.center}};
+    ActorPart part{collider, collider.shape, collider.size, {collider.center}, collider.Heights()};
     bool isBelowRoot = true;
     for (const Transform* above = &collider.GetTransform(); above; above = ParentOf(*above)) {
         isBelowRoot &= above != &root;

@@ -1,8 +1,11 @@
 #include "engine_extras/physics/simulation.h"
 
+#include <BulletCollision/CollisionShapes/btHeightfieldTerrainShape.h>
 #include <btBulletDynamicsCommon.h>
 
 #include <algorithm>
+
+#include "engine_extras/physics/height_grid.h"
 
 namespace tessary::engine {
 namespace {
@@ -20,7 +23,15 @@ btTransform ToLibrary(const Place& place) {
     return btTransform(btQuaternion(q.x, q.y, q.z, q.w), ToLibrary(place.position));
 }
 
+std::unique_ptr<btCollisionShape> MakeGround(const HeightGrid& grid) {
+    // The library puts the middle between the two bounds at the origin.
+    const float bound = std::max(std::ranges::max(grid.values), -std::ranges::min(grid.values)) + 1;
+    return std::make_unique<btHeightfieldTerrainShape>(grid.columns, grid.rows, grid.values.data(), -bound, bound, 1,
+                                                       false);
+}
+
 std::unique_ptr<btCollisionShape> MakeShape(const ActorPart& part) {
+    if (part.heights) return MakeGround(*part.heights);
     const Vector3 half = part.size / 2.0f;
     const float radius = std::max(half.x, half.z);
     switch (part.shape) {
@@ -67,7 +78,9 @@ bool Overlap(btCollisionWorld& world, btCollisionObject& a, btCollisionObject& b
 struct NearestPart : btCollisionWorld::ClosestRayResultCallback {
     using ClosestRayResultCallback::ClosestRayResultCallback;
     btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool isNormalInWorld) override {
-        part = result.m_localShapeInfo ? result.m_localShapeInfo->m_triangleIndex : 0;
+        const bool hasParts = result.m_collisionObject->getCollisionShape()->isCompound();
+        const btCollisionWorld::LocalShapeInfo* const info = result.m_localShapeInfo;
+        part = hasParts && info && info->m_shapePart < 0 ? info->m_triangleIndex : 0;  // not the triangle of a ground
         return ClosestRayResultCallback::addSingleResult(result, isNormalInWorld);
     }
     int part = 0;

@@ -22,6 +22,7 @@ struct ActorPart {
     ColliderShape shape;
     Vector3 size;
     Place place;
+    std::shared_ptr<const HeightGrid> heights;
     friend bool operator==(const ActorPart&, const ActorPart&) = default;
 };
 

@@ -1,0 +1,72 @@
+#include "display/gl_context.h"
+
+#include <SDL2/SDL.h>
+#include <malloc.h>
+
+#include "foundation/errors.h"
+
+namespace tessary::engine {
+namespace {
+
+template <class Result>
+Result OrSdlError(Result result) {
+    if (!result) throw InvalidOperationException(SDL_GetError());
+    return result;
+}
+
+SDL_Window* MakeSdlWindow(const WindowSettings& settings) {
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 4);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+    for (const SDL_GLattr channel : {SDL_GL_RED_SIZE, SDL_GL_GREEN_SIZE, SDL_GL_BLUE_SIZE})
+        SDL_GL_SetAttribute(channel, 8);
+    return SDL_CreateWindow(settings.title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, settings.width,
+                            settings.height, SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+}
+
+}  // namespace
+
+GlContext::Video::Video(bool isOffscreen) {
+    // The software driver takes and returns large blocks in every frame; from the system that costs up to 40 ms.
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_TRIM_THRESHOLD, 512 << 20);
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
+    SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, isOffscreen ? "offscreen" : "x11,wayland",
+                            isOffscreen ? SDL_HINT_OVERRIDE : SDL_HINT_NORMAL);
+    const bool isStarted = SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
+    SDL_ResetHint(SDL_HINT_VIDEODRIVER);
+    OrSdlError(isStarted);
+}
+
+GlContext::Video::~Video() { SDL_QuitSubSystem(SDL_INIT_VIDEO); }
+
+GlContext::GlContext(const WindowSettings& settings)
+    : video_(settings.isOffscreen),
+      window_(OrSdlError(MakeSdlWindow(settings)), SDL_DestroyWindow),
+      context_(OrSdlError(SDL_GL_CreateContext(window_.get())), SDL_GL_DeleteContext),
+      windowId_(SDL_GetWindowID(window_.get())) {
+    SDL_GL_SetSwapInterval(1);
+    SDL_StartTextInput();
+}
+
+bool GlContext::MakeCurrent() {
+    if (!SDL_GetWindowFromID(windowId_)) std::ignore = window_.release();  // somebody else has destroyed it
+    return window_ && SDL_GL_MakeCurrent(window_.get(), context_.get()) == 0;
+}
+
+void GlContext::Present() { SDL_GL_SwapWindow(window_.get()); }
+
+Vector2 GlContext::SizeInPixels() const {
+    glm::ivec2 size(1, 1);
+    SDL_GL_GetDrawableSize(window_.get(), &size.x, &size.y);
+    return glm::max(size, 1);
+}
+
+Vector2 GlContext::SizeInPoints() const {
+    glm::ivec2 size(1, 1);
+    SDL_GetWindowSize(window_.get(), &size.x, &size.y);
+    return glm::max(size, 1);
+}
+
+}  // namespace tessary::engine

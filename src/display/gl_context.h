@@ -1,0 +1,33 @@
+#pragma once
+
+#include "display/window.h"
+
+namespace tessary::engine {
+
+/// A window of the system with an OpenGL 4.3 context. A process has windows either on a screen or without one.
+class GlContext {
+public:
+    /// Throws with the system's words when there is no screen or no such driver.
+    explicit GlContext(const WindowSettings& settings);
+
+    /// False when the window or its context is gone.
+    bool MakeCurrent();
+    void Present();
+
+    uint32_t WindowId() const { return windowId_; }
+    Vector2 SizeInPixels() const;
+    Vector2 SizeInPoints() const;
+
+private:
+    struct Video {
+        explicit Video(bool isOffscreen);
+        ~Video();
+    };
+
+    Video video_;
+    std::unique_ptr<SDL_Window, void (*)(SDL_Window*)> window_;
+    std::unique_ptr<void, void (*)(void*)> context_;
+    uint32_t windowId_ = 0;
+};
+
+}  // namespace tessary::engine

@@ -1,0 +1,48 @@
+#include "display/input_events.h"
+
+#include <SDL2/SDL_events.h>
+
+#include "engine_extras/input.h"
+
+namespace tessary::engine {
+
+void InputEvents::Report(const SDL_Event& event, const Vector2& sizeInPoints) {
+    switch (event.type) {
+        case SDL_KEYDOWN:
+        case SDL_KEYUP:
+            if (const int32_t code = event.key.keysym.scancode; code > 0 && code < keyCount)
+                input_.keys.Report(static_cast<Key>(code), event.type == SDL_KEYDOWN);
+            return;
+        case SDL_TEXTINPUT:
+            return input_.ReportTyped(event.text.text);
+        case SDL_MOUSEMOTION:
+            return ReportPointer(Vector2(event.motion.x, event.motion.y) / sizeInPoints);
+        case SDL_MOUSEBUTTONDOWN:
+        case SDL_MOUSEBUTTONUP: {
+            constexpr uint8_t buttons[] = {SDL_BUTTON_LEFT, SDL_BUTTON_RIGHT, SDL_BUTTON_MIDDLE};
+            ReportPointer(Vector2(event.button.x, event.button.y) / sizeInPoints);
+            for (int32_t i = 0; i < 3; ++i)
+                if (event.button.button == buttons[i]) input_.mouse.Report(i, event.type == SDL_MOUSEBUTTONDOWN);
+            return;
+        }
+        case SDL_FINGERDOWN:
+        case SDL_FINGERMOTION:
+        case SDL_FINGERUP:
+            return ReportFinger(event);
+    }
+}
+
+void InputEvents::ReportFinger(const SDL_Event& event) {
+    input_.hasTouch = true;
+    if (!finger_ && event.type == SDL_FINGERDOWN) finger_ = event.tfinger.fingerId;
+    if (finger_ != event.tfinger.fingerId) return;
+    ReportPointer({event.tfinger.x, event.tfinger.y});
+    input_.mouse.Report(0, event.type != SDL_FINGERUP);
+    if (event.type == SDL_FINGERUP) finger_.reset();
+}
+
+void InputEvents::ReportPointer(const Vector2& share) {
+    input_.ReportPointer(Vector2(share.x, 1 - share.y) * input_.windowSize);
+}
+
+}  // namespace tessary::engine

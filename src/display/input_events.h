@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "foundation/vectors.h"
+
+union SDL_Event;
+
+namespace tessary::engine {
+
+class Input;
+
+/// Turns the events of a window into reports to Input. The first finger on the screen is the pointer and its left
+/// button; others are passed over until it lifts.
+class InputEvents {
+public:
+    explicit InputEvents(Input& input) : input_(input) {}
+
+    /// The system counts the window in points, which may be larger than pixels.
+    void Report(const SDL_Event& event, const Vector2& sizeInPoints);
+
+private:
+    void ReportFinger(const SDL_Event& event);
+    /// From 0 to 1, from the upper left corner.
+    void ReportPointer(const Vector2& share);
+
+    Input& input_;
+    std::optional<int64_t> finger_;
+};
+
+}  // namespace tessary::engine

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <filesystem>
+#include <vector>
+
+#include "foundation/vectors.h"
+
+namespace tessary::engine {
+
+/// What a window showed. Without a graphics driver it is empty.
+struct Picture {
+    /// From the lower left corner, like the pointer.
+    const Color32& At(int x, int y) const { return pixels.at(static_cast<size_t>(y * width + x)); }
+    /// As PNG, into a folder that is made when it is missing. Throws when that fails or the picture is empty.
+    void Save(const std::filesystem::path& file) const;
+
+    int width = 0, height = 0;
+    std::vector<Color32> pixels;
+};
+
+}  // namespace tessary::engine

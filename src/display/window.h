@@ -1,0 +1,67 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+#include "display/picture.h"
+#include "foundation/event.h"
+
+struct SDL_Window;
+
+namespace tessary::engine {
+
+class Engine;
+
+/// What a slow machine may do without, the dearest first.
+struct Quality {
+    bool hasSmoothEdges = true, hasShadows = true, hasGrass = true;
+};
+
+struct WindowSettings {
+    std::string title = "Grovlin";
+    int width = 960, height = 540;
+    /// Needs no screen, and draws only when Draw or TakePicture ask for it, so that frames without a picture are fast.
+    bool isOffscreen = false;
+    Quality quality;
+    std::filesystem::path shaders;  ///< by default "shaders" in the platform's content folder
+};
+
+/// Shows what the main camera sees, and reports keys, pointer, fingers and typed text to Input. Closing it ends the
+/// game. It belongs to its engine:
+///
+///     engine.Get<Window>().Open({.title = "Meadow"});
+class Window {
+public:
+    explicit Window(Engine& engine);
+    ~Window();
+
+    /// Once. False when there is no screen or no graphics driver; the console is told, and the game can go on unseen.
+    bool Open(const WindowSettings& settings = {});
+    /// False again once the window is lost.
+    bool IsOpen() const { return isOpen_; }
+
+    /// Draws the world as it is now, and the screen over it.
+    void Draw();
+    Picture TakePicture();
+    /// Makes the window's OpenGL context the current one, as it is within onDrawScreen.
+    void MakeCurrent();
+
+    /// The world has been drawn, and its framebuffer and viewport, of Input::windowSize, are bound: the place for all
+    /// that lies on top. Handlers may leave OpenGL in any state. Who keeps OpenGL objects is made with Engine::Get
+    /// after the window, so that he goes before it.
+    Event<> onDrawScreen;
+
+private:
+    struct Parts;
+
+    void BeginFrame();
+    void EndFrame();
+    void Lose(std::string_view why);
+
+    Engine& engine_;
+    std::unique_ptr<Parts> parts_;
+    bool isOpen_ = false;
+};
+
+}  // namespace tessary::engine

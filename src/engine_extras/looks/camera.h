@@ -1,0 +1,43 @@
+#pragma once
+
+#include "engine/component.h"
+#include "engine_extras/looks/view_volume.h"
+
+namespace tessary::engine {
+
+/// An eye that looks along the forward axis of its transform. The world is right-handed: who looks towards +x has +z on
+/// his right. Points of the screen are pixels from the lower left corner of Input::windowSize, with the distance in
+/// front of the camera as z.
+class Camera : public Component {
+public:
+    static const ClassInfo& Class();
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    /// The first active camera, which the window shows; none when there is none.
+    static Ref<Camera> Main(Engine& engine);
+
+    Vector3 Right() const;  ///< what points to the right on the screen
+    void LookAt(const Vector3& point);
+
+    glm::mat4 WorldToCamera() const;
+    glm::mat4 Projection() const { return ProjectionUpTo(farClip); }
+    /// What is in view up to a distance. For many questions keep the volume.
+    ViewVolume VolumeUpTo(float distance) const { return ViewVolume(ProjectionUpTo(distance) * WorldToCamera()); }
+
+    Vector3 ScreenToWorld(const Vector3& point) const;
+    /// Behind the camera z is not positive, and x and y mean nothing.
+    Vector3 WorldToScreen(const Vector3& point) const;
+
+    float fieldOfView = 44;  ///< vertical, in degrees
+    float nearClip = 0.15f, farClip = 700;
+
+private:
+    glm::mat4 ProjectionUpTo(float distance) const;
+    float FocalPixels() const;
+    Vector2 WindowSize() const;
+
+    ListPlace placeOnStage_;
+};
+
+}  // namespace tessary::engine

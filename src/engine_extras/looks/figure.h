@@ -1,0 +1,45 @@
+#pragma once
+
+#include <string_view>
+#include <vector>
+
+#include "engine/component.h"
+#include "engine_extras/looks/poses.h"
+
+namespace tessary::engine {
+
+class Animator;
+
+/// Makes the renderers of its object's children one body, with the feet at the object. It takes the pose for "State"
+/// and "Mode" of the nearest animator at or above it. Only a window asks it, so it costs a server nothing.
+class Figure : public Component {
+public:
+    static const ClassInfo& Class();
+
+    static constexpr std::string_view WholeBody = "*";
+    struct Offset {
+        Vector3 shift{0, 0, 0}, turn{0, 0, 0};
+    };
+
+    /// Lets the poses swing and blend up to the clock's time.
+    void Advance();
+    /// How far a child, or the whole body, is from its place. A swing of 0 per second is held.
+    Offset OffsetOf(std::string_view part) const;
+
+    Ref<Poses> poses;  ///< unless the animator has its own
+    bool hasOutline = true;
+    float groundRadius = 0.5f;  ///< of the soft dark disc under it
+
+private:
+    struct Playing {
+        float weight = 0;
+        double seconds = 0;
+    };
+    size_t Choose(const Animator* animator) const;
+
+    Ref<Poses> shown_;
+    std::vector<Playing> playing_;  ///< one for each pose
+    double time_ = 0;
+};
+
+}  // namespace tessary::engine

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+namespace tessary::engine {
+
+class Engine;
+struct Material;
+
+/// The graphics processor, for those who cull and draw many things of one kind themselves. Buffers and values are given
+/// to kernels and shaders by name, and hold until they are set again. Buffer 0 is none.
+struct GpuDevice {
+    static constexpr uint32_t ThreadsPerGroup = 64;
+    virtual ~GpuDevice() = default;
+
+    /// Without data its content is unknown.
+    virtual uint32_t MakeBuffer(size_t octets, const void* data) = 0;
+    virtual void ReleaseBuffer(uint32_t buffer) = 0;
+    virtual void Bind(std::string_view name, uint32_t buffer) = 0;
+    virtual void SetValue(std::string_view name, std::span<const float> value) = 0;
+    virtual void Dispatch(std::string_view kernel, uint32_t groups) = 0;
+    /// Of a buffer that kernels append to.
+    virtual void ResetCount(uint32_t buffer) = 0;
+    /// Into the second of the five arguments: index count, instance count, first index, base vertex, first instance.
+    virtual void CopyCount(uint32_t buffer, uint32_t arguments) = 0;
+    /// In the picture of this frame. A vertex is a Vector3, an index a uint32_t.
+    virtual void DrawIndirect(const Material& material, uint32_t vertices, uint32_t indices, uint32_t arguments) = 0;
+};
+
+/// Where an engine's device is found: engine.Get<Graphics>().device. Whoever sets it keeps it alive for as long as the
+/// engine has objects.
+struct Graphics {
+    explicit Graphics(Engine&) {}
+    GpuDevice* device = nullptr;  ///< null without a window
+};
+
+}  // namespace tessary::engine

@@ -1,0 +1,32 @@
+#include "engine_extras/looks/light.h"
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "engine_extras/looks/on_stage.h"
+
+namespace tessary::engine {
+
+const ClassInfo& Light::Class() {
+    static const ClassInfo info = Describe<Light, Component>("OrvelEngine.Light")
+                                      .Field<&Light::type>("type")
+                                      .Field<&Light::intensity>("intensity")
+                                      .Field<&Light::color>("color")
+                                      .Field<&Light::range>("range");
+    return info;
+}
+
+void Light::OnEnabled() { GetEngine().Get<OnStage<Light>>().Add(*this, placeOnStage_); }
+
+void Light::OnDisabled() { GetEngine().Get<OnStage<Light>>().Remove(placeOnStage_); }
+
+float Light::Hour() const {
+    const Quaternion rotation = GetTransform().Rotation();
+    const Vector3 towardsSun = rotation * Vector3(0, 0, -1);
+    const Vector3 sunrise = glm::cross(rotation * Vector3(1, 0, 0), Vector3(0, 1, 0));
+    const float aboveSunrise = glm::degrees(std::atan2(towardsSun.y, glm::dot(towardsSun, sunrise)));
+    return std::fmod(30 + aboveSunrise / 15, 24.0f);
+}
+
+void Light::SetHour(float hour, float yaw) { GetTransform().SetEulerAngles({-(hour * 15 + 90), yaw, 0}); }
+
+}  // namespace tessary::engine

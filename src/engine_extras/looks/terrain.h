@@ -1,0 +1,47 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "engine_extras/physics/collider.h"
+#include "engine_extras/physics/height_grid.h"
+
+namespace tessary::engine {
+
+/// The ground: hills on an endless plain, with sand and dark patches on it. It is solid and painted within the x and z
+/// of the collider's center and size. Its lists count from the object's position, which is neither turned nor scaled;
+/// they are read when the terrain is first used. Questions and answers are in the world.
+class Terrain : public Collider {
+public:
+    static const ClassInfo& Class();
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    static constexpr float PathHalfWidth = 1.1f;
+    static constexpr float FarFromPaths = 4;
+
+    float Height(float x, float z) const;
+    Vector3 Normal(float x, float z) const;
+    /// From the middle of the nearest path, at most FarFromPaths. The rim of a square counts like that of a path.
+    float DistanceToPath(float x, float z) const;
+
+    std::shared_ptr<const HeightGrid> Heights() const override;
+    /// With the same points as the heights: DistanceToPath, and how dark the ground is, from 0 to 1.
+    const HeightGrid& PathDistances() const;
+    HeightGrid MakeDarkness() const;
+
+    using Rows = std::vector<std::vector<float>>;  ///< a row that is too short is left out
+    Rows hills;                                    ///< x, z, radius, height
+    Rows darkGround;                               ///< x, z, radius, amount
+    Rows squares;                                  ///< of sand: x, z, radius
+    Rows paths;                                    ///< x, z of the points of a Catmull-Rom curve
+
+private:
+    HeightGrid MakeGrid(float value) const;
+    Vector2 ToLocal(float x, float z) const;
+
+    mutable std::shared_ptr<const HeightGrid> heights_, pathDistances_;
+    ListPlace placeOnStage_;
+};
+
+}  // namespace tessary::engine

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "foundation/vectors.h"
+
+namespace tessary::engine {
+
+/// A number for each point of a level grid with cells of one metre, at least two points each way.
+struct HeightGrid {
+    bool Covers(const Vector2& point) const;
+    /// Blended between the four points around; outside of the grid as at its rim.
+    float At(const Vector2& point) const;
+
+    /// Calls change(value, point) for the points in a square around a centre.
+    template <class Change>
+    void Around(const Vector2& centre, float radius, Change change) {
+        const Vector2 from = Clamped(centre - radius), to = Clamped(centre + radius);
+        for (int row = static_cast<int>(from.y); row <= static_cast<int>(to.y); ++row)
+            for (int column = static_cast<int>(from.x); column <= static_cast<int>(to.x); ++column)
+                change(values[row * columns + column], corner + Vector2(column, row));
+    }
+
+    Vector2 corner{0, 0};  ///< the least x and z
+    int columns = 0, rows = 0;
+    std::vector<float> values;  ///< row by row
+
+private:
+    /// Column and row, within the grid also for not-a-number.
+    Vector2 Clamped(const Vector2& point) const;
+};
+
+}  // namespace tessary::engine

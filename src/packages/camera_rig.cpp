@@ -1,0 +1,107 @@
+#include "packages/camera_rig.h"
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "engine_extras/input.h"
+#include "engine_extras/looks/camera.h"
+#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/looks/terrain.h"
+
+namespace tessary::engine {
+namespace {
+
+// Each covers two thirds of the way in so many seconds, and so never swings past.
+constexpr float followSeconds = 0.1f, recentreSeconds = 0.35f;
+constexpr float jumpDistance = 40;  ///< from here on the camera cuts
+constexpr float degreesPerPixel = 0.25f;
+constexpr float groundClearance = 0.5f;
+
+float ShareOfTheWay(float seconds, float pace) { return 1 - std::exp(-seconds / pace); }
+
+Vector3 HeadingVector(float degrees) { return {std::sin(glm::radians(degrees)), 0, std::cos(glm::radians(degrees))}; }
+
+}  // namespace
+
+const ClassInfo& CameraView::Class() {
+    static const ClassInfo info = Describe<CameraView>("OrvelEngine.CameraView")
+                                      .Field<&CameraView::distance>("distance")
+                                      .Field<&CameraView::height>("height")
+                                      .Field<&CameraView::aimAhead>("aimAhead")
+                                      .Field<&CameraView::aimHeight>("aimHeight")
+                                      .Field<&CameraView::fieldOfView>("fieldOfView")
+                                      .Field<&CameraView::lead>("lead")
+                                      .Field<&CameraView::turn>("turn");
+    return info;
+}
+
+const ClassInfo& CameraTarget::Class() {
+    static const ClassInfo info =
+        Describe<CameraTarget, Component>("OrvelEngine.CameraTarget").Field<&CameraTarget::view>("view");
+    return info;
+}
+
+void CameraTarget::OnEnabled() { GetEngine().Get<OnStage<CameraTarget>>().Add(*this, placeOnStage_); }
+
+void CameraTarget::OnDisabled() { GetEngine().Get<OnStage<CameraTarget>>().Remove(placeOnStage_); }
+
+const ClassInfo& CameraRig::Class() {
+    static const ClassInfo info = Describe<CameraRig, Component>("OrvelEngine.CameraRig")
+                                      .ExecutionOrder(-100)  // grass and labels want the camera of this frame
+                                      .Field<&CameraRig::isRecentring>("isRecentring")
+                                      .Field<&CameraRig::headingBias>("headingBias");
+    return info;
+}
+
+void CameraRig::OnLateUpdate() {
+    const Ref<Camera> camera = Camera::Main(GetEngine());
+    const CameraTarget* const target = GetEngine().Get<OnStage<CameraTarget>>().Last();
+    if (!camera || !target) return;
+    const Vector3 place = target->GetTransform().Position();
+    if (!std::isfinite(place.x + place.y + place.z)) return;
+    const bool isJump = !std::exchange(hasFollowed_, true) || glm::distance(place, lastTarget_) > jumpDistance;
+    lastTarget_ = place;
+    if (isJump) heading = target->GetTransform().EulerAngles().y;
+
+    const CameraView& view = target->view;
+    const float seconds = GetEngine().clock.DeltaTime();
+    Turn(view, seconds);
+    const Vector3 middle = place + HeadingVector(headingBias) * (isRecentring ? view.lead : 0);
+    Vector3 eye = middle + FromEulerAngles({lift, heading, 0}) * Vector3(0, view.height, -view.distance);
+    eye.y = std::max(eye.y, LeastHeight(eye, place));
+    const Vector3 aim = middle + HeadingVector(heading) * view.aimAhead + Vector3(0, view.aimHeight - lift / 30, 0);
+
+    Transform& transform = camera->GetTransform();
+    const float share = isJump ? 1 : ShareOfTheWay(seconds, followSeconds);
+    const Vector3 aimNow = glm::mix(transform.Position() + transform.Forward() * aimDistance_, aim, share);
+    transform.SetPosition(glm::mix(transform.Position(), eye, share));
+    camera->LookAt(aimNow);
+    camera->fieldOfView = glm::mix(camera->fieldOfView, view.fieldOfView, share);
+    aimDistance_ = glm::distance(transform.Position(), aimNow);
+}
+
+Vector2 CameraRig::ReadAxes() {
+    if (const auto& provider = GetEngine().Get<CameraAxes>().provider)
+        return {provider("Mouse X"), provider("Mouse Y")};
+    const Input& input = GetEngine().Get<Input>();
+    const Vector2 moved = input.pointer - std::exchange(lastPointer_, input.pointer);
+    return input.mouse.IsHeld(1) && !input.mouse.WentDown(1) ? moved * degreesPerPixel : Vector2(0, 0);
+}
+
+void CameraRig::Turn(const CameraView& view, float seconds) {
+    float turn = 0;
+    if (isRecentring)
+        turn = std::remainder(headingBias + view.turn - heading, 360.0f) * ShareOfTheWay(seconds, recentreSeconds);
+    const Vector2 axes = ReadAxes();
+    if (!std::isfinite(turn + axes.x + axes.y)) return;
+    heading = std::remainder(heading + turn - axes.x, 360.0f);
+    lift = std::clamp(lift - axes.y, -12.0f, 35.0f);
+}
+
+/// The camera stays out of hills, unless its target is somewhere below them.
+float CameraRig::LeastHeight(const Vector3& eye, const Vector3& target) const {
+    const Terrain* const terrain = GetEngine().Get<OnStage<Terrain>>().First();
+    if (!terrain || target.y < terrain->Height(target.x, target.z) - 1) return eye.y;
+    return terrain->Height(eye.x, eye.z) + groundClearance;
+}
+
+}  // namespace tessary::engine
