@@ -10,6 +10,7 @@
 #include "engine_extras/physics/collider.h"
 #include "engine_extras/physics/rigidbody.h"
 #include "foundation/platform.h"
+#include "foundation/program.h"
 
 using namespace tessary;
 using namespace tessary::engine;
@@ -32,7 +33,7 @@ const ClassInfo& Bell::Class() {
     return info;
 }
 
-int main() {
+int RollTheBall() {
     RegisterExtraClasses();
     RegisterClasses({&Bell::Class()});
     Engine engine({.content = Platform::Current().contentPath});
@@ -47,3 +48,5 @@ int main() {
     }
     return engine.IsRunning() ? 1 : 0;
 }
+
+int main() { return Program("A ball falls on a floor, rolls through a trigger and rings it.").Run(RollTheBall); }

@@ -371,6 +371,7 @@ protected:
         }
         isCalm_ = true;
         Step();
+        Step();  // what was destroyed at the end of that frame leaves in this one
         isCalm_ = false;
         for (const Ref<Collider>& trigger : all_)
             for (const Ref<Collider>& other : all_)
