@@ -1,16 +1,13 @@
 #include "engine/component_steps.h"
 
 #include <algorithm>
+#include <functional>
+#include <utility>
 
 #include "engine/component.h"
 #include "engine/guarded_call.h"
 
 namespace tessary::engine {
-
-void SortByExecutionOrder(std::span<Component*> components) {
-    const auto order = [](const Component* component) { return component->GetClass().executionOrder; };
-    if (!std::ranges::is_sorted(components, {}, order)) std::ranges::stable_sort(components, {}, order);
-}
 
 template <class Visit>
 void ComponentSteps::VisitLists(Component& component, Visit visit) {
@@ -21,11 +18,13 @@ void ComponentSteps::VisitLists(Component& component, Visit visit) {
 
 void ComponentSteps::Join(Component& component) {
     const ClassInfo& info = component.GetClass();
-    if (info.hasStart || info.steps != std::array<bool, 3>{}) waiting_.Add(component, component.placeInWaiting_);
+    if (info.hasStart || std::ranges::any_of(info.steps, std::identity()))
+        waiting_[info.executionOrder].Add(component, component.placeInWaiting_);
 }
 
 void ComponentSteps::Leave(Component& component) {
-    if (component.placeInWaiting_.IsListed()) return waiting_.Remove(component.placeInWaiting_);
+    if (component.placeInWaiting_.IsListed())
+        return waiting_[component.GetClass().executionOrder].Remove(component.placeInWaiting_);
     VisitLists(component, [](WalkedList<Component>& list, ListPlace& place) { list.Remove(place); });
 }
 
@@ -49,14 +48,15 @@ void ComponentSteps::RunAll(ComponentStep step, std::string_view name) {
 
 void ComponentSteps::AdmitWaiting(bool mayStart) {
     admitted_.clear();
-    waiting_.Walk([&](Component& component) {
-        if (mayStart || component.hasStarted_) admitted_.push_back(&component);
-    });
-    SortByExecutionOrder(admitted_);
+    for (auto& [order, list] : waiting_) {
+        list.Walk([&](Component& component) {
+            if (mayStart || component.hasStarted_) admitted_.push_back(&component);
+        });
+    }
     for (Component* component : admitted_) {
         // An OnStart before it may have switched it off or destroyed it.
         if (!component->placeInWaiting_.IsListed() || !component->MayBegin()) continue;
-        waiting_.Remove(component->placeInWaiting_);
+        waiting_[component->GetClass().executionOrder].Remove(component->placeInWaiting_);
         VisitLists(*component, [&](WalkedList<Component>& list, ListPlace& place) { list.Add(*component, place); });
         if (!std::exchange(component->hasStarted_, true) && component->GetClass().hasStart)
             RunCallback<&Component::OnStart>(*component, "OnStart");

@@ -3,7 +3,6 @@
 #include <array>
 #include <cstdint>
 #include <map>
-#include <span>
 #include <vector>
 
 #include "engine/class_info.h"
@@ -12,9 +11,6 @@
 namespace tessary::engine {
 
 class Component;
-
-/// Those of equal order stay as they stand.
-void SortByExecutionOrder(std::span<Component*> components);
 
 /// Who takes part in the steps of a frame, and the calls in their order.
 class ComponentSteps {
@@ -31,8 +27,9 @@ private:
     void RunAll(ComponentStep step, std::string_view name);
     void AdmitWaiting(bool mayStart);
 
-    std::array<std::map<int32_t, WalkedList<Component>>, 3> members_;  ///< by step and execution order
-    WalkedList<Component> waiting_;
+    using ByOrder = std::map<int32_t, WalkedList<Component>>;  ///< by execution order, so that nothing needs sorting
+    std::array<ByOrder, 3> members_;                           ///< by step
+    ByOrder waiting_;
     std::vector<Component*> admitted_;
 };
 

@@ -32,10 +32,10 @@ struct Lifecycle::ComponentBatch {
     void Add(const SceneObject& object) {
         for (Component* component : object.components_) components.push_back(component);
     }
-    std::span<Component*> InOrder() {
-        const std::span all(components.data(), components.size());
-        SortByExecutionOrder(all);
-        return all;
+    const Few<Component>& InOrder() {
+        const auto order = [](const Component* component) { return component->GetClass().executionOrder; };
+        if (!std::ranges::is_sorted(components, {}, order)) std::ranges::stable_sort(components, {}, order);
+        return components;
     }
 
     Few<Component> components;
@@ -44,6 +44,11 @@ struct Lifecycle::ComponentBatch {
 /// The objects that one destruction has reached. They go with it wherever a callback hangs them.
 struct Lifecycle::DyingTree {
     Few<SceneObject> objects;
+};
+
+/// Originals with their copies, in the order of the hierarchy. Setters may change both trees while it is walked.
+struct Lifecycle::CopyList {
+    boost::container::small_vector<std::pair<const Object*, Object*>, 16> pairs;
 };
 
 Lifecycle::Lifecycle(Engine& engine) : engine(engine), routines(engine.clock) {}
@@ -68,7 +73,8 @@ SceneObject& Lifecycle::CreateObject(std::string name, size_t componentCount) {
     SceneObject& object = Create<SceneObject>(SceneObject::Class());
     object.name_ = std::move(name);
     object.components_.reserve(componentCount);
-    object.transform_ = std::static_pointer_cast<Transform>(AddComponent(object, Transform::Class()).self_);
+    // The object alone holds its transform, which so lasts exactly as long.
+    object.transform_ = std::static_pointer_cast<Transform>(std::move(AddComponent(object, Transform::Class()).self_));
     return object;
 }
 
@@ -131,7 +137,8 @@ void Lifecycle::CatchUp(SceneObject& object) {
 
 void Lifecycle::Activate(SceneObject& object, ComponentBatch& beginning) {
     object.isActive_ = true;
-    beginning.Add(object);
+    for (Component* component : object.components_ | std::views::drop(1))  // a transform has nothing to begin
+        beginning.components.push_back(component);
     for (Transform* child = object.transform_->children_.first; child; child = child->next_)
         if (child->object_->ShouldBeActive()) Activate(*child->object_, beginning);
 }
@@ -293,7 +300,7 @@ void Lifecycle::Release(Component& component) {
 
 void Lifecycle::EndLife(Object& object) {
     object.EndLife();
-    destroyed_.push_back(std::move(object.self_));
+    if (object.self_) destroyed_.push_back(std::move(object.self_));
 }
 
 void Lifecycle::DestroyDue() {
@@ -320,11 +327,10 @@ SceneObject& Lifecycle::Copy(const SceneObject& source) {
     const CallbackScope scope(*this);
     SceneObject& copy = CreateObject(source.name_, source.components_.size());
     try {
-        CopyList pairs;
-        pairs.reserve(1 + source.components_.size());
-        CopyStructure(source, copy, pairs);
-        const ObjectMap copies(pairs);
-        for (const auto& [from, to] : pairs) CopyMembers(to, from, to->GetClass(), copies);
+        CopyList list;
+        CopyStructure(source, copy, list);
+        const ObjectMap copies({list.pairs.begin(), list.pairs.end()});
+        for (const auto& [from, to] : list.pairs) CopyMembers(to, from, to->GetClass(), copies);
     } catch (...) {
         DestroyNow(copy);
         throw;
@@ -333,10 +339,10 @@ SceneObject& Lifecycle::Copy(const SceneObject& source) {
 }
 
 void Lifecycle::CopyStructure(const SceneObject& source, SceneObject& copy, CopyList& copies) {
-    copies.emplace_back(&source, &copy);
-    copies.emplace_back(source.transform_.get(), copy.transform_.get());
+    copies.pairs.emplace_back(&source, &copy);
+    copies.pairs.emplace_back(source.transform_.get(), copy.transform_.get());
     for (const Component* component : source.components_ | std::views::drop(1))  // the transform is the first
-        copies.emplace_back(component, &AddComponent(copy, component->GetClass()));
+        copies.pairs.emplace_back(component, &AddComponent(copy, component->GetClass()));
     for (const Transform* child = source.transform_->children_.first; child; child = child->next_) {
         SceneObject& childCopy = CreateObject(child->Name(), child->object_->components_.size());
         Attach(childCopy, copy.transform_.get(), {});

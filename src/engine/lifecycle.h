@@ -61,9 +61,9 @@ public:
 
 private:
     friend class CallbackScope;
-    using CopyList = std::vector<std::pair<const Object*, Object*>>;
     struct ComponentBatch;
     struct DyingTree;
+    struct CopyList;
 
     template <class T>
     T& Create(const ClassInfo& info);
