@@ -43,9 +43,10 @@ TEST_F(Frames, TimeGoesOnWithoutFixedSteps) {
     FrameLoop loop = engine->GetFrameLoop();
     loop.erase(FindStep(loop, FrameSteps::FixedUpdate));
     engine->SetFrameLoop(loop);
+    double time = 0;
+    const auto look = [&](Probe& probe) { time = probe.GetEngine().clock.Time(); };
     for (Engine* game : {&withoutLength, engine.get()}) {
-        double time = 0;
-        game->Create("A").Add<Probe>().plan = {{"update", [&](Probe&) { time = game->clock.Time(); }}};
+        game->Create("A").Add<Probe>().plan = {{"update", look}};
         game->RunFrame(0.25);
         game->RunFrame(0.125);
         EXPECT_EQ(time, 0.375);
