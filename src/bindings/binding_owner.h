@@ -15,7 +15,7 @@ class SceneObject;
 class BindingOwner {
 public:
     virtual const std::string& ObjectName() const = 0;
-    virtual const Logger& GetLogger() const = 0;
+    virtual Logger GetLogger() const = 0;
     virtual bool HasInputAuthority() const = 0;
     /// The TessarySync on that object; null when it has none.
     virtual engine::Component* SyncOn(const engine::SceneObject& object) const = 0;
