@@ -1,7 +1,5 @@
 #include "bindings/synced_members.h"
 
-#include <cstring>
-
 #include "bindings/binding_owner.h"
 #include "bindings/value_rules.h"
 #include "foundation/log/log.h"
@@ -11,21 +9,15 @@
 namespace tessary {
 namespace {
 
-/// Calls visit(live, known) with the two values of a plain member in their type. The kinds that games use most come
-/// first.
+/// Calls visit(live, known) with the two values of a plain member in their type, and gives its answer.
 template <class Visit>
-inline bool WithPlainValues(FieldKind kind, void* live, std::byte* known, Visit visit) {
-    const auto as = [&]<class T>(std::type_identity<T>) {
-        return visit(*static_cast<T*>(live), *reinterpret_cast<T*>(known));
-    };
-    if (kind == KindOf<float>()) return as(std::type_identity<float>());
-    if (kind == KindOf<int32_t>()) return as(std::type_identity<int32_t>());
-    if (kind == KindOf<bool>()) return as(std::type_identity<bool>());
-    bool result = false;
-    WithFieldType(kind, [&]<class T>(std::type_identity<T> type) {
-        if constexpr (std::same_as<T, MemberValue<T>> && !std::same_as<T, Entity>) result = as(type);
+bool WithPlainValues(FieldKind kind, void* live, std::byte* known, Visit visit) {
+    bool answer = false;
+    WithFieldType(kind, [&]<class T>(std::type_identity<T>) {
+        if constexpr (std::same_as<T, MemberValue<T>> && !std::same_as<T, Entity>)
+            answer = visit(*static_cast<T*>(live), *reinterpret_cast<T*>(known));
     });
-    return result;
+    return answer;
 }
 
 const ComponentType& RecordOf(PlacementPart placement) {
@@ -82,11 +74,10 @@ public:
 
     void Send(const RecordGroup& group) {
         record_ = nullptr;
-        for (size_t i = group.first; i < group.end; ++i) {
-            Member& member = members_.members_[i];
-            if (member.isRetired) continue;
+        for (Member& member : members_.MembersOf(group)) {
+            if ((member.IsUntouched() && member.isSent) || member.isRetired) continue;
             if (!member.live) {
-                SendOther(group, member, members_.sources_[i]);
+                SendOther(group, member, members_.sources_[members_.IndexOf(member)]);
             } else if (isPlainDue_ && (!member.isSent || HasChanged(member))) {
                 SendPlain(group, member);
             }
@@ -114,7 +105,7 @@ private:
         ComponentRecord& record = Record(group);
         member.isSent = WithPlainValues(member.kind, member.live, member.known, [&]<class T>(const T& live, T& known) {
             record.Set<T>({group.type, member.field}, known = live, frame_);
-            return true;
+            return !rules::DiffersFrom(live, known);  // not-a-number goes out each time
         });
     }
 
@@ -237,6 +228,8 @@ void SyncedMembers::Add(Source source, Member* formerMember, Source* formerSourc
     }
     member.kind = binding.GetDescriptor()->typeData->kind;
     member.field = binding.bakedRecord ? binding.bakedField : 0;
+    const bool isChar = member.kind == KindOf<char16_t>();  // wider in a record than in memory
+    member.width = member.live && !isChar ? source.record->fields[member.field].size : 0;
     member.isRetired = isInitialSyncDone_ && binding.GetSyncMode() == SyncMode::CreationOnly;
     if (source.value && source.value->IsInterpolated()) interpolated_.push_back(groups_.back().end);
     members_.push_back(member);
@@ -258,14 +251,14 @@ bool SyncedMembers::IsPlain(const Binding& binding) const {
 }
 
 template <class Visit>
-void SyncedMembers::ForEachMember(Visit visit) {
+void SyncedMembers::ForEachDiffering(Visit visit) {
     const Walk walk(*this);
     for (const RecordGroup& group : groups_) {
         if (!group.component) continue;
-        for (size_t i = group.first; i < group.end; ++i) {
-            if (members_[i].isRetired) continue;
-            visit(i);
-            if (members_[i].live) continue;  // no game code has run
+        for (const Member& member : MembersOf(group)) {
+            if (member.IsUntouched() || member.isRetired) continue;
+            visit(IndexOf(member));
+            if (member.live) continue;  // no game code has run
             if (walk.HasEnded()) return;
             if (!group.component) break;
         }
@@ -280,13 +273,12 @@ void SyncedMembers::Sample(double time) {
 
 void SyncedMembers::GetComponentUpdates(RecordList& updates, double time, AbsoluteSimulationFrame frame,
                                         bool forceSerialize) {
-    constexpr double rounding = 1e-6;
+    if (!forceSerialize && !IsAnyDue(time)) return;
     const Walk walk(*this);
     if (time < std::exchange(lastSendTime_, time)) {  // the clock has jumped back
         ClearAllSampleTimes();
         forceSerialize = true;
     }
-    if (!forceSerialize && time < nextSendTime_ - rounding) return;
 
     Sender sender(*this, updates, time, frame, forceSerialize);
     for (RecordGroup& group : groups_) group.component ? sender.Send(group) : ReportLoss(group);
@@ -309,9 +301,14 @@ void SyncedMembers::ClearAllSampleTimes() {
         if (source.value) source.value->gate.ClearSampleTime();
 }
 
-void SyncedMembers::MarkAsReadyToSend(const Binding& binding) {
+void SyncedMembers::MarkAsReadyToSend(const engine::Component& component) {
     for (size_t i = 0; i < sources_.size(); ++i)
-        if (sources_[i].binding.get() == &binding) MarkAsReadyToSend(i);
+        if (sources_[i].binding->component.OrNull() == &component) MarkAsReadyToSend(i);
+}
+
+void SyncedMembers::MarkAsReadyToSend(PlacementPart part) {
+    for (size_t i = 0; i < sources_.size(); ++i)
+        if (sources_[i].binding->GetDescriptor()->placement == part) MarkAsReadyToSend(i);
 }
 
 void SyncedMembers::MarkAsReadyToSend(size_t index) {
@@ -323,7 +320,7 @@ void SyncedMembers::MarkAsReadyToSend(size_t index) {
 void SyncedMembers::ResetLastSentData() {
     Refresh();
     for (size_t i = 0; i < members_.size(); ++i) {
-        members_[i].isSent = true;
+        members_[i].isSent |= members_[i].isReceived;
         if (sources_[i].value) sources_[i].value->ResetLastSentData();
     }
 }
@@ -361,15 +358,15 @@ void SyncedMembers::ReceivePlain(size_t index, const ComponentRecord& record) {
 }
 
 void SyncedMembers::Interpolate(double time) {
-    ForEachMember([&](size_t i) {
+    ForEachDiffering([&](size_t i) {
         if (members_[i].live) return SetToLastSample(i);
         if (sources_[i].value->Interpolate(time)) hasCallbacks_ = true;
     });
 }
 
-void SyncedMembers::SetToLastSample(const Binding& binding) {
-    ForEachMember([&](size_t i) {
-        if (sources_[i].binding.get() == &binding) SetToLastSample(i);
+void SyncedMembers::SetToLastSample(const engine::Component& component) {
+    ForEachDiffering([&](size_t i) {
+        if (sources_[i].binding->component.OrNull() == &component) SetToLastSample(i);
     });
 }
 
@@ -398,7 +395,7 @@ void SyncedMembers::InvokeWaitingCallbacks() {
 
 void SyncedMembers::ResetInterpolation(bool setToLastSamples) {
     epoch_.End();
-    if (setToLastSamples) ForEachMember([&](size_t i) { SetToLastSample(i); });
+    if (setToLastSamples) ForEachDiffering([&](size_t i) { SetToLastSample(i); });
     for (size_t i = 0; i < members_.size(); ++i) {
         members_[i].isReceived = false;
         if (sources_[i].value) sources_[i].value->ResetInterpolation();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -33,10 +34,14 @@ public:
     void Sample(double time);
     /// Appends a record for each group in which a member that is due has changed or come to rest. Forced, all are due.
     void GetComponentUpdates(RecordList& updates, double time, AbsoluteSimulationFrame frame, bool forceSerialize);
-    /// Makes all members due.
-    void ClearAllSampleTimes();
-    /// The member goes out with the next records, changed or not.
-    void MarkAsReadyToSend(const Binding& binding);
+    /// False when GetComponentUpdates would test no member, as in two frames of three.
+    bool IsAnyDue(double time) const {
+        constexpr double rounding = 1e-6;
+        return time >= nextSendTime_ - rounding || time < lastSendTime_ || NeedsRebuild();
+    }
+    /// These go out with the next records, changed or not: the members of a component, or a part of the placement.
+    void MarkAsReadyToSend(const engine::Component& component);
+    void MarkAsReadyToSend(PlacementPart part);
     /// On gaining authority: what was received counts as sent.
     void ResetLastSentData();
 
@@ -50,8 +55,8 @@ public:
     void InvokeCallbacks() {
         if (hasCallbacks_) InvokeWaitingCallbacks();
     }
-    /// Gives the member its newest received value at once.
-    void SetToLastSample(const Binding& binding);
+    /// Gives the members of a component their newest received values at once.
+    void SetToLastSample(const engine::Component& component);
     /// Forgets what was received.
     void ResetInterpolation(bool setToLastSamples);
 
@@ -65,9 +70,15 @@ private:
         alignas(8) std::byte known[16] = {};  ///< what was last sent, or on a remote copy last received
         FieldKind kind{};
         uint8_t field = 0;  ///< of the group's record
+        uint8_t width = 0;  ///< of a plain member, in octets
         bool isSent = false;
         bool isReceived = false;
         bool isRetired = false;
+
+        /// The short cut for the commonest case: flags, floats and 32-bit integers that have not been touched.
+        bool IsUntouched() const {
+            return width == 4 ? std::memcmp(live, known, 4) == 0 : width == 1 && std::memcmp(live, known, 1) == 0;
+        }
     };
     /// What the walks over plain members need not see. It has the index of its member.
     struct Source {
@@ -85,19 +96,26 @@ private:
     class Walk;
     class Sender;
 
+    bool NeedsRebuild() const { return isStale_ || version_ != bindings_.Version(); }
     void Refresh() {
-        if ((isStale_ || version_ != bindings_.Version()) && walks_ == 0) Rebuild();
+        if (NeedsRebuild() && walks_ == 0) Rebuild();
     }
     void Rebuild();
     std::vector<Source> AssignRecords() const;
     void Add(Source source, Member* formerMember, Source* formerSource);
     bool IsPlain(const Binding& binding) const;
     void ReceivePlain(size_t index, const ComponentRecord& record);
-    /// Calls visit(index) for the members that take part, as long as their component lives and nobody ends the walk.
+    std::span<Member> MembersOf(const RecordGroup& group) {
+        return {&members_[group.first], size_t{group.end} - group.first};
+    }
+    size_t IndexOf(const Member& member) const { return &member - members_.data(); }
+    /// Calls visit(index) for the members that may differ from what was received, as long as their component lives and
+    /// nobody ends the walk.
     template <class Visit>
-    void ForEachMember(Visit visit);
+    void ForEachDiffering(Visit visit);
     void SetToLastSample(size_t index);
     void MarkAsReadyToSend(size_t index);
+    void ClearAllSampleTimes();
     void InvokeWaitingCallbacks();
     void ReportLoss(RecordGroup& group) const;
 

@@ -129,8 +129,8 @@ public:
     }
 
     void ResetLastSentData() override {
-        performedInitialSync_ = true;
         if (const T* last = LastSample()) {
+            performedInitialSync_ = true;
             lastChecked_ = *last;
             if constexpr (rules::Keyed<T>) lastSentKey_ = KeyOf(*last);
         }
@@ -141,11 +141,7 @@ public:
         const FieldRef<FieldT> ref{&record.Type(), field};
         const AbsoluteSimulationFrame frame = record.GetFrame(ref);
         stopped_ = record.StoppedMask & ref.Mask();
-        if constexpr (std::same_as<FieldT, Octets>) {
-            received_.assign(record.Get(ref).begin(), record.Get(ref).end());
-        } else {
-            received_ = record.Get(ref);
-        }
+        AssignField(received_, record.Get(ref));
         if constexpr (std::same_as<T, Vector3>)
             if (descriptor_.placement == PlacementPart::Position) received_ += floatingOriginDelta;
         if (!IsPredicted()) Buffer(frame, clientFrame);

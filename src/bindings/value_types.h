@@ -26,6 +26,15 @@ template <class T>
 using MemberValue = std::conditional_t<std::same_as<T, std::string_view>, std::string,
                                        std::conditional_t<std::same_as<T, Octets>, std::vector<uint8_t>, T>>;
 
+template <class T>
+void AssignField(MemberValue<T>& value, const T& field) {
+    if constexpr (std::same_as<T, Octets>) {
+        value.assign(field.begin(), field.end());
+    } else {
+        value = field;
+    }
+}
+
 /// One row of the table.
 struct TypeData {
     SchemaType schemaType;

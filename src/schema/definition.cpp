@@ -54,6 +54,11 @@ const ComponentType* Definition::FindComponentType(std::string_view name) {
     return type == componentTypes.end() ? nullptr : &*type;
 }
 
+const CommandType* Definition::FindCommandType(std::string_view name) {
+    const auto type = std::ranges::find(commandTypes, name, &CommandType::name);
+    return type == commandTypes.end() ? nullptr : &*type;
+}
+
 const CommandType* Definition::FindCommandType(uint32_t commandType) {
     constexpr uint32_t companionRow = commandTypes.size() - project::companionCommands.size();
     const uint32_t row =

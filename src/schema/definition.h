@@ -35,6 +35,7 @@ struct Definition {
     static const ComponentType* FindComponentType(uint32_t componentType);
     static const ComponentType* FindComponentType(std::string_view name);
     static const CommandType* FindCommandType(uint32_t commandType);
+    static const CommandType* FindCommandType(std::string_view name);
     /// The record's name, or "" for an unknown id.
     static std::string_view ComponentNameForTypeId(uint32_t componentType);
     /// Whether components of this type need the ordered path.

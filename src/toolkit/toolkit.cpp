@@ -2,11 +2,13 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
+#include "interpolation/interpolation_settings.h"
 #include "toolkit/bridge/frame_stages.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/runtime_settings_asset.h"
 #include "toolkit/shared_instances.h"
 #include "toolkit/simulator_framerate.h"
+#include "toolkit/sync/tessary_node.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/object_pool.h"
 #include "toolkit/templates/sync_config.h"
@@ -25,10 +27,12 @@ void Toolkit::Start(engine::Engine& engine) {
         &RuntimeSettingsAsset::Class(),
         &StoredSyncConfigs::Class(),
         &TessaryBridge::Class(),
+        &TessaryNode::Class(),
         &TessarySync::Class(),
         &TessarySyncConfig::Class(),
         &TessarySyncInstantiator::Class(),
     });
+    RegisterInterpolationClasses();
     engine.assets.Preload();
     engine.Get<TessarySyncConfigRegistry>().RegisterStored();
     engine.Get<TessaryLoop>().Inject();

@@ -113,7 +113,7 @@ void AuthorityManager::HandleAuthorityRequest(const AuthorityRequest& request) {
     if (!state) return;
     const bool isAccepted = IsAcceptingAuthorityTransferRequest(*state, request.RequesterID, request.AuthorityType);
     if (bridge_.GetNetworkEntityStateForEntity(request.EntityID) != state) return;  // the handler has ended it
-    if (isAccepted) state->Sync->Updater().ManuallySendAllChanges(true);
+    if (isAccepted) state->Sync->Updater().SendAllBeforeTransfer();
     client_.SendAuthorityTransfer(request.EntityID, request.RequesterID, isAccepted, request.AuthorityType);
 }
 

@@ -1,5 +1,6 @@
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/entities/authority_manager.h"
+#include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
 
 // What a networked object does about its authority, and how it tells game code.
@@ -40,7 +41,9 @@ void TessarySync::OnAuthorityChanged(AuthorityType before, AuthorityType now) {
     const auto lost = static_cast<AuthorityType>(bits(before) & ~bits(now));
 
     const Epoch::Watch binding(binding_);
-    OnBecomesAuthority(ControlsState(gained), ControlsInput(gained));
+    if (ControlsState(gained)) updater_->OnStateGained();
+    if (ControlsState(lost)) updater_->OnStateLost();
+    if (!binding.HasEnded()) OnBecomesAuthority(ControlsState(gained), ControlsInput(gained));
     if (!binding.HasEnded()) OnBecomesRemote(ControlsState(lost), ControlsInput(lost));
     if (!binding.HasEnded()) ApplyNetworkPrefix();
 }

@@ -1,27 +1,105 @@
+#include "engine_extras/physics/rigidbody.h"
+#include "engine_extras/physics/rigidbody_2d.h"
 #include "toolkit/bridge/floating_origin.h"
+#include "toolkit/scoped_flag.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
 
 // Where a networked object is, and what a move of the floating origin does to it.
 namespace tessary {
+namespace {
 
-// No object has a parent entity or stands in a sync group yet.
-bool TessarySync::HasParentWithTessarySync() const { return false; }
+Quaternion RotationAboutZ(float degrees) { return engine::FromEulerAngles({0, 0, degrees}); }
+
+/// A body without a binding or without interpolation never teleports.
+template <class T>
+bool IsTeleport(const ValueBinding* binding, const T& from, const T& to) {
+    return binding && binding->IsBeyondTeleportDistance(from, to);
+}
+
+}  // namespace
+
+// No object stands in a sync group yet.
 bool TessarySync::IsChildFromSyncGroup() const { return false; }
 
+TessarySync::Self TessarySync::ConnectedEntity() const { return updater_->Parent().ConnectedEntity(); }
+
+bool TessarySync::HasParentWithTessarySync() const {
+    return updater_->Parent().ConnectedEntity() || updater_->Parent().ChangedConnection();
+}
+
+void TessarySync::SetParent(const engine::Ref<engine::Transform>& parent) { updater_->Parent().SetParent(parent); }
+
+bool TessarySync::UsesPhysics() const {
+    return RigidbodyUpdateMode != RigidbodyMode::Direct && (syncRigidbody_ || syncRigidbody2D_);
+}
+
+Vector3 TessarySync::BodyPosition() const {
+    return syncRigidbody_ ? syncRigidbody_->Position() : Vector3(syncRigidbody2D_->Position(), 0);
+}
+
 Vector3 TessarySync::TessaryPosition() const {
+    if (UsesPhysics()) return BodyPosition();
     return HasParentWithTessarySync() ? GetTransform().LocalPosition() : GetTransform().Position();
+}
+
+void TessarySync::SetTessaryPosition(const Vector3& position) {
+    if (resettingInterpolation_ || !UsesPhysics())
+        return HasParentWithTessarySync() ? GetTransform().SetLocalPosition(position)
+                                          : GetTransform().SetPosition(position);
+    if (RigidbodyUpdateMode == RigidbodyMode::Manual) {
+        syncRigidbody_ ? Notify(OnRigidbody3DPositionUpdate, "OnRigidbody3DPositionUpdate", position)
+                       : Notify(OnRigidbody2DPositionUpdate, "OnRigidbody2DPositionUpdate", Vector2(position));
+    } else if (IsTeleport(updater_->Members().Find(PlacementPart::Position), BodyPosition(), position)) {
+        syncRigidbody_ ? syncRigidbody_->SetPosition(position) : syncRigidbody2D_->SetPosition(Vector2(position));
+    } else {
+        syncRigidbody_ ? syncRigidbody_->MovePosition(position) : syncRigidbody2D_->MovePosition(Vector2(position));
+    }
+}
+
+Quaternion TessarySync::TessaryRotation() const {
+    if (UsesPhysics()) return syncRigidbody_ ? syncRigidbody_->Rotation() : RotationAboutZ(syncRigidbody2D_->Angle());
+    return HasParentWithTessarySync() ? GetTransform().LocalRotation() : GetTransform().Rotation();
+}
+
+void TessarySync::SetTessaryRotation(const Quaternion& rotation) {
+    if (resettingInterpolation_ || !UsesPhysics())
+        return HasParentWithTessarySync() ? GetTransform().SetLocalRotation(rotation)
+                                          : GetTransform().SetRotation(rotation);
+    const float angle = syncRigidbody_ ? 0 : engine::ToEulerAngles(rotation).z;
+    if (RigidbodyUpdateMode == RigidbodyMode::Manual) {
+        syncRigidbody_ ? Notify(OnRigidbody3DRotationUpdate, "OnRigidbody3DRotationUpdate", rotation)
+                       : Notify(OnRigidbody2DRotationUpdate, "OnRigidbody2DRotationUpdate", angle);
+    } else if (IsTeleport(updater_->Members().Find(PlacementPart::Rotation), TessaryRotation(), rotation)) {
+        syncRigidbody_ ? GetTransform().SetRotation(rotation) : syncRigidbody2D_->SetAngle(angle);
+    } else {
+        syncRigidbody_ ? syncRigidbody_->MoveRotation(rotation) : syncRigidbody2D_->MoveRotation(rotation);
+    }
+}
+
+void TessarySync::ResetInterpolation(bool setToLastSamples) {
+    const ScopedFlag resetting(resettingInterpolation_);
+    updater_->Members().ResetInterpolation(setToLastSamples);
 }
 
 bool TessarySync::ShouldShift() const {
     constexpr auto moves = FloatingOriginMode::MoveWithFloatingOrigin;
     if (HasParentWithTessarySync()) return false;
     if (GetTransform().Parent()) return floatingOriginParentedMode != moves;
-    return floatingOriginMode != moves || !HasStateAuthority();
+    if (floatingOriginMode != moves) return true;
+    const Binding* const position = bindings.Find(PlacementPart::Position);
+    return !HasStateAuthority() && !(position && position->IsCurrentlyPredicted(*this));
 }
 
 bool TessarySync::ShiftOrigin(const Vector3d& delta) {
-    GetTransform().SetPosition((ToVector3d(GetTransform().Position()) - delta).ToCoreVector3());
+    if (ValueBinding* position = updater_->Members().Find(PlacementPart::Position))
+        position->ShiftSamples(delta.ToCoreVector3());
+    const bool hasBody = syncRigidbody_ || syncRigidbody2D_;
+    const Vector3 shifted = (ToVector3d(hasBody ? BodyPosition() : GetTransform().Position()) - delta).ToCoreVector3();
+    GetTransform().SetPosition(shifted);
+    // Placing a body is never blended, and it calls off a move that was asked for in the old space.
+    if (hasBody)
+        syncRigidbody_ ? syncRigidbody_->SetPosition(shifted) : syncRigidbody2D_->SetPosition(Vector2(shifted));
     if (HasStateAuthority()) updater_->TryFlushPosition(false);
     return true;
 }

@@ -19,6 +19,9 @@ TESSARY_ENUM(UniquenessType, int32_t, AllowDuplicates = 0, NoDuplicates = 1)
 TESSARY_ENUM(UniqueObjectReplacementStrategy, int32_t, Replace = 0, Destroy = 1)
 /// Which later object may take an entity that has got none: any of its template, or that with its unique id.
 TESSARY_ENUM(UnsyncedNetworkEntityPriority, int32_t, AssetId = 0, UniqueId = 1)
+/// How a received position or rotation reaches a rigid body: past it on the transform, as a move of the body, or as an
+/// event for game code.
+TESSARY_ENUM(RigidbodyMode, int32_t, Direct = 0, Interpolated = 1, Manual = 2)
 TESSARY_ENUM(FloatingOriginMode, int32_t, DontMoveWithFloatingOrigin = 0, MoveWithFloatingOrigin = 1)
 
 }  // namespace tessary

@@ -3,6 +3,7 @@
 #include "core/client_core.h"
 #include "engine/engine.h"
 #include "schema/definition.h"
+#include "schema/registry.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/impl.h"
 #include "toolkit/sync/tessary_sync.h"
@@ -12,37 +13,220 @@ namespace {
 
 constexpr double minTimeBetweenAdoptionRequests = 0.5;
 
+struct QueuedUpdates : RecordList {
+    explicit QueuedUpdates(engine::Engine&) {}
+};
+
+consteval uint32_t TypeIdOf(std::string_view component) { return FindComponent(component).id; }
+
 }  // namespace
 
-void TessarySyncUpdater::Reset() { lastSerializedTag_.clear(); }
+TessarySyncUpdater::TessarySyncUpdater(TessarySync& sync) : sync_(sync), members_(sync.bindings, sync), parent_(sync) {}
 
-void TessarySyncUpdater::ApplyUpdate(const ComponentChanges& changes, uint32_t) {
-    static const uint32_t tagType = Definition::FindComponentType("Tag")->id;
-    if (!changes.Contains(tagType)) return;
-    const ComponentRecord* const tag = changes.Find(tagType);
-    sync_.tessaryTag = lastSerializedTag_ = tag ? Definition::ExtractTessaryTag(*tag) : "";
+ClientCore& TessarySyncUpdater::Client() const { return *sync_.TessaryBridge()->Client(); }
+
+StageTime TessarySyncUpdater::Now() const {
+    if (!sync_.TessaryBridge()) return {};
+    const NetworkTime& clock = Client().NetworkTime();
+    return {clock.TimeAsDouble(), clock.ClientSimulationFrame()};
 }
 
-void TessarySyncUpdater::InterpolateBindings(const StageTime&) {}
-void TessarySyncUpdater::InvokeCallbacks() {}
-void TessarySyncUpdater::SampleBindings(const StageTime&) {}
+bool TessarySyncUpdater::CanSendUpdates() const {
+    return sync_.EntityState() && sync_.TessaryBridge() && Client().CanSendUpdates(sync_.EntityID());
+}
 
-void TessarySyncUpdater::SyncAndSend(const StageTime&) {
-    if (sync_.HasStateAuthority()) SendTag();
+void TessarySyncUpdater::Reset() {
+    queuedUpdates_ = sync_.EntityState() ? &sync_.GetEngine().Get<QueuedUpdates>() : nullptr;
+    lastSerializedTag_.clear();
+    lastSerializedTessaryUUID_ =
+        sync_.EntityState() ? sync_.EntityState()->TessaryUUID : "";  // the entity began with it
+    initialSampleDone_ = initialSyncDone_ = false;
+    members_.Restart();
+    parent_.Reset();
+}
+
+void TessarySyncUpdater::OnStateGained() {
+    const Epoch::Watch binding(sync_.binding_);
+    parent_.Apply();  // the newest position belongs to the newest parent
+    if (binding.HasEnded()) return;
+    parent_.OnStateGained();
+    members_.ResetLastSentData();
+    sync_.ResetInterpolation(true);
+}
+
+void TessarySyncUpdater::OnStateLost() {
+    sync_.ResetInterpolation(false);
+    parent_.AcceptParent();
+}
+
+// Receiving.
+
+void TessarySyncUpdater::ApplyUpdate(const ComponentChanges& changes, uint32_t) {
+    if (changes.Count() == 0) return;
+    // Authority may arrive before the object, or before the last of the former holder's changes.
+    const bool isOwn = sync_.HasStateAuthority();
+    if (isOwn) sync_.ResetInterpolation(false);
+    const Epoch::Watch binding(sync_.binding_);
+    for (const uint32_t componentType : changes.Destroys()) ApplyComponentDestroy(componentType);
+    for (const ComponentRecord& record : changes.Updates()) {
+        try {
+            ApplySingleUpdate(record, changes.FloatingOriginDelta);
+        } catch (...) {
+            sync_.LogException("ApplyComponentUpdates", *CurrentException());
+        }
+        if (binding.HasEnded()) return;
+    }
+    initialSampleDone_ = true;
+    if (isOwn) OnStateGained();
+}
+
+void TessarySyncUpdater::ApplyComponentDestroy(uint32_t componentType) {
+    if (componentType == TypeIdOf("ConnectedEntity")) return parent_.Receive(nullptr);
+    if (componentType == TypeIdOf("Tag")) return sync_.tessaryTag.clear(), lastSerializedTag_.clear();
+    sync_.GetLogger().Warning(
+        Warning::ToolkitSyncUpdateDestroyNotSupported,
+        Format("Destroy component is not supported: {0} ComponentType: {1}", sync_.Name(), componentType));
+}
+
+void TessarySyncUpdater::ApplySingleUpdate(const ComponentRecord& record, const Vector3& floatingOriginDelta) {
+    if (ApplyInternalUpdate(record)) return;
+    // The link comes first in an update, and a position under a parent entity does not depend on the origin.
+    const Vector3 delta = parent_.LinkedEntity().IsValid() ? Vector3(0) : floatingOriginDelta;
+    if (members_.Receive(record, Now().frame, delta)) return;
+    if (record.GetComponentType() == TypeIdOf("WorldPosition")) return;  // every entity has one, synced or not
+    sync_.GetLogger().Warning(
+        Warning::ToolkitSyncUpdateMissingComponent,
+        Format("We can't find any binding for component '{0}' when receiving a component update.", record.Type().name));
+}
+
+bool TessarySyncUpdater::ApplyInternalUpdate(const ComponentRecord& record) {
+    switch (record.GetComponentType()) {
+        case TypeIdOf("ConnectedEntity"):
+            parent_.Receive(&record);
+            return true;
+        case TypeIdOf("UniqueID"):
+            if (record.FieldsMask)
+                sync_.EntityState()->TessaryUUID = lastSerializedTessaryUUID_ = Definition::ExtractTessaryUUID(record);
+            return true;
+        case TypeIdOf("Tag"):
+            if (record.FieldsMask) sync_.tessaryTag = lastSerializedTag_ = Definition::ExtractTessaryTag(record);
+            return true;
+        case TypeIdOf("Scene"):
+            throw Exception("Scene updates should be filtered out by the replication server.");
+        case TypeIdOf("ArchetypeComponent"):
+        case TypeIdOf("Connection"):
+        case TypeIdOf("Persistence"):
+        case TypeIdOf("ConnectionScene"):
+        case TypeIdOf("Global"):
+        case TypeIdOf("PreserveChildren"):
+        case TypeIdOf("GlobalQuery"):
+        case TypeIdOf("TagQuery"):
+        case TypeIdOf("WorldPositionQuery"):
+            return true;
+        default:
+            return false;
+    }
+}
+
+void TessarySyncUpdater::InterpolateBindings(const StageTime& time) {
+    if (sync_.HasStateAuthority()) return;
+    parent_.Apply();
+    if (!sync_.HasStateAuthority()) members_.Interpolate(time.seconds);  // game code may have run
+}
+
+void TessarySyncUpdater::PerformInterpolationOnAllBindings() { InterpolateBindings(Now()); }
+
+void TessarySyncUpdater::InvokeCallbacks() {
+    if (sync_.HasStateAuthority()) return;
+    members_.InvokeCallbacks();
+    if (parent_.TakeDidChangeParent())
+        sync_.Notify(sync_.OnConnectedEntityChanged, "OnConnectedEntityChanged", parent_.ConnectedEntity());
+}
+
+// Sending.
+
+void TessarySyncUpdater::SampleBindings(const StageTime& time) {
+    if (!sync_.HasStateAuthority()) return;
+    parent_.SendConnectedEntity();
+    SampleAllBindings(time);
+}
+
+void TessarySyncUpdater::SampleAllBindings(const StageTime& time) {
+    if (!sync_.EntityState() || !sync_.HasStateAuthority()) return;
+    initialSampleDone_ = true;
+    members_.Sample(time.seconds);
+}
+
+void TessarySyncUpdater::OnConnectedEntityChanged() {
+    for (const PlacementPart part : {PlacementPart::Position, PlacementPart::Rotation, PlacementPart::Scale})
+        members_.MarkAsReadyToSend(part);
+    SampleAllBindings(Now());
+}
+
+void TessarySyncUpdater::SyncAndSend(const StageTime& time) {
+    const Epoch::Watch binding(sync_.binding_);
+    if (sync_.HasStateAuthority()) {
+        // A position must not go out ahead of the parent that the object got after its Sample stage.
+        parent_.SendConnectedEntity();
+        if (binding.HasEnded()) return;
+        SendTag();
+        if (!initialSampleDone_) SampleAllBindings(time);
+        SendComponentUpdates(time, !initialSyncDone_);
+    } else {
+        parent_.ValidateConnectedEntity();
+    }
+    if (binding.HasEnded()) return;
     ProcessOrphanedBehavior();
+    if (!std::exchange(initialSyncDone_, true)) members_.EndInitialSync();
+}
+
+void TessarySyncUpdater::SendComponentUpdates(const StageTime& time, bool force) {
+    if (!sync_.EntityState()) return;
+    const bool hasNewId = sync_.EntityState()->TessaryUUID != lastSerializedTessaryUUID_;
+    if (!(force || hasNewId || members_.IsAnyDue(time.seconds)) || !CanSendUpdates()) return;
+    // The fixed step samples before it moves the object, so what it has belongs to the frame before.
+    const bool isBehind = sync_.InterpolationLocationConfig() == InterpolationLoop::FixedUpdate;
+    const AbsoluteSimulationFrame frame = time.frame.Frame - isBehind;
+
+    RecordList& updates = *queuedUpdates_;
+    updates.Clear();
+    if (hasNewId) {
+        lastSerializedTessaryUUID_ = sync_.EntityState()->TessaryUUID;
+        updates.Add(FindComponent("UniqueID")) = Definition::GenerateTessaryUUIDData(lastSerializedTessaryUUID_, frame);
+    }
+    members_.GetComponentUpdates(updates, time.seconds, frame, force);
+    if (!updates.Records().empty()) Client().UpdateComponents(sync_.EntityID(), updates.Records());
 }
 
 void TessarySyncUpdater::SendAllBeforeTransfer() {
+    if (!CanSendUpdates()) return;
+    parent_.SendConnectedEntity();
+    sync_.ResetInterpolation(false);  // so that the values of this moment go out, not those of the frame's beginning
     SendTag();
     ManuallySendAllChanges(true);
 }
 
+void TessarySyncUpdater::ManuallySendAllChanges(bool sampleValuesBeforeSending) {
+    const StageTime time = Now();
+    if (sampleValuesBeforeSending) SampleAllBindings(time);
+    SendComponentUpdates(time, true);
+}
+
+bool TessarySyncUpdater::TryFlushPosition(bool sampleValueBeforeSending) {
+    ValueBinding* const position = members_.Find(PlacementPart::Position);
+    if (!position) return false;
+    const StageTime time = Now();
+    if (sampleValueBeforeSending) position->SampleValue(time.seconds);
+    members_.MarkAsReadyToSend(PlacementPart::Position);
+    SendComponentUpdates(time, false);
+    return true;
+}
+
 void TessarySyncUpdater::SendTag() {
-    if (sync_.tessaryTag == lastSerializedTag_) return;
+    if (sync_.tessaryTag == lastSerializedTag_ || !CanSendUpdates()) return;
     lastSerializedTag_ = sync_.tessaryTag;
-    ClientCore& client = *sync_.TessaryBridge()->Client();
-    if (lastSerializedTag_.empty()) return Impl::RemoveTag(client, sync_.EntityID());
-    Impl::UpdateTag(client, sync_.EntityID(), lastSerializedTag_, client.NetworkTime().ClientSimulationFrame());
+    if (lastSerializedTag_.empty()) return Impl::RemoveTag(Client(), sync_.EntityID());
+    Impl::UpdateTag(Client(), sync_.EntityID(), lastSerializedTag_, Now().frame);
 }
 
 void TessarySyncUpdater::ProcessOrphanedBehavior() {

@@ -50,6 +50,21 @@ const engine::ClassInfo& TessarySync::Class() {
             .Field<&Sync::floatingOriginMode>("floatingOriginMode")
             .Field<&Sync::floatingOriginParentedMode>("floatingOriginParentedMode")
             .Field<&Sync::tessaryTag>("tessaryTag")
+            .Property<&Sync::TessaryPosition, &Sync::SetTessaryPosition>("tessaryPosition")
+            .Mark(PlacementPart::Position)
+            .Property<&Sync::TessaryRotation, &Sync::SetTessaryRotation>("tessaryRotation")
+            .Mark(PlacementPart::Rotation)
+            .Property<&Sync::TessaryLocalScale, &Sync::SetTessaryLocalScale>("tessaryLocalScale")
+            .Mark(PlacementPart::Scale)
+            .Field<&Sync::RigidbodyUpdateMode>("RigidbodyUpdateMode")
+            .Field<&Sync::bindings>("bindings")
+            .Field<&Sync::usingReflection>("usingReflection")
+            .Field<&Sync::bakedScriptType>("bakedScriptType")
+            .Field<&Sync::OnConnectedEntityChanged>("OnConnectedEntityChanged")
+            .Field<&Sync::OnRigidbody3DPositionUpdate>("OnRigidbody3DPositionUpdate")
+            .Field<&Sync::OnRigidbody3DRotationUpdate>("OnRigidbody3DRotationUpdate")
+            .Field<&Sync::OnRigidbody2DPositionUpdate>("OnRigidbody2DPositionUpdate")
+            .Field<&Sync::OnRigidbody2DRotationUpdate>("OnRigidbody2DRotationUpdate")
             .Field<&Sync::onBeforeNetworkedInstantiation>("onBeforeNetworkedInstantiation")
             .Field<&Sync::onNetworkedInstantiation>("onNetworkedInstantiation")
             .Field<&Sync::onNetworkedDestruction>("onNetworkedDestruction")
@@ -115,10 +130,12 @@ void TessarySync::LogException(std::string_view function, const Exception& excep
 void TessarySync::OnWake() {
     if (!IsIncludedInSchema()) return;
     if (tessaryUUID_.empty()) tessaryUUID_ = scenePrefabInstanceUUID;
+    WakeMembers();
 }
 
 void TessarySync::OnEnabled() {
     if (IsClientConnection() || !IsIncludedInSchema()) return;
+    updater_->Members().Activate(usingReflection);
     ConnectToBridge();
     if (bridge_ && bridge_->IsConnected()) {
         HandleConnected();
@@ -239,7 +256,7 @@ void TessarySync::HandleChildObjects() {
     for (const Self& child : GetObject().GetAll<TessarySync>(engine::Where::Children)) {
         if (!child || child.OrNull() == this) continue;
         if (preserveChildren) {
-            child->GetTransform().SetParent({});
+            child->Updater().Parent().Detach();
         } else if (child->IsChildFromSyncGroup()) {
             child->HandleNetworkedDestruction(true);
         }

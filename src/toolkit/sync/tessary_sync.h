@@ -3,6 +3,8 @@
 #include <memory>
 #include <string>
 
+#include "bindings/binding_list.h"
+#include "bindings/binding_owner.h"
 #include "engine/scene_object.h"
 #include "engine/stored_event.h"
 #include "engine/walked_list.h"
@@ -16,8 +18,15 @@
 
 namespace tessary {
 
+namespace engine {
+class Rigidbody;
+class Rigidbody2D;
+}  // namespace engine
+
 class AuthorityManager;
 class CommandRecord;
+class TessaryNode;
+class TessarySyncBaked;
 class TessarySyncConfig;
 class TessarySyncUpdater;
 
@@ -25,7 +34,7 @@ class TessarySyncUpdater;
 /// connected it is bound to an entity, a new one or one that waited for it. Without an entity it holds all authority.
 ///
 /// Listeners may disable or destroy the object, disconnect and connect again; what they throw is logged.
-class TessarySync final : public engine::Component {
+class TessarySync final : public engine::Component, public BindingOwner {
 public:
     using Self = engine::Ref<TessarySync>;
 
@@ -50,6 +59,11 @@ public:
     FloatingOriginMode floatingOriginMode = FloatingOriginMode::DontMoveWithFloatingOrigin;
     FloatingOriginMode floatingOriginParentedMode = FloatingOriginMode::MoveWithFloatingOrigin;
     std::string tessaryTag;  ///< travels with the entity, for tag queries
+    RigidbodyMode RigidbodyUpdateMode = RigidbodyMode::Direct;
+    /// Its synced members and commands. Those of its script and those that are marked join when it wakes.
+    BindingList bindings;
+    bool usingReflection = true;  ///< false: it has the script that bakedScriptType names (baked_script.h)
+    std::string bakedScriptType;
 
     const std::string& AssetId() const;  ///< empty without a config
     bool IsPersistent() const { return lifetimeType == LifetimeType::Persistent; }
@@ -73,6 +87,14 @@ public:
     engine::StoredEvent<> OnAuthTransferComplete;     ///< all that this peer had changed has reached the server
     Event<Vector3, Vector3> OnFloatingOriginShifted;  ///< its position less the move of the origin, and its position
     Event<const CommandRecord&, MessageTarget> OnCommandReceived;  ///< each record that comes for the entity
+    engine::StoredEvent<Self> OnConnectedEntityChanged;  ///< a remote copy hangs elsewhere; with the parent entity
+    Event<Self> ConnectedEntityChangeOverride;  ///< its listeners hang a remote copy themselves, with SetParent
+    Event<Self> DidSendConnectedEntity;
+    // For RigidbodyMode::Manual. An angle is in degrees.
+    engine::StoredEvent<Vector3> OnRigidbody3DPositionUpdate;
+    engine::StoredEvent<Quaternion> OnRigidbody3DRotationUpdate;
+    engine::StoredEvent<Vector2> OnRigidbody2DPositionUpdate;
+    engine::StoredEvent<float> OnRigidbody2DRotationUpdate;
 
     // Objects of a template.
 
@@ -88,7 +110,7 @@ public:
     Entity EntityID() const { return state_ ? state_->EntityID : Entity::InvalidRelative; }
     bool IsSynchronizedWithNetwork() const { return state_ != nullptr; }
     bool HasStateAuthority() const { return !state_ || state_->HasStateAuthority(); }
-    bool HasInputAuthority() const { return !state_ || state_->HasInputAuthority(); }
+    bool HasInputAuthority() const override { return !state_ || state_->HasInputAuthority(); }
     bool IsOrphaned() const { return state_ && state_->IsOrphaned; }
 
     // True when it was sent; the events tell what comes of it.
@@ -98,10 +120,38 @@ public:
     bool Adopt();
 
     // Its place: in the world, or under a parent entity from that.
+    // Bindings know these as "tessaryPosition", "tessaryRotation" and "tessaryLocalScale".
 
     Vector3 TessaryPosition() const;
+    void SetTessaryPosition(const Vector3& position);
+    Quaternion TessaryRotation() const;
+    void SetTessaryRotation(const Quaternion& rotation);
+    Vector3 TessaryLocalScale() const { return GetTransform().LocalScale(); }
+    void SetTessaryLocalScale(const Vector3& scale) { GetTransform().SetLocalScale(scale); }
+    /// The object of its parent entity. The holder of state authority changes it by hanging the transform elsewhere.
+    Self ConnectedEntity() const;
+    /// Also while a received change of the parent waits to be applied.
     bool HasParentWithTessarySync() const;
+    /// Hangs the transform elsewhere without the warning that a remote copy otherwise gives.
+    void SetParent(const engine::Ref<engine::Transform>& parent);
+    const engine::Ref<TessaryNode>& Node() const { return node_; }
     bool IsChildFromSyncGroup() const;
+
+    // Its members.
+
+    /// Null on the reflection path, and before it wakes.
+    const TessarySyncBaked* BakedScript() const { return bakedScript_; }
+    /// Also on a template: the first member of the script with that type and, when one is given, that name.
+    const Binding* GetBakedValueBinding(const engine::ValueType& type, std::string_view bindingName = {});
+    /// Forgets the samples of all members, on request after showing the newest.
+    void ResetInterpolation(bool setToLastSamples);
+
+    // For its bindings.
+
+    const std::string& ObjectName() const override { return Name(); }
+    Component* SyncOn(const engine::SceneObject& object) const override;
+    Component* SyncOf(Entity entity) const override;
+    Entity EntityOf(const Component& sync) const override;
 
     // For the engine.
 
@@ -114,7 +164,7 @@ public:
 
     TessarySyncUpdater& Updater() const { return *updater_; }
     /// Made when there is something to log, for there are thousands of objects.
-    Logger GetLogger() const;
+    Logger GetLogger() const override;
     /// Binds to an entity. What fails is logged, so that the other objects of the bridge bind all the same.
     void HandleConnected();
     /// Forgets the entity and stays with the bridge, so that the next connect binds it again.
@@ -136,6 +186,9 @@ public:
     bool loadedViaTessarySyncConfig = false;
 
 private:
+    friend class ParentLink;
+    friend class TessarySyncUpdater;
+
     // tessary_sync.cpp
     bool IsIncludedInSchema() const;
     bool IsClientConnection() const { return state_ && state_->ClientConnection; }
@@ -145,6 +198,14 @@ private:
     void ForgetUniqueId();
     void DestroyNetworkEntity();
     void HandleChildObjects();
+
+    // members.cpp
+    void WakeMembers();
+    bool UpdateBakedScriptReference();
+
+    // placement.cpp
+    bool UsesPhysics() const;
+    Vector3 BodyPosition() const;
 
     // authority.cpp
     AuthorityManager* AuthorityOrLog() const;
@@ -174,6 +235,11 @@ private:
     Subscription authoritySubscription_;
     Epoch binding_;  ///< ends with each bind and unbind
     std::unique_ptr<TessarySyncUpdater> updater_;
+    const TessarySyncBaked* bakedScript_ = nullptr;
+    engine::Ref<TessaryNode> node_;
+    engine::Ref<engine::Rigidbody> syncRigidbody_;
+    engine::Ref<engine::Rigidbody2D> syncRigidbody2D_;
+    bool resettingInterpolation_ = false;  ///< the placement then goes past a rigid body
     engine::RoutineHandle destroyRoutine_;
     bool awaitsRelease_ = false;  ///< its entity is gone, and its instantiator has not got it back yet
     bool networkInstantiated_ = false;

@@ -7,6 +7,7 @@
 
 #include "engine/math.h"
 #include "engine/scene.h"
+#include "engine/value_type.h"
 #include "foundation/net/entity.h"
 #include "foundation/net/ids.h"
 
@@ -30,6 +31,16 @@ struct SpawnInfo {
     engine::Ref<TessarySync> prefab;
     engine::Ref<TessaryBridge> bridge;
     std::shared_ptr<const ComponentChanges> ComponentUpdates;  ///< what the entity arrived with; else null
+
+    /// What the entity has arrived with for a member of the template's script; for a reference, the Entity. Throws when
+    /// there is no such member, or no value for it.
+    template <class T>
+    T GetBindingValue(std::string_view bindingName) const {
+        T value{};
+        ReadBindingValue(bindingName, engine::valueType<T>, &value);
+        return value;
+    }
+    void ReadBindingValue(std::string_view bindingName, const engine::ValueType& type, void* value) const;
 };
 
 /// Where game code wants an object: GetInstance({.scene = yard, .position = gate}).

@@ -1,0 +1,123 @@
+#pragma once
+
+#include <deque>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/class_info.h"
+#include "engine/component.h"
+#include "schema/record/record_type.h"
+
+/// With a script, the members and commands of a template travel in the game's own records instead of generic ones. A
+/// script is rows: they name classes, members and methods by text, and the game hands them over once, at its start.
+///
+///     constexpr BakedPlacement placements[] = {{lamb, "33eeb34c334e45b19d2dabb5ba90ee04"}};
+///     constexpr BakedGroup groups[] = {{lamb, "7142751869104881600", "Fleece", 0, "b7cdc13e... 239b9e5a..."}};
+///     constexpr BakedCommand commands[] = {{lamb, "4d084e6b...", "Fleece.Shear", "(System.Int32)"}};
+///     engine.Get<BakedScripts>().Register({placements, groups, commands});
+///
+/// The template's TessarySync stores "usingReflection": false and "bakedScriptType": "TessarySync_<template id>". It
+/// needs no "bindings", save to give one of them settings of its own.
+namespace tessary {
+
+class Binding;
+class InterpolationSettings;
+class TessarySync;
+
+/// The binding ids of a template's position, rotation and scale, as far as they are synced, separated by blanks.
+struct BakedPlacement {
+    std::string_view templateId, ids;
+};
+/// The synced members of one component: the fields of the record "_<templateId>_<record>", in their order. Occurrence
+/// tells components of one class apart, in hierarchy order.
+struct BakedGroup {
+    std::string_view templateId, record, component;
+    uint8_t occurrence;
+    std::string_view ids;
+};
+/// A command, which travels in the record "_<templateId>_<id>". The method is "Class.Method".
+struct BakedCommand {
+    std::string_view templateId, id, method, signature;
+};
+
+/// The texts must outlive the engine.
+struct BakedRows {
+    std::span<const BakedPlacement> placements;
+    std::span<const BakedGroup> groups;
+    std::span<const BakedCommand> commands;
+    /// For members whose record carries frames and whose binding names no settings. Positions have their own, because
+    /// the teleport distance of a rotation is in degrees.
+    engine::Ref<InterpolationSettings> positionInterpolation, otherInterpolation;
+};
+
+/// The resolved rows of one template. It belongs to the engine's BakedScripts and keeps nothing of any object.
+class TessarySyncBaked {
+public:
+    struct Member {
+        std::string_view id;
+        const engine::ClassInfo* component;
+        uint8_t occurrence;
+        std::string_view name;
+        const ComponentType* record;
+        uint8_t field;
+        engine::Ref<InterpolationSettings> interpolation;
+    };
+    struct Command {
+        std::string_view id;
+        const engine::ClassInfo* component;  ///< as the row names it; the receiver may be of a derived class
+        const engine::Method* method;
+        const CommandType* type;
+    };
+
+    explicit TessarySyncBaked(std::string_view templateId) : templateId_(templateId) {}
+
+    std::string_view TemplateId() const { return templateId_; }
+    std::string Name() const;  ///< "TessarySync_<template id>"
+    std::span<const Member> Members() const { return members_; }
+    std::span<const Command> Commands() const { return commands_; }
+    /// By the guid of its binding; null for a command that the script does not know.
+    const Command* FindCommand(std::string_view guid) const;
+
+    /// Gives an object or a template the bindings that it lacks, and the value bindings their fields. Throws
+    /// InvalidOperationException, and bakes none, when a component or an animator parameter is missing.
+    void BakeBindings(TessarySync& sync) const;
+    /// For a new entity. The schema has no archetypes, so all that levels of detail get is a warning.
+    void CreateEntity(bool usesLodsAtRuntime, std::string_view archetypeName) const;
+
+private:
+    friend class BakedScripts;
+    void Add(const BakedPlacement& row, const BakedRows& rows);
+    void Add(const BakedGroup& row, const BakedRows& rows);
+    void Add(const BakedCommand& row);
+    const engine::ClassInfo& ClassNamed(std::string_view fullName) const;
+    engine::Component& FindComponent(TessarySync& sync, const engine::ClassInfo& type, size_t occurrence) const;
+    Binding& MakeBinding(TessarySync& sync, const Member& member) const;
+    [[noreturn]] void Fail(std::string_view what) const;
+
+    std::string_view templateId_;
+    std::vector<Member> members_;
+    std::vector<Command> commands_;
+};
+
+/// The scripts of one engine, found as engine.Get<BakedScripts>().
+class BakedScripts {
+public:
+    explicit BakedScripts(engine::Engine& engine) : engine_(engine) {}
+
+    /// After the classes and the configs are registered, before the first scene. Resolves the rows and makes the
+    /// bindings of the templates that can be loaded at once. What is missing is an InvalidOperationException that names
+    /// template, class and member.
+    void Register(const BakedRows& rows);
+    /// By what a template stores as its bakedScriptType; null when there is none.
+    const TessarySyncBaked* Find(std::string_view name) const;
+
+private:
+    TessarySyncBaked& ScriptOf(std::string_view templateId);
+
+    engine::Engine& engine_;
+    std::deque<TessarySyncBaked> scripts_;
+};
+
+}  // namespace tessary
