@@ -80,7 +80,10 @@ Server::~Server() {
 
 void Server::Update() {
     api_->Update();
-    AcceptStreams();
+    if (std::exchange(mayHaveNewStreams_, false)) {
+        AcceptStreams();
+        api_->WhenReadable(streamListener_.Handle(), [this] { mayHaveNewStreams_ = true; });
+    }
     std::erase_if(streams_, [this](const std::unique_ptr<Stream>& stream) { return !ReceiveStream(*stream); });
     ReceiveDatagrams();
 

@@ -74,6 +74,7 @@ private:
     SimulationClock frames_;
     std::shared_ptr<UdpListenTransport> datagrams_;
     Socket streamListener_;
+    bool mayHaveNewStreams_ = true;  ///< asking the listener in vain costs more than all else in an idle update
     uint16_t udpPort_ = 0;
     std::unique_ptr<WebServer> api_;
 

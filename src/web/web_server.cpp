@@ -127,6 +127,11 @@ WebServer::~WebServer() {
 
 uint16_t WebServer::Port() const { return core_->listener->Port(); }
 
+void WebServer::WhenReadable(int handle, std::function<void()> callback) {
+    if (!core_->polled) throw InvalidOperationException("The server has no Update to call back in.");
+    core_->polled->WhenReadable(handle, std::move(callback));
+}
+
 void WebServer::Update() {
     if (!core_->polled) return;
     core_->polled->Poll();

@@ -49,6 +49,9 @@ public:
     uint16_t Port() const;
     /// Does what is due and never waits.
     void Update();
+    /// Lets an owner who calls Update have a socket of his own watched for free: that asks the system only once about
+    /// all. The callback comes once, when there is something to read or accept.
+    void WhenReadable(int handle, std::function<void()> callback);
 
 private:
     class Core;

@@ -5,6 +5,8 @@
 #include <optional>
 #include <thread>
 
+#include "foundation/epoch.h"
+
 namespace tessary {
 namespace {
 

@@ -42,6 +42,14 @@ std::shared_ptr<AuthClient> AuthClient::ForPlayer(std::shared_ptr<RequestFactory
     return client;
 }
 
+std::shared_ptr<AuthClient> AuthClient::ForPassingGuest(std::shared_ptr<RequestFactory> requestFactory,
+                                                        std::string projectId, std::string uniqueId) {
+    const auto client = ForPlayer(std::move(requestFactory), std::move(projectId), std::move(uniqueId));
+    client->remembersGuests_ = false;
+    if (!client->projectId_.empty()) client->OnEveryConnect(&AuthClient::LoginAutomatically);
+    return client;
+}
+
 std::shared_ptr<AuthClient> AuthClient::ForSimulator(std::shared_ptr<RequestFactory> requestFactory,
                                                      std::string projectId) {
     const std::shared_ptr<AuthClient> client(new AuthClient(std::move(requestFactory), std::move(projectId),
@@ -101,18 +109,18 @@ Task<LoginResult> AuthClient::LoginWithToken(tessary::SessionToken sessionToken)
     return Login({LoginType::SessionToken});
 }
 
-void AuthClient::LoginAutomatically() { (void)LoginAsRememberedGuest(); }
+void AuthClient::LoginAutomatically() { (void)LoginAsGuestAfterCooldown(); }
 
-Task<> AuthClient::LoginAsRememberedGuest() {
+Task<> AuthClient::LoginAsGuestAfterCooldown() {
     co_await OwnedBy(logins_);
     // The socket may open again sooner than the throttle lets a second login pass.
     while (requests_->GetRequestCooldown(accountPath, "POST") > TimeSpan::zero())
         co_await requests_->Throttle().WaitForCooldown(accountPath, "POST");
     if (isLoggedIn_ || wasThrownOut_ || !requests_->IsReady()) co_return;
-    const LegacyLoginData stored = LegacyLoginData::Get(projectId_, uniqueId_);
+    const LegacyLoginData stored = remembersGuests_ ? LegacyLoginData::Get(projectId_, uniqueId_) : LegacyLoginData();
     const bool isNew = stored.Username.empty() || stored.GuestPassword.empty();
     (void)Login(isNew ? NewGuest() : LoginRequest{LoginType::Guest, stored.Username, stored.GuestPassword, true},
-                isNew);
+                isNew && remembersGuests_);
 }
 
 Task<LoginResult> AuthClient::Login(LoginRequest request, bool remembersGuest) {

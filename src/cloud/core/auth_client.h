@@ -28,6 +28,9 @@ public:
     /// game logs in itself.
     static std::shared_ptr<AuthClient> ForPlayer(std::shared_ptr<RequestFactory> requestFactory, std::string projectId,
                                                  std::string uniqueId = {}, bool autoLoginAsGuest = false);
+    /// The same, but each automatic login is that of a new guest, and none is remembered.
+    static std::shared_ptr<AuthClient> ForPassingGuest(std::shared_ptr<RequestFactory> requestFactory,
+                                                       std::string projectId, std::string uniqueId = {});
     /// Renews the session that the command line has given it, once a day.
     static std::shared_ptr<AuthClient> ForSimulator(std::shared_ptr<RequestFactory> requestFactory,
                                                     std::string projectId);
@@ -59,7 +62,7 @@ private:
 
     void OnEveryConnect(void (AuthClient::*action)());
     void LoginAutomatically();
-    Task<> LoginAsRememberedGuest();
+    Task<> LoginAsGuestAfterCooldown();
     Task<LoginResult> Login(LoginRequest request, bool remembersGuest = false);
     Task<std::optional<LoginError>> WaitUntilConnected();
     Task<std::string> Send(const LoginRequest& request, std::string requestName);
@@ -81,7 +84,7 @@ private:
     UserGuid uniqueId_;
     tessary::SessionToken sessionToken_;
     tessary::User user_;
-    bool isIdFromPool_ = false, isLoggedIn_ = false, wasThrownOut_ = false;
+    bool isIdFromPool_ = false, isLoggedIn_ = false, wasThrownOut_ = false, remembersGuests_ = true;
     Refresh refresh_ = Refresh::NotStarted;
     Subscription onConnect_, onConnectionClosed_;
     TaskOwner logins_, refreshes_;

@@ -36,7 +36,7 @@ public:
             listLock.emplace(LockPath(""));
             Prefs::Reload();
         });
-        WarnOfStorageFailure([&] { LearnStoredIds(); });
+        LearnStoredIds();
         for (size_t i = free_.size(); i-- > 0;) {
             const UserGuid id(free_[i]);
             if (!TryLock(free_[i])) continue;
@@ -52,10 +52,20 @@ public:
     }
 
 private:
+    std::vector<std::string> StoredIds() const {
+        try {
+            const std::string stored = Prefs::GetString(key_, "");
+            if (!stored.empty()) return TessaryJson::DeserializeObject<std::vector<std::string>>(stored);
+        } catch (const Exception& error) {
+            Log::GetLogger<UniqueIdPool>().Warning(Warning::RuntimeCloudAuthClientMsg,
+                                                   "The stored unique ids cannot be read, and count as none.",
+                                                   {{"exception", error}});
+        }
+        return {};
+    }
+
     void LearnStoredIds() {
-        const std::string stored = Prefs::GetString(key_, "");
-        if (stored.empty()) return;
-        for (const std::string& id : TessaryJson::DeserializeObject<std::vector<std::string>>(stored)) {
+        for (const std::string& id : StoredIds()) {
             if (id.empty() || std::ranges::find(all_, id) != all_.end()) continue;
             all_.push_back(id);
             free_.insert(free_.begin(), id);

@@ -115,6 +115,7 @@ void WebSocketManager::HandleReport(WebSocketReport& report) {
             Reset();
             return events_.push_back(&OnDisconnect);
         case WebSocketEvent::ReceiveFailed:
+            logger_.Error(Error::RuntimeWebsocketReceiveException, {{"exception", report.text}});
             return Backoff(Error::RuntimeWebsocketReceiveException, report.text);
         case WebSocketEvent::OpenFailed:
             return Backoff(Error::RuntimeWebsocketOpenFailed, report.text);

@@ -2,6 +2,7 @@
 
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/ssl/host_name_verification.hpp>
 #include <boost/asio/ssl/stream.hpp>
 #include <boost/asio/steady_timer.hpp>
@@ -205,6 +206,14 @@ std::shared_ptr<NetListener> NetListener::Open(asio::io_context& context, const 
 
 PolledContext::PolledContext() : context_(std::make_unique<asio::io_context>(1)) {}
 PolledContext::~PolledContext() = default;
+
+void PolledContext::WhenReadable(int handle, std::function<void()> callback) {
+    const auto copy = std::make_shared<asio::posix::stream_descriptor>(*context_);  // it closes what it is given
+    error_code ignored;  // then the wait ends at once, and the caller looks for himself
+    copy->assign(::fcntl(handle, F_DUPFD_CLOEXEC, 0), ignored);
+    copy->async_wait(asio::posix::descriptor_base::wait_read,
+                     [copy, callback = std::move(callback)](const error_code&) { callback(); });
+}
 
 void PolledContext::Poll() {
     constexpr int maxHandlers = 4096;  // a peer that never pauses must not keep the owner from his other work

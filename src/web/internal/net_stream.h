@@ -68,6 +68,8 @@ public:
     boost::asio::io_context& Get() { return *context_; }
     /// Runs what is ready. When nothing is, that costs one question to the system, however many sockets there are.
     void Poll();
+    /// Calls back once, in the first poll that finds something to read or accept there.
+    void WhenReadable(int handle, std::function<void()> callback);
 
 private:
     std::unique_ptr<boost::asio::io_context> context_;

@@ -42,6 +42,7 @@ public:
     ~Socket() { Close(); }
 
     bool IsOpen() const { return handle_ >= 0; }
+    int Handle() const { return handle_; }  ///< the system's, for those who wait on it
     void Close();
     void Bind(const IPEndpoint& local);
     IPEndpoint LocalEndpoint() const;

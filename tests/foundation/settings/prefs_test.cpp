@@ -13,6 +13,7 @@
 #include "foundation/hash.h"
 #include "foundation/json.h"
 #include "foundation/platform.h"
+#include "foundation/settings/credential_store.h"
 
 namespace tessary {
 namespace {
@@ -131,6 +132,43 @@ TEST_F(PrefsFile, DamagedFile) {
     list[1] ^= '"' ^ ']';
     ReplaceFile(path_, list);
     EXPECT_THROW(FilePrefs{path_}, JsonException);
+}
+
+TEST_F(PrefsFile, EachSaverChangesOnlyItsOwnKeys) {
+    SaveText("first");
+    FilePrefs one(path_), other(path_);
+    one.SetInt("one", 1);
+    one.DeleteKey("name");
+    other.SetInt("other", 2);
+    one.Save();
+    other.Save();
+    other.SetInt("one", 3);
+    other.Save();
+    one.Save();
+    const FilePrefs saved(path_);
+    EXPECT_EQ(saved.GetInt("one"), 3);
+    EXPECT_EQ(saved.GetInt("other"), 2);
+    EXPECT_FALSE(saved.HasKey("name"));
+}
+
+TEST_F(PrefsFile, CredentialsOpenOnlyUnchangedUnderTheirKeyOnTheirDevice) {
+    const fs::path before = std::exchange(Platform::Current().persistentDataPath, folder_);
+    Prefs::ResetPoolInOrvel();
+    CredentialStore::SetString("password", "open sesame");
+    const std::string stored = FromBase64(Prefs::GetString("password", ""));
+    EXPECT_EQ(stored.find("sesame"), std::string::npos);
+    EXPECT_EQ(CredentialStore::GetString("password"), "open sesame");
+    EXPECT_EQ(fs::status(folder_ / "credentials.key").permissions(), fs::perms(0600));
+
+    Prefs::SetString("moved", ToBase64(stored));
+    Prefs::SetString("plain", "open sesame!");
+    CredentialStore::SetString("cut", "open sesame");
+    Prefs::SetString("cut", Prefs::GetString("cut", "").substr(0, 44));
+    for (const char* key : {"moved", "plain", "cut", "missing"}) EXPECT_FALSE(CredentialStore::GetString(key)) << key;
+    fs::remove(folder_ / "credentials.key");
+    EXPECT_FALSE(CredentialStore::GetString("password"));
+    Prefs::ResetPoolInOrvel();
+    Platform::Current().persistentDataPath = before;
 }
 
 class ConcurrentPrefsFile : public PrefsFile {};
