@@ -15,6 +15,8 @@ void InputEvents::Report(const SDL_Event& event, const Vector2& sizeInPoints) {
             return;
         case SDL_TEXTINPUT:
             return input_.ReportTyped(event.text.text);
+        case SDL_MOUSEWHEEL:
+            return input_.ReportWheel(event.wheel.y);
         case SDL_MOUSEMOTION:
             return ReportPointer(Vector2(event.motion.x, event.motion.y) / sizeInPoints);
         case SDL_MOUSEBUTTONDOWN:

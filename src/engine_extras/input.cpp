@@ -63,6 +63,7 @@ void Input::BeginFrame() {
     mouse.BeginFrame();
     named.BeginFrame();
     pointer = std::exchange(nextPointer_, {}).value_or(pointer);
+    wheel = std::exchange(nextWheel_, 0);
     typed = nextTyped_;
     nextTyped_.clear();
 }

@@ -48,12 +48,14 @@ public:
     Input(const Input&) = delete;
 
     void ReportPointer(const Vector2& position) { nextPointer_ = position; }
+    void ReportWheel(int32_t steps) { nextWheel_ += steps; }
     void ReportTyped(std::string_view text) { nextTyped_ += text; }
 
     Buttons<Key> keys;
     Buttons<int32_t> mouse;
     Buttons<std::string> named;
     Vector2 pointer{0, 0};
+    int32_t wheel = 0;             ///< steps away from the player in this frame
     std::string typed;             ///< in this frame
     Vector2 windowSize{960, 540};  ///< in pixels, like the pointer, which counts from the lower left corner
     bool hasTouch = false;         ///< a finger has touched the window
@@ -62,6 +64,7 @@ private:
     void BeginFrame();
 
     std::optional<Vector2> nextPointer_;
+    int32_t nextWheel_ = 0;
     std::string nextTyped_;
 };
 

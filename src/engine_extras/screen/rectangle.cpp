@@ -1,6 +1,8 @@
 #include "engine_extras/screen/rectangle.h"
 
 #include "engine/describe.h"
+#include "engine/engine.h"
+#include "engine_extras/looks/on_stage.h"
 
 namespace tessary::engine {
 
@@ -12,5 +14,9 @@ const ClassInfo& Rectangle::Class() {
                                       .Field<&Rectangle::size>("size");
     return info;
 }
+
+void Rectangle::OnEnabled() { GetEngine().Get<OnStage<Rectangle>>().Add(*this, placeOnStage_); }
+
+void Rectangle::OnDisabled() { GetEngine().Get<OnStage<Rectangle>>().Remove(placeOnStage_); }
 
 }  // namespace tessary::engine

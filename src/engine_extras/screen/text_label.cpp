@@ -1,6 +1,8 @@
 #include "engine_extras/screen/text_label.h"
 
 #include "engine/describe.h"
+#include "engine/engine.h"
+#include "engine_extras/looks/on_stage.h"
 
 namespace tessary::engine {
 
@@ -13,5 +15,9 @@ const ClassInfo& TextLabel::Class() {
                                       .Field<&TextLabel::alignment>("alignment");
     return info;
 }
+
+void TextLabel::OnEnabled() { GetEngine().Get<OnStage<TextLabel>>().Add(*this, placeOnStage_); }
+
+void TextLabel::OnDisabled() { GetEngine().Get<OnStage<TextLabel>>().Remove(placeOnStage_); }
 
 }  // namespace tessary::engine

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "engine/component.h"
@@ -14,12 +15,19 @@ TESSARY_ENUM(TextAlignment, int32_t, Left, Middle, Right, Top)
 /// A text in the Rectangle of its object. Without one it hangs in the world, like a name over a head.
 struct TextLabel : Component {
     static const ClassInfo& Class();
+    void OnEnabled() override;
+    void OnDisabled() override;
 
     std::string text;  ///< reads back exactly as set, else a synced one would be sent for ever
     Color color{1, 1, 1, 1};
     Color outline;
     float size = 20;
     TextAlignment alignment = TextAlignment::Middle;
+    /// Where a text field has its caret, in octets. The text is then one line, moved so that the caret shows.
+    std::optional<size_t> caret;
+
+private:
+    ListPlace placeOnStage_;
 };
 
 }  // namespace tessary::engine

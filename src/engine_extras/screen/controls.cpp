@@ -1,0 +1,157 @@
+#include "engine_extras/screen/controls.h"
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "engine_extras/input.h"
+#include "engine_extras/screen/event_system.h"
+#include "engine_extras/screen/rectangle.h"
+#include "engine_extras/screen/text_label.h"
+
+namespace tessary::engine {
+namespace {
+
+constexpr double firstKeyRepeat = 0.4, nextKeyRepeat = 0.04;
+constexpr std::string_view secretDot = "\u2022";
+
+bool BeginsCharacter(char octet) { return (octet & 0xC0) != 0x80; }
+
+/// The beginning of the character that the place lies in.
+size_t CharacterAt(std::string_view text, size_t place) {
+    while (place > 0 && place < text.size() && !BeginsCharacter(text[place])) --place;
+    return place;
+}
+
+size_t CharacterBefore(std::string_view text, size_t place) { return place > 0 ? CharacterAt(text, place - 1) : 0; }
+
+size_t CharacterAfter(std::string_view text, size_t place) {
+    while (place < text.size() && ++place < text.size() && !BeginsCharacter(text[place])) continue;
+    return place;
+}
+
+size_t CaretIn(std::string_view text, size_t behind) {
+    return CharacterAt(text, text.size() - std::min(behind, text.size()));
+}
+
+}  // namespace
+
+const ClassInfo& Control::Class() {
+    static const ClassInfo info = Describe<Control, Component>("OrvelEngine.Control")
+                                      .Requires<Rectangle>()
+                                      .Field<&Control::isInteractable>("isInteractable")
+                                      .Field<&Control::key>("key")
+                                      .Method<&Control::Click>("Click");
+    return info;
+}
+
+void Control::Click() {
+    if (IsUsable()) OnClick();
+}
+
+const ClassInfo& Button::Class() {
+    static const ClassInfo info =
+        Describe<Button, Control>("OrvelEngine.Button").Field<&Button::onClicked>("onClicked");
+    return info;
+}
+
+const ClassInfo& Toggle::Class() {
+    static const ClassInfo info = Describe<Toggle, Control>("OrvelEngine.Toggle")
+                                      .Field<&Toggle::isOn_>("isOn")
+                                      .Field<&Toggle::group>("group")
+                                      .Field<&Toggle::onChanged>("onChanged")
+                                      .Method<&Toggle::SetOn>("SetOn", "isOn");
+    return info;
+}
+
+void Toggle::OnWake() {
+    if (!isOn_ || !group || group->chosen_.OrNull() == this) return;
+    group->SwitchAllOff();
+    group->chosen_ = *this;
+}
+
+void Toggle::SetOn(bool isOn) {
+    if (isOn == isOn_) return;
+    if (isOn && group) {
+        group->SwitchAllOff();
+        // A listener of the former one has made a choice of his own.
+        if (!group || (group->chosen_ && group->chosen_->isOn_)) return;
+        group->chosen_ = *this;
+    }
+    isOn_ = isOn;
+    onChanged.Raise(isOn);
+}
+
+const ClassInfo& ToggleGroup::Class() {
+    static const ClassInfo info =
+        Describe<ToggleGroup, Component>("OrvelEngine.ToggleGroup").Method<&ToggleGroup::SwitchAllOff>("SwitchAllOff");
+    return info;
+}
+
+void ToggleGroup::SwitchAllOff() {
+    if (const Ref<Toggle> former = std::exchange(chosen_, {})) former->SetOn(false);
+}
+
+const ClassInfo& TextField::Class() {
+    static const ClassInfo info = Describe<TextField, Control>("OrvelEngine.TextField")
+                                      .Field<&TextField::text>("text")
+                                      .Field<&TextField::isSecret>("isSecret")
+                                      .Field<&TextField::label>("label")
+                                      .Field<&TextField::onEdited>("onEdited");
+    return info;
+}
+
+void TextField::OnClick() {
+    behindCaret_ = 0;
+    if (const Ref<EventSystem> events = EventSystem::Current(GetEngine())) events->Reach(*this);
+}
+
+bool TextField::Strikes(Key struck, const Input& input) {
+    const double now = GetEngine().clock.UnscaledTime();
+    const bool isFirst = input.keys.WentDown(struck);
+    if (!isFirst && !(struck == repeating_ && input.keys.IsHeld(struck) && now >= repeatsAt_)) return false;
+    repeating_ = struck;
+    repeatsAt_ = now + (isFirst ? firstKeyRepeat : nextKeyRepeat);
+    return true;
+}
+
+void TextField::Edit(const Input& input) {
+    size_t caret = CaretIn(text, behindCaret_);
+    bool hasChanged = false;
+    const auto replace = [&](size_t from, size_t to, std::string_view with) {
+        if (from == to && with.empty()) return;
+        text.replace(from, to - from, with);
+        caret = from + with.size();
+        hasChanged = true;
+    };
+    const std::string_view typed = input.typed;
+    for (size_t from = 0, to; from < typed.size(); from = to) {
+        to = CharacterAfter(typed, from);
+        const std::string_view character = typed.substr(from, to - from);
+        const bool isPrintable = static_cast<uint8_t>(character[0]) >= ' ' && IsValidUtf8(character);
+        if (isPrintable && text.size() + character.size() <= MostOctets) replace(caret, caret, character);
+    }
+    if (Strikes(Key::Backspace, input)) replace(CharacterBefore(text, caret), caret, {});
+    if (Strikes(Key::Delete, input)) replace(caret, CharacterAfter(text, caret), {});
+    if (Strikes(Key::LeftArrow, input)) caret = CharacterBefore(text, caret);
+    if (Strikes(Key::RightArrow, input)) caret = CharacterAfter(text, caret);
+    if (input.keys.WentDown(Key::Home)) caret = 0;
+    if (input.keys.WentDown(Key::End)) caret = text.size();
+    behindCaret_ = text.size() - caret;
+    if (hasChanged) onEdited.Raise();
+}
+
+void TextField::OnLateUpdate() {
+    if (!label) return;
+    size_t caret = CaretIn(text, behindCaret_);
+    if (isSecret) {
+        label->text.clear();
+        for (const char octet : text)
+            if (BeginsCharacter(octet)) label->text += secretDot;
+        caret = secretDot.size() * std::count_if(text.begin(), text.begin() + caret, BeginsCharacter);
+    } else {
+        label->text = text;
+    }
+    const Ref<EventSystem> events = EventSystem::Current(GetEngine());
+    label->caret = events && events->Reached().OrNull() == this ? std::optional(caret) : std::nullopt;
+}
+
+}  // namespace tessary::engine

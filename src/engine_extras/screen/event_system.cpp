@@ -1,0 +1,187 @@
+#include "engine_extras/screen/event_system.h"
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "engine/guarded_call.h"
+#include "engine_extras/input.h"
+#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/screen/controls.h"
+#include "engine_extras/screen/elements.h"
+#include "engine_extras/screen/screen.h"
+
+namespace tessary::engine {
+namespace {
+
+const ScreenElement* TopmostAt(std::span<const ScreenElement> elements, const Vector2& point) {
+    for (const ScreenElement& element : elements | std::views::reverse) {
+        const bool isSolid = element.wantsPointer || (element.image && element.image->color.a > 0);
+        if (isSolid && element.takesInput && element.box.Contains(point)) return &element;
+    }
+    return nullptr;
+}
+
+/// The object itself or the nearest above it that has a control or a target.
+Ref<SceneObject> ReceiverOf(const ScreenElement* element) {
+    Ref<Transform> above = element ? &element->object->GetTransform() : nullptr;
+    while (above && !above->GetObject().Get<Control>() && !above->GetObject().Get<PointerTarget>())
+        above = above->Parent();
+    return above ? &above->GetObject() : nullptr;
+}
+
+Ref<Control> ControlOf(const Ref<SceneObject>& object) { return object ? object->Get<Control>() : nullptr; }
+
+bool IsOpenToKeys(std::span<const ScreenElement> elements, const ScreenElement& element) {
+    return element.control && element.control->isInteractable &&
+           ReceiverOf(TopmostAt(elements, element.box.middle)).OrNull() == element.object;
+}
+
+template <auto callback>
+void TellTargets(const Ref<SceneObject>& object, std::string_view name) {
+    // By index and asking again, for a target may add components or destroy the object.
+    for (size_t i = 0; object && i < object->Components().size(); ++i) {
+        Component& component = *object->Components()[i];
+        auto* const target = dynamic_cast<PointerTarget*>(&component);
+        try {
+            if (target && component.IsEnabled()) (target->*callback)();
+        } catch (...) {
+            ReportFailure(component, name);
+        }
+    }
+}
+
+void ClickGuarded(const Ref<Control>& control) {
+    if (control) RunCallback<&Control::Click>(*control, "Click");
+}
+
+}  // namespace
+
+const ClassInfo& EventSystem::Class() {
+    static const ClassInfo info =
+        Describe<EventSystem, Component>("OrvelEngine.EventSystem").OnePerObject().ExecutionOrder(-1000);
+    return info;
+}
+
+void EventSystem::OnEnabled() {
+    GetEngine().Get<Screen>();
+    GetEngine().Get<OnStage<EventSystem>>().Add(*this, placeOnStage_);
+}
+
+void EventSystem::OnDisabled() {
+    GetEngine().Get<OnStage<EventSystem>>().Remove(placeOnStage_);
+    Release(pressed_);
+    Release(struck_);
+    reached_ = nullptr;
+}
+
+Ref<EventSystem> EventSystem::Current(Engine& engine) { return engine.Get<OnStage<EventSystem>>().First(); }
+
+void EventSystem::Reach(const Ref<Control>& control) {
+    reached_ = control;
+    showsHover_ = false;
+}
+
+bool EventSystem::IsMarked(const Control& control) const {
+    const bool isHovered = showsHover_ && hovered_.OrNull() == &control.GetObject();
+    return control.isInteractable && (isHovered || reached_.OrNull() == &control);
+}
+
+bool EventSystem::IsTyping() const { return dynamic_cast<TextField*>(reached_.OrNull()) != nullptr; }
+
+EventSystem::Elements EventSystem::LayOut() const { return GetEngine().Get<Screen>().LayOut(); }
+
+void EventSystem::OnUpdate() {
+    if (Current(GetEngine()).OrNull() != this) return;
+    const Input& input = GetEngine().Get<Input>();
+    if (reached_ && !reached_->IsUsable()) reached_ = nullptr;
+    FollowPointer(input);
+    FollowKeys(input);
+}
+
+void EventSystem::FollowPointer(const Input& input) {
+    const Elements elements = LayOut();
+    TurnWheel(elements, input);
+    const ScreenElement* const topmost = TopmostAt(elements, input.pointer);
+    const Ref<SceneObject> receiver = ReceiverOf(topmost);
+    isOverElement_ = topmost != nullptr;
+    if (std::exchange(lastPointer_, input.pointer) != input.pointer) {
+        showsHover_ = !input.hasTouch;
+        if (ControlOf(receiver) && !IsTyping()) reached_ = nullptr;  // one mark at a time
+    }
+    if (receiver != hovered_)
+        TellTargets<&PointerTarget::OnPointerLeft>(std::exchange(hovered_, receiver), "OnPointerLeft");
+
+    const auto letGo = [&] {
+        const bool isClick = pressed_ && pressed_ == receiver;
+        Release(pressed_);
+        if (isClick) ClickGuarded(ControlOf(receiver));
+    };
+    // Between two frames the button may have gone up and down, or down and up.
+    if (input.mouse.WentUp(0)) letGo();
+    if (input.mouse.WentDown(0)) {
+        const Ref<Control> control = ControlOf(receiver);
+        if (control != reached_) reached_ = nullptr;
+        if (!control || control->IsUsable())
+            TellTargets<&PointerTarget::OnPointerDown>(pressed_ = receiver, "OnPointerDown");
+    }
+    if (!input.mouse.IsHeld(0)) letGo();
+}
+
+void EventSystem::TurnWheel(Elements elements, const Input& input) {
+    if (input.wheel == 0) return;
+    for (const ScreenElement& element : elements)
+        if (element.rows && element.takesInput && element.box.Contains(input.pointer))
+            element.rows->firstRow -= input.wheel;
+}
+
+void EventSystem::FollowKeys(const Input& input) {
+    if (!input.keys.IsHeld(strikingKey_)) Release(struck_);
+    if (auto* const field = dynamic_cast<TextField*>(reached_.OrNull())) field->Edit(input);
+    if (!input.keys.DidAnyGoDown()) return;
+
+    const auto& keys = input.keys;
+    const Key enter = keys.WentDown(Key::KeypadEnter) ? Key::KeypadEnter : Key::Return;
+    if (keys.WentDown(Key::Escape) && reached_) return Reach({});
+    if (keys.WentDown(Key::Tab))
+        return Reach(NextControl(keys.IsHeld(Key::LeftShift) || keys.IsHeld(Key::RightShift) ? -1 : 1));
+    if (IsTyping()) {
+        if (!keys.WentDown(enter)) return;
+        Reach(NextControl(1));
+        if (dynamic_cast<Button*>(reached_.OrNull())) Strike(reached_, enter);
+        return;
+    }
+
+    // One control in a frame: the key that opens a panel must not also close it.
+    const Elements elements = LayOut();
+    for (const ScreenElement& element : elements | std::views::reverse) {
+        if (!element.control) continue;
+        const Key key = element.control == reached_.OrNull() && keys.WentDown(enter) ? enter : element.control->key;
+        if (keys.WentDown(key) && IsOpenToKeys(elements, element)) return Strike(element.control, key);
+    }
+}
+
+Ref<Control> EventSystem::NextControl(int direction) const {
+    const Elements elements = LayOut();
+    const auto count = std::ssize(elements);
+    auto from = direction > 0 ? count - 1 : 0;
+    if (reached_) from = std::ranges::find(elements, reached_.OrNull(), &ScreenElement::control) - elements.begin();
+    for (auto step = 1; step <= count; ++step) {
+        const ScreenElement& element = elements[(from + count + direction * step) % count];
+        if (IsOpenToKeys(elements, element)) return element.control;
+    }
+    return {};
+}
+
+void EventSystem::Strike(const Ref<Control>& control, Key key) {
+    const Ref<Control> target = control;  // the argument may be a member that a listener changes
+    Release(struck_);
+    if (!target) return;
+    strikingKey_ = key;
+    TellTargets<&PointerTarget::OnPointerDown>(struck_ = target->GetObject(), "OnPointerDown");
+    ClickGuarded(target);
+}
+
+void EventSystem::Release(Ref<SceneObject>& held) {
+    TellTargets<&PointerTarget::OnPointerUp>(std::exchange(held, {}), "OnPointerUp");
+}
+
+}  // namespace tessary::engine

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <span>
+
+#include "engine/component.h"
+#include "engine_extras/key.h"
+#include "foundation/vectors.h"
+
+namespace tessary::engine {
+
+class Control;
+class Input;
+struct ScreenElement;
+
+/// Brings pointer and keys to the screen, before the game's own updates. Without one nothing can be clicked; of several
+/// the first is at work. A click is a down and an up over the same control. Tab reaches the next control and Enter
+/// clicks it; in a text field Enter goes on to the next field, or clicks the button behind the last. Keys do not get
+/// at a control whose middle is covered.
+class EventSystem : public Component {
+public:
+    static const ClassInfo& Class();
+    void OnEnabled() override;
+    void OnDisabled() override;
+    void OnUpdate() override;
+
+    /// None when no event system is active.
+    static Ref<EventSystem> Current(Engine& engine);
+
+    /// The control that Enter clicks, or the field that takes what is typed.
+    const Ref<Control>& Reached() const { return reached_; }
+    void Reach(const Ref<Control>& control);
+    /// Reached by the keys or by the pointer.
+    bool IsMarked(const Control& control) const;
+
+    /// Keys belong to a text field, and should not steer the game.
+    bool IsTyping() const;
+    /// The pointer is over an element or holds one, and should not steer the game.
+    bool HasPointer() const { return isOverElement_ || pressed_; }
+
+private:
+    using Elements = std::span<const ScreenElement>;
+
+    void FollowPointer(const Input& input);
+    void FollowKeys(const Input& input);
+    void TurnWheel(Elements elements, const Input& input);
+    Ref<Control> NextControl(int direction) const;
+    void Strike(const Ref<Control>& control, Key key);
+    void Release(Ref<SceneObject>& held);
+    Elements LayOut() const;
+
+    Ref<SceneObject> hovered_, pressed_, struck_;  ///< the objects that have the targets
+    Key strikingKey_ = Key::None;
+    Ref<Control> reached_;
+    Vector2 lastPointer_{0, 0};
+    bool isOverElement_ = false;
+    bool showsHover_ = false;  ///< the pointer has moved since the last Tab, and is no finger
+    ListPlace placeOnStage_;
+};
+
+}  // namespace tessary::engine

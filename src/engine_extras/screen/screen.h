@@ -1,0 +1,74 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "engine/object.h"
+#include "foundation/vectors.h"
+
+namespace tessary::engine {
+
+class Control;
+class Input;
+class SceneObject;
+class Slider;
+struct Image;
+struct Rectangle;
+struct Rows;
+struct TextLabel;
+
+/// A box in the window: pixels from the lower left corner, like the pointer.
+struct ScreenBox {
+    Vector2 Low() const { return middle - size / 2.0f; }
+    Vector2 High() const { return middle + size / 2.0f; }
+    bool Contains(const Vector2& point) const;
+
+    Vector2 middle{0, 0}, size{0, 0};
+    Vector2 scale{1, 1};  ///< pixels for one unit of what stands in it
+};
+
+/// An active Rectangle with what stands beside it and is switched on. Good until objects come or go.
+struct ScreenElement {
+    SceneObject* object = nullptr;
+    ScreenBox box;
+    float alpha = 1;
+    bool takesInput = true;
+
+    Image* image = nullptr;
+    Slider* slider = nullptr;
+    TextLabel* label = nullptr;
+    Control* control = nullptr;
+    Rows* rows = nullptr;
+    bool wantsPointer = false;  ///< it has a control or a PointerTarget
+};
+
+/// Where the rectangles of an engine lie in its window: engine.Get<Screen>(). They are measured in units, of which the
+/// window has at least 960 x 540; the local scale of a transform scales its rectangle about the middle, with all below.
+/// Children lie over their parents, later siblings over earlier ones, younger scenes over older ones.
+class Screen {
+public:
+    static constexpr Vector2 LeastUnits{960, 540};
+
+    explicit Screen(Engine& engine);
+
+    float PixelsPerUnit() const;
+    /// Where it is now; for one that is not active, where it would be.
+    ScreenBox BoxOf(const Rectangle& rectangle);
+    /// Moves a rectangle so that its middle is at a point of the window.
+    void MoveTo(Rectangle& rectangle, const Vector2& point);
+
+    /// All that shows now, the topmost last. Good until the next call.
+    std::span<const ScreenElement> LayOut();
+
+private:
+    ScreenBox WindowBox() const;
+    ScreenBox BoxAround(const Rectangle& rectangle);
+    void Add(SceneObject& object, const ScreenElement& around);
+
+    Engine& engine_;
+    Input& input_;
+    std::vector<SceneObject*> roots_;
+    std::vector<ScreenElement> elements_;
+};
+
+}  // namespace tessary::engine

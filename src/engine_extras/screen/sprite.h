@@ -1,0 +1,33 @@
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "engine/value_type.h"
+
+namespace tessary::engine {
+
+TESSARY_ENUM(SpriteForm, int32_t, Disc, Box, Triangle)
+
+/// In a content file one list: ["disc", x, y, radius, "coral"], ["box", x, y, width, height, corner, "#EC5255"] or
+/// ["triangle", three points, "cream"]. A last "inner" leaves the outline out.
+struct SpriteShape {
+    void Load(const Json& json, const ContentReader& reader);
+    void CopyFrom(const SpriteShape& other, const ObjectMap&) { *this = other; }
+
+    SpriteForm form = SpriteForm::Disc;
+    std::array<float, 6> numbers{};
+    Color color;
+    bool isInner = false;
+};
+
+/// A small picture of discs, boxes and triangles, sharp at any size. y points down.
+struct Sprite : Asset {
+    static const ClassInfo& Class();
+    static constexpr float Side = 24;
+
+    float outline = 1.2f;  ///< all shapes are first drawn in ink, larger by this
+    std::vector<SpriteShape> shapes;
+};
+
+}  // namespace tessary::engine

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "engine/component.h"
+
+namespace tessary::engine {
+
+struct AudioClip;
+
+/// Plays a clip, and any number of effects over it. Whether it plays is told by the unscaled clock and the length of
+/// the clips, so it is the same with and without a loudspeaker. It falls silent when it is disabled.
+class AudioSource : public Component {
+public:
+    /// One clip on its way. Each start and each jump makes a new one.
+    struct Playback {
+        int64_t id = 0;  ///< unique within the source
+        Ref<AudioClip> clip;
+        double length = 0;
+        double from = 0, startedAt = 0;  ///< in the clip, and on the clock
+        bool isOnce = false;
+    };
+
+    static const ClassInfo& Class();
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    /// Begins the clip anew, or where SetPosition has asked for since it last played.
+    void Play();
+    /// Ends the clip and the effects.
+    void Stop();
+    void PlayOnce(const Ref<AudioClip>& effect);
+    bool IsPlaying() const;
+
+    /// Seconds into the clip; 0 once it has ended.
+    double Position() const;
+    void SetPosition(double seconds);
+
+    /// What sounds now, for a loudspeaker.
+    std::span<const Playback> Playbacks();
+
+    Ref<AudioClip> clip;  ///< another one counts from the next Play on
+    float volume = 1;
+    bool isLooping = false;
+    bool playsWhenEnabled = false;
+
+private:
+    void Begin(const Ref<AudioClip>& played, double from, bool isOnce);
+    double PositionOf(const Playback& playback) const;
+    bool HasEnded(const Playback& playback) const;
+    const Playback* Main() const;
+
+    std::vector<Playback> playbacks_;  ///< some may have ended
+    int64_t lastId_ = 0;
+    double nextFrom_ = 0;
+    bool hasMissedClip_ = false;
+    ListPlace placeOnStage_;
+};
+
+}  // namespace tessary::engine
