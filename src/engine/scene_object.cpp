@@ -22,11 +22,8 @@ const ClassInfo& SceneObject::Class() {
 }
 
 SceneObject::~SceneObject() {
-    const std::weak_ptr<Transform> transform = std::exchange(transform_, nullptr);
-    if (const std::shared_ptr<Transform> kept = transform.lock()) {  // somebody keeps the transform's memory alone
-        const auto lock = LockNames();
-        kept->object_ = nullptr;
-    }
+    const auto lock = LockNames();
+    if (transform_) transform_->object_ = nullptr;  // somebody may keep the transform's memory alone
 }
 
 bool SceneObject::ShouldBeActive() const {
