@@ -234,8 +234,9 @@ private:
     void Step(const T& current, double time) {
         Unsettle();
         known_ = interpolator_->PerformInterpolation(current, time);
-        rules::ApplyRange(known_, Quantisation());
         isSettled_ = interpolator_->HasSettled();
+        if (isSettled_) known_ = *LastSample();  // a spring stalls a rounding error short of its goal
+        rules::ApplyRange(known_, Quantisation());
     }
 
     void Unsettle() {

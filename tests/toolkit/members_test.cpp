@@ -1,0 +1,409 @@
+#include "core/client_core.h"
+#include "engine_extras/classes.h"
+#include "engine_extras/looks/animator.h"
+#include "engine_extras/physics/rigidbody.h"
+#include "engine_extras/physics/rigidbody_2d.h"
+#include "engine_extras/screen/text_label.h"
+#include "interpolation/interpolation_settings.h"
+#include "schema/definition.h"
+#include "tests/bindings/all_types.h"
+#include "tests/toolkit/network_fixture.h"
+#include "toolkit/sync/baked_script.h"
+#include "toolkit/sync/sync_updater.h"
+#include "toolkit/templates/object_instantiators.h"
+
+namespace tessary {
+namespace {
+
+using engine::Ref;
+using sample::AllTypes;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+/// It fits a record of the game, and has two members more.
+struct BeastStats : engine::Component {
+    static const engine::ClassInfo& Class() {
+        using T = BeastStats;
+        const SyncAttribute sync;
+        // clang-format off
+        static const engine::ClassInfo info = engine::Describe<T, Component>("Test.BeastStats")
+            .Field<&T::expYield>("expYield").Mark(sync)
+            .Field<&T::level>("level").Mark(sync).Mark(OnValueSyncedAttribute{"OnLevel"})
+            .Field<&T::exp>("exp").Mark(sync)
+            .Field<&T::maxHealth>("maxHealth").Mark(sync)
+            .Field<&T::maxMana>("maxMana").Mark(sync)
+            .Field<&T::currentTarget>("currentTarget").Mark(sync)
+            .Field<&T::birthday>("birthday").Mark(SyncAttribute{SyncMode::CreationOnly})
+            .Field<&T::rival>("rival").Mark(sync)
+            .Method<&T::OnLevel>("OnLevel", "oldLevel", "newLevel")
+            .Method<&T::AddExp>("AddExp", "newExp");
+        // clang-format on
+        return info;
+    }
+    void OnLevel(int32_t oldLevel, int32_t newLevel) {
+        levels.emplace_back(oldLevel, newLevel);
+        if (onLevel) onLevel();
+    }
+    void AddExp(int32_t) {}
+
+    int32_t expYield = 0, level = 0, exp = 0, birthday = 0;
+    float maxHealth = 0, maxMana = 0;
+    Ref<engine::Transform> currentTarget;
+    Ref<TessarySync> rival;
+    std::vector<std::pair<int32_t, int32_t>> levels;
+    std::function<void()> onLevel;
+};
+
+constexpr std::string_view beastId = "63d485369273244a6a17d658e624e22f", dancerId = "f64e4f0ce9d8847819b7a0ab515f7ac2";
+constexpr BakedPlacement samplePlacements[] = {{beastId, "p r s"}, {dancerId, "p"}};
+constexpr BakedGroup sampleGroups[] = {
+    {beastId, "3285220176726877863", "Test.BeastStats", 0, "s1 s2 s3 s4 s5 s6"},
+    {beastId, "8311962811321988042", "OrvelEngine.Transform", 1, "head"},
+    {beastId, "8993151890478084198", "OrvelEngine.TextLabel", 0, "label"},
+    {dancerId, "787353497423378038", "OrvelEngine.Animator", 0, "a b c d e f g h i j k"},
+};
+constexpr BakedCommand sampleCommands[] = {{beastId, "AddExp", "Test.BeastStats.AddExp", "(System.Int32)"}};
+
+std::string ScriptSettings(std::string_view id) {
+    return Format(R"("usingReflection": false, "bakedScriptType": "TessarySync_{0}")", id);
+}
+
+/// The same beast with a script and by member names.
+class MembersTest : public NetworkTest {
+protected:
+    MembersTest() {
+        engine::RegisterExtraClasses();
+        engine::RegisterClasses({&BeastStats::Class(), &AllTypes::Class()});
+        WriteContent("smooth", R"({"class": "Tessary.Interpolation.InterpolationSettings", "maxDistance": 50})");
+        TemplateText text{
+            .sync = ScriptSettings(beastId),
+            .components = R"({"class": "Test.BeastStats"}, {"class": "Test.AllTypes"})",
+            .object = R"("children": [{"name": "Head", "components": [{"class": "OrvelEngine.TextLabel"}]}])"};
+        AddTemplate(baked, text);
+        text.sync = R"("bindings": [
+            {"component": "named:Tessary.Toolkit.TessarySync", "name": "tessaryPosition", "interpolationSettings": "smooth"},
+            {"component": "named:Tessary.Toolkit.TessarySync", "name": "tessaryRotation", "interpolationSettings": "smooth"},
+            {"component": "named:Tessary.Toolkit.TessarySync", "name": "tessaryLocalScale"},
+            {"component": "named/Head", "name": "localPosition", "interpolationSettings": "smooth"},
+            {"component": "named/Head:OrvelEngine.TextLabel", "name": "text"}])";
+        AddTemplate("named", text);
+    }
+
+    TestGame& JoinWithScripts() {
+        TestGame& game = AddGame();
+        const auto smooth = game.engine->assets.Load<InterpolationSettings>("smooth");
+        game.engine->Get<BakedScripts>().Register({samplePlacements, sampleGroups, sampleCommands, smooth, smooth});
+        Connect(game);
+        return game;
+    }
+    Sync AwaitCopy(const TestGame& game, const std::string& id) {
+        EXPECT_TRUE(RunUntil([&] { return bool(game.First(id)); }));
+        return game.First(id);
+    }
+    template <class T = BeastStats>
+    static T& Of(const Sync& sync) {
+        return *sync->GetObject().Get<T>(engine::Where::Children);
+    }
+    /// Collects the names of the records that reach a game.
+    void Overhear(const TestGame& game, std::vector<std::string>& names) {
+        subscriptions.Listen(game.bridge->Client()->OnEntityUpdated, [&](Entity, const IncomingEntityUpdate& update) {
+            for (const ComponentRecord& record : update.Components.Updates()) names.emplace_back(record.Type().name);
+        });
+    }
+
+    const std::string baked{beastId};
+    std::vector<std::string> overheard;
+};
+
+class MembersOnBothPaths : public MembersTest, public testing::WithParamInterface<bool> {
+protected:
+    const std::string id = GetParam() ? baked : "named";
+    TestGame &anna = JoinWithScripts(), &bert = JoinWithScripts();
+    const Sync beast = anna.Spawn(id, {1, 2, 3});
+};
+INSTANTIATE_TEST_SUITE_P(WithScriptOrNot, MembersOnBothPaths, testing::Bool());
+
+TEST_P(MembersOnBothPaths, EveryValueArrivesAlsoAtWhoJoinsLater) {
+    Of(beast).level = 3, Of(beast).birthday = 7;
+    const Sync copy = AwaitCopy(bert, id);
+    EXPECT_EQ(copy->BakedScript() != nullptr, GetParam());
+    EXPECT_EQ(Of(copy).level, 3) << "the object is complete from its first frame";
+
+    Of<AllTypes>(beast).Fill(1);
+    Of(beast).level = 5, Of(beast).exp = -9, Of(beast).maxMana = 0.1f, Of(beast).birthday = 8;
+    Of<engine::TextLabel>(beast).text = "Wolly";
+    beast->GetTransform().SetPosition({4, 5, 6});
+    beast->GetTransform().SetEulerAngles({0, 90, 0});
+    beast->GetTransform().SetLocalScale({2, 2, 2});
+    beast->GetTransform().Child(0).SetLocalPosition({0, 1, 0});
+    Run(3);
+    const Sync late = AwaitCopy(JoinWithScripts(), id);
+    Run();
+    EXPECT_EQ(late->TessaryRotation(), copy->TessaryRotation());
+    EXPECT_THAT(Of(copy).levels, ElementsAre(std::pair(0, 3), std::pair(3, 5)));
+    for (const Sync& seen : {copy, late}) {
+        EXPECT_TRUE(Of<AllTypes>(seen).Values() == Of<AllTypes>(beast).Values());
+        EXPECT_EQ(std::tuple(Of(seen).level, Of(seen).exp, Of(seen).maxMana, Of(seen).birthday),
+                  std::tuple(5, -9, 0.1f, 7));
+        EXPECT_EQ(Of<engine::TextLabel>(seen).text, "Wolly");
+        EXPECT_EQ(seen->GetTransform().Position(), Vector3(4, 5, 6));
+        EXPECT_NEAR(seen->GetTransform().EulerAngles().y, 90, 0.01);
+        EXPECT_EQ(seen->GetTransform().LocalScale(), Vector3(2, 2, 2));
+        EXPECT_EQ(seen->GetTransform().Child(0).LocalPosition(), Vector3(0, 1, 0));
+    }
+
+    Overhear(bert, overheard);
+    ++Of(beast).exp, ++Of(beast).maxHealth;
+    Run();
+    EXPECT_EQ(overheard.size(), GetParam() ? 1u : 2u) << "a script has one record for the component";
+}
+
+TEST_P(MembersOnBothPaths, ReferencesFindTheirObjectWhenItAppears) {
+    const Sync prey = anna.Spawn(GetParam() ? "named" : baked);
+    prey->SetEnabled(false);
+    Of(beast).currentTarget = prey->GetTransform(), Of(beast).rival = prey;
+    const Sync copy = AwaitCopy(bert, id);
+    Run();
+    EXPECT_FALSE(Of(copy).rival);
+    prey->SetEnabled(true);
+    ASSERT_TRUE(RunUntil([&] { return Of(copy).rival && Of(copy).currentTarget; }));
+    EXPECT_EQ(Of(copy).rival, bert.First(prey->AssetId()));
+    EXPECT_EQ(&*Of(copy).currentTarget, &Of(copy).rival->GetTransform());
+}
+
+TEST_P(MembersOnBothPaths, ATakenOverObjectNeitherJumpsNorSendsWhatAllKnow) {
+    Of<AllTypes>(beast).Fill(1);
+    beast->tessaryTag = "wild";
+    const Sync copy = AwaitCopy(bert, id);
+    Run(2);
+    Overhear(anna, overheard);
+    copy->RequestAuthority(AuthorityType::Full);
+    ASSERT_TRUE(RunUntil([&] { return copy->HasStateAuthority(); }));
+    Run();
+    EXPECT_THAT(overheard, IsEmpty());
+    EXPECT_EQ(copy->TessaryPosition(), Vector3(1, 2, 3));
+
+    // Taken back in full run: it goes on from exactly where its holder left it.
+    beast->RequestAuthority(AuthorityType::Full);
+    ASSERT_TRUE(RunUntil([&] {
+        if (copy->HasStateAuthority())
+            copy->SetTessaryPosition(copy->TessaryPosition() + Vector3(0.1f, 0, 0)), ++Of(copy).exp;
+        return beast->HasStateAuthority();
+    }));
+    EXPECT_EQ(beast->TessaryPosition(), copy->TessaryPosition());
+    EXPECT_EQ(Of(beast).exp, Of(copy).exp);
+}
+
+TEST_P(MembersOnBothPaths, AfterAReconnectNothingIsMissing) {
+    Of<AllTypes>(beast).Fill(2);
+    Of(beast).birthday = 7;
+    beast->tessaryTag = "wild";
+    AwaitCopy(bert, id);
+    anna.bridge->Disconnect();
+    ASSERT_TRUE(RunUntil([&] { return !bert.First(id); }));
+    Connect(anna);
+    const Sync copy = AwaitCopy(bert, id);
+    Run();
+    EXPECT_TRUE(Of<AllTypes>(copy).Values() == Of<AllTypes>(beast).Values());
+    EXPECT_EQ(Of(copy).birthday, 7);
+    EXPECT_EQ(copy->tessaryTag, "wild");
+    beast->tessaryTag = "";
+    EXPECT_TRUE(RunUntil([&] { return copy->tessaryTag.empty(); }));
+}
+
+TEST_F(MembersTest, ATagThatChangesWhileAuthorityComesBackIsNotLost) {
+    TestGame &anna = Join(), &bert = Join();
+    const Sync beast = anna.Spawn("named");
+    const Sync copy = AwaitCopy(bert, "named");
+    anna.Lose(0.5f);
+    for (const auto& [from, to] : {std::pair(beast, copy), {copy, beast}, {beast, copy}, {copy, beast}}) {
+        from->TransferAuthority(to->TessaryBridge()->ClientID());
+        ASSERT_TRUE(RunUntil([&] { return to->HasStateAuthority(); }));
+        to->tessaryTag += 'x';
+    }
+    EXPECT_TRUE(RunUntil([&] { return copy->tessaryTag == beast->tessaryTag; }));
+    EXPECT_EQ(copy->tessaryTag, "xxxx");
+}
+
+TEST_F(MembersTest, ObjectsKeepTheirPlaceInTheWorldWhenOriginsMove) {
+    AddTemplate("unbound");
+    TestGame &anna = Join(), &bert = Join();
+    const Sync beast = anna.Spawn("named", {1, 0, 0}), unbound = anna.Spawn("unbound");
+    const Sync copy = AwaitCopy(bert, "named");
+    Run(2);
+    bert.bridge->SetFloatingOrigin({100, 0, 0});
+    anna.bridge->SetFloatingOrigin({0, 0, 30});
+    EXPECT_EQ(unbound->TessaryPosition(), Vector3(0, 0, -30));
+    EXPECT_FALSE(RunUntil([&] { return copy->TessaryPosition() != Vector3(-99, 0, 0); }, 1)) << "not for one frame";
+
+    beast->floatingOriginMode = FloatingOriginMode::MoveWithFloatingOrigin;
+    anna.bridge->TranslateFloatingOrigin(Vector3(5, 0, 0));
+    Run(3);
+    EXPECT_EQ(copy->TessaryPosition(), Vector3(-94, 0, 0));
+}
+
+TEST_F(MembersTest, ThePhysicsModeDecidesHowAPlaceReachesABody) {
+    TestGame& game = AddGame();
+    const auto make = [&]<class Body>(std::type_identity<Body>, RigidbodyMode mode, bool isBound) {
+        engine::SceneObject& object = game.engine->Create("Ball");
+        object.SetActive(false);
+        object.Add<Body>().usesGravity = false;
+        TessarySync& sync = object.Add<TessarySync>();
+        sync.RigidbodyUpdateMode = mode;
+        for (const char* name : {"tessaryPosition", "tessaryRotation"})
+            if (isBound)
+                sync.bindings.Bind(sync, name).interpolationSettings =
+                    game.engine->assets.Load<InterpolationSettings>("smooth");
+        object.SetActive(true);
+        return Sync(sync);
+    };
+    const auto check = [&](auto body) {
+        const Sync moved = make(body, RigidbodyMode::Interpolated, true);
+        moved->SetTessaryPosition({1, 0, 0});
+        moved->SetTessaryRotation(engine::FromEulerAngles({0, 0, 10}));
+        EXPECT_EQ(moved->TessaryPosition().x, 0) << "that is left to the next physics step";
+        EXPECT_NEAR(moved->GetTransform().EulerAngles().z, 0, 0.01);
+        moved->SetTessaryPosition({60, 0, 0});
+        moved->SetTessaryRotation(engine::FromEulerAngles({0, 0, 270}));
+        EXPECT_EQ(moved->TessaryPosition().x, 60);
+        EXPECT_NEAR(moved->GetTransform().EulerAngles().z, 270, 0.01);
+        make(body, RigidbodyMode::Interpolated, false)->SetTessaryPosition({60, 0, 0});
+
+        const Sync manual = make(body, RigidbodyMode::Manual, true);
+        float heard = 0;
+        Subscriptions listening;
+        listening.Listen(manual->OnRigidbody3DPositionUpdate, [&](Vector3 position) { heard += position.x; });
+        listening.Listen(manual->OnRigidbody2DPositionUpdate, [&](Vector2 position) { heard += position.x; });
+        manual->SetTessaryPosition({2, 0, 0});
+        EXPECT_EQ(std::pair(heard, manual->TessaryPosition().x), std::pair(2.0f, 0.0f));
+
+        const Sync direct = make(body, RigidbodyMode::Direct, true);
+        direct->SetTessaryPosition({3, 0, 0});
+        EXPECT_EQ(direct->GetTransform().Position().x, 3);
+    };
+    check(std::type_identity<engine::Rigidbody>());
+    check(std::type_identity<engine::Rigidbody2D>());
+}
+
+TEST_F(MembersTest, CallbacksMayEndTheirObjectOrTheConnection) {
+    TestGame &anna = Join(), &bert = Join();
+    const std::function<void(const Sync&)> plans[] = {
+        [](const Sync& sync) { engine::DestroyNow(sync->GetObject()); },
+        [](const Sync& sync) { engine::DestroyNow(Of<AllTypes>(sync)); },
+        [](const Sync& sync) { sync->GetObject().SetActive(false); },
+        [](const Sync& sync) { sync->SetEnabled(false), sync->SetEnabled(true), engine::Destroy(sync->GetObject()); },
+        [&](const Sync&) { bert.bridge->Disconnect(); },
+    };
+    for (const auto& plan : plans) {
+        const Sync beast = anna.Spawn("named");
+        const Sync copy = AwaitCopy(bert, "named");
+        bool hasRun = false;
+        Of(copy).onLevel = [&] { hasRun = true, plan(copy); };
+        Of(beast).level = 1;
+        Of<AllTypes>(beast).Fill(1);
+        ASSERT_TRUE(RunUntil([&] { return hasRun; }));
+        Of<AllTypes>(beast).Fill(2);
+        Run();
+        engine::Destroy(beast->GetObject());
+        Run();
+    }
+    EXPECT_THAT(TakeProblems(), testing::Each(HasSubstr("ToolkitSyncDestroyNonAuthority")));
+}
+
+TEST_F(MembersTest, RecordsThatFitNothingAreLoggedAndHoldUpNoOther) {
+    TestGame &anna = Join(), &bert = Join();
+    anna.Spawn("named");
+    const Sync copy = AwaitCopy(bert, "named");
+    ComponentChanges changes;
+    changes.Remove(Definition::FindComponentType("GenericFieldInt9")->id);
+    for (const char* name : {"Scene", "GenericFieldFloat9", "GenericFieldBool0", "GenericFieldEntity0"}) {
+        ComponentRecord record(*Definition::FindComponentType(name));
+        if (name == std::string_view("GenericFieldBool0")) record.Set(record.FieldAt<bool>(0), true, INT64_MAX);
+        if (name == std::string_view("GenericFieldEntity0")) record.Set(record.FieldAt<Entity>(0), {999, 3, false}, -5);
+        changes.Update(std::move(record));
+    }
+    copy->Updater().ApplyUpdate(changes, 0);
+    Run();
+    EXPECT_TRUE(Of<AllTypes>(copy).flag);
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Destroy component is not supported"),
+                                            HasSubstr("Scene updates should be filtered out"),
+                                            HasSubstr("any binding for component 'GenericFieldFloat9'")));
+}
+
+// Scripts.
+
+TEST_F(MembersTest, AnAnimatorsIntegersReachOthersWithinTheirBounds) {
+    const std::string id(dancerId);
+    AddTemplate(id, {.sync = ScriptSettings(id), .components = R"({"class": "OrvelEngine.Animator", "parameters": {
+        "integers": {"Stance": 0, "State": 0, "LastState": 0, "StateEnterStatus": 0, "StateExitStatus": 0, "Mode": 0},
+        "floats": {"Vertical": 0, "Horizontal": 0, "AimHorizontal": 0, "SpeedMultiplier": 1}, "bools": {"Strafe": true}}})"});
+    TestGame &anna = JoinWithScripts(), &bert = JoinWithScripts();
+    auto& own = Of<engine::Animator>(anna.Spawn(id));
+    own.Set(engine::HashName("State"), 99);
+    own.Set(engine::HashName("Vertical"), 0.5f);
+    own.Set(engine::HashName("Strafe"), false);
+    const auto& seen = Of<engine::Animator>(AwaitCopy(bert, id));
+    EXPECT_EQ(seen.Get<int32_t>(engine::HashName("State")), 30);
+    EXPECT_EQ(seen.Get<float>(engine::HashName("Vertical")), 0.5f);
+    EXPECT_FALSE(seen.Get<bool>(engine::HashName("Strafe")));
+    EXPECT_EQ(own.Get<int32_t>(engine::HashName("State")), 99);
+}
+
+TEST_F(MembersTest, AWrongRowStopsTheStartByName) {
+    const auto failure = [&](const BakedRows& rows) -> std::string {
+        try {
+            AddGame().engine->Get<BakedScripts>().Register(rows);
+            return "none";
+        } catch (const InvalidOperationException& exception) {
+            return exception.Message();
+        }
+    };
+    const std::pair<BakedGroup, const char*> groups[] = {
+        {{beastId, "3285220176726877863", "Nobody", 0, "a b c d e f"}, "there is no class Nobody"},
+        {{beastId, "1", "Test.BeastStats", 0, "a"}, "there is no record 1"},
+        {{beastId, "3285220176726877863", "Test.BeastStats", 0, "a b"}, "has 2 ids for 6 fields"},
+        {{beastId, "3285220176726877863", "Test.AllTypes", 0, "a b c d e f"},
+         "Test.AllTypes has no public member expYield"},
+        {{beastId, "8993151890478084198", "OrvelEngine.TextLabel", 1, "a"},
+         "needs 2 of OrvelEngine.TextLabel and has 1"},
+    };
+    for (const auto& [row, text] : groups)
+        EXPECT_THAT(failure({.groups = {&row, 1}}), AllOf(HasSubstr(baked), HasSubstr(text)));
+    const std::pair<BakedCommand, const char*> commands[] = {
+        {{beastId, "AddExp", "Test.BeastStats.AddExp", "()"}, "no public method Test.BeastStats.AddExp()"},
+        {{beastId, "AddExp", "Test.BeastStats.OnLevel", "(System.Int32System.Int32)"},
+         "the record AddExp does not fit"},
+    };
+    for (const auto& [row, text] : commands) EXPECT_THAT(failure({.commands = {&row, 1}}), HasSubstr(text));
+}
+
+TEST_F(MembersTest, WithoutItsScriptAnObjectGoesByMemberNames) {
+    AddTemplate("nameless", {.sync = R"("usingReflection": false)"});
+    AddTemplate("misfit", {.sync = ScriptSettings(beastId), .config = R"("objectProvider":
+        {"class": "Tessary.Toolkit.ResourcesProvider", "resourcesPath": "templates/misfit"})"});
+    EXPECT_TRUE(AddGame().Spawn(baked)->usingReflection);
+    TestGame& anna = JoinWithScripts();
+    EXPECT_TRUE(anna.Spawn("nameless")->usingReflection);
+    EXPECT_TRUE(anna.Spawn("misfit")->usingReflection);
+    EXPECT_THAT(TakeProblems(),
+                ElementsAre(HasSubstr("Type not found: TessarySync_" + baked), HasSubstr("(no type stored)"),
+                            HasSubstr("misfit needs 1 of Test.BeastStats")));
+}
+
+TEST_F(MembersTest, AnInstantiatorCanReadWhatAnEntityArrivesWith) {
+    TestGame &anna = JoinWithScripts(), &bert = JoinWithScripts();
+    const Sync beast = anna.Spawn(baked, {1, 2, 3});
+    Of(beast).exp = 12;
+    const auto arrived = std::make_shared<ComponentChanges>();
+    RecordList records;
+    beast->Updater().Members().GetComponentUpdates(records, 0, 0, true);
+    for (const ComponentRecord& record : records.Records()) arrived->Update(record);
+    const SpawnInfo info{.prefab = bert.Config(baked).Provider()->LoadAsset(baked), .ComponentUpdates = arrived};
+    EXPECT_EQ(info.GetBindingValue<int32_t>("exp"), 12);
+    EXPECT_THROW(info.GetBindingValue<float>("exp"), Exception);
+    EXPECT_THROW(info.GetBindingValue<Vector3>("localPosition"), Exception) << "it has not been sampled yet";
+}
+
+}  // namespace
+}  // namespace tessary
