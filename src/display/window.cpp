@@ -5,6 +5,7 @@
 #include "display/gl_context.h"
 #include "display/gl_objects.h"
 #include "display/input_events.h"
+#include "display/screen_painter.h"
 #include "engine/engine.h"
 #include "engine_extras/input.h"
 #include "foundation/log/unhandled.h"
@@ -41,6 +42,7 @@ bool Window::Open(const WindowSettings& settings) {
     FindStep(FindStep(loop, FrameSteps::FrameStart)->steps, FrameSteps::Input)->run = [this] { BeginFrame(); };
     FindStep(FindStep(loop, FrameSteps::FrameEnd)->steps, FrameSteps::Drawing)->run = [this] { EndFrame(); };
     engine_.SetFrameLoop(std::move(loop));
+    engine_.Get<ScreenPainter>();
     return isOpen_ = true;
 }
 

@@ -1,0 +1,199 @@
+#pragma once
+
+#include <string>
+
+#include "engine/engine.h"
+#include "engine_extras/screen/controls.h"
+#include "engine_extras/screen/elements.h"
+#include "engine_extras/screen/event_system.h"
+#include "engine_extras/screen/palette.h"
+#include "engine_extras/screen/sprite.h"
+#include "engine_extras/screen/text_label.h"
+
+/// Each screen of the game, filled as a player might find it. The game is not needed: a page is a template of
+/// content/screens and a few lines that put in what the game would.
+namespace tessary::engine::gallery {
+
+/// A copy of a template, whose objects are named by their paths. It goes with this value.
+class Page {
+public:
+    Page(Engine& engine, std::string_view path) : canvas_(Instantiate(engine.assets.Load<SceneObject>(path))) {
+        canvas_->Add<EventSystem>();
+    }
+    Page(const Page&) = delete;
+    ~Page() { DestroyNow(canvas_); }
+
+    SceneObject& operator[](std::string_view path) const {
+        const auto found = canvas_->GetTransform().Find(path);
+        if (!found) throw InvalidOperationException(Format("The screen has no \"{0}\"", path));
+        return found->GetObject();
+    }
+    /// Shows the object with all above it.
+    SceneObject& Show(std::string_view path) const {
+        if (const size_t slash = path.rfind('/'); slash != path.npos) Show(path.substr(0, slash));
+        (*this)[path].SetActive(true);
+        return (*this)[path];
+    }
+    void Hide(std::string_view path) const { (*this)[path].SetActive(false); }
+    void Write(std::string_view path, std::string_view text) const { Show(path).Get<TextLabel>()->text = text; }
+    void Type(std::string_view path, std::string_view text) const { Show(path).Get<TextField>()->text = text; }
+    void Fill(std::string_view path, float value) const { Show(path).Get<Slider>()->SetValue(value); }
+    void Depict(std::string_view path, std::string_view sprite) const {
+        Show(path).Get<Image>()->sprite = canvas_->GetEngine().assets.Load<Sprite>(sprite);
+    }
+    Control& ControlAt(std::string_view path) const { return *Show(path).Get<Control>(); }
+    void Reach(std::string_view path) const { canvas_->Get<EventSystem>()->Reach(ControlAt(path)); }
+    /// Copies an object to the end of a list, and gives the path of the copy.
+    std::string Append(std::string_view source, const std::string& list, const std::string& name) const {
+        Instantiate((*this)[source], {.parent = (*this)[list].GetTransform()}).SetName(name);
+        return list + "/" + name;
+    }
+
+private:
+    Ref<SceneObject> canvas_;
+};
+
+inline void FillPlates(const Page& page) {
+    page.Hide("Sign In");
+    page.Hide("Peek");
+    page.Write("Companion/companionLevelText", "7");
+    page.Fill("Companion/Health", 0.74f);
+    page.Fill("Companion/Mana", 0.55f);
+    page.Fill("Companion/expSlider", 0.4f);
+    page.Write("Trainer/playerName", "Mira");
+    page.Write("Trainer/coinsText", "1,280");
+    page.Write("Trainer/gemsText", "2");
+}
+
+inline void FillPlay(const Page& page) {
+    FillPlates(page);
+    page.Write("mobileCanvas/Quest Tracker/Text_Title", "First Steps");
+    page.Write("mobileCanvas/Quest Tracker/Text_Value", "Bring the guide an apple");
+    page.Show("mobileCanvas/takeItemButton");
+}
+
+inline void FillTouch(const Page& page) {
+    FillPlay(page);
+    page.Show("mobileCanvas/Stick");
+    page.Show("mobileCanvas/Talk");
+    for (const auto& control : page["mobileCanvas"].GetTransform().Children())
+        if (const auto sign = control->Find("Key")) sign->GetObject().SetActive(false);
+}
+
+inline void FillBattle(const Page& page) {
+    FillPlates(page);
+    page.Write("Foe/Name", "Mossback");
+    page.Write("Foe/Level", "lvl. 3");
+    page.Fill("Foe/Health", 0.42f);
+    page.Write("BattleNotificationsManager/Notif/Title", "Spark");
+    page.Write("BattleNotificationsManager/Notif2/Title", "Tackle");
+    page.Fill("mobileCanvas/Spark/Time Slider", 0.6f);
+    page.ControlAt("mobileCanvas/Spark").isInteractable = false;
+    page.Hide("mobileCanvas/Quest Tracker");
+}
+
+inline void FillNotices(const Page& page) {
+    FillPlates(page);
+    page.Show("mobileCanvas");
+    page.Write("levelUpPanel/LevelUp_Badge/LevelUpBadge/Level Text", "7");
+    page.Write("levelUpPanel/RewardItem/Attack/Text", "+2.0 ATK");
+    page.Write("levelUpPanel/RewardItem/Defence/Text", "+0.5 DEF");
+    page.Write("levelUpPanel/RewardItem/Health/Text", "+20.0 HP");
+    page.Write("levelUpPanel/RewardItem/Mana/Text", "+20.0 MP");
+    page.Write("NotificationManager/ItemNotif/Text_Title", "New item");
+    page.Write("NotificationManager/ItemNotif/Text_Value", "1 Apple");
+    page.Write("NotificationManager/QuestNotif/Text_Title", "Quest Completed!");
+    page.Write("NotificationManager/QuestNotif/Text_Value", "First Steps");
+    page.Write("Alert", "Well done!");
+}
+
+inline void FillBag(const Page& page) {
+    FillPlates(page);
+    const std::string slot = "InventoryManager/Panel/Items/Grid/Slot ", details = "InventoryManager/Panel/Details/";
+    for (int i = 0; const char* count : {"1", "1", "3", "12", "1", "1", "2"})
+        page.Write(slot + std::to_string(i++) + "/Text (TMP)", count);
+    page.Show(slot + "2/Focus");
+    page.Write(details + "Text", "Apple");
+    page.Write(details + "Item/BottomText", "3");
+    page.Write(details + "Item Info/Description/Text",
+               "A perfectly ripe apple from the Trees. Its crimson skin sparkles with restorative essence, capable of "
+               "healing 100 HP when consumed. Grovlins particularly enjoy its sweet, energizing properties.");
+}
+
+inline void FillTalk(const Page& page) {
+    FillPlates(page);
+    page.Write("Dialogue/Speech/Speaker", "Shopkeeper");
+    page.Write("Dialogue/Speech/Text",
+               "Fresh apples, straight from the tree! One for five coins. Your Sprig looks hungry.");
+    page.Write("Dialogue/Response 1/Text", "Buy an apple for 5 coins");
+    page.Write("Dialogue/Response 2/Text", "What do apples do?");
+    page.Write("Dialogue/Response 3/Text", "Goodbye");
+    page.Reach("Dialogue/Response 1");
+}
+
+inline void FillChest(const Page& page) {
+    FillPlates(page);
+    constexpr std::pair<const char*, const char*> items[] = {
+        {"apple1", "Apple (2)"},
+        {"greenleaf", "Green Leaf (4)"},
+        {"gem1", "Gem (1)"},
+        {"hpbooster", "HP Booster (1)"},
+        {"uncommongiftbox", "Uncommon Gift Box (1)"},
+        {"applejuicerblueprintpart", "Apple Juicer Blueprint Part (1)"}};
+    for (const auto& [id, text] : items) {
+        const std::string row =
+            page.Append("ChestController/Slot", "ChestController/NewItemOverlay/Result/RewardItems", id);
+        page.Depict(row + "/ItemIcon", std::string("ItemImages/") + id);
+        page.Write(row + "/Text", text);
+    }
+}
+
+inline void FillSignIn(const Page& page) {
+    page.Type("Sign In/Email/emailInput", "mira@example.com");
+    page.Type("Sign In/Password/passwordInput", "a secret");
+    page.Reach("Sign In/Password/passwordInput");
+    page.Show("errorDialog");
+    page.Show("manualLoginButton");
+}
+
+inline void FillWorlds(const Page& page) {
+    const std::string entry = "Connect Panel/List/World";
+    for (int id = 1; const char* name : {"Applewood", "Bramble Hill", "Lantern Lane", "Local World",
+                                         "Meadow of the quiet morning su...", "Mossy Hollow", "Pine Ridge"}) {
+        const std::string row = page.Append(entry, "Connect Panel/List", name);
+        page.Write(row + "/Name", name);
+        page.Write(row + "/Id", std::to_string(78120500 + 63 * id++));
+    }
+    page.Hide(entry);
+    page.Write("Connect Panel/Title", "Worlds (7)");
+    page.Show("Connect Panel/List/Bramble Hill").Get<Image>()->color = palette::honey;
+}
+
+inline void FillPopup(const Page& page) {
+    FillWorlds(page);
+    page.Write("Popup/Title", "Error fetching worlds");
+    page.Write("Popup/Text",
+               "Schema not found. Please check if the schema currently used by the project matches the "
+               "one used by the replication server.");
+}
+
+struct ScreenShow {
+    std::string_view name, path;
+    void (*fill)(const Page& page);
+};
+
+inline constexpr ScreenShow screenShows[] = {
+    {"play", "screens/Client", FillPlay},
+    {"battle", "screens/Client", FillBattle},
+    {"notices", "screens/Client", FillNotices},
+    {"bag", "screens/Client", FillBag},
+    {"talk", "screens/Client", FillTalk},
+    {"chest", "screens/Client", FillChest},
+    {"touch", "screens/Client", FillTouch},
+    {"signin", "screens/Client", FillSignIn},
+    {"worlds", "screens/Worlds", FillWorlds},
+    {"popup", "screens/Worlds", FillPopup},
+    {"avatar", "screens/Avatars", [](const Page& page) { page.ControlAt("Toggle 0").Click(); }},
+    {"style", "screens/Style", [](const Page& page) { page.Reach("Panel/Reached"); }}};
+
+}  // namespace tessary::engine::gallery

@@ -1,0 +1,169 @@
+#include "display/screen_painter.h"
+
+#include <backends/imgui_impl_opengl3.h>
+#include <imgui.h>
+
+#include "display/window.h"
+#include "engine/engine.h"
+#include "engine_extras/input.h"
+#include "engine_extras/looks/camera.h"
+#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/screen/controls.h"
+#include "engine_extras/screen/elements.h"
+#include "engine_extras/screen/event_system.h"
+#include "engine_extras/screen/palette.h"
+#include "engine_extras/screen/rectangle.h"
+#include "engine_extras/screen/screen.h"
+#include "engine_extras/screen/sprite.h"
+#include "engine_extras/screen/text_label.h"
+
+namespace tessary::engine {
+namespace {
+
+constexpr std::string_view screenFont = "/usr/share/fonts/truetype/quicksand/Quicksand-Bold.ttf";
+/// Metres from the camera. A label in the world shrinks a little from the first on, and fades towards the second.
+constexpr float labelsShrinkAt = 12, labelsEndAt = 32;
+
+/// The look of a box in pixels: that of its Image, changed by the state of its control.
+struct BoxLook {
+    Color color, edge;
+    float radius = 0, edgeWidth = 0, lip = 0;
+    bool hasRing = false;
+};
+
+BoxLook LookOf(const ScreenElement& element, bool isMarked, float scale) {
+    BoxLook look{.hasRing = isMarked};
+    if (const Image* const image = element.image)
+        look = {image->color, image->edge, image->radius, image->edgeWidth, image->lip, isMarked};
+
+    if (const auto* const toggle = dynamic_cast<const Toggle*>(element.control); toggle && toggle->IsOn())
+        look = {palette::honey, palette::ink, look.radius, 3, 0, isMarked};
+    if (isMarked && dynamic_cast<const TextField*>(element.control))
+        look = {look.color, palette::night, look.radius, 4, look.lip, false};
+    // A button that only waits keeps its colour under the slider that says so.
+    if (element.control && !element.control->isInteractable && !element.object->Get<Slider>(Where::Children))
+        look.color = palette::stone;
+
+    look.radius *= scale;
+    look.edgeWidth *= scale;
+    look.lip = std::round(look.lip * scale);
+    return look;
+}
+
+void PaintBox(const Brush& brush, const PixelBox& box, const BoxLook& look, float scale) {
+    if (look.hasRing) {
+        // Dark in light, so that it shows on a panel and on the land at night.
+        const PixelBox whole{box.low, box.Lowered(look.lip).high};
+        brush.Stroke(whole.Grown(6 * scale), look.radius + 6 * scale, 3 * scale, palette::cream);
+        brush.Stroke(whole.Grown(4 * scale), look.radius + 4 * scale, 5 * scale, palette::night);
+    }
+    if (look.lip > 0) brush.Fill(box.Lowered(look.lip), look.radius, look.edge);
+    brush.Fill(box.Grown(-look.edgeWidth / 2), look.radius - look.edgeWidth / 2, look.color);
+    brush.Stroke(box, look.radius, look.edgeWidth, look.edge);
+}
+
+void PaintSlider(const Brush& brush, const PixelBox& box, float radius, const Slider& slider) {
+    if (slider.Value() == 0) return;
+    // Rounded up: a creature that lives has some of its bar left.
+    const float end = std::ceil(box.low.x + box.Size().x * slider.Value());
+    brush.list.PushClipRect({box.low.x - 1, box.low.y - 1}, {end, box.high.y + 1}, true);
+    brush.Fill(box, radius, slider.color);
+    brush.list.PopClipRect();
+}
+
+void PaintScrollBar(const Brush& brush, const PixelBox& box, const Rows& rows, float scale) {
+    if (rows.shownRows == rows.allRows) return;
+    const float rowHeight = box.Size().y / rows.allRows;
+    const Vector2 top(box.high.x + 4 * scale, box.low.y), size(4 * scale, box.Size().y);
+    const Vector2 thumb = top + Vector2(0, rows.firstRow * rowHeight);
+    brush.Fill({top, top + size}, size.x, palette::sand);
+    brush.Fill({thumb, thumb + Vector2(size.x, rows.shownRows * rowHeight)}, size.x, palette::bark);
+}
+
+}  // namespace
+
+ScreenPainter::ScreenPainter(Engine& engine)
+    : engine_(engine), window_(engine.Get<Window>()), lettering_(screenFont), context_(ImGui::CreateContext()) {
+    ImGui::SetCurrentContext(context_);
+    ImGui::GetIO().IniFilename = nullptr;
+    ImGui::GetStyle().AntiAliasedLinesUseTex = false;  // it has whole widths only
+    if (!ImGui_ImplOpenGL3_Init("#version 330 core")) {
+        EngineConsole::Error("The screen cannot be drawn with this graphics driver; the game goes on without it");
+        return;
+    }
+    onDraw_ = window_.onDrawScreen.Subscribe([this] { Paint(); });
+}
+
+ScreenPainter::~ScreenPainter() {
+    ImGui::SetCurrentContext(context_);
+    window_.MakeCurrent();
+    // Without its own context it would delete the objects of another window.
+    if (onDraw_ && window_.IsOpen()) ImGui_ImplOpenGL3_Shutdown();
+    ImGui::DestroyContext(context_);
+}
+
+void ScreenPainter::Paint() {
+    Screen& screen = engine_.Get<Screen>();
+    windowSize_ = engine_.Get<Input>().windowSize;
+    if (!(screen.PixelsPerUnit() > 0)) return;
+
+    ImGui::SetCurrentContext(context_);
+    ImGuiIO& io = ImGui::GetIO();
+    io.DisplaySize = {windowSize_.x, windowSize_.y};
+    const bool hasTexture = io.Fonts->TexID != nullptr;
+    if (lettering_.Prepare(*io.Fonts, screen.PixelsPerUnit()) && hasTexture) {
+        ImGui_ImplOpenGL3_DestroyFontsTexture();
+        ImGui_ImplOpenGL3_CreateFontsTexture();
+    }
+    ImGui_ImplOpenGL3_NewFrame();
+    ImGui::NewFrame();
+
+    ImDrawList& list = *ImGui::GetBackgroundDrawList();
+    PaintHangingLabels(list);
+    const Ref<EventSystem> events = EventSystem::Current(engine_);
+    for (const ScreenElement& element : screen.LayOut())
+        if (element.alpha > 0)
+            PaintElement(list, element, element.control && events && events->IsMarked(*element.control));
+
+    ImGui::Render();
+    ImGui_ImplOpenGL3_RenderDrawData(ImGui::GetDrawData());
+}
+
+PixelBox ScreenPainter::ToPixels(const ScreenBox& box) const {
+    const Vector2 low = glm::round(Vector2(box.Low().x, windowSize_.y - box.High().y));
+    return {low, low + glm::round(box.size)};
+}
+
+void ScreenPainter::PaintElement(ImDrawList& list, const ScreenElement& element, bool isMarked) {
+    const Brush brush{list, element.alpha};
+    const PixelBox box = ToPixels(element.box);
+    const float scale = std::min(element.box.scale.x, element.box.scale.y);
+    const BoxLook look = LookOf(element, isMarked, scale);
+    PaintBox(brush, box, look, scale);
+    if (element.slider) PaintSlider(brush, box, look.radius, *element.slider);
+    if (element.image && element.image->sprite) brush.Draw(*element.image->sprite, box);
+    if (element.rows) PaintScrollBar(brush, box, *element.rows, scale);
+    const bool showsCaret = std::fmod(engine_.clock.UnscaledTime(), 1.0) < 0.7;
+    if (element.label) lettering_.Write(brush, *element.label, box, scale, showsCaret);
+}
+
+void ScreenPainter::PaintHangingLabels(ImDrawList& list) {
+    const Ref<Camera> camera = Camera::Main(engine_);
+    if (!camera) return;
+    hanging_.clear();
+    engine_.Get<OnStage<TextLabel>>().Walk([&](const TextLabel& label) {
+        if (label.text.empty() || label.GetObject().Get<Rectangle>()) return;
+        const Vector3 place = camera->WorldToScreen(label.GetTransform().Position());
+        if (place.z > camera->nearClip && place.z < labelsEndAt) hanging_.push_back({&label, place});
+    });
+    std::ranges::sort(hanging_, std::greater(), [](const HangingLabel& each) { return each.place.z; });
+
+    for (const auto& [label, place] : hanging_) {
+        const float scale = engine_.Get<Screen>().PixelsPerUnit() * std::clamp(labelsShrinkAt / place.z, 0.8f, 1.0f);
+        const Brush brush{list, std::min(1.0f, (labelsEndAt - place.z) / 4)};
+        const Vector2 room = Vector2(400, 4 * label->size) * scale;
+        lettering_.Write(brush, *label, ToPixels({Vector2(place), room}), scale, false);
+    }
+}
+
+}  // namespace tessary::engine
