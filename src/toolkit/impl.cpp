@@ -20,6 +20,11 @@ constexpr auto connectionKind = FindField<int32_t>("Connection", "type");
 constexpr auto uniqueId = FindField<std::string_view>("UniqueID", "uuid");
 constexpr auto entityTag = FindField<std::string_view>("Tag", "tag");
 constexpr auto queryTag = FindField<std::string_view>("TagQuery", "tag");
+constexpr auto genericName = FindArgument<std::string_view>("GenericCommand", "name");
+constexpr auto genericData = FindArgument<Octets>("GenericCommand", "commandData");
+constexpr std::array genericEntities = {
+    FindArgument<Entity>("GenericCommand", "entityParam1"), FindArgument<Entity>("GenericCommand", "entityParam2"),
+    FindArgument<Entity>("GenericCommand", "entityParam3"), FindArgument<Entity>("GenericCommand", "entityParam4")};
 
 /// A record of the field's type that carries this one value.
 template <class T>
@@ -91,6 +96,29 @@ std::optional<QuerySynced> ReceiveInternalCommand(const CommandRecord& command) 
     if (&command.Type() != &FindCommand("QuerySynced")) return std::nullopt;
     return QuerySynced{command.Get(FindArgument<bool>("QuerySynced", "liveQuerySynced")),
                        command.Get(FindArgument<bool>("QuerySynced", "globalQuerySynced"))};
+}
+
+std::optional<CommandRecord> CreateGenericCommand(Entity entity, std::string_view name, Octets data,
+                                                  std::span<const Entity> entityIDs, const Logger& logger) {
+    if (entityIDs.size() > genericEntities.size()) {
+        logger.Warning(Warning::ToolkitGenericCommandSendMaxRefs,
+                       Format("Can't send command that has more than {0} entityID parameters. Command={1} EntityId={2}",
+                              genericEntities.size(), name, entity));
+        return std::nullopt;
+    }
+    CommandRecord record(static_cast<const CommandType&>(*genericName.type));
+    record.Set(genericName, name);
+    record.Set(genericData, data);
+    for (size_t i = 0; i < genericEntities.size(); ++i)
+        record.Set(genericEntities[i], i < entityIDs.size() ? entityIDs[i] : Entity::InvalidRelative);
+    return record;
+}
+
+std::optional<GenericCommand> ReceiveGenericCommand(const CommandRecord& command) {
+    if (&command.Type() != genericName.type) return std::nullopt;
+    GenericCommand generic{command.Get(genericName), command.Get(genericData)};
+    for (size_t i = 0; i < genericEntities.size(); ++i) generic.entityIDs[i] = command.Get(genericEntities[i]);
+    return generic;
 }
 
 uint32_t GetConnectedEntityComponentIdInternal() { return parentEntity.type->id; }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -33,6 +35,18 @@ struct QuerySynced {
 };
 /// What the server tells a client through its connection entity; none for every other command.
 std::optional<QuerySynced> ReceiveInternalCommand(const CommandRecord& command);
+
+/// A command of an object without script. The views are into its record.
+struct GenericCommand {
+    std::string_view name;
+    Octets commandData;
+    std::array<Entity, 4> entityIDs;
+};
+/// None, with a warning, when the record has no room for so many entities.
+std::optional<CommandRecord> CreateGenericCommand(Entity entity, std::string_view name, Octets data,
+                                                  std::span<const Entity> entityIDs, const Logger& logger);
+/// None for every other command.
+std::optional<GenericCommand> ReceiveGenericCommand(const CommandRecord& command);
 
 uint32_t GetConnectedEntityComponentIdInternal();
 ComponentRecord CreateConnectedEntityUpdateInternal(Entity parent, const Vector3& position, const Quaternion& rotation,

@@ -112,10 +112,6 @@ TessarySync::Self TessarySync::GetInstance(const SpawnPlace& place) {
 
 void TessarySync::ReleaseInstance() { tessarySyncConfig->ReleaseInstance(*this); }
 
-void TessarySync::ReceiveCommand(const CommandRecord& command, MessageTarget target) {
-    Notify(OnCommandReceived, "OnCommandReceived", command, target);
-}
-
 Logger TessarySync::GetLogger() const {
     Logger logger = lastBridge_ ? lastBridge_->Logger().With<TessarySync>() : Log::GetLogger<TessarySync>();
     return logger.WithArg("context", AsLogContext());

@@ -12,6 +12,7 @@
 #include "foundation/log/log.h"
 #include "toolkit/bridge/interpolation_loop.h"
 #include "toolkit/entities/network_entity_state.h"
+#include "toolkit/sync/command_sender.h"
 #include "toolkit/sync/question.h"
 #include "toolkit/sync/sync_settings.h"
 #include "toolkit/templates/spawn_info.h"
@@ -34,7 +35,7 @@ class TessarySyncUpdater;
 /// connected it is bound to an entity, a new one or one that waited for it. Without an entity it holds all authority.
 ///
 /// Listeners may disable or destroy the object, disconnect and connect again; what they throw is logged.
-class TessarySync final : public engine::Component, public BindingOwner {
+class TessarySync final : public engine::Component, public BindingOwner, public CommandSender {
 public:
     using Self = engine::Ref<TessarySync>;
 
@@ -86,7 +87,7 @@ public:
     engine::StoredEvent<AuthorityType> OnAuthorityRequestRejected;
     engine::StoredEvent<> OnAuthTransferComplete;     ///< all that this peer had changed has reached the server
     Event<Vector3, Vector3> OnFloatingOriginShifted;  ///< its position less the move of the origin, and its position
-    Event<const CommandRecord&, MessageTarget> OnCommandReceived;  ///< each record that comes for the entity
+    Event<Octets> NetworkCommandReceived;  ///< the packed arguments of a generic command, before its method runs
     engine::StoredEvent<Self> OnConnectedEntityChanged;  ///< a remote copy hangs elsewhere; with the parent entity
     Event<Self> ConnectedEntityChangeOverride;  ///< its listeners hang a remote copy themselves, with SetParent
     Event<Self> DidSendConnectedEntity;
@@ -146,6 +147,11 @@ public:
     /// Forgets the samples of all members, on request after showing the newest.
     void ResetInterpolation(bool setToLastSamples);
 
+    // Its commands: see CommandSender for the forms.
+
+    using CommandSender::SendCommand;
+    bool SendCommand(const CommandRequest& request) override;
+
     // For its bindings.
 
     const std::string& ObjectName() const override { return Name(); }
@@ -186,6 +192,7 @@ public:
     bool loadedViaTessarySyncConfig = false;
 
 private:
+    friend class CommandsHandler;
     friend class ParentLink;
     friend class TessarySyncUpdater;
 
@@ -202,6 +209,10 @@ private:
     // members.cpp
     void WakeMembers();
     bool UpdateBakedScriptReference();
+
+    // commands_handler.cpp
+    bool ExecuteSendCommand(const Component* receiver, const char* methodKey, MessageTarget target, ChannelID channel,
+                            CommandArguments arguments) override;
 
     // placement.cpp
     bool UsesPhysics() const;

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "schema/record/command_record.h"
+#include "toolkit/sync/command_sender.h"
+
+namespace tessary {
+
+class Binding;
+class TessaryBridge;
+class TessarySync;
+
+/// Sends and receives the commands of one networked object. With a script a command travels in a record of its own,
+/// without one in the generic record; the steps are the same. It keeps nothing: the object's bindings are its table,
+/// and the object makes a handler for each call.
+class CommandsHandler {
+public:
+    explicit CommandsHandler(TessarySync& sync) : sync_(sync) {}
+
+    /// Only the routing AuthorityOnly refuses anything.
+    static bool CanRouteMessage(MessageTarget target, MessageTarget routing);
+
+    /// All that can refuse the command is asked before it runs anywhere.
+    bool SendCommand(const CommandRequest& request);
+    void HandleCommand(const CommandRecord& command, MessageTarget target);
+    void HandleGenericCommand(std::string_view commandGuid, MessageTarget target, Octets data,
+                              std::span<const Entity> entityIDs);
+
+private:
+    /// A method on one component, and how it travels.
+    struct Command {
+        engine::Ref<engine::Component> receiver;
+        const engine::Method* method;
+        MessageTarget routing;
+        const Binding* binding;   ///< good until game code runs
+        const CommandType* type;  ///< null on the reflection path
+        std::optional<CommandRecord> record;
+    };
+    using Commands = std::vector<Command>;
+    struct SendTo {
+        bool self, others;
+    };
+
+    // Each of these logs why it answers none, nothing or false.
+    Commands FindBaked(const CommandRequest& request) const;
+    Commands FindReflected(const CommandRequest& request) const;
+    bool ValidateEntities(const CommandRequest& request) const;
+    SendTo WhoToSendTo(const CommandRequest& request) const;
+    bool ValidateReceivers(const CommandRequest& request, const Commands& commands) const;
+    bool MakeRecord(const CommandRequest& request, Command& command, SendTo to) const;
+    bool OwnsFirstObject(const CommandRequest& request) const;
+    bool Send(const CommandRequest& request, const engine::Ref<TessaryBridge>& bridge, Entity entity,
+              CommandRecord record) const;
+    bool AcceptsRouting(MessageTarget target, MessageTarget routing) const;
+
+    void ReceiveBaked(const CommandRecord& record, MessageTarget target);
+    void LogBindingMissing(std::string_view guid) const;
+    bool IsConnected() const;
+    std::string Unable(const CommandRequest& request) const;
+
+    TessarySync& sync_;
+};
+
+}  // namespace tessary

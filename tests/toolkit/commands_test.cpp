@@ -1,0 +1,335 @@
+#include <random>
+
+#include "core/client_core.h"
+#include "engine/describe.h"
+#include "schema/definition.h"
+#include "tests/toolkit/network_fixture.h"
+#include "toolkit/impl.h"
+#include "toolkit/sync/baked_script.h"
+
+namespace tessary {
+namespace {
+
+using engine::Ref;
+using engine::SceneObject;
+using testing::AllOf;
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using enum MessageTarget;
+
+/// Writes down the commands that it hears.
+class Herald : public engine::Component {
+public:
+    using Thing = Ref<SceneObject>;
+
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<Herald, Component>("Herald")
+                                                  .Field<&Herald::volume>("volume")
+                                                  .Mark(SyncAttribute{})
+                                                  .Method<&Herald::Say>("Say", "text")
+                                                  .Mark(CommandAttribute{})
+                                                  .Method<&Herald::Hit>("Hit", "victim", "damage", "isCritical")
+                                                  .Mark(CommandAttribute{})
+                                                  .Method<&Herald::Buy>("Buy", "buyer", "id", "name", "coins", "amount")
+                                                  .Mark(CommandAttribute{})
+                                                  .Method<&Herald::Obey>("Obey")
+                                                  .Mark(CommandAttribute{AuthorityOnly})
+                                                  .Method<&Herald::Gather>("Gather", "a", "b", "c", "d", "e")
+                                                  .Mark(CommandAttribute{})
+                                                  .Method<&Herald::Store>("Store", "bytes")
+                                                  .Mark(CommandAttribute{})
+                                                  .Method<&Herald::Think>("Think");
+        return info;
+    }
+
+    void Say(const std::string& text) { Hear(text); }
+    void Hit(Thing victim, float damage, bool isCritical) {
+        lastVictim = victim;
+        Hear(Format("hit {0} {1}", damage, isCritical ? "hard" : "softly"));
+    }
+    void Buy(Ref<TessarySync> buyer, const std::string& id, const std::string& name, int32_t coins, int32_t amount) {
+        Hear(Format("{0} buys {1} {2} {3} {4}", buyer ? buyer->AssetId() : "nobody", id, name, coins, amount));
+    }
+    void Obey() { Hear("obey"); }
+    void Gather(Thing, Thing, Thing, Thing, Thing) { Hear("gather"); }
+    void Store(const std::vector<uint8_t>& bytes) { Hear(Format("{0} bytes", bytes.size())); }
+    void Think() { Hear("think"); }
+    void Dream() {}
+
+    std::vector<std::string> Take() { return std::exchange(heard_, {}); }
+
+    int32_t volume = 0;
+    Thing lastVictim;
+    std::function<void()> onHeard;
+
+private:
+    void Hear(std::string text) {
+        heard_.push_back(std::move(text));
+        if (onHeard) std::exchange(onHeard, {})();
+    }
+    std::vector<std::string> heard_;
+};
+
+constexpr std::string_view heraldTrainer = "861edf5d44f9b4a779d51509bfb5992e",
+                           heraldService = "675f19afb6c974753a2d3d75e76acb79";
+constexpr BakedCommand heraldRows[] = {
+    {heraldTrainer, "09c3e98422654a8883da6f58d9876c13", "Herald.Say", "(System.String)"},
+    {heraldTrainer, "c0a209d2cc104281a9e656da7c77b94b", "Herald.Hit",
+     "(OrvelEngine.GameObjectSystem.SingleSystem.Boolean)"},
+    {heraldTrainer, "ab471e574aa14c7e975ffe8ffe613d8f", "Herald.Obey", "()"},
+    {heraldService, "e13b069fc9f547e488ae85d48549f9f8", "Herald.Buy",
+     "(Tessary.Toolkit.TessarySyncSystem.StringSystem.StringSystem.Int32System.Int32)"},
+};
+
+/// Anna holds a herald, of which Bert and Cleo have copies.
+class HeraldTest : public NetworkTest {
+protected:
+    struct Peer {
+        TestGame* game;
+        Sync sync;
+        Ref<Herald> herald;
+    };
+
+    void Start(bool withScript, std::string_view templateId = heraldTrainer, const std::string& object = {}) {
+        engine::RegisterClasses({&Herald::Class()});
+        const std::string script =
+            Format(R"(, "usingReflection": false, "bakedScriptType": "TessarySync_{0}")", templateId);
+        AddTemplate("herald", {.sync = R"("lifetimeType": "Persistent")" + (withScript ? script : ""),
+                               .components = R"({"class": "Herald"})",
+                               .object = object});
+        AddTemplate("lamb");
+        for (Peer* peer : {&anna, &bert, &cleo}) {
+            peer->game = &Join();
+            peer->game->engine->Get<BakedScripts>().Register({.commands = heraldRows});
+        }
+        anna.game->Spawn("herald");
+        Run();
+        for (Peer* peer : {&anna, &bert, &cleo}) {
+            peer->sync = peer->game->First("herald");
+            peer->herald = peer->sync->GetObject().Get<Herald>();
+        }
+    }
+    /// The initials of those who have heard something, once for each command.
+    std::string WhoHeard() {
+        Run();
+        std::string who;
+        for (const auto& [initial, peer] : {std::pair('A', &anna), {'B', &bert}, {'C', &cleo}})
+            if (peer->herald) who.append(peer->herald->Take().size(), initial);
+        return who;
+    }
+    void ExpectRefused(bool answer, const std::string& logged) {
+        SCOPED_TRACE(logged);
+        EXPECT_FALSE(answer);
+        EXPECT_EQ(WhoHeard(), "");
+        EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr(logged)));
+    }
+    static bool Say(const Peer& peer, MessageTarget target, const std::string& text = "hello") {
+        return peer.sync->SendCommand<&Herald::Say>(peer.herald, target, text);
+    }
+    /// Past the toolkit, as a peer can that means harm.
+    void Forge(CommandRecord record, MessageTarget target = Other) {
+        bert.game->bridge->Client()->SendCommand(std::move(record), target, bert.sync->EntityID());
+    }
+    CommandRecord Generic(std::string_view bindingName, const std::vector<uint8_t>& data = {}) {
+        const Binding* const binding = bert.sync->bindings.Find(*bert.herald, bindingName);
+        return *Impl::CreateGenericCommand({}, binding ? binding->guid : bindingName, data, {}, bert.sync->GetLogger());
+    }
+
+    Peer anna, bert, cleo;
+};
+
+/// Once with a script and once by names.
+class CommandsTest : public HeraldTest, public testing::WithParamInterface<bool> {};
+INSTANTIATE_TEST_SUITE_P(, CommandsTest, testing::Bool(),
+                         [](const auto& info) { return info.param ? "Script" : "Names"; });
+
+TEST_P(CommandsTest, EachTargetRunsWhereItShouldOnce) {
+    Start(GetParam());
+    const std::tuple<Peer*, MessageTarget, std::string> cases[] = {
+        {&anna, AuthorityOnly, "A"}, {&anna, All, "ABC"}, {&anna, Other, "BC"},
+        {&bert, AuthorityOnly, "A"}, {&bert, All, "ABC"}, {&bert, Other, "AC"}};
+    for (const auto& [sender, target, who] : cases) {
+        EXPECT_TRUE(Say(*sender, target));
+        EXPECT_EQ(WhoHeard(), who) << ToText(target);
+    }
+    EXPECT_THROW(Say(anna, static_cast<MessageTarget>(3)), ArgumentOutOfRangeException);
+
+    anna.game->bridge->Disconnect();
+    for (const MessageTarget target : {AuthorityOnly, All}) {
+        EXPECT_TRUE(Say(anna, target));
+        EXPECT_EQ(WhoHeard(), "A");
+    }
+    ExpectRefused(Say(anna, Other), "ToolkitCommandBridgeDisconnected");
+    ExpectRefused(Say(bert, AuthorityOnly), "ToolkitCommandValidateAuthorityOrphaned");
+}
+
+TEST_P(CommandsTest, ValuesArriveAndObjectsAreThoseOfEachPeer) {
+    Start(GetParam());
+    const Sync lamb = bert.game->Spawn("lamb");
+    Run();
+    EXPECT_TRUE(bert.sync->SendOrderedCommand<&Herald::Hit>(bert.herald, All, lamb->GetObject(), 2.5f, true));
+    EXPECT_TRUE(bert.sync->SendOrderedCommand<Herald>("Say", All, {std::string("größer")}));
+    EXPECT_TRUE(bert.sync->SendOrderedCommand<&Herald::Say>(*bert.herald, All, ""));
+    Run();
+    for (const Peer& peer : {anna, bert}) {
+        EXPECT_THAT(peer.herald->Take(), ElementsAre("hit 2.5 hard", "größer", ""));
+        EXPECT_EQ(peer.herald->lastVictim.OrNull(), &peer.game->First("lamb")->GetObject());
+    }
+    EXPECT_TRUE(bert.sync->SendCommand<&Herald::Hit>(bert.herald, AuthorityOnly, nullptr, 1.f, false));
+    Run();
+    EXPECT_THAT(anna.herald->Take(), ElementsAre("hit 1 softly"));
+    EXPECT_FALSE(anna.herald->lastVictim);
+}
+
+TEST_P(CommandsTest, OrderedCommandsKeepTheirOrderOverABadNetwork) {
+    Start(GetParam());
+    anna.game->Lose(0.2f, 1);
+    bert.game->Lose(0.2f, 2);
+    std::vector<std::string> sent;
+    for (int i = 0; i < 60; ++i) {
+        bert.sync->SendOrderedCommand<&Herald::Say>(bert.herald, AuthorityOnly, sent.emplace_back(ToText(i)));
+        RunFrame();
+    }
+    Run(4);
+    EXPECT_EQ(anna.herald->Take(), sent);
+}
+
+TEST_P(CommandsTest, WhatIsRefusedIsLoggedAndRunsNowhere) {
+    const bool withScript = GetParam();
+    Start(withScript);
+    TessarySync& sync = *anna.sync;
+    const std::string unknown = "ToolkitCommandSendReflectedBindings";
+    ExpectRefused(sync.SendCommand<Herald>("Shout", All), withScript ? "No method by the name 'Shout'" : unknown);
+    ExpectRefused(sync.SendCommand<&Herald::Think>(anna.herald, All),
+                  withScript ? "has been marked as a command" : unknown);
+    ExpectRefused(sync.SendCommand<&Herald::Dream>(anna.herald, All), "ToolkitSyncCommandInvalidName");
+    ExpectRefused(sync.SendCommand<Herald>("Say", All, {3}), withScript
+                                                                 ? "command Herald.Say(System.Int32) was not found"
+                                                                 : "Expected System.String but got System.Int32");
+    ExpectRefused(sync.SendCommand<Herald>("Say", All),
+                  withScript ? "ToolkitCommandBakedSendMissing" : "Expected 1 but got 0");
+    ExpectRefused(sync.SendCommand<&Herald::Say>(nullptr, All, ""), "ToolkitSyncCommandNonComponent");
+    ExpectRefused(sync.SendCommand<&Herald::Say>(bert.herald, All, ""), withScript ? "is not registered" : unknown);
+    ExpectRefused(sync.SendCommand<&Herald::Obey>(anna.herald, All), "ToolkitSyncCommandInvalidRouting");
+    ExpectRefused(sync.SendCommand<&Herald::Hit>(anna.herald, All, anna.game->engine->Create("Stone"), 1.f, true),
+                  "is not synchronized with the network");
+
+    const Ref<SceneObject> self = sync.GetObject();
+    ExpectRefused(sync.SendCommand<&Herald::Gather>(anna.herald, All, self, self, self, self, self),
+                  withScript ? "Try rebuilding Network code" : "ToolkitGenericCommandSendMaxRefs");
+    if (withScript) return;
+    ExpectRefused(sync.SendCommand<&Herald::Store>(anna.herald, All, std::vector<uint8_t>(510)), "ByteArgTooLong");
+    EXPECT_TRUE(sync.SendCommand<&Herald::Store>(anna.herald, All, std::vector<uint8_t>(509)));
+    EXPECT_EQ(WhoHeard(), "ABC");
+}
+
+TEST_P(CommandsTest, ASenderCannotWidenTheRouting) {
+    Start(GetParam());
+    const CommandType& obey = *Definition::FindCommandType(Format("_{0}_{1}", heraldTrainer, heraldRows[2].id));
+    Forge(GetParam() ? CommandRecord(obey) : Generic("Obey"), All);
+    EXPECT_EQ(WhoHeard(), "");
+    EXPECT_THAT(TakeProblems(), AllOf(Not(IsEmpty()), Each(HasSubstr("Received message with invalid routing."))));
+    EXPECT_TRUE(bert.sync->SendCommand<&Herald::Obey>(bert.herald, AuthorityOnly));
+    EXPECT_EQ(WhoHeard(), "A");
+}
+
+TEST_P(CommandsTest, ACommandMayEndWhatItRunsOn) {
+    Start(GetParam());
+    anna.herald->onHeard = [] { throw InvalidOperationException("hoarse"); };
+    EXPECT_THROW(Say(anna, All), InvalidOperationException);
+    EXPECT_EQ(WhoHeard(), "A");
+
+    // The entity outlives a copy, so the others still hear of it.
+    bert.herald->onHeard = [&] { engine::DestroyNow(bert.sync->GetObject()); };
+    cleo.herald->onHeard = [&] { cleo.game->bridge->Disconnect(); };
+    EXPECT_TRUE(Say(bert, All));
+    Run();
+    EXPECT_THAT(anna.herald->Take(), ElementsAre("hello"));
+    EXPECT_FALSE(cleo.game->bridge->IsConnected());
+    EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr("ToolkitSyncDestroyNonAuthority")));
+
+    anna.herald->onHeard = [&] { engine::DestroyNow(anna.game->bridge->GetObject()); };
+    EXPECT_FALSE(Say(anna, All));
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("ToolkitGenericCommandSendNotExist")));
+}
+
+TEST_F(HeraldTest, SeveralReceiversMustBeAskedFor) {
+    Start(false, {}, R"("children": [{"name": "Page", "components": [{"class": "Herald"}]}])");
+    const auto pageOf = [](const Peer& peer) {
+        return peer.sync->GetTransform().Children()[0]->GetObject().Get<Herald>();
+    };
+    const std::string both = "both";
+    ExpectRefused(anna.sync->SendCommand<Herald>("Say", All, {both}), "- Page");
+    EXPECT_TRUE(anna.sync->SendOrderedCommandToChildren<Herald>("Say", All, {both}));
+    EXPECT_TRUE(anna.sync->SendOrderedCommand<&Herald::Say>(pageOf(anna), All, "page"));
+    EXPECT_EQ(WhoHeard(), "ABC");
+    for (const Peer& peer : {anna, bert}) EXPECT_THAT(pageOf(peer)->Take(), ElementsAre("both", "page"));
+}
+
+TEST_F(HeraldTest, NobodyBuysInTheNameOfAnotherNotEvenWhereTheServiceRuns) {
+    Start(true, heraldService);
+    bert.game->Spawn("lamb");
+    Run();
+    const auto buy = [](const Peer& peer, const Sync& buyer) {
+        return peer.sync->SendCommand<&Herald::Buy>(peer.herald, AuthorityOnly, buyer, "a1", "apple", -5, 2);
+    };
+    ExpectRefused(buy(anna, anna.game->First("lamb")), "no state authority");
+    ExpectRefused(buy(anna, nullptr), "no state authority");
+    EXPECT_TRUE(buy(anna, anna.sync));
+    EXPECT_TRUE(buy(bert, bert.game->First("lamb")));
+    Run();
+    EXPECT_THAT(anna.herald->Take(), ElementsAre("herald buys a1 apple -5 2", "lamb buys a1 apple -5 2"));
+
+    Forge(Generic("Say"), AuthorityOnly);
+    EXPECT_EQ(WhoHeard(), "");
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Unhandled command: Tessary.Generated.GenericCommand.")));
+}
+
+TEST_F(HeraldTest, ForgedCommandsCostALogLineWithoutTheirArguments) {
+    Start(false);
+    CommandRecord foreign(*Definition::FindCommandType(Format("_{0}_{1}", heraldTrainer, heraldRows[0].id)));
+    foreign.Set(foreign.FieldAt<std::string_view>(0), "secret");
+    std::pair<CommandRecord, std::string> cases[] = {
+        {std::move(foreign), "ToolkitGenericMessageReceiveUnknown"},
+        {Generic("nowhere"), "ToolkitSyncCommandGenericNotFound"},
+        {Generic("volume"), "ToolkitSyncCommandUnexpectedBindingType"},
+        {Generic("Hit", {0x80, 0x00}), "The method is not called"},
+        {Generic("Gather", {0x00}), "The method is not called"},  // five objects, and the record has four
+    };
+    for (auto& [record, logged] : cases) {
+        Forge(std::move(record), AuthorityOnly);
+        EXPECT_EQ(WhoHeard(), "");
+        EXPECT_THAT(TakeProblems(), ElementsAre(AllOf(HasSubstr(logged), Not(HasSubstr("secret")))));
+    }
+
+    std::mt19937 random(1);
+    size_t arrived = 0;
+    subscriptions.Listen(anna.sync->NetworkCommandReceived, [&](Octets) { ++arrived; });
+    for (int i = 0; i < 200; ++i) {
+        std::vector<uint8_t> noise(random() % 24);
+        for (uint8_t& octet : noise) octet = static_cast<uint8_t>(random());
+        Forge(Generic(std::array{"Say", "Hit", "Buy", "Store"}[i % 4], noise), AuthorityOnly);
+        RunFrame();
+    }
+    Run();
+    EXPECT_EQ(arrived, 200u);
+    const std::vector<std::string> problems = TakeProblems();
+    EXPECT_EQ(anna.herald->Take().size() + problems.size(), 200u);
+    EXPECT_THAT(problems, Each(HasSubstr("The method is not called")));
+}
+
+TEST_F(HeraldTest, AnObjectOutsideTheSchemaRefusesCommands) {
+    engine::RegisterClasses({&Herald::Class()});
+    AddTemplate("herald", {.components = R"({"class": "Herald"})"});
+    TestGame& game = Join();
+    game.Config("herald").IncludeInSchema = false;
+    const Sync sync = game.Spawn("herald");
+    EXPECT_FALSE(sync->SendCommand<&Herald::Obey>(sync->GetObject().Get<Herald>(), AuthorityOnly));
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("excluded from the schema")));
+}
+
+}  // namespace
+}  // namespace tessary
