@@ -27,7 +27,6 @@ void CommandQueue::Release(size_t bitCount, DateTime now, const Send& send) {
 
 void CommandQueue::Release(Line& line, size_t bitCount, DateTime now, const Send& send) {
     count_ -= line.size();
-    while (!line.empty() && line.front().HasExpired(now)) line.pop_front();
     bool isOrderedBlocked = false;
     auto kept = line.begin(), next = line.begin();
     for (size_t used = 0; next != line.end() && used < bitCount; ++next) {
@@ -36,10 +35,12 @@ void CommandQueue::Release(Line& line, size_t bitCount, DateTime now, const Send
             used += *size;
             continue;
         }
+        if (next->HasExpired(now)) continue;
         isOrderedBlocked |= isOrdered;
         if (kept != next) *kept = std::move(*next);
         ++kept;
     }
+    while (next != line.end() && next->HasExpired(now)) ++next;
     line.erase(kept, next);
     count_ += line.size();
 }

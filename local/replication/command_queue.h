@@ -28,7 +28,7 @@ public:
     /// Drops what waits of the client who sent most of it.
     Dropped DropLoudestSender();
     /// Offers commands until about so many bits are used; an ordered one never before an earlier one of its sender.
-    /// Those of clients expire after five seconds.
+    /// Those of clients are dropped when they still cannot go after five seconds.
     void Release(size_t bitCount, DateTime now, const Send& send);
 
 private:

@@ -367,7 +367,7 @@ bool Participant::IsReadyFor(const CommandRecord& command) {
     need(command.Entity);
     command.VisitEntityRefs(need);
     if (command.Routing != MessageTarget::AuthorityOnly) return isReady;
-    return isReady && !toGrant_.Contains(command.Entity) &&
+    return isReady && ControlsState(visible_.Find(command.Entity)->authority) &&
            !out_.Changes().HasChangesFor(names_.ToClient(command.Entity));
 }
 

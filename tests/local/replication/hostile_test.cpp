@@ -206,6 +206,7 @@ TEST(CommandQueueTest, CommandsOfClientsExpire) {
         return senders;
     };
     EXPECT_EQ(offered(4), "01");
+    EXPECT_EQ(offered(5), "01");  // a last chance, for one that only stood behind another
     EXPECT_EQ(offered(5), "0");
 }
 

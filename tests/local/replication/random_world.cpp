@@ -17,6 +17,8 @@ constexpr double lastLeaveSeconds = 15;  // a lost goodbye costs the time-out
 constexpr auto score = FindField<int32_t>("GenericFieldInt1", "number");
 constexpr auto target = FindField<Entity>("GenericFieldEntity0", "value");
 constexpr auto offset = FindField<Vector3>("ConnectedEntity", "pos");
+constexpr auto center = FindField<Vector3>("WorldPositionQuery", "position");
+constexpr auto radius = FindField<float>("WorldPositionQuery", "radius");
 constexpr auto blob = FindField<Octets>("GenericFieldBytes0", "bytes");
 
 /// What a client knows of an entity: a number for each field that it has, for an entity its number or -1.
@@ -55,6 +57,8 @@ struct Player {
     float loss = 0, delay = 0;
     double outageEnd = 0;
     bool isSynced = false, hasLeft = false;
+    bool isShortSighted = false;  // looks at one part of the world after another, until it is quiet
+    Entity query;
     std::map<int, size_t> lastOrdered;  // by sender
 
     ClientCore& Core() const { return *client.core; }
@@ -97,6 +101,7 @@ public:
 
     void Play() {
         worstLoss_ = 0.1f * static_cast<float>(Below(5));
+        hasQueries_ = OneIn(3);
         for (size_t count = 2 + Below(4); count > 0; --count) Join();
         while (Now() < busySeconds && faults_.empty()) {
             ComeAndGo();
@@ -110,7 +115,10 @@ public:
 
         Tell(0, "the network is good, and all are quiet");
         isQuiet_ = true;
-        for (Player* player : Present()) player->client.network->Lose(0);
+        for (Player* player : Present()) {
+            player->client.network->Lose(0);
+            if (player->query.IsValid()) player->client.Destroy(player->query);
+        }
         world_.Run(quietSeconds);
         Player& witness = Join();
         if (!world_.RunUntil([&] { return witness.isSynced; })) Fail("the last one to join is never synced");
@@ -152,9 +160,11 @@ private:
     }
 
     Player& Join() {
-        Player& player = players_.emplace_back(world_.AddClient(), static_cast<int>(players_.size()) + 1);
+        const TransportType transport = OneIn(6) ? TransportType::TCPOnly : TransportType::UDPOnly;
+        Player& player = players_.emplace_back(world_.AddClient(transport), static_cast<int>(players_.size()) + 1);
         player.loss = OneIn(2) ? worstLoss_ : worstLoss_ * Share();
         player.delay = OneIn(3) ? 0 : 0.2f * Share();
+        player.isShortSighted = hasQueries_ && OneIn(2);
         player.client.network->Seed(random_());
         Listen(player);
         player.Core().Connect(world_.Endpoint());
@@ -256,6 +266,7 @@ private:
     // What players do.
 
     void Act(Player& player) {
+        if (player.isShortSighted && OneIn(8)) return LookElsewhere(player);
         const Entity own = Pick(player, true), any = Pick(player, false);
         const size_t dice = Below(100);
         if (!any.IsValid() || dice < 10) {
@@ -282,6 +293,13 @@ private:
         } else {
             ReferToAFlash(player, own);
         }
+    }
+
+    void LookElsewhere(Player& player) {
+        ComponentRecord area = Component(center, {static_cast<float>(AnyValue()), 0, 0});
+        area.Set(radius, 250, 1);
+        if (player.query.IsValid()) return player.client.Update(player.query, std::move(area));
+        player.query = player.client.Create(std::move(area));
     }
 
     /// An entity that the player knows, or one that he holds; the invalid one when there is none.
@@ -380,7 +398,8 @@ private:
         SentCommand command{&player, player.client.NumberOf(entity), !OneIn(3)};
         const MessageTarget routing = OneIn(5) ? MessageTarget::AuthorityOnly : MessageTarget::Other;
         for (Player* other : Present())
-            if (other != &player && other->isSynced && routing == MessageTarget::Other) command.due.insert(other);
+            if (other != &player && other->isSynced && !other->isShortSighted && routing == MessageTarget::Other)
+                command.due.insert(other);
         Tell(command.entity, "player {0} sends command {1} to {2}", player.name, commands_.size(), routing);
         player.Core().SendCommand(Say(ToText(commands_.size())), routing, entity,
                                   command.isOrdered ? ChannelID::Ordered : ChannelID::Default);
@@ -389,14 +408,14 @@ private:
 
     // What must hold.
 
-    /// A reference to an entity that is gone, or may be, can read as none.
+    /// A reference to an entity that may be gone or out of sight can read as none.
     void CheckValues(int32_t name, const Player& player, Values actual) {
         const Fact& fact = facts_[name];
         if (!fact.IsCertain()) return;
         for (auto& [field, value] : actual) {
             if (!IsReference(field) || !fact.values.contains(field)) continue;
             const auto [none, other] = std::minmax({value, fact.values.at(field)});
-            if (none == -1 && other > 0 && (facts_[other].isDestroyed || !facts_[other].IsCertain()))
+            if (none == -1 && other > 0 && (hasQueries_ || facts_[other].isDestroyed || !facts_[other].IsCertain()))
                 value = fact.values.at(field);
         }
         if (actual != fact.values)
@@ -438,7 +457,10 @@ private:
     void CheckCommands(const Player& witness) {
         for (size_t i = 0; i < commands_.size(); ++i) {
             const SentCommand& command = commands_[i];
-            if (command.sender->hasLeft || !witness.client.Find(command.entity).IsValid()) continue;
+            // The server takes no command for an entity that has just left its sender's sight.
+            if (command.sender->hasLeft || command.sender->isShortSighted ||
+                !witness.client.Find(command.entity).IsValid())
+                continue;
             for (Player* player : command.due)
                 if (!player->hasLeft && !command.reached.contains(player))
                     Fail("command {0} to entity {1} never reaches player {2}", i, command.entity, player->name);
@@ -456,7 +478,7 @@ private:
     std::vector<SentCommand> commands_;
     std::vector<std::string> faults_;
     float worstLoss_ = 0;
-    bool isQuiet_ = false;
+    bool hasQueries_ = false, isQuiet_ = false;
 };
 
 }  // namespace
