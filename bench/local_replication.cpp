@@ -39,6 +39,7 @@ public:
         }
         Run(std::chrono::seconds(10));  // until everybody knows everything
         serverTime = {};
+        isWarm_ = true;
     }
 
     /// The server's time until one more client has everything.
@@ -121,6 +122,7 @@ private:
     }
     template <class Action>
     void TrackMemory(Action action) {
+        if (isWarm_) return action();  // counting walks the heap, which would empty the caches
         const auto before = mallinfo2();
         action();
         const auto after = mallinfo2();
@@ -135,6 +137,7 @@ private:
     std::vector<ComponentRecord> records_;
     int64_t steps_ = 0;
     int32_t frame_ = 0;
+    bool isWarm_ = false;
 };
 
 void ServerWithFiftyClients(benchmark::State& state) {

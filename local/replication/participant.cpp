@@ -254,14 +254,24 @@ void Participant::ShowWaiting() {
 /// each as it is now: where more changes than packets can carry, most of what happens need never be copied.
 void Participant::TakeChanges() {
     if (allToldAt_ == room_.ChangeCount()) return;
+    const size_t free = updates_.Free(out_.Changes().PendingCount(EntityOperation::Update));
+    if (free == 0) return;
+    // A heap with the newest on top. Once it is full, most entities are passed over without a look at them.
     changed_.clear();
-    for (auto& [id, visible] : visible_)
-        if (visible.isShown && visible.entity->LastChange() > visible.toldAt && !toGrant_.Contains(id))
-            changed_.push_back(&visible);
-    const size_t count = std::min(changed_.size(), updates_.Free(out_.Changes().PendingCount(EntityOperation::Update)));
-    std::ranges::nth_element(changed_, changed_.begin() + static_cast<ptrdiff_t>(count), {}, &Visible::toldAt);
-    for (size_t i = 0; i < count; ++i) TakeChangesOf(*changed_[i]);
-    if (count == changed_.size() && toGrant_.IsEmpty()) allToldAt_ = room_.ChangeCount();
+    uint64_t newest = UINT64_MAX;
+    for (auto& [id, visible] : visible_) {
+        if (visible.toldAt >= newest || !visible.isShown) continue;
+        if (visible.entity->LastChange() <= visible.toldAt || toGrant_.Contains(id)) continue;
+        if (changed_.size() == free) {
+            std::ranges::pop_heap(changed_, {}, &Visible::toldAt);
+            changed_.pop_back();
+        }
+        changed_.push_back(&visible);
+        std::ranges::push_heap(changed_, {}, &Visible::toldAt);
+        if (changed_.size() == free) newest = changed_.front()->toldAt;
+    }
+    for (Visible* visible : changed_) TakeChangesOf(*visible);
+    if (changed_.size() < free && toGrant_.IsEmpty()) allToldAt_ = room_.ChangeCount();
 }
 
 void Participant::TakeChangesOf(Visible& visible) {

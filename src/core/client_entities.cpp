@@ -216,7 +216,7 @@ void ClientEntities::HandleCommand(CommandRecord& command) {
     } else if (command.Routing != MessageTarget::AuthorityOnly || controlsState) {
         client_.Raise(client_.OnCommand, "OnCommand", command, command.Routing, entity);
     } else {
-        logger_.Warning(Warning::CoreClientCommandUnownedEntity,
+        logger_.Warning(Warning::CoreClientCommandUnownedEntity, "Received command for non-owned entity",
                         {{"target", command.Routing}, {"EntityId", entity}, {"Command", command.GetComponentType()}});
     }
 }

@@ -84,6 +84,8 @@ TEST_F(Changes, DestroyOutlivesALostCreate) {
     Send();  // lost
     sender.Out.DestroyEntity(lamb);
     EXPECT_FALSE(sender.Out.Changes().HasChanges());  // the create may still arrive
+    sender.Out.DestroyEntity(lamb);                   // as for one that leaves a query twice
+    EXPECT_GT(sender.Out.Changes().PriorityOf(lamb), 0);
     for (int slot = 0; slot < 3; ++slot) {
         Deliver(Send());
         Acknowledge();

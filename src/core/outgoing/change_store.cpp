@@ -95,15 +95,21 @@ void ChangeStore::RemoveComponents(Entity entity, std::span<const uint32_t> comp
 void ChangeStore::DestroyEntity(Entity entity, DestroyReason reason) {
     if (!pending_.IsEmpty() || !inFlight_.empty()) ended_.Add(entity);
     const bool wasSent = sentEntities_.Remove(entity), wasMentioned = mentioned_.Remove(entity);
-    if (!wasSent && !wasMentioned && !peer_.Knows(entity)) {
+    const OutgoingUpdateHandle* waiting = pending_.Find(entity);
+    if (wasSent || wasMentioned || peer_.Knows(entity) ||
+        (waiting && (*waiting)->Operation == EntityOperation::Destroy)) {
+        QueueDestroy(entity, reason, destroyPriority - heldBackPriority_);
+    } else {
         DropPending(entity);  // it never left, so nobody needs to hear of it
-        return;
     }
+}
+
+void ChangeStore::QueueDestroy(Entity entity, DestroyReason reason, int64_t priority) {
     OutgoingEntityUpdate& update = PendingUpdate(entity);
     update.ResetState();
     update.Operation = EntityOperation::Destroy;
     update.DestroyReason = reason;
-    update.Priority = destroyPriority - heldBackPriority_;
+    update.Priority = priority;
 }
 
 void ChangeStore::PushCommand(SerializedEntityMessage command) { commands_.push_back(std::move(command)); }
@@ -328,9 +334,7 @@ void ChangeStore::OnLost(SentPacket& packet) {
     std::move(packet.commands.begin(), packet.commands.end(), std::back_inserter(commands_));
     for (auto& [entity, lost] : packet.updates) {
         if (lost->Operation == EntityOperation::Destroy) {
-            const int64_t priority = lost->Priority;
-            DestroyEntity(entity, lost->DestroyReason);
-            if (OutgoingUpdateHandle* update = pending_.Find(entity)) (*update)->Priority = priority;
+            QueueDestroy(entity, lost->DestroyReason, lost->Priority);
         } else if (lost->Operation == EntityOperation::Create) {
             // The create goes again with the latest state, and the newer packets no longer count as carrying the
             // entity: the peer keeps updates of an entity that it does not know back.

@@ -109,6 +109,7 @@ private:
 
     OutgoingEntityUpdate& PendingUpdate(Entity entity);
     void DropPending(Entity entity);
+    void QueueDestroy(Entity entity, DestroyReason reason, int64_t priority);
     bool MayPeerHave(Entity entity, uint32_t componentType) const;
     void Apply(std::span<ComponentRecord> components, ComponentChanges& changes);
     bool IsInFlight(Entity entity) const;
