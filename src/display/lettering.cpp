@@ -100,21 +100,36 @@ bool Lettering::Prepare(ImFontAtlas& atlas, float pixelsPerUnit) {
     return true;
 }
 
+Lettering::Pen Lettering::PenOf(const Brush& brush, float size) const {
+    size_t index = 0;
+    while (index + 1 < Sizes.size() && Sizes[index] * pixelsPerUnit_ < size * 0.99f) ++index;
+    return {brush, *fonts_[index], size};
+}
+
 void Lettering::Break(const Pen& pen, std::string_view text, const Vector2& room) {
+    constexpr std::string_view ellipsis = "...";
     lines_.clear();
+    std::string_view rest = text;
     do {
-        text.remove_prefix(lines_.emplace_back(pen.FirstLine(text, room.x)).size());
-        if (text.starts_with(' ') || text.starts_with('\n')) text.remove_prefix(1);
-    } while (!text.empty() && (lines_.size() + 1) * pen.height <= room.y + 1);
+        text = rest;
+        rest.remove_prefix(lines_.emplace_back(pen.FirstLine(text, room.x)).size());
+        if (rest.starts_with(' ') || rest.starts_with('\n')) rest.remove_prefix(1);
+    } while (!rest.empty() && (lines_.size() + 1) * pen.height <= room.y + 1);
+    if (rest.empty()) return;
+    lastLine_ = pen.FirstLine(text, room.x - pen.WidthOf(ellipsis));
+    lines_.back() = lastLine_ += ellipsis;
 }
 
 void Lettering::Write(const Brush& brush, const TextLabel& label, const PixelBox& box, float scale, bool showsCaret) {
-    const float size = label.size * scale;
+    float size = label.size * scale;
     if (!(size >= 1) || (label.text.empty() && !label.caret)) return;
-    size_t index = 0;
-    while (index + 1 < Sizes.size() && Sizes[index] * pixelsPerUnit_ < size * 0.99f) ++index;
-    const Pen pen{brush, *fonts_[index], size};
-    if (label.caret) return WriteField(pen, label, box, showsCaret);
+    if (label.caret) return WriteField(PenOf(brush, size), label, box, showsCaret);
+    if (box.Size().y + 1 < 2 * size * LineHeight) {
+        // A single line rather gets a little smaller than loses a word.
+        const float fitting = 0.98f * size * box.Size().x / PenOf(brush, size).WidthOf(label.text);
+        size = std::min(size, std::max({fitting, 0.8f * size, Sizes.front() * scale}));
+    }
+    const Pen pen = PenOf(brush, size);
 
     Break(pen, label.text, box.Size());
     const TextAlignment alignment = label.alignment;

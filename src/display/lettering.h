@@ -30,6 +30,8 @@ private:
     static constexpr float LineHeight = 1.25f;
 
     struct Pen;
+    Pen PenOf(const Brush& brush, float size) const;
+    /// Fills lines_. When not all have room, the last ends in dots.
     void Break(const Pen& pen, std::string_view text, const Vector2& room);
     void WriteField(const Pen& pen, const TextLabel& label, const PixelBox& box, bool showsCaret) const;
 
@@ -37,6 +39,7 @@ private:
     float pixelsPerUnit_ = 0;
     std::array<ImFont*, Sizes.size()> fonts_{};
     std::vector<std::string_view> lines_;
+    std::string lastLine_;
 };
 
 }  // namespace tessary::engine

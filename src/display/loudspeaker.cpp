@@ -4,6 +4,8 @@
 #include <AL/al.h>
 #include <AL/alc.h>
 #include <AL/alext.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 #include <future>
 
@@ -15,6 +17,24 @@
 #include "engine_extras/sound/synthesiser.h"
 
 namespace tessary::engine {
+namespace {
+
+/// Without a sound card the system's libraries fill the terminal with their search. Who wants to read that sets
+/// OpenAL's own ALSOFT_LOGLEVEL.
+ALCdevice* OpenDeviceQuietly() {
+    const int errors = std::getenv("ALSOFT_LOGLEVEL") ? -1 : fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0);
+    if (errors < 0) return alcOpenDevice(nullptr);
+    if (const int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC); nowhere >= 0) {
+        dup2(nowhere, STDERR_FILENO);
+        close(nowhere);
+    }
+    ALCdevice* const device = alcOpenDevice(nullptr);
+    dup2(errors, STDERR_FILENO);
+    close(errors);
+    return device;
+}
+
+}  // namespace
 
 /// An OpenAL device with what was uploaded to it and what sounds on it.
 class Loudspeaker::Device {
@@ -59,7 +79,7 @@ private:
 
 Loudspeaker::Device::Device(bool isRecording)
     : isRecording_(isRecording),
-      device_(isRecording ? alcLoopbackOpenDeviceSOFT(nullptr) : alcOpenDevice(nullptr), &alcCloseDevice) {
+      device_(isRecording ? alcLoopbackOpenDeviceSOFT(nullptr) : OpenDeviceQuietly(), &alcCloseDevice) {
     const ALCint recorded[] = {ALC_FORMAT_CHANNELS_SOFT,
                                ALC_STEREO_SOFT,
                                ALC_FORMAT_TYPE_SOFT,
@@ -115,7 +135,8 @@ void Loudspeaker::Device::Follow(Engine& engine) {
     if (alcGetCurrentContext() != context_) alcMakeContextCurrent(context_);
     for (Channel& channel : channels_) channel.isWanted = false;
     engine.Get<OnStage<AudioSource>>().Walk([&](AudioSource& source) {
-        for (const auto& playback : source.Playbacks()) Follow(source, playback, engine.clock.FrameUnscaledTime());
+        for (const auto& playback : source.Playbacks())
+            if (playback.clip) Follow(source, playback, engine.clock.FrameUnscaledTime());
     });
     std::erase_if(channels_, [](const Channel& channel) {
         if (!channel.isWanted && channel.voice) alDeleteSources(1, &channel.voice);

@@ -9,6 +9,7 @@ namespace tessary::engine {
 
 const ClassInfo& AudioSource::Class() {
     static const ClassInfo info = Describe<AudioSource, Component>("OrvelEngine.AudioSource")
+                                      .ExecutionOrder(-1000)
                                       .Field<&AudioSource::clip>("clip")
                                       .Field<&AudioSource::volume>("volume")
                                       .Field<&AudioSource::isLooping>("isLooping")
@@ -29,6 +30,12 @@ void AudioSource::OnDisabled() {
     Stop();
 }
 
+void AudioSource::OnUpdate() {
+    // Settled in each frame, so that a change of isLooping neither revives a clip nor cuts off its last round.
+    std::erase_if(playbacks_, [&](const Playback& each) { return HasEnded(each); });
+    for (Playback& each : playbacks_) each.startedAt += std::floor(PositionOf(each) / each.length) * each.length;
+}
+
 void AudioSource::Play() { Begin(clip, std::exchange(nextFrom_, 0), false); }
 
 void AudioSource::PlayOnce(const Ref<AudioClip>& effect) { Begin(effect, 0, true); }
@@ -39,7 +46,7 @@ void AudioSource::Stop() {
 }
 
 void AudioSource::Begin(const Ref<AudioClip>& played, double from, bool isOnce) {
-    std::erase_if(playbacks_, [&](const Playback& each) { return HasEnded(each) || (!isOnce && !each.isOnce); });
+    std::erase_if(playbacks_, [&](const Playback& each) { return !isOnce && !each.isOnce; });
     if (!played && !std::exchange(hasMissedClip_, true))
         EngineConsole::Write({ConsoleEntryType::Warning, Format("{0} has no clip to play", *this), AsLogContext()});
     if (!played || !IsActive()) return;
@@ -57,13 +64,8 @@ double AudioSource::Position() const {
 
 void AudioSource::SetPosition(double seconds) {
     const double from = seconds > 0 ? std::min(seconds, Score::Longest) : 0;
-    if (const Playback* const main = Main()) return Begin(Ref(main->clip), from, false);
+    if (const Playback* const main = Main(); main && main->clip == clip) return Begin(clip, from, false);
     nextFrom_ = from;
-}
-
-std::span<const AudioSource::Playback> AudioSource::Playbacks() {
-    std::erase_if(playbacks_, [&](const Playback& each) { return HasEnded(each); });
-    return playbacks_;
 }
 
 double AudioSource::PositionOf(const Playback& playback) const {

@@ -25,6 +25,7 @@ public:
     static const ClassInfo& Class();
     void OnEnabled() override;
     void OnDisabled() override;
+    void OnUpdate() override;
 
     /// Begins the clip anew, or where SetPosition has asked for since it last played.
     void Play();
@@ -35,10 +36,11 @@ public:
 
     /// Seconds into the clip; 0 once it has ended.
     double Position() const;
+    /// Jumps; for a clip that does not play yet, it counts at the next Play.
     void SetPosition(double seconds);
 
-    /// What sounds now, for a loudspeaker.
-    std::span<const Playback> Playbacks();
+    /// What sounds in this frame, for a loudspeaker.
+    std::span<const Playback> Playbacks() const { return playbacks_; }
 
     Ref<AudioClip> clip;  ///< another one counts from the next Play on
     float volume = 1;
@@ -51,7 +53,7 @@ private:
     bool HasEnded(const Playback& playback) const;
     const Playback* Main() const;
 
-    std::vector<Playback> playbacks_;  ///< some may have ended
+    std::vector<Playback> playbacks_;
     int64_t lastId_ = 0;
     double nextFrom_ = 0;
     bool hasMissedClip_ = false;
