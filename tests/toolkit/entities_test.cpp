@@ -1,12 +1,31 @@
-#include "tests/toolkit/network_fixture.h"
+#include "bindings/marks.h"
+#include "engine/describe.h"
+#include "local/replication/server.h"
+#include "tests/local/replication/world.h"
+#include "tests/toolkit/toolkit_support.h"
+#include "toolkit/entities/entities_manager.h"
+#include "toolkit/entities/uniqueness_manager.h"
+#include "toolkit/impl.h"
+#include "toolkit/templates/sync_config_registry.h"
 
 namespace tessary {
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
-class EntitiesTest : public NetworkTest {};
+class EntitiesTest : public NetworkTest {
+protected:
+    static std::vector<float> PlacesOf(const std::vector<Sync>& objects) {
+        std::vector<float> places;
+        for (const Sync& object : objects) places.push_back(object->GetTransform().Position().x);
+        return places;
+    }
+    void AddUniqueTemplate(const std::string& more = "") {
+        AddTemplate("gate", {.sync = R"("uniquenessType": "NoDuplicates", "scenePrefabInstanceUUID": "north")" + more});
+    }
+};
 
 TEST_F(EntitiesTest, WhatOneSceneMakesAppearsInTheOtherChangesHandsAndGoes) {
     AddTemplate("lamb");
@@ -25,6 +44,459 @@ TEST_F(EntitiesTest, WhatOneSceneMakesAppearsInTheOtherChangesHandsAndGoes) {
 
     engine::Destroy(copy->GetObject());
     EXPECT_TRUE(RunUntil([&] { return !original; }));
+}
+
+TEST_F(EntitiesTest, TellsOfARemoteObjectInOrderAndRemovesItOneFrameLater) {
+    AddTemplate("lamb");
+    TestGame &anna = Join(), &bert = Join();
+    std::vector<std::string> events;
+    HookedInstantiator::Install(bert.Config("lamb")).beforeWake = [&](TessarySync& sync) {
+        RecordEvents(sync, events, subscriptions);
+    };
+    subscriptions.Listen(bert.bridge->onNetworkEntityCreated,
+                         [&](auto, const NetworkEntityState& state) { events.push_back(state.Sync->Name()); });
+    subscriptions.Listen(bert.bridge->onNetworkEntityDestroyed,
+                         [&](auto, const auto&, DestroyReason reason) { events.push_back(ToText(reason)); });
+    const Sync lamb = anna.Spawn("lamb");
+    Run();
+    EXPECT_THAT(std::exchange(events, {}), ElementsAre("before", "instantiated", "-state", "-input", "[network] lamb"));
+    const Sync copy = bert.First("lamb");
+    const Entity entity = copy->EntityID();
+    EXPECT_EQ(bert.bridge->EntityIdToGameObject(entity), engine::Ref(copy->GetObject()));
+    EXPECT_EQ(TessaryBridge::OrvelObjectToEntityId(copy->GetTransform()), entity);
+
+    lamb->ReleaseInstance();
+    ASSERT_TRUE(RunUntil([&] { return !events.empty(); }));
+    EXPECT_THAT(events, ElementsAre("ClientDestroy", "destroyed"));
+    EXPECT_FALSE(bert.bridge->EntityIdToGameObject(entity));
+    copy->GetObject().SetActive(false);  // which does not save it
+    RunFrame();
+    EXPECT_FALSE(copy);
+}
+
+/// Notes its commands, each with the tag that its object has then.
+struct LateListener : engine::Component {
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<LateListener, Component>("Test.LateListener")
+                                                  .Method<&LateListener::Hear>("Hear", "word")
+                                                  .Mark(CommandAttribute{});
+        return info;
+    }
+    void Hear(const std::string& word) { heard.push_back(GetObject().Get<TessarySync>()->tessaryTag + " " + word); }
+    std::vector<std::string> heard;
+};
+
+TEST_F(EntitiesTest, AnObjectThatComesLateGetsAllThatHappenedMeanwhile) {
+    engine::RegisterClasses({&LateListener::Class()});
+    AddTemplate("lamb", {.components = R"({"class": "Test.LateListener"})"});
+    TestGame &anna = Join(), &bert = Join();
+    LateProvider& provider = LateProvider::Install(bert.Config("lamb"));
+    const Sync lamb = anna.Spawn("lamb", {10, 0, 0});
+    for (const std::string word : {"one", "two"}) {
+        Run();
+        lamb->tessaryTag = word;
+        lamb->SendCommand<&LateListener::Hear>(lamb->GetObject().Get<LateListener>(), MessageTarget::Other, word);
+    }
+    Run();
+    lamb->TransferAuthority(bert.bridge->ClientID());
+    Run();
+    bert.bridge->SetFloatingOrigin({4, 0, 0});
+    EXPECT_THAT(bert.All("lamb"), IsEmpty());
+
+    provider.Deliver();
+    EXPECT_THAT(PlacesOf(bert.All("lamb")), ElementsAre(6));
+    EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->heard, ElementsAre("two one", "two two"));
+    EXPECT_TRUE(bert.First("lamb")->IsSynchronizedWithNetwork());
+    EXPECT_TRUE(bert.First("lamb")->HasStateAuthority());
+}
+
+TEST_F(EntitiesTest, ATemplateThatComesAfterTheEndOfItsEntityMakesNothing) {
+    AddTemplate("lamb");
+    TestGame &anna = Join(), &bert = Join();
+    LateProvider& provider = LateProvider::Install(bert.Config("lamb"));
+    const std::function<void(const Sync&)> ends[] = {
+        [&](const Sync&) {},
+        [&](const Sync&) { bert.bridge->Disconnect(), Connect(bert); },  // the next entity gets the same number
+        [&](const Sync&) { engine::DestroyNow(*bert.bridge); },
+    };
+    for (const auto& end : ends) {
+        const Sync lamb = anna.Spawn("lamb");
+        Run();
+        const std::vector<SyncCallback> stale = std::exchange(provider.waiting, {});
+        lamb->ReleaseInstance();
+        bert.isFrozen = &end != ends;
+        Run();
+        bert.isFrozen = false;
+        end(lamb);
+        const Sync next = anna.Spawn("lamb");
+        Run();
+        ASSERT_THAT(stale, SizeIs(1));
+        stale[0](provider.LoadAsset("lamb"));
+        EXPECT_THAT(bert.All("lamb"), IsEmpty());
+        next->ReleaseInstance();
+        Run();
+        provider.waiting.clear();
+    }
+}
+
+TEST_F(EntitiesTest, AfterAFailedInstantiationEachObjectStillGetsItsOwnEntity) {
+    AddTemplate("lamb");
+    TestGame &anna = Join(), &bert = Join();
+    HookedInstantiator::Install(bert.Config("lamb")).beforeWake = [](TessarySync& sync) {
+        if (sync.GetTransform().Position().x != 1) return;
+        engine::DestroyNow(sync.GetObject());
+        throw Exception("no room");
+    };
+    anna.Spawn("lamb", {1, 0, 0})->tessaryTag = "first";
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitEntitiesManagerInstantiationException")));
+    anna.Spawn("lamb", {2, 0, 0})->tessaryTag = "second";
+    Run();
+    EXPECT_EQ(bert.First("lamb")->tessaryTag, "second");
+    EXPECT_EQ(bert.Spawn("lamb")->tessaryTag, "first");  // it has waited for any object of its template
+}
+
+TEST_F(EntitiesTest, AnObjectThatGameCodeMakesMeanwhileDoesNotTakeTheEntityOfAnother) {
+    AddTemplate("lamb");
+    TestGame &anna = Join(), &bert = Join();
+    Sync nested;
+    HookedInstantiator::Install(bert.Config("lamb")).beforeWake = [&](TessarySync& sync) {
+        if (sync.GetTransform().Position().x == 1) nested = bert.Spawn("lamb", {2, 0, 0});
+    };
+    anna.Spawn("lamb", {1, 0, 0});
+    Run();
+    EXPECT_TRUE(nested->HasStateAuthority());
+    EXPECT_THAT(PlacesOf(anna.All("lamb")), ElementsAre(1, 2));
+}
+
+TEST_F(EntitiesTest, ChildrenAppearAfterTheirParentWhoeverComesFirst) {
+    AddTemplate("cart");
+    AddTemplate("lamb");
+    TestGame& bert = Join();
+    LateProvider& carts = LateProvider::Install(bert.Config("cart"));
+    local::TestClient& plain = JoinPlain();
+    const Entity first = CreatePlain(plain, {"cart"}), second = CreatePlain(plain, {"cart"});
+    const Entity child = CreatePlain(plain, {"lamb", {1, 0, 0}, first});
+    CreatePlain(plain, {"lamb", {2, 0, 0}, second});
+    CreatePlain(plain, {"lamb", {3, 0, 0}, child});
+    const Entity shortLived = CreatePlain(plain, {"lamb", {4, 0, 0}, first});
+    Run();
+    plain.Destroy(shortLived);
+    Run();
+    EXPECT_THAT(bert.All("lamb"), IsEmpty());
+
+    carts.Deliver();
+    bert.bridge->ReceiveFromNetwork();
+    EXPECT_THAT(bert.All("lamb"), SizeIs(1));  // those of one parent at a time
+    CreatePlain(plain, {"lamb", {5, 0, 0}, second});
+    Run();
+    EXPECT_THAT(bert.All("lamb"), SizeIs(4));
+}
+
+TEST_F(EntitiesTest, AChildWaitsOnlyWhileItsParentIsKnown) {
+    AddTemplate("cart", {.config = R"("objectProvider": {"class": "Tessary.Toolkit.AssetDatabaseProvider"})"});
+    AddTemplate("lamb");
+    TestGame& bert = Join();
+    local::TestClient& plain = JoinPlain();
+    const Entity cart = plain.Create(Component(position, {}), ComponentRecord(FindComponent("PreserveChildren")),
+                                     Component(FindField<int32_t>("AssetId", "value"), NetworkIdOf("cart")));
+    CreatePlain(plain, {"lamb", {}, cart});
+    Run();
+    EXPECT_THAT(bert.All("lamb"), IsEmpty());
+    plain.Destroy(cart);
+    Run();
+    EXPECT_THAT(bert.All("lamb"), SizeIs(1));
+}
+
+TEST_F(EntitiesTest, AUniqueObjectOfTwoScenesBecomesOneEntityWhicheverMessageComesFirst) {
+    AddUniqueTemplate();
+    TestGame& anna = Join();
+    anna.Spawn("gate", {7, 0, 0});
+    Run();
+    struct Case {
+        UniqueObjectReplacementStrategy strategy;
+        int framesAfterDestroy;  ///< at which the older entity gets through; negative for before
+        bool staysTheObject;
+    };
+    using enum UniqueObjectReplacementStrategy;
+    for (const Case& c : {Case{Replace, -1, true},
+                          {Replace, 0, true},
+                          {Replace, 5, true},
+                          {Destroy, -1, true},
+                          {Destroy, 0, true},
+                          {Destroy, 5, false}}) {
+        SCOPED_TRACE(Format("{0} {1}", c.strategy, c.framesAfterDestroy));
+        TestGame& bert = AddGame();
+        LateProvider& provider = LateProvider::Install(bert.Config("gate"));
+        HookedInstantiator::Install(bert.Config("gate")).beforeDestroy = [](TessarySync& sync) {
+            engine::DestroyNow(sync.GetObject());
+        };
+        Connect(bert);
+        ASSERT_TRUE(RunUntil([&] { return !provider.waiting.empty(); }));
+        const Sync gate = bert.Spawn("gate");
+        gate->replacementStrategy = c.strategy;
+        const Entity own = gate->EntityID();
+        if (c.framesAfterDestroy >= 0) {
+            ASSERT_TRUE(RunUntil([&] { return !bert.bridge->Client()->EntityExists(own); }));
+        }
+        for (int i = 0; i < c.framesAfterDestroy; ++i) RunFrame();
+        provider.Deliver();
+        Run();
+        ASSERT_THAT(PlacesOf(bert.All("gate", engine::Inactive::Include)), ElementsAre(7));
+        EXPECT_EQ(bert.First("gate") == gate, c.staysTheObject);
+        EXPECT_FALSE(bert.First("gate")->HasStateAuthority());
+        EXPECT_THAT(anna.All("gate", engine::Inactive::Include), SizeIs(1));
+        games.pop_back();
+    }
+}
+
+TEST_F(EntitiesTest, AnObjectThatIsMadeForAUniqueEntityTakesItWhereverItWaits) {
+    AddTemplate("gate", {.sync = R"("uniquenessType": "NoDuplicates", "unsyncedNetworkEntityPriority": "UniqueId")"});
+    TestGame &anna = Join(), &bert = Join();
+    anna.bridge->UniquenessManager()->RegisterUniqueId("north");
+    EXPECT_EQ(anna.Spawn("gate")->ManualUniqueId(), "north");
+    const std::string made = anna.Spawn("gate")->ManualUniqueId();
+    EXPECT_THAT(made, testing::MatchesRegex("[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}"));
+    Run(1);
+    EXPECT_THAT(anna.All("gate"), SizeIs(2));
+    EXPECT_THAT(bert.All("gate"), SizeIs(2));
+    EXPECT_FALSE(bert.bridge->UniquenessManager()->TryGetUniqueObject(made)->HasStateAuthority());
+}
+
+TEST_F(EntitiesTest, OfTwoLocalObjectsWithOneIdTheActiveOneStays) {
+    AddUniqueTemplate();
+    TestGame &anna = Join(), &bert = Join();
+    const Sync first = anna.Spawn("gate"), second = anna.Spawn("gate");
+    Run();
+    EXPECT_FALSE(second);
+    const Sync copy = bert.First("gate");
+    first->ReleaseInstance();  // which only deactivates it
+    Run();
+    EXPECT_THAT(bert.All("gate"), IsEmpty());
+    const Sync third = anna.Spawn("gate");
+    Run();
+    EXPECT_THAT(anna.All("gate", engine::Inactive::Include), ElementsAre(third));
+    EXPECT_THAT(bert.All("gate"), ElementsAre(copy));
+}
+
+TEST_F(EntitiesTest, AnEntityOfAnotherTemplateDoesNotGetTheObjectWithItsId) {
+    AddUniqueTemplate();
+    AddTemplate("lamb");
+    TestGame& bert = Join();
+    const Sync gate = bert.Spawn("gate");
+    gate->ReleaseInstance();
+    Run();
+    local::TestClient& plain = JoinPlain();
+    const Entity impostor = CreatePlain(plain, {.assetId = "lamb", .uniqueId = "north"});
+    Run();
+    EXPECT_THAT(bert.All("gate"), IsEmpty());
+    EXPECT_THAT(bert.All("lamb"), SizeIs(1));
+    plain.Destroy(impostor);
+    Run();
+    EXPECT_EQ(bert.bridge->UniquenessManager()->TryGetUniqueObject("north"), gate);
+}
+
+TEST_F(EntitiesTest, TheObjectsOfTheServerGetEntitiesOnlyFromSimulatorsAndHosts) {
+    AddTemplate("well", {.sync = R"("simulationType": "ServerSide")"});
+    world->server->AddRoom(local::RoomSettings{.secret = "of the room"});  // in place of the world
+    TestGame &client = AddGame(), &simulator = AddGame(), &host = AddGame();
+    const Sync ofClient = client.Spawn("well"), ofSimulator = simulator.Spawn("well"), ofHost = host.Spawn("well");
+    Connect(client);
+    Connect(simulator, ConnectionType::Simulator);
+    EndpointData endpoint = Endpoint();
+    EXPECT_THROW(host.bridge->ConnectAsHost(endpoint), ArgumentException);
+    endpoint.roomSecret = "of the room";
+    host.bridge->ConnectAsHost(endpoint);
+    Run();
+    EXPECT_FALSE(ofClient->GetObject().IsActive());
+    EXPECT_TRUE(ofSimulator->IsSynchronizedWithNetwork() && ofHost->IsSynchronizedWithNetwork());
+    EXPECT_THAT(client.All("well"), SizeIs(2));
+}
+
+TEST_F(EntitiesTest, WhatCannotBecomeAnObjectCausesLogLinesAndNoMore) {
+    AddTemplate("lamb");
+    AddTemplate("lost", {.config = R"("objectProvider": {"class": "Tessary.Toolkit.DirectReferenceProvider"})"});
+    TestGame& bert = Join();
+    local::TestClient& plain = JoinPlain();
+    const Entity unknown = CreatePlain(plain, {"dragon"});
+    CreatePlain(plain, {"lamb", {}, unknown});
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSpawnInfoMissingConfigSync")));
+    plain.core->SendCommand(local::Say("hello"), MessageTarget::Other, unknown);
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitBridgeCanNotHandleCommand")));
+    CreatePlain(plain, {"lost"});
+    plain.Create(Component(FindField<int32_t>("AssetId", "value"), NetworkIdOf("lamb")));  // without a position
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitEntitiesManagerInstantiationException")));
+    EXPECT_THAT(bert.All("lamb"), IsEmpty());
+
+    for (int i = 0; i < 1000; ++i) CreatePlain(plain, {"lamb"});
+    EXPECT_TRUE(RunUntil([&] { return bert.bridge->EntityCount() == 1001; }));  // with the global query
+}
+
+TEST_F(EntitiesTest, ACopyThatIsDestroyedHereGoesHereAlone) {
+    AddTemplate("lamb");
+    TestGame &anna = Join(), &bert = Join();
+    const Sync lamb = anna.Spawn("lamb");
+    Run();
+    engine::DestroyNow(bert.First("lamb")->GetObject());
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSyncDestroyNonAuthority")));
+    lamb->tessaryTag = "changed";
+    Run();
+    EXPECT_TRUE(lamb->IsSynchronizedWithNetwork());
+    EXPECT_TRUE(bert.Spawn("lamb")->HasStateAuthority());
+}
+
+TEST_F(EntitiesTest, PreservedChildrenAreDetachedWhenTheirParentGoes) {
+    AddTemplate("cart", {.sync = R"("preserveChildren": true)"});
+    AddTemplate("lamb");
+    TestGame& anna = AddGame();
+    const Sync cart = anna.Spawn("cart"), lamb = anna.Spawn("lamb");
+    lamb->GetTransform().SetParent(cart->GetTransform());
+    engine::DestroyNow(cart->GetObject());
+    EXPECT_THAT(anna.All("lamb"), ElementsAre(lamb));
+}
+
+TEST_F(EntitiesTest, ANewEntityCarriesWhatTheSettingsAskFor) {
+    AddTemplate("lamb");
+    const Sync lamb = AddGame().Spawn("lamb");
+    const auto names = [&](std::string_view uniqueId) {
+        std::vector<std::string_view> found;
+        for (const ComponentRecord& record : Impl::CreateInitialComponents(*lamb, uniqueId, false, 1))
+            found.push_back(Impl::ComponentNameFromTypeId(record.GetComponentType()));
+        return found;
+    };
+    EXPECT_THAT(names(""), ElementsAre("WorldPosition", "AssetId"));
+    lamb->lifetimeType = LifetimeType::Persistent;
+    lamb->preserveChildren = true;
+    EXPECT_THAT(names("id"), ElementsAre("WorldPosition", "AssetId", "UniqueID", "Persistence", "PreserveChildren"));
+    EXPECT_THROW(Impl::ComponentNameFromTypeId(9999), Exception);
+}
+
+// Authority.
+
+class AuthorityTest : public NetworkTest {
+protected:
+    /// Anna has made it, and both know it.
+    void Share(const std::string& settings) {
+        AddTemplate("lamb", {.sync = settings});
+        anna = &Join(), bert = &Join();
+        original = anna->Spawn("lamb");
+        Run();
+        copy = bert->First("lamb");
+        RecordEvents(*original, atAnna, subscriptions);
+        RecordEvents(*copy, atBert, subscriptions);
+    }
+    TestGame *anna = nullptr, *bert = nullptr;
+    Sync original, copy;
+    std::vector<std::string> atAnna, atBert;
+};
+
+TEST_F(AuthorityTest, TheHolderDecidesOnARequestByItsSettings) {
+    Share(R"("authorityTransferType": "Request")");
+    const auto expectRefusal = [&] {
+        EXPECT_TRUE(copy->RequestAuthority(AuthorityType::State));
+        Run();
+        EXPECT_THAT(std::exchange(atBert, {}), ElementsAre("rejected"));
+    };
+    original->authorityTransferType = AuthorityTransferType::NotTransferable;
+    expectRefusal();
+    original->authorityTransferType = AuthorityTransferType::Request;
+    original->approveAuthorityTransferRequests = false;
+    expectRefusal();
+    original->approveAuthorityTransferRequests = true;
+    Subscription handler = original->OnAuthorityRequested.Subscribe([](auto&&...) -> bool { throw Exception("no"); });
+    expectRefusal();
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSyncException")));
+
+    handler = original->OnAuthorityRequested.Subscribe([](auto&&...) { return false; });
+    const Subscription last = original->OnAuthorityRequested.Subscribe([&](ClientID who, AuthorityType type, auto&) {
+        return who == bert->bridge->ClientID() && type == AuthorityType::State;
+    });
+    copy->RequestAuthority(AuthorityType::State);
+    Run();
+    EXPECT_THAT(atBert, ElementsAre("+state"));
+    EXPECT_THAT(atAnna, ElementsAre("-state", "transferred"));
+    EXPECT_TRUE(original->HasInputAuthority() && !copy->HasInputAuthority());
+}
+
+TEST_F(AuthorityTest, WhatCannotWorkIsRefusedWithAWarning) {
+    Share("");
+    using enum AuthorityType;
+    const ClientID toBert = bert->bridge->ClientID();
+    const auto expectRefusal = [&](bool answer, const std::string& reason) {
+        EXPECT_FALSE(answer) << reason;
+        EXPECT_THAT(TakeProblems(), ElementsAre(testing::HasSubstr(reason)));
+    };
+    expectRefusal(copy->RequestAuthority(None), "cannot request authority of type None.");
+    expectRefusal(original->RequestAuthority(Full), "already has requested authority type (Full)");
+    expectRefusal(original->TransferAuthority(anna->bridge->ClientID(), State), "transfer authority to self");
+    expectRefusal(original->AbandonAuthority(), "is not persistent");
+    expectRefusal(copy->Adopt(), "because it is not orphaned");
+    EXPECT_FALSE(copy->TransferAuthority(toBert) || original->TransferAuthority(toBert, None));
+
+    original->authorityTransferType = copy->authorityTransferType = AuthorityTransferType::NotTransferable;
+    expectRefusal(copy->RequestAuthority(Full), "is NotTransferable, this authority request");
+    expectRefusal(original->TransferAuthority(toBert), "is NotTransferable, this authority transfer request");
+    copy->simulationType = SimulationType::ServerSideWithClientInput;
+    EXPECT_TRUE(copy->RequestAuthority(Input));
+    anna->bridge->Disconnect();
+    expectRefusal(original->RequestAuthority(State), "logId=ToolkitAuthorityNullState");
+}
+
+TEST_F(AuthorityTest, AnAbandonedObjectIsAnOrphanUntilItIsAdopted) {
+    Share(R"("lifetimeType": "Persistent")");
+    EXPECT_TRUE(original->AbandonAuthority());
+    EXPECT_TRUE(original->IsOrphaned());
+    Run(1);
+    EXPECT_TRUE(copy->IsOrphaned());
+    EXPECT_FALSE(copy->RequestAuthority(AuthorityType::Full));
+    EXPECT_THAT(TakeProblems(), ElementsAre(testing::HasSubstr("Please use Adopt instead.")));
+    EXPECT_TRUE(copy->Adopt());
+    Run();
+    EXPECT_THAT(atBert, ElementsAre("+state", "+input"));
+    EXPECT_FALSE(original->IsOrphaned() || copy->IsOrphaned());
+
+    original->orphanedBehavior = OrphanedBehavior::AutoAdopt;
+    bert->bridge->Disconnect();
+    EXPECT_TRUE(RunUntil([&] { return original->HasStateAuthority(); }));
+}
+
+TEST_F(AuthorityTest, AListenerThatPassesAuthorityOnHearsNothingThatIsNoLongerTrue) {
+    Share("");
+    subscriptions.Listen(copy->OnStateAuthority, [&] { copy->TransferAuthority(anna->bridge->ClientID()); });
+    original->tessaryTag = "sent with the transfer";
+    EXPECT_TRUE(original->TransferAuthority(bert->bridge->ClientID()));
+    Run(1);
+    EXPECT_THAT(atBert, ElementsAre("+state", "-state", "-input", "transferred"));
+    EXPECT_EQ(copy->tessaryTag, "sent with the transfer");
+    EXPECT_EQ(copy->Name(), "[network] lamb");
+    EXPECT_TRUE(original->HasStateAuthority() && original->HasInputAuthority());
+}
+
+TEST_F(AuthorityTest, AnObjectWithoutAnEntityHoldsAll) {
+    AddTemplate("lamb", {.sync = R"("lifetimeType": "Persistent", "authorityTransferType": "NotTransferable")"});
+    TestGame& game = AddGame();
+    HookedInstantiator::Install(game.Config("lamb")).beforeWake = [&](TessarySync& sync) {
+        RecordEvents(sync, atAnna, subscriptions);
+    };
+    const Sync lamb = game.Spawn("lamb");
+    EXPECT_THAT(std::exchange(atAnna, {}), ElementsAre("+state", "+input"));
+    Connect(game);
+    EXPECT_THAT(std::exchange(atAnna, {}), ElementsAre("before", "instantiated", "+state", "+input"));
+    EXPECT_THAT(TakeProblems(), ElementsAre(testing::HasSubstr("when lifetime is Persistent. Forcing to Stealing")));
+
+    lamb->SetEnabled(false);
+    lamb->SetEnabled(true);
+    EXPECT_THAT(std::exchange(atAnna, {}),
+                ElementsAre("before", "instantiated", "+state", "+input", "+state", "+input"));
+
+    engine::DestroyNow(*game.bridge);
+    lamb->SetEnabled(false);
+    lamb->SetEnabled(true);
+    EXPECT_FALSE(lamb->IsEnabled());
+    EXPECT_THAT(atAnna, ElementsAre("+state", "+input"));
 }
 
 }  // namespace

@@ -268,6 +268,7 @@ void EntitiesManager::HandleDisconnected() {
     Discard(waitingByAssetId_);
     Discard(waitingByUniqueId_);
     Discard(releasedChildren_);
+    Discard(earlyChildren_);
     connectionEntityID_ = Entity::InvalidRelative;
 
     for (const State& state : states)

@@ -115,11 +115,13 @@ private:
     // remote_entities.cpp: from the arrival of an entity to its object.
     void CreateNetworkedEntity(Entity entity, IncomingEntityUpdate& update);
     void LoadTemplate(const Record& record);
+    void LoadTemplates(const std::vector<Waiting>& children);
     void InstantiateNetworkedEntity(const Record& record, const engine::Ref<TessarySync>& prefab);
-    void InstantiateTessarySync(const Record& record, TessarySync& prefab, SpawnInfo info);
+    void InstantiateTessarySync(const Record& record, TessarySync& prefab, const SpawnInfo& info);
+    void MakeObject(const Record& record, TessarySync& prefab, SpawnInfo info);
     bool DelayInstantiationDependingOnParent(const Record& child, Entity parent);
     void ReleaseChildren(EntityRecord& parent);
-    void Wait(const Record& record, bool byUniqueId);
+    void Queue(const Record& record, bool byUniqueId);
     void StopWaiting(EntityRecord& record);
     Record FindWaitingEntity(const std::string& assetId, const std::string& uniqueId);
 
@@ -135,6 +137,7 @@ private:
     std::unordered_map<std::string, std::deque<Waiting>> waitingByAssetId_;  ///< some of them no longer wait
     std::unordered_map<std::string, Waiting> waitingByUniqueId_;
     std::vector<std::vector<Waiting>> releasedChildren_;  ///< of one parent each; the last come first
+    std::vector<Waiting> earlyChildren_;                  ///< their parents may still come in this Receive
     Entity connectionEntityID_;
     Subscriptions subscriptions_;
 };

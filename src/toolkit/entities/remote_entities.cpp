@@ -52,6 +52,8 @@ void EntitiesManager::CreateNetworkedEntity(Entity entity, IncomingEntityUpdate&
     record->state = std::make_shared<NetworkEntityState>(entity, update.Meta.Authority(), true, info->uniqueId);
     record->state->IsOrphaned = update.Meta.IsOrphan;
     record->creation = std::make_shared<IncomingEntityUpdate>(std::move(update));
+    const bool isBeforeParent = info->connectedEntity.IsValid() && !client_.EntityExists(info->connectedEntity);
+    if (isBeforeParent && !info->isFromGroup) return earlyChildren_.push_back(record);
     LoadTemplate(record);
 }
 
@@ -71,9 +73,10 @@ void EntitiesManager::InstantiateNetworkedEntity(const Record& record, const eng
         // Read anew, for the floating origin may have moved since it arrived.
         std::optional<SpawnInfo> info = Impl::GetSpawnInfo(record->creation->Components, RegistryOf(bridge_), logger_);
         if (!info) return;
-        if (info->isFromGroup) Wait(record, true);  // its object comes with that of the group, which may be its parent
+        // Its object comes with that of the group, which may be its parent.
+        if (info->isFromGroup && record->phase == EntityRecord::Phase::Arrived) Queue(record, true);
         if (!DelayInstantiationDependingOnParent(record, info->connectedEntity))
-            InstantiateTessarySync(record, loaded, std::move(*info));
+            InstantiateTessarySync(record, loaded, *info);
     } catch (...) {
         logger_.Error(Error::ToolkitEntitiesManagerInstantiationException,
                       Format("The instantiation of the prefab '{0}' failed: {1}",
@@ -82,26 +85,39 @@ void EntitiesManager::InstantiateNetworkedEntity(const Record& record, const eng
     }
 }
 
-void EntitiesManager::InstantiateTessarySync(const Record& record, TessarySync& prefab, SpawnInfo info) {
-    const State state = record->state;
+void EntitiesManager::InstantiateTessarySync(const Record& record, TessarySync& prefab, const SpawnInfo& info) {
     const InstantiationScope scope(bridge_, bridge_.InstantiationScene(), record->entity);
-    if (!info.isFromGroup)
-        Wait(record, prefab.unsyncedNetworkEntityPriority == UnsyncedNetworkEntityPriority::UniqueId);
-    if (!bridge_.UniquenessManager()->FindUniqueObjectForNewRemoteNetworkEntity(info) && !info.isFromGroup) {
-        info.prefab = prefab;
-        info.bridge = bridge_;
-        info.rotation = info.rotation.value_or(prefab.GetTransform().Rotation());
-        info.ComponentUpdates = {record->creation, &record->creation->Components};
-        TessarySyncConfig& config = *prefab.tessarySyncConfig;
-        if (!config.AssertProviderInstantiatorPresent()) return;
-        const engine::Ref<TessarySync> made = config.Instantiator()->Instantiate(info);
-        // Game code ended the connection before the object could bind: it must not pass for one of this peer.
-        if (made && !state->Sync && !IsCurrent(record) && !made->IsSynchronizedWithNetwork()) {
-            made->LeaveBridge();
-            made->ReleaseInstance();
-        }
+    const bool byUniqueId = prefab.unsyncedNetworkEntityPriority == UnsyncedNetworkEntityPriority::UniqueId;
+    // Only the object that is made for it may take it now; others have their chance when that has failed.
+    const bool isQueued = std::exchange(record->phase, EntityRecord::Phase::Waiting) == EntityRecord::Phase::Waiting;
+    const auto queueUnlessTaken = [&] {
+        if (!isQueued && record->phase == EntityRecord::Phase::Waiting) Queue(record, byUniqueId);
+    };
+    try {
+        if (!bridge_.UniquenessManager()->FindUniqueObjectForNewRemoteNetworkEntity(info) && !info.isFromGroup)
+            MakeObject(record, prefab, info);
+    } catch (...) {
+        queueUnlessTaken();
+        throw;
     }
-    if (IsCurrent(record)) bridge_.OnNetworkEntityCreatedInvoke(*state);
+    queueUnlessTaken();
+    if (const State state = record->state) bridge_.OnNetworkEntityCreatedInvoke(*state);
+}
+
+void EntitiesManager::MakeObject(const Record& record, TessarySync& prefab, SpawnInfo info) {
+    info.prefab = prefab;
+    info.bridge = bridge_;
+    info.rotation = info.rotation.value_or(prefab.GetTransform().Rotation());
+    info.ComponentUpdates = {record->creation, &record->creation->Components};
+    TessarySyncConfig& config = *prefab.tessarySyncConfig;
+    if (!config.AssertProviderInstantiatorPresent()) return;
+    const State state = record->state;
+    const engine::Ref<TessarySync> made = config.Instantiator()->Instantiate(info);
+    // Game code ended the connection before the object could bind: it must not pass for one of this peer.
+    if (made && !state->Sync && !IsCurrent(record) && !made->IsSynchronizedWithNetwork()) {
+        made->LeaveBridge();
+        made->ReleaseInstance();
+    }
 }
 
 bool EntitiesManager::DelayInstantiationDependingOnParent(const Record& child, Entity parent) {
@@ -120,9 +136,14 @@ void EntitiesManager::ReleaseChildren(EntityRecord& parent) {
 }
 
 void EntitiesManager::Update() {
+    LoadTemplates(std::exchange(earlyChildren_, {}));
     if (releasedChildren_.empty()) return;
     const std::vector<Waiting> children = std::move(releasedChildren_.back());
     releasedChildren_.pop_back();
+    LoadTemplates(children);
+}
+
+void EntitiesManager::LoadTemplates(const std::vector<Waiting>& children) {
     for (const Waiting& waiting : children) {
         try {
             if (const Record child = waiting.lock(); child && child->AwaitsObject()) LoadTemplate(child);
@@ -132,8 +153,8 @@ void EntitiesManager::Update() {
     }
 }
 
-void EntitiesManager::Wait(const Record& record, bool byUniqueId) {
-    if (std::exchange(record->phase, EntityRecord::Phase::Waiting) == EntityRecord::Phase::Waiting) return;
+void EntitiesManager::Queue(const Record& record, bool byUniqueId) {
+    record->phase = EntityRecord::Phase::Waiting;
     if (const std::string& uniqueId = record->state->TessaryUUID; byUniqueId && !uniqueId.empty()) {
         waitingByUniqueId_[uniqueId] = record;
     } else {
@@ -143,14 +164,11 @@ void EntitiesManager::Wait(const Record& record, bool byUniqueId) {
     }
 }
 
-/// One that was taken at once stands last. Others are dropped from a queue when they reach its front.
+/// The queue of its template drops it when it reaches the front.
 void EntitiesManager::StopWaiting(EntityRecord& record) {
     if (record.phase != EntityRecord::Phase::Waiting) return;
     const auto byId = waitingByUniqueId_.find(record.state->TessaryUUID);
     if (byId != waitingByUniqueId_.end() && byId->second.lock().get() == &record) waitingByUniqueId_.erase(byId);
-    const auto queue = waitingByAssetId_.find(record.assetId);
-    if (queue != waitingByAssetId_.end() && !queue->second.empty() && queue->second.back().lock().get() == &record)
-        queue->second.pop_back();
 }
 
 bool EntitiesManager::IsWaitingForUniqueId(const std::string& uniqueId) const {
@@ -181,7 +199,7 @@ void EntitiesManager::InitializeGlobalQuery() {
         const Record record = AddRecord(client_.CreateEntity({&query, 1}));
         record->assetId = globalQueryAssetId;
         record->state = std::make_shared<NetworkEntityState>(record->entity, AuthorityType::State, true, "");
-        Wait(record, false);
+        Queue(record, false);
         const InstantiationScope scope(bridge_, bridge_.InstantiationScene(), record->entity);
         object.SetActive(true);
     } catch (...) {

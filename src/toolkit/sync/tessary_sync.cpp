@@ -217,6 +217,7 @@ void TessarySync::InitializeReplacedUniqueObject(const SpawnInfo& info) {
 void TessarySync::HandleDisconnected() { SetEntityState(nullptr); }
 
 void TessarySync::LeaveBridge() {
+    binding_.End();
     if (const auto bridge = std::exchange(bridge_, {})) bridge->objects.Remove(placeAtBridge_);
 }
 

@@ -244,7 +244,7 @@ private:
     engine::ListPlace placeAtBridge_;
     std::shared_ptr<NetworkEntityState> state_;
     Subscription authoritySubscription_;
-    Epoch binding_;  ///< ends with each bind and unbind
+    Epoch binding_;  ///< ends with each bind and unbind, and when it leaves its bridge
     std::unique_ptr<TessarySyncUpdater> updater_;
     const TessarySyncBaked* bakedScript_ = nullptr;
     engine::Ref<TessaryNode> node_;

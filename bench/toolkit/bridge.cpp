@@ -1,0 +1,168 @@
+#include <malloc.h>
+
+#include "bench/support.h"
+#include "core/client_core.h"
+#include "engine/engine.h"
+#include "foundation/settings/development_settings.h"
+#include "foundation/settings/runtime_settings.h"
+#include "local/replication/server.h"
+#include "schema/definition.h"
+#include "tests/settable_clock.h"
+#include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/sync/tessary_sync.h"
+#include "toolkit/templates/sync_config.h"
+#include "toolkit/templates/sync_config_registry.h"
+#include "toolkit/toolkit.h"
+#include "wire/kestin.h"
+
+/// What the toolkit costs for objects without synced members: a frame over many of them, and joining a world of many.
+namespace tessary {
+namespace {
+
+constexpr double frameSeconds = 1.0 / 60;
+
+/// An engine with a bridge and one template.
+struct BridgedGame {
+    BridgedGame() {
+        Toolkit::Start(engine);
+        engine.scenes.Create("Bench");
+        bridge = engine.Create("Bridge").Add<TessaryBridge>();
+        bridge->enableClientConnections = false;
+        config = engine.assets.Load<TessarySyncConfig>("examples/BallConfig");
+        engine.Get<TessarySyncConfigRegistry>().Register(config);
+    }
+    engine::Engine engine{{.content = Platform::Current().contentPath}};
+    engine::Ref<TessaryBridge> bridge;
+    engine::Ref<TessarySyncConfig> config;
+};
+
+/// A server with a game that has so many entities, and a second game that is still to join, in a time of their own.
+class BridgedWorld {
+public:
+    explicit BridgedWorld(size_t count) {
+        settings_.OnEnable();
+        settings_.disableKeepAlive = true;
+        KestinServices& services = KestinServices::Default();
+        services.SendTimerProvider = [clock = clock_] { return std::make_unique<SettableStopwatch>(clock); };
+        services.ConnectionTimerProvider = services.SendTimerProvider;
+        owner.emplace(), visitor.emplace();
+        for (size_t i = 0; i < count; ++i) owner->config->GetInstance();
+        Connect(*owner);
+        Connect(*visitor);
+        while (visitor->bridge->EntityCount() < count) RunOthers(), visitor->engine.RunFrame(frameSeconds);
+    }
+    ~BridgedWorld() { KestinServices::Default() = systemServices_; }
+
+    void Connect(BridgedGame& game) {
+        game.bridge->Connect(
+            {.host = "127.0.0.1", .port = server_.UdpPort(), .region = "local", .schemaId = schemaId_});
+    }
+    /// A frame of everybody but the visitor.
+    void RunOthers() {
+        clock_->now += std::chrono::microseconds(16'667);
+        server_.Update();
+        owner->engine.RunFrame(frameSeconds);
+    }
+
+private:
+    const std::string schemaId_{Definition::schemaId};
+    const KestinServices systemServices_ = KestinServices::Default();
+    RuntimeSettings settings_;
+    std::shared_ptr<SettableClock> clock_ = std::make_shared<SettableClock>();
+    local::Server server_{
+        {.schemaId = schemaId_, .secret = DevelopmentSettings::Load().LocalDevelopmentSecret}, Logger(), clock_};
+
+public:
+    std::optional<BridgedGame> owner, visitor;
+};
+
+/// The whole frame of a game that has 10,000 objects of another peer: four stages over each of them.
+void FrameOverBoundObjects(benchmark::State& state) {
+    BridgedWorld world(10'000);
+    int64_t allocations = 0;
+    for (int frame = 0; frame < 120; ++frame) world.RunOthers(), world.visitor->engine.RunFrame(frameSeconds);
+    for (auto _ : state) {
+        state.PauseTiming();
+        world.RunOthers();
+        state.ResumeTiming();
+        const int64_t before = allocationCount;
+        world.visitor->engine.RunFrame(frameSeconds);
+        allocations += allocationCount - before;
+    }
+    state.counters["allocs"] = benchmark::Counter(static_cast<double>(allocations), benchmark::Counter::kAvgIterations);
+    state.counters["objects"] = static_cast<double>(world.visitor->bridge->EntityCount());
+}
+BENCHMARK(FrameOverBoundObjects)->Unit(benchmark::kMicrosecond)->Iterations(2000);
+
+struct BareObject {
+    virtual ~BareObject() = default;
+    virtual void Step() = 0;
+};
+/// Two kinds, or the compiler would know whom it calls.
+template <int Stride>
+struct BareCounter final : BareObject {
+    [[gnu::noinline]] void Step() override { steps += Stride; }
+    int64_t steps = 0;
+};
+
+void BareLoopOfAsManyVirtualCalls(benchmark::State& state) {
+    std::vector<std::unique_ptr<BareObject>> objects(10'000);
+    for (auto& object : objects) object = std::make_unique<BareCounter<1>>();
+    objects.back() = std::make_unique<BareCounter<2>>();
+    for (auto _ : state)
+        for (int stage = 0; stage < 4; ++stage)
+            for (const auto& object : objects) object->Step();
+}
+BENCHMARK(BareLoopOfAsManyVirtualCalls)->Unit(benchmark::kMicrosecond);
+
+/// The frames of a game in which entities arrive, from its connect until it has all objects; the network's part is in
+/// it. They come a packet at a time, so the stages run only as far as Receive. "kept" is the memory that a visit
+/// leaves behind.
+void JoinAWorld(benchmark::State& state) {
+    const auto count = static_cast<size_t>(state.range(0));
+    BridgedWorld world(count);
+    BridgedGame& game = *world.visitor;
+    const auto leave = [&] {
+        game.bridge->Disconnect();
+        for (int frame = 0; frame < 30; ++frame) world.RunOthers(), game.engine.RunFrame(frameSeconds);
+        return static_cast<double>(mallinfo2().uordblks);
+    };
+    const double memoryBefore = leave();
+    double memoryAfter = 0;
+    for (auto _ : state) {
+        world.Connect(game);
+        while (game.bridge->EntityCount() < count) {
+            state.PauseTiming();
+            game.bridge->Client()->UpdateSending();
+            for (int frame = 0; frame < 3; ++frame) world.RunOthers();
+            state.ResumeTiming();
+            game.bridge->ReceiveFromNetwork();
+        }
+        state.PauseTiming();
+        memoryAfter = leave();
+        state.ResumeTiming();
+    }
+    state.counters["kept"] = benchmark::Counter(memoryAfter - memoryBefore, benchmark::Counter::kAvgIterations);
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(JoinAWorld)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond)->Iterations(10);
+
+void BareCopiesOfAsManyTemplates(benchmark::State& state) {
+    engine::Engine engine({.content = Platform::Current().contentPath});
+    Toolkit::Start(engine);
+    const auto prefab = engine.assets.Load<engine::SceneObject>("examples/Ball");
+    prefab->Get<TessarySync>()->SetEnabled(false);
+    for (auto _ : state) {
+        const engine::Scene scene = engine.scenes.Create("Bench");
+        for (int64_t i = 0; i < state.range(0); ++i) engine::Instantiate(prefab);
+        state.PauseTiming();
+        engine.scenes.Unload(scene);
+        engine.RunFrame(frameSeconds);
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(BareCopiesOfAsManyTemplates)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond)->Iterations(10);
+
+}  // namespace
+}  // namespace tessary
