@@ -1,12 +1,14 @@
 #include "local/cloud/features.h"
 
 #include "local/cloud/matchmaker.h"
+#include "local/cloud/worlds.h"
 
 namespace tessary::local {
 
 std::vector<std::unique_ptr<CloudFeature>> MakeCloudFeatures(CloudServer& server) {
     std::vector<std::unique_ptr<CloudFeature>> features;
     features.push_back(std::make_unique<Matchmaker>(server));
+    features.push_back(std::make_unique<WorldList>(server));
     return features;
 }
 

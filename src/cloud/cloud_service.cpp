@@ -2,6 +2,7 @@
 
 #include "cloud/core/analytics_client.h"
 #include "cloud/game_services.h"
+#include "cloud/services/worlds_service.h"
 #include "foundation/settings/simulator.h"
 
 namespace tessary {
@@ -32,6 +33,7 @@ CloudService::CloudService(const RuntimeSettings& settings, CloudCredentialsPair
       credentials_(std::move(credentials)),
       ownsCredentials_(ownsCredentials),
       gameServices_(std::make_unique<tessary::GameServices>(credentials_)),
+      worlds_(std::make_unique<WorldsService>(credentials_, &settings_)),
       analyticsClient_(std::make_unique<tessary::AnalyticsClient>(credentials_)) {}
 
 CloudService::~CloudService() { Dispose(); }
@@ -39,12 +41,14 @@ CloudService::~CloudService() { Dispose(); }
 void CloudService::Dispose() {
     tasks_.DropTasks();
     gameServices_->Dispose();
+    worlds_->Dispose();
     if (std::exchange(ownsCredentials_, false)) credentials_.Dispose();
 }
 
 Task<> CloudService::DisposeAsync(bool waitForOngoingOperationsToFinish) {
     const auto self = shared_from_this();
     const Task<> gameServices = gameServices_->DisposeAsync(waitForOngoingOperationsToFinish);
+    worlds_->Dispose();
     co_await gameServices;
     Dispose();
 }

@@ -12,6 +12,7 @@ namespace tessary {
 
 class AnalyticsClient;
 class GameServices;
+class WorldsService;
 
 /// The root of the cloud client: every service, on one credential pair. A bridge has one; a program without an engine
 /// makes its own and drains the main-thread queue. Who uses a service includes its header. Main thread only.
@@ -33,6 +34,7 @@ public:
     static void SetCloudServiceFromMasterBridgeGetter(std::function<std::shared_ptr<CloudService>()> getter);
 
     tessary::GameServices& GameServices() const { return *gameServices_; }
+    WorldsService& Worlds() const { return *worlds_; }
     tessary::AnalyticsClient& AnalyticsClient() const { return *analyticsClient_; }
 
     const CloudCredentialsPair& Credentials() const { return credentials_; }
@@ -63,6 +65,7 @@ private:
     bool ownsCredentials_;
     // In the order in which they are made.
     const std::unique_ptr<tessary::GameServices> gameServices_;
+    const std::unique_ptr<WorldsService> worlds_;
     const std::unique_ptr<tessary::AnalyticsClient> analyticsClient_;
     TaskOwner tasks_;
 };

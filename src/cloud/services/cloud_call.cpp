@@ -45,12 +45,18 @@ void CloudCaller::Dispose() {
     if (std::exchange(ownsCredentials_, false)) credentials_.Dispose();
 }
 
+WaitForPredicate CloudCaller::WaitUntil(std::function<bool(const CloudCredentialsPair&)> holds) const {
+    return WaitForPredicate([this, disposed = Disposal(), holds = std::move(holds)] {
+        return disposed.stop_requested() || holds(credentials_);
+    });
+}
+
 void CloudCaller::Send(const CloudCall& call, CloudRequest request, Reply<std::string> reply) const {
     if (IsDisposed())
         return reply({RequestOutcome::Failure(RequestException(StatusCodes::ServiceUnavailable, "Request failure"))});
     request.method = call.method;
     request.requestName = call.Name(reply.isTask);
-    request.sessionToken = Auth().SessionToken().Serialize();
+    request.sessionToken = SessionToken();
     Requests().SendRequest(request, std::move(reply));
 }
 

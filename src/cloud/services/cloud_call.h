@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "cloud/core/credentials_pair.h"
+#include "cloud/core/waits.h"
 #include "foundation/json.h"
 
 /// What the operations of all services have in common: send, read the answer, log what cannot be read, reply. An
@@ -73,6 +74,9 @@ public:
     static void LogUnreadable(const Logger& logger, std::string_view name, std::optional<std::string_view> text,
                               std::string_view exceptionArg = "exception");
 
+protected:
+    std::stop_token Disposal() const { return disposed_.get_token(); }
+
 private:
     static RequestOutcome FailUnreadable(const Logger& logger, const CloudCall& call, bool isTask,
                                          std::string_view text);
@@ -96,6 +100,9 @@ public:
     RequestFactory& Requests() const { return *credentials_.requestFactory; }
     const RuntimeSettings& Settings() const { return settings_; }
     bool IsLoggedIn() const { return credentials_.IsLoggedIn(); }
+    const std::string& SessionToken() const { return Auth().SessionToken().Serialize(); }
+    /// For routines of the engine. It also ends when the service is disposed or gone.
+    WaitForPredicate WaitUntil(std::function<bool(const CloudCredentialsPair&)> holds) const;
 
     /// The request needs only its path and body: method, name and session are filled in here.
     template <class T>

@@ -1,3 +1,4 @@
+#include "cloud/services/endpoint_records.h"
 #include "core/client_core.h"
 #include "engine/engine.h"
 #include "foundation/settings/runtime_settings.h"
@@ -35,6 +36,14 @@ void TessaryBridge::ConnectAsHost(const EndpointData& endpoint, const std::optio
             "room secret returned after room creation (RoomData.Secret).",
             "endpoint");
     StartConnecting(endpoint, ConnectionType::Client, true, settings);
+}
+
+void TessaryBridge::JoinWorld(const WorldData& world) { Join(WorldData::GetWorldEndpoint(world)); }
+void TessaryBridge::JoinRoom(const RoomData& room) { Join(RoomData::GetRoomEndpointData(room)); }
+
+void TessaryBridge::Join(const CheckedEndpoint& checked) {
+    if (checked.isValid) return Connect(checked.endpoint);
+    logger_.Error(Error::ToolkitBridgeInvalidEndpoint, "Invalid EndpointData: " + checked.validationMessage);
 }
 
 void TessaryBridge::Reconnect() {

@@ -1,8 +1,25 @@
 #include "toolkit/bridge/bridge_store.h"
 
+#include "cloud/cloud_service.h"
 #include "foundation/log/log.h"
+#include "toolkit/bridge/tessary_bridge.h"
 
 namespace tessary {
+namespace {
+
+const TessaryBridgeStore* storeOfTheCloud = nullptr;
+
+}  // namespace
+
+TessaryBridgeStore::TessaryBridgeStore(engine::Engine&) {
+    storeOfTheCloud = this;
+    CloudService::SetCloudServiceFromMasterBridgeGetter(
+        [this] { return masterBridge_ ? masterBridge_->CloudService() : nullptr; });
+}
+
+TessaryBridgeStore::~TessaryBridgeStore() {
+    if (storeOfTheCloud == this) CloudService::SetCloudServiceFromMasterBridgeGetter({});
+}
 
 void TessaryBridgeStore::RegisterBridge(const Bridge& bridge, const engine::Scene& scene, bool isMaster) {
     (isMaster && !masterBridge_ ? masterBridge_ : bridges_[scene.Handle()]) = bridge;

@@ -22,7 +22,9 @@ class TessaryBridgeStore {
 public:
     using Bridge = engine::Ref<TessaryBridge>;
 
-    explicit TessaryBridgeStore(engine::Engine&) {}
+    /// Makes CloudService::FromMasterBridge answer for this engine, until it ends or a younger one comes.
+    explicit TessaryBridgeStore(engine::Engine&);
+    ~TessaryBridgeStore();
 
     /// While no main bridge lives, one that wants to be it gets no entry under the scene.
     void RegisterBridge(const Bridge& bridge, const engine::Scene& scene, bool isMaster);

@@ -1,5 +1,6 @@
 #include "toolkit/bridge/tessary_bridge.h"
 
+#include "cloud/cloud_service.h"
 #include "core/client_core.h"
 #include "engine/describe.h"
 #include "engine/engine.h"
@@ -71,6 +72,7 @@ void TessaryBridge::OnWake() {
 
     logger_ = Log::GetLogger<TessaryBridge>(Scene().AsLogContext()).WithArg("context", AsLogContext());
     uniqueness_ = std::make_unique<tessary::UniquenessManager>(logger_);
+    InitializeCloudService();
     store.RegisterBridge(*this, Scene(), mainBridge);
     if (mainBridge && enableClientConnections) {
         if (GetTransform().Parent()) {
@@ -87,6 +89,12 @@ void TessaryBridge::LinkToMasterBridge(TessaryBridge& master) {
     master.overrideSceneId_ = ResolveSceneId();
     if (!master.IsConnected()) master.SetInitialScene(ResolveSceneId());
     engine::Destroy(*this);
+}
+
+void TessaryBridge::InitializeCloudService() {
+    shouldDisposeCloudService_ = !SimulatorUtility::UseSharedCloudCredentials();
+    cloud_ = shouldDisposeCloudService_ ? CloudService::ForClient(nullptr, uniqueId, autoLoginAsGuest)
+                                        : CloudService::ForSimulator();
 }
 
 void TessaryBridge::InitializeClient() {
@@ -116,7 +124,20 @@ void TessaryBridge::OnQuit() {
     GetEngine().Get<TessarySyncConfigRegistry>().CleanUp();
 }
 
+void TessaryBridge::OnDestroyed() { (void)DisposeAsync(/*waitForOngoingCloudOperationsToFinish*/ true); }
+
 void TessaryBridge::Dispose() {
+    LeaveNetwork();
+    if (const auto cloud = std::exchange(cloud_, {}); cloud && shouldDisposeCloudService_) cloud->Dispose();
+}
+
+Task<> TessaryBridge::DisposeAsync(bool waitForOngoingCloudOperationsToFinish) {
+    LeaveNetwork();
+    if (const auto cloud = std::exchange(cloud_, {}))
+        co_await cloud->DisposeAsync(waitForOngoingCloudOperationsToFinish);
+}
+
+void TessaryBridge::LeaveNetwork() {
     if (std::exchange(isDisposed_, true)) return;
     GetEngine().Get<TessaryLoop>().RemoveBridge(*this);
     if (client_) client_->Disconnect();

@@ -13,6 +13,7 @@
 #include "foundation/net/connection_settings.h"
 #include "foundation/net/endpoint.h"
 #include "foundation/net/transport_type.h"
+#include "foundation/tasks/task.h"
 #include "toolkit/bridge/floating_origin.h"
 #include "toolkit/bridge/interpolation_loop.h"
 #include "toolkit/entities/network_entity_state.h"
@@ -20,12 +21,16 @@
 namespace tessary {
 
 class AuthorityManager;
+class CloudService;
 class CommandRecord;
 class ITransportFactory;
 class NetworkTime;
 class Stats;
 class TessarySyncConfig;
 class UniquenessManager;
+struct CheckedEndpoint;
+struct RoomData;
+struct WorldData;
 
 /// Joins the objects of a scene to one connection with a replication server. It owns the client and the managers of
 /// entities, authority and uniqueness; the stages of TessaryLoop drive it. A main bridge outlives its scene, and the
@@ -82,6 +87,9 @@ public:
                  const std::optional<ConnectionSettings>& settings = {});
     /// As a client that also simulates the server's objects. Fails without the secret of the room.
     void ConnectAsHost(const EndpointData& endpoint, const std::optional<ConnectionSettings>& settings = {});
+    // These log an error when the record makes no valid endpoint.
+    void JoinWorld(const WorldData& world);
+    void JoinRoom(const RoomData& room);
     void Reconnect();
     void Disconnect();
 
@@ -140,6 +148,8 @@ public:
     tessary::AuthorityManager* AuthorityManager() const { return authority_.get(); }
     tessary::UniquenessManager* UniquenessManager() const { return uniqueness_.get(); }
     tessary::FloatingOriginManager* FloatingOriginManager() const { return floatingOrigin_.get(); }
+    /// Null once the bridge is disposed. With an empty project id it opens nothing.
+    const std::shared_ptr<tessary::CloudService>& CloudService() const { return cloud_; }
     const tessary::Logger& Logger() const { return logger_; }
     engine::Ref<engine::SceneObject> GlobalQueryGameObject;  ///< while connected, with enableClientConnections
 
@@ -147,10 +157,12 @@ public:
 
     void OnWake() override;
     void OnStart() override;
-    void OnDestroyed() override { Dispose(); }
+    void OnDestroyed() override;
     void OnQuit() override;
     /// Disconnects for good, and leaves the stages and the store.
     void Dispose();
+    /// The same, but the cloud service may first finish what it is storing. The task needs the bridge no more.
+    Task<> DisposeAsync(bool waitForOngoingCloudOperationsToFinish);
 
     // For the stages.
 
@@ -171,7 +183,10 @@ public:
 
 private:
     void LinkToMasterBridge(TessaryBridge& master);
+    void InitializeCloudService();
     void InitializeClient();
+    void LeaveNetwork();
+    void Join(const CheckedEndpoint& checked);
     bool CanConnect() const;
     void StartConnecting(EndpointData endpoint, tessary::ConnectionType type, bool asHost,
                          std::optional<ConnectionSettings> settings);
@@ -186,6 +201,7 @@ private:
     }
 
     tessary::Logger logger_;
+    std::shared_ptr<tessary::CloudService> cloud_;
     std::shared_ptr<ClientCore> client_;
     std::unique_ptr<tessary::UniquenessManager> uniqueness_;
     std::unique_ptr<tessary::AuthorityManager> authority_;
@@ -200,6 +216,7 @@ private:
     std::optional<engine::Scene> instantiationScene_;
     std::optional<uint32_t> overrideSceneId_;  ///< that of the scene that was handed over last
     bool clientAsHost_ = false;
+    bool shouldDisposeCloudService_ = false;
     bool hasSetTimeScale_ = false;
     bool isDisposed_ = false;
 };

@@ -1,0 +1,20 @@
+#include "local/cloud/worlds.h"
+
+#include "cloud/services/endpoint_records.h"
+#include "foundation/settings/runtime_settings.h"
+#include "local/cloud/cloud_server.h"
+
+namespace tessary::local {
+
+WorldList::WorldList(CloudServer& server) {
+    WorldData world = WorldData::GetLocalWorld(std::string(Constants::localHost));
+    world.WorldId = 1;  // so that a client can tell it from the world that it finds by itself
+    world.Name = "World";
+    world.Host.UDPPort = server.Settings().worldPort;
+    server.Routes().Add("GET", "/worlds", [world](ApiCall& call) {
+        const std::string region = call.Query("region");
+        return TessaryJson::SerializeObject(std::vector(region.empty() || region == world.Region ? 1 : 0, world));
+    });
+}
+
+}  // namespace tessary::local

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "local/cloud/features.h"
+
+namespace tessary::local {
+
+/// Lists the one world: that of the cloud server, or the developer's own, which then runs on the same ports.
+class WorldList final : public CloudFeature {
+public:
+    explicit WorldList(CloudServer& server);
+};
+
+}  // namespace tessary::local

@@ -1,0 +1,110 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "foundation/net/endpoint.h"
+
+/// How the cloud describes its replication servers, the long-lived worlds and the short-lived rooms, and how each
+/// becomes the endpoint that a bridge connects to. No text form holds a token or a secret.
+namespace tessary {
+
+class JsonRecord;
+class RuntimeSettings;
+
+struct CheckedEndpoint {
+    EndpointData endpoint;
+    bool isValid = false;
+    std::string validationMessage;  ///< what is missing; empty when it is valid
+};
+
+struct HostData {
+    std::string Ip;
+    int32_t UDPPort = 0;
+    std::string SigURL;
+    int32_t SigPort = 0, WebPort = 0;
+    std::string Region;
+
+    void DescribeJson(JsonRecord& json);
+    std::string ToString() const;
+    bool operator==(const HostData&) const = default;
+};
+
+struct WorldData {
+    uint64_t WorldId = 0;
+    std::string Name;
+    HostData Host;
+    std::vector<std::string> Tags;
+    std::string Region;
+    std::string AuthToken;  ///< presented on connect; it does not travel in JSON
+
+    /// By the preloaded settings, which also name the port of a world on their local host.
+    static CheckedEndpoint GetWorldEndpoint(const WorldData& world);
+    /// The world of a replication server that the developer runs at this address, on its usual ports.
+    static WorldData GetLocalWorld(std::string ip);
+
+    /// Completes what the cloud has said: the token, and in a web browser the way through the API's host.
+    void Stamp(const RuntimeSettings& settings, std::string authToken);
+    void DescribeJson(JsonRecord& json);
+    std::string ToString() const;
+    bool operator==(const WorldData&) const = default;
+};
+
+/// A room's id in the whole cloud.
+struct RoomGuid {
+    static const RoomGuid None;
+    uint64_t value = 0;
+    operator uint64_t() const { return value; }
+};
+inline constexpr RoomGuid RoomGuid::None;
+
+/// A room's id within its replication server.
+struct RoomLocalId {
+    static const RoomLocalId None;
+    int32_t value = 0;
+    operator int32_t() const { return value; }
+};
+inline constexpr RoomLocalId RoomLocalId::None;
+
+struct RoomHostData {
+    std::string Ip;
+    int32_t Port = 0;
+    std::string Region, RSVersion;
+
+    void DescribeJson(JsonRecord& json);
+    std::string ToString() const;
+    bool operator==(const RoomHostData&) const = default;
+};
+
+struct RoomData {
+    static constexpr char RoomNameKey[] = "name";
+
+    uint16_t Id = 0;  ///< within its replication server
+    uint64_t UniqueId = 0;
+    RoomHostData Host;
+    int32_t MaxPlayers = 0, ConnectedPlayers = 0;
+    std::map<std::string, std::string> KV;
+    std::vector<std::string> Tags;
+    std::string SimSlug;
+    std::string Secret;  ///< known to who made the room
+    std::string CreatedAt;
+    std::string AuthToken;  ///< presented on connect; it does not travel in JSON
+
+    /// By the preloaded settings, which also name the port of a room in the region "local".
+    static CheckedEndpoint GetRoomEndpointData(const RoomData& room);
+
+    std::string RoomName() const;  ///< the value of RoomNameKey, or nothing
+    operator RoomLocalId() const { return {Id}; }
+    operator RoomGuid() const { return {UniqueId}; }
+
+    /// Completes what the cloud has said: the token, and in a web browser the way through the API's host.
+    void Stamp(const RuntimeSettings& settings, std::string authToken);
+    void DescribeJson(JsonRecord& json);
+    std::string ToString() const;
+    bool operator==(const RoomData&) const = default;
+};
+
+}  // namespace tessary

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string_view>
+
+#include "foundation/tasks/task.h"
+
+namespace tessary {
+
+/// Asks a replication server on the developer's machine whether it runs: true when its API answers "/health" with 200.
+/// Nothing is logged. Main thread only.
+struct ReplicationServerUtils {
+    /// In seconds. With 0 a silent server counts as absent after five.
+    static inline int32_t Timeout = 0;
+
+    static Task<bool> PingHttpServerAsync(std::string_view host, int32_t port);
+    /// Calls back in a drain of the main-thread queue.
+    static void PingHttpServer(std::string_view host, int32_t port, std::function<void(bool)> onCompleted);
+    /// Blocks until the answer is there.
+    static bool PingHttpServer(std::string_view host, int32_t port);
+};
+
+}  // namespace tessary
