@@ -4,6 +4,7 @@
 #include "engine/engine.h"
 #include "foundation/program.h"
 #include "foundation/settings/development_settings.h"
+#include "foundation/settings/runtime_settings.h"
 #include "local/replication/server.h"
 #include "schema/definition.h"
 #include "toolkit/bridge/tessary_bridge.h"
@@ -52,6 +53,7 @@ int main() {
         local::Server server({.schemaId = schemaId, .secret = secret}, Log::GetLogger("Server"));
         Engine engine({.content = Platform::Current().contentPath});
         Toolkit::Start(engine);
+        RuntimeSettings::Instance().projectID.clear();  // no cloud is needed
         FrameLoop loop = engine.GetFrameLoop();
         loop.emplace_back("Server", [&] { server.Update(); });
         engine.SetFrameLoop(loop);

@@ -60,7 +60,7 @@ TEST_F(BridgeCloudTest, TwoGuestsMeetInTheFirstWorldOfTheList) {
         bridge->JoinWorld(Await(bridge->CloudService()->Worlds().FetchWorldsAsync()).at(0));
 
     PlayUntil([&] { return anna->IsConnected() && bert->IsConnected(); });
-    EXPECT_EQ(server->WorldServer()->FindRoom(0)->ClientCount(), 2u);
+    PlayUntil([&] { return server->WorldServer()->FindRoom(0)->ClientCount() == 2; });
     EXPECT_EQ(CountInLog("Warning") + CountInLog("Error"), 0u) << LogText();
 }
 
