@@ -6,20 +6,26 @@
 #include "display/gl_objects.h"
 #include "display/input_events.h"
 #include "display/screen_painter.h"
+#include "display/world/world_painter.h"
 #include "engine/engine.h"
 #include "engine_extras/input.h"
 #include "foundation/log/unhandled.h"
+#include "foundation/platform.h"
 
 namespace tessary::engine {
 
 struct Window::Parts {
     Parts(Engine& engine, const WindowSettings& settings)
-        : isOffscreen(settings.isOffscreen), context(settings), events(engine.Get<Input>()) {}
+        : isOffscreen(settings.isOffscreen),
+          context(settings),
+          events(engine.Get<Input>()),
+          world(engine, settings.shaders.empty() ? Platform::Current().contentPath / "shaders" : settings.shaders) {}
 
     bool isOffscreen;
     GlContext context;
     InputEvents events;
     Framebuffer picture{0};
+    WorldPainter world;
 };
 
 Window::Window(Engine& engine) : engine_(engine) {}
@@ -35,8 +41,8 @@ bool Window::Open(const WindowSettings& settings) {
                                     failure.Message(), settings.isOffscreen ? "" : "a screen and "));
         return false;
     }
-    Input& input = engine_.Get<Input>();
-    input.windowSize = parts_->context.SizeInPixels();
+    engine_.Get<Input>().windowSize = parts_->context.SizeInPixels();
+    engine_.Get<Graphics>().device = &parts_->world.device;
 
     FrameLoop loop = engine_.GetFrameLoop();
     FindStep(FindStep(loop, FrameSteps::FrameStart)->steps, FrameSteps::Input)->run = [this] { BeginFrame(); };
@@ -51,8 +57,9 @@ void Window::MakeCurrent() {
 }
 
 void Window::Lose(std::string_view why) {
-    if (std::exchange(isOpen_, false))
-        EngineConsole::Error(Format("The window is lost ({0}); the game goes on without it", why));
+    isOpen_ = false;
+    parts_->world.device.Abandon();
+    EngineConsole::Error(Format("The window is lost ({0}); the game goes on without it", why));
 }
 
 void Window::BeginFrame() {
@@ -62,7 +69,9 @@ void Window::BeginFrame() {
         if (event.type == SDL_RENDER_DEVICE_RESET) Lose("the graphics device was reset");
         parts_->events.Report(event, parts_->context.SizeInPoints());
     }
-    if (isOpen_) engine_.Get<Input>().windowSize = parts_->context.SizeInPixels();
+    if (!isOpen_) return;
+    engine_.Get<Input>().windowSize = parts_->context.SizeInPixels();
+    parts_->world.device.BeginFrame();
 }
 
 void Window::EndFrame() {
@@ -76,9 +85,7 @@ void Window::EndFrame() {
 void Window::Draw() {
     MakeCurrent();
     if (!isOpen_) return;
-    parts_->picture.Bind(engine_.Get<Input>().windowSize);
-    glClearColor(0.59f, 0.78f, 0.4f, 1);
-    glClear(GL_COLOR_BUFFER_BIT);
+    parts_->world.Draw(parts_->picture, engine_.Get<Input>().windowSize, quality);
     GuardedCall("onDrawScreen", [this] { onDrawScreen.Raise(); });
 }
 

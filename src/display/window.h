@@ -23,7 +23,6 @@ struct WindowSettings {
     int width = 960, height = 540;
     /// Needs no screen, and draws only when Draw or TakePicture ask for it, so that frames without a picture are fast.
     bool isOffscreen = false;
-    Quality quality;
     std::filesystem::path shaders;  ///< by default "shaders" in the platform's content folder
 };
 
@@ -51,6 +50,7 @@ public:
     /// that lies on top. Handlers may leave OpenGL in any state. Who keeps OpenGL objects is made with Engine::Get
     /// after the window, so that he goes before it.
     Event<> onDrawScreen;
+    Quality quality;
 
 private:
     struct Parts;

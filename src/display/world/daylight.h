@@ -1,0 +1,26 @@
+#pragma once
+
+#include "foundation/vectors.h"
+
+namespace tessary::engine {
+
+/// The colours of an hour, squared, as the shaders add them up.
+struct Daylight {
+    static Daylight At(float hour);
+
+    Vector3 sun, sky, ground;  ///< light from the sun or the moon, from above and from below
+    Vector3 horizon, zenith, glow;
+    float fogPerMetre, stars;
+};
+
+/// Where the light comes from.
+struct SunPlace {
+    /// The axis is that about which the sun turns.
+    static SunPlace At(float hour, const Vector3& towardsSun, const Vector3& axis);
+
+    Vector3 light;  ///< higher and further to the side than the disc, so that shadows are never endless nor gone
+    Vector3 disc;
+    bool isMoon;
+};
+
+}  // namespace tessary::engine

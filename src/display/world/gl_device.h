@@ -1,0 +1,59 @@
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "display/world/shaders.h"
+#include "engine_extras/looks/gpu_device.h"
+
+namespace tessary::engine {
+
+/// The graphics processor through OpenGL. Apart from making buffers it only notes what it is asked, and does it when
+/// the picture is drawn; so a frame without a picture costs next to nothing. A kernel or a material names a shader
+/// file, in which buffers are storage blocks and values uniforms. Kernels count in the block "_Count", which belongs to
+/// the buffer that was reset last.
+class GlDevice final : public GpuDevice {
+public:
+    GlDevice();
+
+    /// Forgets what the last frame asked for, save for the buffers and values that it set.
+    void BeginFrame();
+    void RunKernels(Shaders& shaders) { Replay(Kind::Dispatch, shaders); }
+    void Draw(Shaders& shaders) { Replay(Kind::Draw, shaders); }
+    /// The context is gone: from now on nothing is made or noted.
+    void Abandon() { isAbandoned_ = true; }
+
+    uint32_t MakeBuffer(size_t octets, const void* data) override;
+    void ReleaseBuffer(uint32_t buffer) override;
+    void Bind(std::string_view name, uint32_t buffer) override;
+    void SetValue(std::string_view name, std::span<const float> value) override;
+    void Dispatch(std::string_view kernel, uint32_t groups) override;
+    void ResetCount(uint32_t buffer) override;
+    void CopyCount(uint32_t buffer, uint32_t arguments) override;
+    void DrawIndirect(const Material& material, uint32_t vertices, uint32_t indices, uint32_t arguments) override;
+
+private:
+    enum class Kind { None, Bind, Value, Dispatch, ResetCount, CopyCount, Draw };
+    struct Command {
+        Kind kind = Kind::None;
+        size_t name = 0;
+        std::array<uint32_t, 3> numbers{};  ///< the arguments in their order; for a value its length
+        std::array<float, 16> value{};
+    };
+
+    void Note(Kind kind, std::string_view name, std::array<uint32_t, 3> numbers);
+    void Replay(Kind work, Shaders& shaders);
+    bool Use(size_t shader, Shaders& shaders) const;
+    void RunOnCount(const Command& command) const;
+    void DrawNow(const Command& command) const;
+
+    std::vector<std::string> names_;
+    std::vector<Command> commands_;
+    std::vector<Command> settingsAtStart_, settings_;  ///< by name: the last Bind or Value
+    std::vector<GLuint> released_;                     ///< the commands of this frame may still name them
+    GLuint vertexArray_ = 0, count_ = 0;
+    bool isAbandoned_ = false;
+};
+
+}  // namespace tessary::engine

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <vector>
+
+#include "display/world/frame.h"
+#include "display/world/shaders.h"
+
+namespace tessary::engine {
+
+class Terrain;
+
+/// Draws a terrain up to the horizon, as copies of one small grid that grow with their distance; the shader lifts them
+/// onto the hills. Paths and dark ground are a texture, so they keep their shape however coarse the grid is.
+class GroundPainter {
+public:
+    GroundPainter();
+
+    /// Gives all shaders the hills and the paint of a terrain, or of none. They are uploaded when it is another one.
+    void Bind(const Terrain* terrain);
+    void Draw(const Terrain& terrain, const FrameView& view, Shaders& shaders);
+
+private:
+    void UploadHills(const Terrain* terrain) const;
+    void UploadPaint(const Terrain* terrain) const;
+    void AddPatches(const Terrain& terrain, const FrameView& view, const Vector2& corner, float size);
+
+    std::vector<Vector3> shadowed_, plain_;  ///< patches: x and z of the corner, size
+    int64_t terrainId_ = -1;
+    GLsizei indexCount_ = 0;
+    GLuint vertexArray_ = 0, patchBuffer_ = 0, hillBuffer_ = 0, paint_ = 0;
+};
+
+}  // namespace tessary::engine

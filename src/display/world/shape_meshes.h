@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "foundation/vectors.h"
+
+/// The shapes that Renderer::mesh can name, made in code. Each fills the box of its object's scale.
+namespace tessary::engine {
+
+/// It lies at stretched * half the size + rounded * the radius of the edges, so that edges stay round at any size.
+struct ShapeVertex {
+    Vector3 stretched{0, 0, 0}, rounded{0, 0, 0}, normal{0, 0, 0};
+    float glint = 0, shade = 1;
+};
+
+struct ShapeMesh {
+    std::vector<ShapeVertex> vertices;
+    std::vector<uint32_t> indices;
+};
+
+struct Shape {
+    static constexpr int DetailCount = 4;  ///< from the finest, 0, to the coarsest
+
+    ShapeMesh Make(int detail) const;
+
+    std::string_view name;
+    ShapeMesh (*make)(float fineness);
+    float roundness = 0;  ///< the radius of the edges, as a share of the shortest half side
+    bool isFace = false;  ///< drawn on a head: without outline, shadow or a lighter top
+};
+
+std::span<const Shape> AllShapes();
+
+}  // namespace tessary::engine

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <array>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "display/world/frame.h"
+#include "display/world/shaders.h"
+
+namespace tessary::engine {
+
+class Engine;
+class Figure;
+class Renderer;
+class SpritePainter;
+class Transform;
+struct Material;
+struct Shape;
+
+/// Draws the renderers in their poses, and the clouds: what is in view, as finely as its size on the screen asks, with
+/// one call for all of one mesh. Of a material it reads the colour "_Color", the shader "water", and the floats "glow"
+/// (its own light, much stronger with "_EMISSION") and "sway" (in the wind, per metre of height).
+class ShapePainter {
+public:
+    ShapePainter();
+
+    /// Chooses and uploads what this frame shows. The discs under figures go to the sprites.
+    void Collect(Engine& engine, const FrameView& view, SpritePainter& sprites);
+    void DrawShadows(Shaders& shaders) const;
+    void Draw(Shaders& shaders) const;
+
+private:
+    enum Pass { Shadowed, Plain, Water, Cloud, Outline, Caster, PassCount };
+    struct Instance {
+        glm::mat3x4 rows;  ///< turn and place
+        Vector3 halfSize;
+        float edgeRadius;
+        Vector3 color;
+        float glow;
+        float feet, gradient, sway;
+    };
+    struct Mesh {
+        GLint firstVertex = 0;
+        size_t firstIndex = 0;
+        GLsizei indexCount = 0;
+        std::array<std::vector<Instance>, PassCount> instances;
+        std::array<GLuint, PassCount> firstInstance{};
+    };
+    /// What the renderers under one parent share.
+    struct Body {
+        const Transform* root = nullptr;
+        const Figure* figure = nullptr;
+        glm::mat4 toWorld{1};
+        float scale = 1, feet = 0;
+    };
+
+    static Body BodyOf(const Transform* root, const FrameView& view, SpritePainter& sprites);
+    static Instance Place(const Shape& shape, const glm::mat4& toWorld);
+    static void Paint(Instance& instance, const Material& material);
+    void Add(const Renderer& renderer, const Body& body, const FrameView& view);
+    void AddClouds(const FrameView& view);
+    const Shape* FindShape(const Renderer& renderer);
+    std::vector<Instance>& ListOf(const Shape& shape, int detail, Pass pass);
+    void Upload();
+    void DrawPass(Shaders& shaders, Pass pass) const;
+
+    std::vector<Mesh> meshes_;  ///< shape by shape, each in all details
+    std::vector<Instance> uploaded_;
+    std::set<std::string> unknownShapes_;
+    GLuint vertexArray_ = 0, instanceBuffer_ = 0;
+};
+
+}  // namespace tessary::engine

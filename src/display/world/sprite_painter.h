@@ -1,0 +1,38 @@
+#pragma once
+
+#include <vector>
+
+#include "display/world/frame.h"
+#include "display/world/shaders.h"
+
+namespace tessary::engine {
+
+class Engine;
+class Transform;
+
+/// Draws what one can see through, last of all and from back to front: the soft discs under bodies, particles, and the
+/// glow of lamps.
+class SpritePainter {
+public:
+    SpritePainter();
+
+    /// For the next Draw; a body has one, however often it is named.
+    void AddGroundDisc(const Transform& body, const Vector3& place, float radius);
+    void Draw(Engine& engine, const FrameView& view, Shaders& shaders);
+
+private:
+    struct Sprite {
+        Vector3 place;
+        float radius;
+        Color color;
+        float shape, turn;
+    };
+    void AddLamps(Engine& engine);
+    void AddParticles(Engine& engine);
+
+    std::vector<Sprite> sprites_;
+    std::vector<const Transform*> grounded_;
+    GLuint vertexArray_ = 0, buffer_ = 0;
+};
+
+}  // namespace tessary::engine

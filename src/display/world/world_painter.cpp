@@ -1,0 +1,173 @@
+#include "display/world/world_painter.h"
+
+#include <glm/ext/matrix_clip_space.hpp>
+#include <glm/ext/matrix_transform.hpp>
+
+#include "display/world/daylight.h"
+#include "engine/engine.h"
+#include "engine_extras/looks/camera.h"
+#include "engine_extras/looks/light.h"
+#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/looks/terrain.h"
+
+namespace tessary::engine {
+namespace {
+
+constexpr int shadowTexels = 1024;
+constexpr float shadowWidth = 34, shadowDepth = 100;
+constexpr float focusDistance = 15;   ///< ahead of the camera: the middle of the shadows and the lamps
+constexpr double windPeriod = 24000;  ///< seconds after which the shaders' time begins anew, before it gets coarse
+
+Vector3 SquaredLight(const Color& c) { return {c.r * c.r, c.g * c.g, c.b * c.b}; }
+
+/// Undoes what the screen of the last frame may have left.
+void ResetGlState() {
+    for (const GLenum feature : {GL_BLEND, GL_SCISSOR_TEST, GL_STENCIL_TEST}) glDisable(feature);
+    for (const GLenum feature : {GL_DEPTH_TEST, GL_CULL_FACE}) glEnable(feature);
+    glDepthFunc(GL_LEQUAL);
+    glDepthMask(GL_TRUE);
+    glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+    glClearColor(0.184f, 0.227f, 0.4f, 1);
+}
+
+}  // namespace
+
+WorldPainter::WorldPainter(Engine& engine, const std::filesystem::path& shaders) : engine_(engine), shaders_(shaders) {
+    valueBuffer_ = MakeGlBuffer(GL_UNIFORM_BUFFER, 0, nullptr);
+    noVertices_ = MakeVertexArray();
+    shadowMap_ = MakeTexture();
+    glTexStorage2D(GL_TEXTURE_2D, 1, GL_DEPTH_COMPONENT16, shadowTexels, shadowTexels);
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
+    glGenFramebuffers(1, &shadowTarget_);
+    glBindFramebuffer(GL_FRAMEBUFFER, shadowTarget_);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, shadowMap_, 0);
+    glDrawBuffer(GL_NONE);
+}
+
+void WorldPainter::Draw(Framebuffer& target, const glm::ivec2& size, const Quality& quality) {
+    ResetGlState();
+    target.Bind(size);
+    const Ref<Camera> camera = Camera::Main(engine_);
+    if (!camera) return glClear(GL_COLOR_BUFFER_BIT);
+
+    const FrameView view = SetUpFrame(*camera, static_cast<float>(size.y), quality.hasShadows);
+    const Terrain* const terrain = engine_.Get<OnStage<Terrain>>().First();
+    ground_.Bind(terrain);
+    shapes_.Collect(engine_, view, sprites_);
+    if (quality.hasGrass) device.RunKernels(shaders_);
+    if (quality.hasShadows) DrawShadows();
+
+    (quality.hasSmoothEdges ? smooth_ : target).Bind(size);
+    DrawScene(view, terrain, quality.hasGrass);
+    if (quality.hasSmoothEdges) smooth_.CopyTo(target.Id());
+}
+
+FrameView WorldPainter::SetUpFrame(const Camera& camera, float height, bool hasShadows) {
+    const Transform& eye = camera.GetTransform();
+    const Vector3 focus = eye.Position() + eye.Forward() * focusDistance;
+    SetCamera(camera);
+    SetDaylight();
+    SetLamps(focus);
+    SetShadowBox(hasShadows ? focus : focus + 1e4f);  // beyond the box all is sunlit
+    values_.time = static_cast<float>(std::fmod(engine_.clock.Time(), windPeriod));
+    Stream<FrameValues>(GL_UNIFORM_BUFFER, valueBuffer_, {&values_, 1});
+    glBindBufferBase(GL_UNIFORM_BUFFER, 0, valueBuffer_);
+
+    FrameView view{eye.Position(), camera.Projection()[1][1] * height / 2, values_.time,
+                   ViewVolume(values_.worldToClip)};
+    if (hasShadows) view.shadowed.emplace(values_.worldToShadow);
+    return view;
+}
+
+void WorldPainter::SetCamera(const Camera& camera) {
+    const glm::mat4 projection = camera.Projection(), worldToCamera = camera.WorldToCamera();
+    const glm::mat4 turn{glm::mat3(worldToCamera)};
+    values_.worldToClip = projection * worldToCamera;
+    values_.clipToWorld = glm::inverse(projection * turn);
+    values_.eye = {camera.GetTransform().Position(), 1};
+    values_.eyeRight = glm::transpose(turn)[0];
+    values_.eyeUp = glm::transpose(turn)[1];
+}
+
+void WorldPainter::SetDaylight() {
+    const Light* sun = nullptr;
+    engine_.Get<OnStage<Light>>().Walk([&](const Light& light) {
+        if (!sun && light.type == LightType::Directional) sun = &light;
+    });
+    const float hour = sun ? sun->Hour() : 12;
+    const Quaternion turn = sun ? sun->GetTransform().Rotation() : FromEulerAngles({90, 0, 0});
+    const Vector3 strength =
+        sun ? SquaredLight(sun->color) * std::max(sun->intensity, std::min(2 * sun->intensity, 1.0f)) : Vector3(1);
+    const SunPlace place = SunPlace::At(hour, turn * Vector3(0, 0, -1), turn * Vector3(1, 0, 0));
+    const Daylight day = Daylight::At(hour);
+    values_.towardsLight = {place.light, 0};
+    values_.towardsDisc = {place.disc, place.isMoon};
+    values_.sunLight = {day.sun * strength, 0};
+    values_.skyLight = {day.sky, 0};
+    values_.groundLight = {day.ground, 0};
+    values_.horizon = {day.horizon, 0};
+    values_.zenith = {day.zenith, 0};
+    values_.glow = {day.glow, 0};
+    values_.fogPerMetre = day.fogPerMetre;
+    values_.stars = day.stars;
+}
+
+void WorldPainter::SetLamps(const Vector3& focus) {
+    lamps_.clear();
+    engine_.Get<OnStage<Light>>().Walk([&](const Light& light) {
+        const float distance = glm::distance(light.GetTransform().Position(), focus);
+        if (light.type == LightType::Point && light.range > 0 && distance < 200) lamps_.emplace_back(distance, &light);
+    });
+    std::ranges::sort(lamps_);
+    const size_t count = std::min(lamps_.size(), FrameValues::MostLamps);
+    const float firstLeftOut = count < lamps_.size() ? lamps_[count].first : 200;
+    for (size_t i = 0; i < count; ++i) {
+        const auto& [distance, lamp] = lamps_[i];
+        const float kept = std::min((firstLeftOut - distance) / 5, 1.0f);  // it fades before it gives up its place
+        values_.lampPlaces[i] = {lamp->GetTransform().Position(), lamp->range};
+        values_.lampLights[i] = {SquaredLight(lamp->color) * lamp->intensity * kept, 0};
+    }
+    values_.lampCount = static_cast<float>(count);
+}
+
+/// The box moves in whole texels; else the edges of shadows crawl while the camera moves. Its grid counts from a point
+/// nearby, because one that counts from a far origin races by when the sun turns.
+void WorldPainter::SetShadowBox(const Vector3& focus) {
+    constexpr float texel = shadowWidth / shadowTexels, anchorSpacing = 16;
+    const Vector3 anchor = glm::round(focus / anchorSpacing) * anchorSpacing;
+    const glm::mat4 worldToLight = glm::lookAt(anchor, anchor - Vector3(values_.towardsLight), Vector3(0, 1, 0));
+    const Vector3 middle = glm::floor(Vector3(worldToLight * Vector4(focus, 1)) / texel) * texel;
+    const Vector3 half = Vector3(shadowWidth, shadowWidth, shadowDepth) / 2.0f;
+    values_.worldToShadow = glm::ortho(-half.x, half.x, -half.y, half.y, -half.z, half.z) *
+                            glm::translate(glm::mat4(1), -middle) * worldToLight;
+}
+
+void WorldPainter::DrawShadows() {
+    glBindFramebuffer(GL_FRAMEBUFFER, shadowTarget_);
+    glViewport(0, 0, shadowTexels, shadowTexels);
+    glClear(GL_DEPTH_BUFFER_BIT);
+    glEnable(GL_POLYGON_OFFSET_FILL);
+    glPolygonOffset(2, 12);
+    shapes_.DrawShadows(shaders_);
+    glDisable(GL_POLYGON_OFFSET_FILL);
+}
+
+/// What hides comes before what is hidden, which then need not be painted.
+void WorldPainter::DrawScene(const FrameView& view, const Terrain* terrain, bool hasGrass) {
+    glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
+    glBindTexture(GL_TEXTURE_2D, shadowMap_);
+    shapes_.Draw(shaders_);
+    glDisable(GL_CULL_FACE);
+    if (hasGrass) device.Draw(shaders_);
+    glEnable(GL_CULL_FACE);
+    if (terrain) ground_.Draw(*terrain, view, shaders_);
+
+    glDisable(GL_CULL_FACE);
+    glDepthMask(GL_FALSE);
+    glBindVertexArray(noVertices_);
+    if (shaders_.Use("sky", values_.stars > 0 ? "STARRY" : "PLAIN")) glDrawArrays(GL_TRIANGLES, 0, 3);
+    sprites_.Draw(engine_, view, shaders_);
+    glDisable(GL_DEPTH_TEST);
+}
+
+}  // namespace tessary::engine

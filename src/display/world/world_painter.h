@@ -1,0 +1,46 @@
+#pragma once
+
+#include "display/gl_objects.h"
+#include "display/window.h"
+#include "display/world/gl_device.h"
+#include "display/world/ground_painter.h"
+#include "display/world/shape_painter.h"
+#include "display/world/sprite_painter.h"
+
+namespace tessary::engine {
+
+class Camera;
+class Light;
+
+/// Draws what the main camera sees: works out the light of the hour, casts the shadows, and calls the painters in their
+/// order. It belongs to a window, whose context is the current one in all calls.
+class WorldPainter {
+public:
+    WorldPainter(Engine& engine, const std::filesystem::path& shaders);
+
+    /// Leaves the target bound. Without a camera it is plain night blue.
+    void Draw(Framebuffer& target, const glm::ivec2& size, const Quality& quality);
+
+    GlDevice device;
+
+private:
+    FrameView SetUpFrame(const Camera& camera, float height, bool hasShadows);
+    void SetCamera(const Camera& camera);
+    void SetDaylight();
+    void SetLamps(const Vector3& focus);
+    void SetShadowBox(const Vector3& focus);
+    void DrawShadows();
+    void DrawScene(const FrameView& view, const Terrain* terrain, bool hasGrass);
+
+    Engine& engine_;
+    Shaders shaders_;
+    ShapePainter shapes_;
+    GroundPainter ground_;
+    SpritePainter sprites_;
+    FrameValues values_{};
+    std::vector<std::pair<float, const Light*>> lamps_;  ///< with their distances; only within SetLamps
+    Framebuffer smooth_{4};
+    GLuint valueBuffer_ = 0, shadowMap_ = 0, shadowTarget_ = 0, noVertices_ = 0;
+};
+
+}  // namespace tessary::engine

@@ -1,0 +1,19 @@
+#include "game/classes.h"
+
+#include "engine/class_info.h"
+#include "game/world/draw_grass.h"
+#include "game/world/grass.h"
+#include "game/world/grass_tile.h"
+#include "game/world/land.h"
+#include "packages/classes.h"
+
+namespace tessary::game {
+
+void RegisterGameClasses() {
+    engine::RegisterPackageClasses();
+    engine::RegisterClasses({&Land::Class(), &InstancedIndirectGrassRenderer::Class(),
+                             &Near_InstancedIndirectGrassRenderer::Class(), &InstancedIndirectGrassPosDefine::Class(),
+                             &DrawGrass::Class()});
+}
+
+}  // namespace tessary::game

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+
+#include "engine/component.h"
+#include "engine_extras/looks/material.h"
+#include "engine_extras/looks/terrain.h"
+#include "foundation/random.h"
+#include "game/world/instanced_mesh.h"
+
+namespace tessary::game {
+
+TESSARY_ENUM(ShadowCastingMode, int32_t, Off, On, TwoSided, ShadowsOnly)
+
+/// The simple grass: so many single blades, scattered anew whenever it is enabled, and all drawn in every frame.
+class DrawGrass : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnEnabled() override;
+    void OnUpdate() override;
+    void OnDisabled() override { buffers_.reset(); }
+
+    int32_t count = 0;
+    float range = 0;  ///< x and z lie between 0 and this
+    engine::Ref<engine::Terrain> terrain;
+    engine::Ref<engine::Material> material;
+    ShadowCastingMode castShadows = ShadowCastingMode::Off;  ///< blades are thinner than the texels of a shadow
+    bool receiveShadows = true;
+    std::unique_ptr<IRandom> random = std::make_unique<SystemRandom>();
+
+private:
+    struct Buffers {
+        Buffers(engine::GpuDevice& device, const std::vector<glm::mat4>& blades);
+        GpuBuffer matrices;
+        InstancedMesh blade;
+    };
+
+    std::vector<glm::mat4> blades_;
+    std::optional<Buffers> buffers_;
+};
+
+}  // namespace tessary::game

@@ -1,0 +1,109 @@
+#pragma once
+
+#include <deque>
+#include <optional>
+
+#include "engine/component.h"
+#include "engine/transform.h"
+#include "engine_extras/looks/camera.h"
+#include "engine_extras/looks/material.h"
+#include "foundation/clock.h"
+#include "game/world/grass_cells.h"
+#include "game/world/instanced_mesh.h"
+
+/// The grass of all tiles, culled on the graphics processor and drawn with one call. Two renderers run side by side:
+/// one for the thin grass away from the player, one for the thick grass in front of the camera.
+namespace tessary::game {
+
+/// Takes the chunks of tiles one at a time, and sorts all its grass anew for each, a few milliseconds a frame. Without
+/// a device it only keeps its state.
+class GrassRenderer : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnUpdate() override;
+    void OnLateUpdate() override;
+    void OnDisabled() override;
+
+    /// A tile whose grass is there already keeps what it gave first.
+    void Queue(GrassChunk chunk) { newGrassQueue_.push_back(std::move(chunk)); }
+    /// The grass stays until the next chunk is rebuilt.
+    void QueueRemoval(int64_t tileId) { pendingGrassToRemove_.push_back(tileId); }
+    bool Holds(int64_t tileId) const;
+
+    /// From the start of a rebuild to its commit.
+    bool IsRebuilding() const { return !rebuild_.IsDone() || staged_; }
+    bool IsIdle() const { return newGrassQueue_.empty() && !IsRebuilding(); }
+    const GrassCells& Cells() const { return cells_; }
+
+    float drawDistance = 125;
+    engine::Ref<engine::Material> instanceMaterial;
+    engine::Ref<engine::Transform> player;
+    int32_t distance = 10;  ///< the far renderer leaves out the cells within it around the player
+    int32_t grassDensityMultiplier = 2;
+    std::string cullingComputeShader = "grass_culling";
+    float cellSizeX = 10, cellSizeZ = 10;
+    bool shouldBatchDispatch = true;
+
+    std::vector<int32_t> visibleCellIDList;  ///< of this frame
+    int32_t dispatchCount = -1;              ///< likewise
+    std::unique_ptr<IStopwatch> stopwatch = std::make_unique<SystemStopwatch>();
+
+protected:
+    explicit GrassRenderer(int64_t millisecondsPerFrame) : millisecondsPerFrame_(millisecondsPerFrame) {}
+    /// Fills visibleCellIDList, in ascending order.
+    virtual void ChooseCells(const engine::Camera& camera) = 0;
+
+    engine::ListPlace placeOnStage_;
+
+private:
+    struct Buffers {
+        Buffers(engine::GpuDevice& device, const std::vector<Vector3>& blades);
+        GpuBuffer positions, visibleIds;
+        InstancedMesh clump;
+    };
+
+    engine::Routine Rebuild();
+    /// False when the tile of the chunk at hand has gone before it was drawn.
+    bool MakeRemovals(int64_t rebuiltTileId);
+    void Commit();
+    void Cull(engine::GpuDevice& device, const engine::Camera& camera);
+    void Dispatch(engine::GpuDevice& device, uint32_t start, uint32_t end);
+
+    const int64_t millisecondsPerFrame_;
+    std::deque<GrassChunk> newGrassQueue_;  ///< the first stays while it is rebuilt, in case the routine is stopped
+    std::deque<int64_t> pendingGrassToRemove_;
+    engine::RoutineHandle rebuild_;
+    std::optional<GrassSorter> staged_;
+    std::vector<GrassChunk> chunks_;
+    GrassCells cells_;
+    std::optional<Buffers> buffers_;  ///< made from the cells when they are first drawn
+};
+
+/// Draws all cells but those around the player.
+class InstancedIndirectGrassRenderer : public GrassRenderer {
+public:
+    static const engine::ClassInfo& Class();
+    static engine::Ref<InstancedIndirectGrassRenderer> instance(engine::Engine& engine);  ///< while one is enabled
+    InstancedIndirectGrassRenderer() : GrassRenderer(10) {}
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+private:
+    void ChooseCells(const engine::Camera& camera) override;
+};
+
+/// Draws the cells that the camera sees.
+class Near_InstancedIndirectGrassRenderer : public GrassRenderer {
+public:
+    static const engine::ClassInfo& Class();
+    static engine::Ref<Near_InstancedIndirectGrassRenderer> instance(engine::Engine& engine);  ///< while one is enabled
+    Near_InstancedIndirectGrassRenderer() : GrassRenderer(5) {}
+    /// Collects the tiles that came before it.
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+private:
+    void ChooseCells(const engine::Camera& camera) override;
+};
+
+}  // namespace tessary::game

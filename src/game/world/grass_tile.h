@@ -1,0 +1,39 @@
+#pragma once
+
+#include "engine/component.h"
+#include "engine_extras/looks/terrain.h"
+#include "game/world/grass_cells.h"
+
+namespace tessary::game {
+
+class GrassRenderer;
+
+/// A tile of grass: while it is enabled, the renderers have its positions. Its object names it, so tiles can share a
+/// terrain.
+class InstancedIndirectGrassPosDefine : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    int64_t TileId() const;
+    void QueueNearGrass(GrassRenderer& renderer) const;
+
+    engine::Ref<engine::Terrain> terrain;
+    std::vector<Vector3> grassPos, nearGrassPos;
+    std::vector<float> maxMins;  ///< minX, minY, minZ, maxX, maxY, maxZ
+
+    /// Not 0: a tile without stored positions scatters them within its bounds, on the terrain and off its paths;
+    /// without a terrain on a level disc.
+    int32_t seed = 0;
+    float perSquareMetre = 3, nearPerSquareMetre = 15;
+
+private:
+    std::array<float, 6> Bounds() const;
+    void QueueWith(GrassRenderer& renderer, const std::vector<Vector3>& stored, float density) const;
+    std::vector<Vector3> Scatter(float density) const;
+
+    engine::ListPlace placeOnStage_;
+};
+
+}  // namespace tessary::game

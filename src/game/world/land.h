@@ -1,0 +1,62 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "engine/component.h"
+#include "engine/scene_object.h"
+#include "engine_extras/looks/terrain.h"
+
+namespace tessary::game {
+
+/// Furnishes the terrain of its object, which stands at the origin, from short lists: when it wakes it puts up walls,
+/// fences, things, islands and tiles of grass. A kind of thing is the name of a template in looks/bodies. Metres and
+/// degrees; a row that is too short, or a kind that does not exist, is left out with a warning.
+class Land : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnWake() override;
+
+    /// The point of the ground.
+    Vector3 At(float x, float z) const;
+
+    using Row = std::vector<float>;
+    using Rows = std::vector<Row>;
+    using RowsByKind = std::map<std::string, Rows>;
+
+    bool hasOnlySolids = false;  ///< for a server, which needs neither flowers nor grass
+    /// The lamps of all things move below this object, so that they are switched on and off together.
+    engine::Ref<engine::SceneObject> nightlights;
+
+    Row bounds;               ///< least x, z, greatest x, z: walls stand along them
+    Rows fences;              ///< x, z of the corners
+    Rows grass;               ///< a tile: like the bounds, and a seed
+    RowsByKind things;        ///< x, z, turn, size, and perhaps a y that is not that of the ground
+    RowsByKind patches;       ///< x, z, radius, count, seed, size
+    Rows islands;             ///< x, y, z of the top
+    RowsByKind islandThings;  ///< like things, from the middle of each island
+
+    // Places for what the scenes put there themselves.
+    Row safeZone;                       ///< like the bounds
+    float sunTurn = 0;                  ///< about y
+    std::map<std::string, Row> people;  ///< x, z, turn
+    Rows spawners;                      ///< level; x, z of itself and of its way points
+    RowsByKind items;                   ///< x, z
+
+private:
+    bool IsWhole(const Row& row, size_t length, std::string_view list) const;
+    engine::SceneObject& AddChild(std::string name) const;
+    engine::Ref<engine::SceneObject> FindKind(const std::string& kind) const;
+    void Put(const engine::Ref<engine::SceneObject>& kind, const Vector3& place, const Vector3& angles,
+             const Vector3& size) const;
+
+    void PutWalls() const;
+    void PutFence(const Vector2& from, const Vector2& to) const;
+    void PutThings(const RowsByKind& all, const std::optional<Vector3>& island) const;
+    void PutPatch(const engine::Ref<engine::SceneObject>& kind, const Row& patch) const;
+    void PutGrass(const Vector3& least, const Vector3& greatest, float seed, bool isOnTerrain) const;
+
+    engine::Ref<engine::Terrain> terrain_;
+};
+
+}  // namespace tessary::game
