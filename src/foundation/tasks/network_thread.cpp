@@ -1,5 +1,7 @@
 #include "foundation/tasks/network_thread.h"
 
+#include <openssl/crypto.h>
+
 #include <atomic>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/post.hpp>
@@ -48,6 +50,8 @@ private:
 
 io_context& NetworkContext() {
     static auto& context = *new io_context(1);  // sockets and timers that outlive the thread still refer to it
+    // What starts first ends last, and the thread encrypts until its end.
+    [[maybe_unused]] static const int crypto = ::OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
     static Runner runner(context);
     return context;
 }
