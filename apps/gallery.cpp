@@ -2,7 +2,7 @@
 // How the game looks: a meadow and the land at several hours, with creatures that breathe, walk, strike and fall over.
 #include <iostream>
 
-#include "apps/gallery_stage.h"
+#include "apps/gallery_tour.h"
 #include "display/window.h"
 #include "engine_extras/input.h"
 #include "foundation/platform.h"
@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::string_view keys =
     "W A S D walk, Q E sink and rise, Shift hurries, the arrows look around, T lets the hours pass, "
-    "Page Down and Page Up change the view, Escape ends.";
+    "Page Down and Page Up change the view, N shows the next screen, M plays the next tune or sound, Escape ends.";
 
 /// From -1 to 1.
 float Axis(const Input& input, Key less, Key more) {
@@ -64,12 +64,14 @@ void Visit(Engine& engine, gallery::Stage& stage) {
     const Input& input = engine.Get<Input>();
     size_t shown = 0;
     stage.Show(views[shown]);
+    gallery::Tour tour(engine, stage);
     auto last = std::chrono::steady_clock::now();
     while (engine.Get<Window>().IsOpen() && !input.keys.WentDown(Key::Escape)) {
         std::this_thread::sleep_until(last + std::chrono::milliseconds(16));
         const auto now = std::chrono::steady_clock::now();
         if (!engine.RunFrame(std::chrono::duration<double>(now - std::exchange(last, now)).count())) return;
         const float seconds = engine.clock.DeltaTime();
+        if (tour.TakeKeys(input)) continue;
         WalkCamera(stage, input, seconds);
         DirectActors(stage, engine.clock.Time(), seconds);
         if (input.keys.IsHeld(Key::T)) stage.SetHour(std::fmod(stage.sun.Hour() + 3 * seconds, 24.0f));
@@ -85,6 +87,7 @@ void SavePictures(Engine& engine, gallery::Stage& stage, const std::filesystem::
         engine.Get<Window>().TakePicture().Save(file);
         std::cout << file.string() << std::endl;
     }
+    gallery::SaveScreensAndTune(engine, stage, folder);
 }
 
 }  // namespace

@@ -6,11 +6,13 @@
 #include "game/world/grass_tile.h"
 #include "game/world/land.h"
 #include "packages/classes.h"
+#include "toolkit_extras/world_dialog/world_dialog.h"
 
 namespace tessary::game {
 
 void RegisterGameClasses() {
     engine::RegisterPackageClasses();
+    RegisterWorldDialogClasses();
     engine::RegisterClasses({&Land::Class(), &InstancedIndirectGrassRenderer::Class(),
                              &Near_InstancedIndirectGrassRenderer::Class(), &InstancedIndirectGrassPosDefine::Class(),
                              &DrawGrass::Class()});

@@ -1,7 +1,6 @@
-#include "apps/gallery/screens.h"
+#include "apps/gallery_screens.h"
 #include "display/loudspeaker.h"
 #include "display/window.h"
-#include "engine_extras/classes.h"
 #include "engine_extras/input.h"
 #include "engine_extras/looks/camera.h"
 #include "engine_extras/screen/rectangle.h"
@@ -10,6 +9,7 @@
 #include "engine_extras/sound/audio_source.h"
 #include "engine_extras/sound/synthesiser.h"
 #include "foundation/platform.h"
+#include "game/classes.h"
 #include "tests/engine/engine_fixture.h"
 
 namespace tessary::engine {
@@ -22,7 +22,7 @@ using testing::IsEmpty;
 class PaintedScreens : public EngineTest {
 protected:
     void SetUp() override {
-        RegisterExtraClasses();
+        game::RegisterGameClasses();
         engine = std::make_unique<Engine>(EngineSettings{.content = Platform::Current().contentPath});
         ASSERT_TRUE(engine->Get<Window>().Open({.isOffscreen = true}));
     }

@@ -12,45 +12,68 @@
 
 /// Each screen of the game, filled as a player might find it. The game is not needed: a page is a template of
 /// content/screens and a few lines that put in what the game would.
-namespace tessary::engine::gallery {
+namespace tessary::gallery {
 
 /// A copy of a template, whose objects are named by their paths. It goes with this value.
 class Page {
 public:
-    Page(Engine& engine, std::string_view path) : canvas_(Instantiate(engine.assets.Load<SceneObject>(path))) {
-        canvas_->Add<EventSystem>();
+    Page(engine::Engine& engine, std::string_view path) : holder_(engine.Create("Page")) {
+        holder_->SetActive(false);
+        holder_->Add<engine::EventSystem>();
+        canvas_ = Instantiate(engine.assets.Load<engine::SceneObject>(path), {.parent = holder_->GetTransform()});
+        // Only the engine's own components stay; the scripts would look for a game.
+        for (const auto& component :
+             canvas_->GetAll<engine::Component>(engine::Where::Children, engine::Inactive::Include))
+            if (!component->GetClass().fullName.starts_with("OrvelEngine.")) engine::DestroyNow(component);
+        holder_->SetActive(true);
     }
     Page(const Page&) = delete;
-    ~Page() { DestroyNow(canvas_); }
+    ~Page() { engine::DestroyNow(holder_); }
 
-    SceneObject& operator[](std::string_view path) const {
+    engine::SceneObject& operator[](std::string_view path) const {
         const auto found = canvas_->GetTransform().Find(path);
         if (!found) throw InvalidOperationException(Format("The screen has no \"{0}\"", path));
         return found->GetObject();
     }
     /// Shows the object with all above it.
-    SceneObject& Show(std::string_view path) const {
+    engine::SceneObject& Show(std::string_view path) const {
         if (const size_t slash = path.rfind('/'); slash != path.npos) Show(path.substr(0, slash));
         (*this)[path].SetActive(true);
         return (*this)[path];
     }
     void Hide(std::string_view path) const { (*this)[path].SetActive(false); }
-    void Write(std::string_view path, std::string_view text) const { Show(path).Get<TextLabel>()->text = text; }
-    void Type(std::string_view path, std::string_view text) const { Show(path).Get<TextField>()->text = text; }
-    void Fill(std::string_view path, float value) const { Show(path).Get<Slider>()->SetValue(value); }
+    void Write(std::string_view path, std::string_view text) const { Show(path).Get<engine::TextLabel>()->text = text; }
+    void Type(std::string_view path, std::string_view text) const { Show(path).Get<engine::TextField>()->text = text; }
+    void Fill(std::string_view path, float value) const { Show(path).Get<engine::Slider>()->SetValue(value); }
     void Depict(std::string_view path, std::string_view sprite) const {
-        Show(path).Get<Image>()->sprite = canvas_->GetEngine().assets.Load<Sprite>(sprite);
+        Show(path).Get<engine::Image>()->sprite = canvas_->GetEngine().assets.Load<engine::Sprite>(sprite);
     }
-    Control& ControlAt(std::string_view path) const { return *Show(path).Get<Control>(); }
-    void Reach(std::string_view path) const { canvas_->Get<EventSystem>()->Reach(ControlAt(path)); }
+    engine::Control& ControlAt(std::string_view path) const { return *Show(path).Get<engine::Control>(); }
+    void Reach(std::string_view path) const { holder_->Get<engine::EventSystem>()->Reach(ControlAt(path)); }
     /// Copies an object to the end of a list, and gives the path of the copy.
     std::string Append(std::string_view source, const std::string& list, const std::string& name) const {
         Instantiate((*this)[source], {.parent = (*this)[list].GetTransform()}).SetName(name);
         return list + "/" + name;
     }
+    /// Cream in night, as names and damage are shown over a head.
+    engine::TextLabel& Hang(std::string text, const Vector3& place) const {
+        engine::SceneObject& object = holder_->GetEngine().Create(text);
+        object.GetTransform().SetPosition(place);
+        object.GetTransform().SetParent(holder_->GetTransform());
+        engine::TextLabel& label = object.Add<engine::TextLabel>();
+        label.text = std::move(text);
+        label.color = engine::palette::cream;
+        label.outline = engine::palette::night;
+        return label;
+    }
+    /// The point so high over the first active object of that name; without one, far out of sight.
+    Vector3 Over(std::string_view name, float height) const {
+        const auto actor = holder_->GetEngine().scenes.FindByName(name);
+        return actor ? actor->GetTransform().Position() + Vector3(0, height, 0) : Vector3(-1000);
+    }
 
 private:
-    Ref<SceneObject> canvas_;
+    engine::Ref<engine::SceneObject> holder_, canvas_;
 };
 
 inline void FillPlates(const Page& page) {
@@ -70,6 +93,8 @@ inline void FillPlay(const Page& page) {
     page.Write("mobileCanvas/Quest Tracker/Text_Title", "First Steps");
     page.Write("mobileCanvas/Quest Tracker/Text_Value", "Bring the guide an apple");
     page.Show("mobileCanvas/takeItemButton");
+    page.Hang("Mira", page.Over("trainer", 2.15f));
+    page.Hang("Mossback", page.Over("mossback", 1.9f));
 }
 
 inline void FillTouch(const Page& page) {
@@ -90,6 +115,10 @@ inline void FillBattle(const Page& page) {
     page.Fill("mobileCanvas/Spark/Time Slider", 0.6f);
     page.ControlAt("mobileCanvas/Spark").isInteractable = false;
     page.Hide("mobileCanvas/Quest Tracker");
+    page.Hang("5", page.Over("sprig", 1.8f)).size = 28;
+    engine::TextLabel& critical = page.Hang("24!", page.Over("mossback", 1.85f));
+    critical.size = 44;
+    critical.color = engine::palette::honey;
 }
 
 inline void FillNotices(const Page& page) {
@@ -166,34 +195,35 @@ inline void FillWorlds(const Page& page) {
     }
     page.Hide(entry);
     page.Write("Connect Panel/Title", "Worlds (7)");
-    page.Show("Connect Panel/List/Bramble Hill").Get<Image>()->color = palette::honey;
+    page.Show("Connect Panel/List/Bramble Hill").Get<engine::Image>()->color = engine::palette::honey;
 }
 
 inline void FillPopup(const Page& page) {
     FillWorlds(page);
-    page.Write("Popup/Title", "Error fetching worlds");
-    page.Write("Popup/Text",
+    page.Write("Popup/Panel/Title", "Error fetching worlds");
+    page.Write("Popup/Panel/Text",
                "Schema not found. Please check if the schema currently used by the project matches the "
                "one used by the replication server.");
 }
 
 struct ScreenShow {
     std::string_view name, path;
+    std::string_view view;  ///< of the world behind it
     void (*fill)(const Page& page);
 };
 
 inline constexpr ScreenShow screenShows[] = {
-    {"play", "screens/Client", FillPlay},
-    {"battle", "screens/Client", FillBattle},
-    {"notices", "screens/Client", FillNotices},
-    {"bag", "screens/Client", FillBag},
-    {"talk", "screens/Client", FillTalk},
-    {"chest", "screens/Client", FillChest},
-    {"touch", "screens/Client", FillTouch},
-    {"signin", "screens/Client", FillSignIn},
-    {"worlds", "screens/Worlds", FillWorlds},
-    {"popup", "screens/Worlds", FillPopup},
-    {"avatar", "screens/Avatars", [](const Page& page) { page.ControlAt("Toggle 0").Click(); }},
-    {"style", "screens/Style", [](const Page& page) { page.Reach("Panel/Reached"); }}};
+    {"play", "screens/Client", "day", FillPlay},
+    {"battle", "screens/Client", "fight", FillBattle},
+    {"notices", "screens/Client", "day", FillNotices},
+    {"bag", "screens/Client", "day", FillBag},
+    {"talk", "screens/Client", "creatures", FillTalk},
+    {"chest", "screens/Client", "day", FillChest},
+    {"touch", "screens/Client", "night", FillTouch},
+    {"signin", "screens/Client", "day", FillSignIn},
+    {"worlds", "screens/Worlds", "dusk", FillWorlds},
+    {"popup", "screens/Worlds", "dusk", FillPopup},
+    {"avatar", "screens/Avatars", "creatures", [](const Page& page) { page.ControlAt("Toggle 0").Click(); }},
+    {"style", "screens/Style", "day", [](const Page& page) { page.Reach("Panel/Reached"); }}};
 
-}  // namespace tessary::engine::gallery
+}  // namespace tessary::gallery

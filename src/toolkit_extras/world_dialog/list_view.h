@@ -1,0 +1,42 @@
+#pragma once
+
+#include <functional>
+#include <stop_token>
+#include <vector>
+
+#include "engine/object.h"
+
+namespace tessary {
+
+class ConnectDialogWorldView;
+struct WorldData;
+
+/// The entries of the world dialog, and which of them is selected. The dialog owns it.
+class ListView {
+public:
+    using View = engine::Ref<ConnectDialogWorldView>;
+
+    ListView(View entryTemplate, std::function<void(const View& selection)> onSelectionChange);
+    ListView(const ListView&) = delete;
+    ~ListView() { gone_.request_stop(); }
+
+    /// Makes the entries anew, in the order of names and ids. A world that is still there stays selected.
+    void SetSource(std::vector<WorldData> worlds);
+    void Clear();
+    /// A copy of the template beside it, which a click selects. It is not added to the views.
+    View MakeViewItem(const WorldData& world, bool isSelected = false);
+
+    const View& Selection() const { return selection_; }
+    void SetSelection(const View& selection);
+    const std::vector<View>& Views() const { return views_; }
+
+private:
+    View template_;
+    std::function<void(const View&)> onSelectionChange_;
+    std::vector<View> views_;
+    View selection_;
+    uint64_t lastSelectedId_ = 0;
+    std::stop_source gone_;  ///< entries may outlive the list
+};
+
+}  // namespace tessary

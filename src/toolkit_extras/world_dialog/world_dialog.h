@@ -1,0 +1,65 @@
+#pragma once
+
+#include <optional>
+
+#include "toolkit_extras/world_dialog/list_view.h"
+#include "toolkit_extras/world_dialog/world_view.h"
+
+namespace tessary {
+
+class ConnectionException;
+class TessaryBridge;
+class WorldsService;
+struct RequestOutcome;
+
+/// Makes the dialog and its entries known to content files.
+void RegisterWorldDialogClasses();
+
+/// Lists the worlds of the cloud, and that of a local replication server while one answers, and joins the chosen one
+/// through the scene's bridge. A scene needs a bridge, an EventSystem and the template "screens/Worlds".
+class WorldDialogUI final : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnWake() override;
+    void OnEnabled() override;
+    void OnStart() override;
+    void OnDisabled() override;
+
+    /// Does nothing before the login.
+    void RefreshWorlds();
+    void OnClickJoin();
+    void Disconnect();
+    void HideError();
+
+    // What the popup says.
+    static std::string GetErrorFromResponse(const RequestOutcome& response);  ///< empty unless a request has failed
+    static std::string GetConnectionError(const ConnectionException& exception);
+
+    engine::Ref<engine::SceneObject> connectPanel, disconnectPanel, noWorldsNotice, loadingSpinner, popupPanel;
+    engine::Ref<engine::Button> refreshButton, joinButton, popupDismissButton;
+    engine::Ref<engine::TextLabel> titleText, popupText, popupTitleText;
+    ListView::View entryTemplate;
+    engine::Ref<TessaryBridge> bridge;  ///< without one, that of the scene
+
+private:
+    engine::Routine WaitForCloudService();
+    engine::Routine WatchLocalWorld();
+    /// Null before the login, and once the bridge is gone.
+    WorldsService* LoggedInWorlds() const;
+    void RebuildList();
+    void UpdateDialogsVisibility();
+    void ShowLoadingState();
+    void HideLoadingState();
+    void UpdateJoinButton();
+    void ShowError(std::string title, std::string text, const Exception* cause);
+    void ReportError(std::string_view text) const;
+
+    std::vector<WorldData> cloudWorlds_;
+    WorldData localWorld_;  ///< has the id 0 when there is none
+    std::string initialTitle_;
+    std::optional<ListView> list_;  ///< from the start on
+    engine::RoutineHandle cloudWait_, localWatch_;
+    Subscriptions onBridge_;
+};
+
+}  // namespace tessary
