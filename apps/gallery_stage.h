@@ -6,6 +6,7 @@
 #include "engine/engine.h"
 #include "engine_extras/looks/animator.h"
 #include "engine_extras/looks/camera.h"
+#include "engine_extras/looks/figure.h"
 #include "engine_extras/looks/light.h"
 #include "engine_extras/looks/material.h"
 #include "game/world/grass.h"
@@ -95,9 +96,9 @@ inline std::vector<View> Views() {
           {"bodies/coin", 0.55f, -1.5f, 200}, {"bodies/apple", -1, -1.45f, 180}, {"bodies/gem", -2.3f, -1.3f, 0}}},
         Poses(),
         InTheLand("arrival", 12, {420, 465, 90}),
-        InTheLand("shop", 22, {448.6f, 476, 0}),
-        InTheLand("home", 18.2f, {512.5f, 470, 263}),
-        InTheLand("warning", 14, {540, 461.2f, 90}),
+        InTheLand("shop", 22, {448.7f, 475, 8}),
+        InTheLand("home", 18.2f, {512, 470.3f, 270}),
+        InTheLand("warning", 14, {539, 461.5f, 90}),
         InTheLand("pond", 16.5f, {513, 460, 170}),
         Meadow("grass_without", 9, 70, false, false),
         Meadow("grass_far", 9, 70, true, false),
@@ -168,6 +169,7 @@ private:
         object.GetTransform().SetLocalScale(Vector3(actor.size));
         object.Add<engine::Animator>();
         Play(object, actor.act);
+        if (const auto figure = object.Get<engine::Figure>()) figure->Advance();  // its pose begins now
         actors.push_back(object);
     }
 

@@ -59,7 +59,7 @@ vec3 LampLight(vec3 p, vec3 n) {
         float reach = max(0., 1. - dot(way, way) / (lampPlaces[i].w * lampPlaces[i].w));
         sum += lampLights[i].rgb * (reach * reach * (.55 + .45 * dot(n, normalize(way + 1e-4))));
     }
-    return sum / (1. + .3 * sum.r);  // two lamps side by side do not burn the colours out
+    return sum / (1. + .15 * sum.r);  // two lamps side by side do not burn the colours out
 }
 
 // The light wraps around a little, which makes shapes soft.
@@ -115,4 +115,4 @@ vec3 GroundAt(vec2 p) {
 float Wind(vec2 p) { return sin(time * 1.6 + p.x * .35 + p.y * .22) * (.65 + .35 * sin(time * .5 + p.y * .13)); }
 
 // Each clump of grass vanishes at a distance of its own, so that a meadow thins out without an edge.
-float GrassReach(vec3 root, float drawDistance) { return drawDistance * mix(.5, 1., Chance(root.zyx * 91.7)); }
+float GrassReach(vec3 root, float drawDistance) { return drawDistance * mix(.55, 1., Chance(root.zyx * 91.7)); }

@@ -13,8 +13,7 @@ void main() {
     vec4 paint = PaintAt(root.xz);
     float turn = Chance(root * 73.1) * 6.2832, vigour = fract(turn * 17.3), tip = inClump.y / .6;
     float away = length(view), reach = GrassReach(root, _MaxDrawDistance);
-    float size = smoothstep(reach, reach * .75, away) * smoothstep(1.5, 3.5, away);
-    size *= mix(.55, 1., smoothstep(1.2, 2.2, paint.x));  // trodden down beside a path
+    float size = smoothstep(reach, reach * .82, away) * smoothstep(1.5, 3.5, away);
 
     float wind = Wind(root.xz);
     vec2 along = vec2(cos(turn), sin(turn));
@@ -24,7 +23,7 @@ void main() {
 
     vec3 n = normalize(vec3(paint.z, 1, paint.w)), ground = Darkened(MeadowColor(root.xz), paint.y);
     ground *= ground;
-    vec3 own = mix(ground * .93, ground * (1.08 + .12 * vigour + .04 * wind) + vec3(.035, .03, 0) * vigour, tip);
+    vec3 own = mix(ground * .92, ground * (1.1 + .14 * vigour + .04 * wind) + vec3(.04, .03, 0) * vigour, tip);
     vec3 shadowPlace = ShadowPlace(root + up * .12);
     float sunlit = WithinShadowMap(textureLod(shadowMap, shadowPlace, 0.), shadowPlace);
     float through = max(dot(view, towardsLight.xyz) / away, 0.);

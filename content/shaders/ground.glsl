@@ -36,7 +36,7 @@ void main() {
     float toPath = paint.x + .1 * broad.x * broad.y + .035 * (fine.x + fine.y);
     vec3 path = sand * mix(vec3(.975), vec3(.93, .91, .87), smoothstep(.55, 1.2, toPath + .12 * fine.x * fine.y));
     path *= 1. + .012 * fine.x * broad.y;
-    vec3 color = mix(path * (1. - .3 * paint.y), Darkened(meadow, paint.y), smoothstep(1.1, 1.32, toPath));
+    vec3 color = mix(path * (1. - .3 * paint.y), Darkened(meadow, paint.y), smoothstep(1.05, 1.35, toPath));
     color *= color * (shaded + sunLight.rgb * (sunward * SoftlySunlit(shadowPlace)));
     pixel = vec4(sqrt(mix(color, fog.rgb, fog.a)), 1);
 }

@@ -37,13 +37,13 @@ void main() {
         alpha = smoothstep(1., .82, edge);
         tint = mix(cream, tint, smoothstep(.2, .45, edge));
     } else if (shape == Glow) {
-        alpha = .6 * soft * soft + .4 * smoothstep(.3, .1, r);
+        alpha = .7 * soft * soft + .3 * smoothstep(.3, .1, r);
     } else if (shape == Dot) {
         alpha = smoothstep(1., .9, r);
     } else if (shape == Ring) {
         alpha = smoothstep(.05, .02, abs(r - .9)) + .35 * smoothstep(.5, .9, r) * step(r, .86);
     }
     alpha = min(alpha, 1.) * color.a;
-    pixel = vec4(tint * alpha, shape == Glow ? alpha * .35 : alpha);  // a glow mostly adds its light
+    pixel = vec4(tint * alpha, shape == Glow ? alpha * .2 : alpha);  // a glow mostly adds its light
 }
 #endif

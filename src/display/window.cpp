@@ -9,6 +9,7 @@
 #include "display/world/world_painter.h"
 #include "engine/engine.h"
 #include "engine_extras/input.h"
+#include "foundation/clock.h"
 #include "foundation/log/unhandled.h"
 #include "foundation/platform.h"
 
@@ -26,6 +27,7 @@ struct Window::Parts {
     InputEvents events;
     Framebuffer picture{0};
     WorldPainter world;
+    QualityKeeper qualityKeeper;
 };
 
 Window::Window(Engine& engine) : engine_(engine) {}
@@ -76,9 +78,14 @@ void Window::BeginFrame() {
 
 void Window::EndFrame() {
     if (parts_->isOffscreen) return;
+    SystemStopwatch drawing;
+    drawing.Start();
     Draw();
     if (!isOpen_) return;
     parts_->picture.CopyTo(0);
+    // A driver in software has done its work by now, as it copies at once. Presenting does not count: a hidden window
+    // may wait there for long.
+    parts_->qualityKeeper.NotePicture(static_cast<double>(drawing.ElapsedMilliseconds()) / 1000, quality);
     parts_->context.Present();
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "display/picture.h"
+#include "display/quality.h"
 #include "foundation/event.h"
 
 struct SDL_Window;
@@ -12,11 +13,6 @@ struct SDL_Window;
 namespace tessary::engine {
 
 class Engine;
-
-/// What a slow machine may do without, the dearest first.
-struct Quality {
-    bool hasSmoothEdges = true, hasShadows = true, hasGrass = true;
-};
 
 struct WindowSettings {
     std::string title = "Grovlin";
@@ -50,7 +46,7 @@ public:
     /// that lies on top. Handlers may leave OpenGL in any state. Who keeps OpenGL objects is made with Engine::Get
     /// after the window, so that he goes before it.
     Event<> onDrawScreen;
-    Quality quality;
+    Quality quality;  ///< on a screen it drops by itself when drawing is too slow
 
 private:
     struct Parts;

@@ -99,12 +99,13 @@ void ShapePainter::Add(const Renderer& renderer, const Body& body, const FrameVi
     Instance instance = Place(*shape, body.toWorld * Placed(position, rotation, part.LocalScale()));
     instance.feet = body.root ? body.feet : centre.y - radius;
     Paint(instance, *material);
-    const int detail = DetailFor(pixels);
+    const bool hasOutline = body.figure && body.figure->hasOutline;
+    const int detail = DetailFor(hasOutline ? 1.7f * pixels : pixels);  // an outline shows every corner
     if (material->shader == "water") return ListOf(*shape, detail, Water).push_back(instance);
 
     if (isSeen) ListOf(*shape, detail, isShadowed ? Shadowed : Plain).push_back(instance);
     if (shape->isFace) return;
-    if (isSeen && body.figure && body.figure->hasOutline && radius > leastOutlined * body.scale)
+    if (isSeen && hasOutline && radius > leastOutlined * body.scale)
         ListOf(*shape, detail, Outline).push_back(instance);
     if (isShadowed && radius > leastCaster) ListOf(*shape, radius > 0.5f ? 2 : 3, Caster).push_back(instance);
 }
@@ -126,7 +127,7 @@ void ShapePainter::Paint(Instance& instance, const Material& material) {
     const Color color = ValueOr(material.colors, "_Color", Color{1, 1, 1, 1});
     const bool isOn = std::ranges::find(material.keywords, "_EMISSION") != material.keywords.end();
     instance.color = Vector3(color.r * color.r, color.g * color.g, color.b * color.b);
-    instance.glow = ValueOr(material.floats, "glow", 0.0f) + (isOn ? 1.0f : 0);
+    instance.glow = ValueOr(material.floats, "glow", 0.0f) + (isOn ? 1.5f : 0);
     instance.sway = ValueOr(material.floats, "sway", 0.0f);
 }
 

@@ -32,8 +32,8 @@ void SpritePainter::AddLamps(Engine& engine) {
         const Color& c = light.color;
         const float strength = std::min(light.intensity, 1.0f);
         const Vector3 place = light.GetTransform().Position();
-        sprites_.push_back({place, 1.5f, {c.r, c.g, c.b, 0.42f * strength}, glowShape});
-        sprites_.push_back({place, 0.45f, {1, 0.92f, 0.74f, 0.6f * strength}, glowShape});
+        sprites_.push_back({place, 1.5f, {c.r, c.g, c.b, 0.6f * strength}, glowShape});
+        sprites_.push_back({place, 0.5f, {1, 0.92f, 0.74f, 0.75f * strength}, glowShape});
     });
 }
 

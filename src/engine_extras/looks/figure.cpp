@@ -32,7 +32,7 @@ void Figure::Advance() {
     for (size_t i = 0; i < playing_.size(); ++i) {
         Playing& pose = playing_[i];
         pose.weight = glm::mix(pose.weight, i == chosen ? 1.0f : 0.0f, step);
-        pose.seconds += seconds * (animator ? animator->speed : 1);
+        pose.seconds += isNew ? 0 : seconds * (animator ? animator->speed : 1);
         if (i != chosen && pose.weight < 0.001f) pose = {};
     }
 }

@@ -68,7 +68,7 @@ std::vector<Vector3> GrassTile::Scatter(float density) const {
     for (uint32_t i = 0; i < count; ++i) {
         const Vector2 share{random.NextDouble(), random.NextDouble()};
         const float x = glm::mix(minX, maxX, share.x), z = glm::mix(minZ, maxZ, share.y);
-        const float verge = engine::Terrain::PathHalfWidth + 0.08f + 0.04f * static_cast<float>(i % 8);  // frayed
+        const float verge = engine::Terrain::PathHalfWidth + 0.03f * static_cast<float>(i % 8);  // frayed
         if (terrain ? terrain->DistanceToPath(x, z) > verge : glm::length(share - 0.5f) < 0.5f)
             positions.emplace_back(x, terrain ? terrain->Height(x, z) : minY, z);
     }

@@ -137,7 +137,7 @@ void Land::PutPatch(const Ref<SceneObject>& kind, const Row& patch) const {
         const float h = glm::fract(0.618034f * (i + 1) + 0.37f * seed),
                     g = glm::fract(0.754878f * (i + 1) + 0.21f * seed);
         const float angle = 2.4f * i + seed, distance = patch[2] * std::sqrt((i + h) / count);
-        const float x = patch[0] + distance * std::cos(angle), z = patch[1] + distance * std::sin(angle);
+        const float x = patch[0] + distance * std::sin(angle), z = patch[1] + distance * std::cos(angle);
         const float size = patch[5] * (0.8f + 0.4f * g);
         const float room = std::clamp(1.36f * size, 1.7f, engine::Terrain::FarFromPaths - 0.1f);
         if (terrain_->DistanceToPath(x, z) >= room) Put(kind, At(x, z), {0, 360 * g, 0}, Vector3(size));

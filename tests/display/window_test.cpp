@@ -1,0 +1,209 @@
+#include "display/window.h"
+
+#include <SDL2/SDL.h>
+#include <epoxy/gl.h>
+
+#include "apps/gallery_stage.h"
+#include "engine_extras/input.h"
+#include "engine_extras/looks/renderer.h"
+#include "foundation/platform.h"
+#include "game/classes.h"
+#include "game/world/draw_grass.h"
+#include "tests/engine/engine_fixture.h"
+
+namespace tessary::engine {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+bool Differ(const Color32& a, const Color32& b) {
+    return std::abs(a.r - b.r) + std::abs(a.g - b.g) + std::abs(a.b - b.b) > 12;
+}
+
+/// The share of the pixels that differ, within a rectangle given from 0 to 1.
+float ShareChanged(const Picture& a, const Picture& b, const Vector2& from = {0, 0}, const Vector2& to = {1, 1}) {
+    const Vector2 size(a.width, a.height);
+    const glm::ivec2 least(from * size), end(to * size);
+    float changed = 0;
+    for (int y = least.y; y < end.y; ++y)
+        for (int x = least.x; x < end.x; ++x) changed += Differ(a.At(x, y), b.At(x, y));
+    return changed / static_cast<float>((end.x - least.x) * (end.y - least.y));
+}
+
+/// The game's content and a window without a screen.
+class WindowTest : public EngineTest {
+protected:
+    WindowTest() {
+        game::RegisterGameClasses();
+        engine = std::make_unique<Engine>(EngineSettings{.content = Platform::Current().contentPath});
+    }
+    Window& Open(WindowSettings settings = {.width = 160, .height = 90}) {
+        settings.isOffscreen = true;
+        EXPECT_TRUE(engine->Get<Window>().Open(settings)) << Join(console, "\n");
+        return engine->Get<Window>();
+    }
+    /// Coral, in front of a new camera.
+    Renderer& AddBall() {
+        engine->Create("Camera").Add<Camera>().GetTransform().SetPosition({0, 1, -3});
+        Renderer& ball = engine->Create("Ball").Add<Renderer>();
+        ball.GetTransform().SetPosition({0, 1, 0});
+        ball.mesh = "sphere";
+        ball.materials = {engine->assets.Load<Material>("looks/palette/coral")};
+        return ball;
+    }
+    static bool ShowsBall(const Picture& picture) { return picture.At(80, 45).r > picture.At(80, 45).b + 40; }
+    void Send(std::initializer_list<SDL_Event> events) {
+        for (SDL_Event event : events) SDL_PushEvent(&event);
+        RunFrames();
+    }
+};
+
+class GalleryTest : public WindowTest, public testing::WithParamInterface<std::string> {};
+
+TEST_P(GalleryTest, APictureShowsSkyLandAndWhatShouldStandInItsMiddle) {
+    const std::vector<gallery::View> views = gallery::Views();
+    Window& window = Open({.width = 480, .height = 270});
+    gallery::Stage stage(*engine);
+    for (const gallery::View& view : views) {
+        if (view.land != GetParam() || !view.hasFarGrass || !view.hasNearGrass) continue;
+        SCOPED_TRACE(view.name);
+        stage.Show(view);
+        const Picture picture = window.TakePicture();
+        ASSERT_EQ(picture.pixels.size(), 480u * 270);
+        std::set<uint32_t> colors;
+        for (const Color32& pixel : picture.pixels) colors.insert(std::bit_cast<uint32_t>(pixel));
+        EXPECT_GT(colors.size(), 2000u);
+
+        SceneObject& hero = *stage.actors.front();
+        const Vector2 place =
+            Vector2(stage.camera.WorldToScreen(hero.GetTransform().Position() + Vector3(0, 0.55f, 0))) /
+            Vector2(480, 270);
+        ASSERT_LT(glm::distance(place, {0.5f, 0.4f}), 0.2f);
+        hero.SetActive(false);
+        EXPECT_GT(ShareChanged(picture, window.TakePicture(), place - 0.015f, place + 0.015f), 0.6f);
+        EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
+    }
+    EXPECT_THAT(console, IsEmpty());
+}
+INSTANTIATE_TEST_SUITE_P(Lands, GalleryTest,
+                         testing::Values("gallery/Meadow", "gallery/Clearing", "gallery/Parade", "templates/Land"));
+
+TEST_F(WindowTest, EachKindOfGrassShowsInTheMeadow) {
+    Window& window = Open({.width = 480, .height = 270});
+    gallery::Stage stage(*engine);
+    stage.Show(gallery::Meadow("without", 9, 70, false, false));
+    const Picture without = window.TakePicture();
+    const auto shareWith = [&](Component& grass) {
+        grass.SetEnabled(true);
+        RunFrames(1, 0);
+        const Picture with = window.TakePicture();
+        grass.SetEnabled(false);
+        EXPECT_EQ(ShareChanged(without, with, {0, 0.8f}, {1, 1}), 0) << "nothing grows in the sky";
+        return ShareChanged(without, with, {0, 0}, {0.3f, 0.3f});
+    };
+
+    const float far = shareWith(*engine->scenes.FindFirst<game::InstancedIndirectGrassRenderer>());
+    EXPECT_GT(far, 0.02f);
+    EXPECT_GT(shareWith(*engine->scenes.FindFirst<game::Near_InstancedIndirectGrassRenderer>()), 2 * far);
+    auto& blades = engine->Create("Blades").Add<game::DrawGrass>();
+    blades.SetEnabled(false);
+    blades.count = 3000, blades.range = 8, blades.material = engine->assets.Load<Material>("looks/palette/blades");
+    EXPECT_GT(shareWith(blades), 0.02f);
+    EXPECT_THAT(console, IsEmpty());
+}
+
+TEST_F(WindowTest, KeysPointerTextAndFingersReachTheInput) {
+    Open();
+    const Input& input = engine->Get<Input>();
+    Send({{.key = {.type = SDL_KEYDOWN, .keysym = {SDL_SCANCODE_W}}},
+          {.key = {.type = SDL_KEYDOWN, .keysym = {SDL_SCANCODE_AUDIOPLAY}}},
+          {.text = {.type = SDL_TEXTINPUT, .text = "é"}},
+          {.button = {.type = SDL_MOUSEBUTTONDOWN, .button = SDL_BUTTON_RIGHT, .x = 40, .y = 0}}});
+    EXPECT_TRUE(input.keys.WentDown(Key::W) && input.mouse.IsHeld(1) && !input.hasTouch);
+    EXPECT_EQ(input.typed, "é");
+    EXPECT_EQ(input.pointer, Vector2(40, 90));
+
+    Send({{.tfinger = {.type = SDL_FINGERDOWN, .fingerId = 7, .x = 0.5f, .y = 1}},
+          {.tfinger = {.type = SDL_FINGERDOWN, .fingerId = 8}},
+          {.tfinger = {.type = SDL_FINGERUP, .fingerId = 8}}});
+    EXPECT_TRUE(input.hasTouch && input.mouse.IsHeld(0));
+    EXPECT_EQ(input.pointer, Vector2(80, 0));
+    Send({{.tfinger = {.type = SDL_FINGERUP, .fingerId = 7}}});
+    EXPECT_TRUE(input.mouse.WentUp(0));
+
+    Send({{.type = SDL_QUIT}});
+    EXPECT_FALSE(engine->IsRunning());
+}
+
+TEST_F(WindowTest, QualityDropsStepByStepWhenDrawingStaysSlowButNotForHitches) {
+    Quality quality;
+    QualityKeeper keeper;
+    for (int i = 0; i < 240; ++i) keeper.NotePicture(i % 2 ? 2 : 0.01, quality);
+    EXPECT_TRUE(quality.hasSmoothEdges);
+    for (int i = 0; i < 30; ++i) keeper.NotePicture(0.1, quality);
+    EXPECT_TRUE(!quality.hasSmoothEdges && quality.hasShadows);
+    for (int i = 0; i < 240; ++i) keeper.NotePicture(0.1, quality);
+    EXPECT_TRUE(!quality.hasShadows && quality.hasGrass);
+    EXPECT_EQ(console.size(), 2u);
+}
+
+TEST_F(WindowTest, WithoutADriverOneLineSaysSoAndTheGameGoesOn) {
+    setenv("SDL_VIDEODRIVER", "dummy", 1);  // a screen without OpenGL
+    EXPECT_FALSE(engine->Get<Window>().Open());
+    unsetenv("SDL_VIDEODRIVER");
+    EXPECT_TRUE(engine->RunFrame(0.1));
+    EXPECT_THROW(engine->Get<Window>().TakePicture().Save("never.png"), InvalidOperationException);
+    EXPECT_THAT(console, ElementsAre(HasSubstr("OpenGL 4.3")));
+}
+
+TEST_F(WindowTest, ALostWindowIsToldOnceAndTheGameGoesOn) {
+    Window& window = Open();
+    gallery::Stage stage(*engine);
+    stage.Show(gallery::Views().front());
+    SDL_DestroyWindow(SDL_GL_GetCurrentWindow());
+    stage.Show(gallery::Poses());
+    EXPECT_THAT(window.TakePicture().pixels, IsEmpty());
+    EXPECT_TRUE(engine->IsRunning());
+    EXPECT_THAT(console, ElementsAre(HasSubstr("The window is lost")));
+}
+
+TEST_F(WindowTest, AShaderThatIsFaultyOrMissingIsToldOnceAndTheRestIsDrawn) {
+    const std::filesystem::path shaders = testing::TempDir() + "shaders-" + std::to_string(getpid());
+    std::filesystem::copy(Platform::Current().contentPath / "shaders", shaders);
+    std::ofstream(shaders / "sky.glsl") << "#ifdef VERTEX\nnonsense\n#endif\n";
+    std::filesystem::remove(shaders / "ground.glsl");
+    Window& window = Open({.width = 160, .height = 90, .shaders = shaders});
+    AddBall();
+    engine->Create("Ground").Add<Terrain>();
+
+    window.Draw();
+    EXPECT_TRUE(ShowsBall(window.TakePicture()));
+    EXPECT_THAT(console, ElementsAre(HasSubstr("ground.glsl"), HasSubstr("sky.glsl")));
+    std::filesystem::remove_all(shaders);
+}
+
+TEST_F(WindowTest, WhatNamesNothingOrLiesNowhereIsLeftOut) {
+    Window& window = Open();
+    EXPECT_EQ(window.TakePicture().width, 160) << "without a camera";
+    Renderer& ball = AddBall();
+    ball.mesh = "teapot";
+    window.Draw();
+    EXPECT_FALSE(ShowsBall(window.TakePicture()));
+    EXPECT_THAT(console, ElementsAre(HasSubstr("teapot")));
+
+    ball.mesh = "sphere";
+    engine->Create("Ground").Add<Terrain>();
+    for (Transform* const lost : {&ball.GetTransform(), &Camera::Main(*engine)->GetTransform()}) {
+        const Vector3 place = lost->Position();
+        lost->SetPosition(Vector3(NAN));
+        EXPECT_FALSE(ShowsBall(window.TakePicture()));
+        lost->SetPosition(place);
+    }
+    window.quality = {false, false, false};
+    EXPECT_TRUE(ShowsBall(window.TakePicture()));
+}
+
+}  // namespace
+}  // namespace tessary::engine

@@ -1,0 +1,67 @@
+#include "packages/camera_rig.h"
+
+#include "engine_extras/looks/camera.h"
+#include "engine_extras/looks/terrain.h"
+#include "tests/engine/engine_fixture.h"
+
+namespace tessary::engine {
+namespace {
+
+class CameraRigTest : public EngineTest {
+protected:
+    CameraTarget& AddTarget(const Vector3& position, float turn = 0) {
+        SceneObject& object = engine->Create("Target");
+        object.GetTransform().SetPosition(position);
+        object.GetTransform().SetEulerAngles({0, turn, 0});
+        return object.Add<CameraTarget>();
+    }
+    float DistanceFrom(const Vector3& point) const { return glm::distance(camera.GetTransform().Position(), point); }
+
+    Camera& camera = engine->Create("Camera").Add<Camera>();
+    CameraRig& rig = engine->Create("Rig").Add<CameraRig>();
+};
+
+TEST_F(CameraRigTest, ItCutsToAFarTargetAndGlidesToTheOneActivatedLastWithoutSwingingPast) {
+    AddTarget({420, 2, 465}, 90);
+    RunFrames();
+    EXPECT_LT(DistanceFrom({413.4f, 4.5f, 465}), 0.01f);
+    EXPECT_LT(glm::distance(Vector2(camera.WorldToScreen({423, 3.55f, 465})), {480, 270}), 1);
+
+    CameraTarget& companion = AddTarget({420, 2, 475});
+    for (int i = 0; i < 18; ++i) {
+        RunFrames(1, 1.0 / 60);
+        ASSERT_LT(camera.GetTransform().Position().z, 475);
+    }
+    EXPECT_LT(DistanceFrom({413.4f, 4.5f, 475}), 0.51f);
+    companion.GetObject().SetActive(false);
+    RunFrames(10, 0.1);
+    EXPECT_LT(DistanceFrom({413.4f, 4.5f, 465}), 0.01f);
+}
+
+TEST_F(CameraRigTest, ItTurnsByTheAxesOfTheProviderAndRecentresAlongTheShorterWay) {
+    AddTarget({0, 0, 0});
+    engine->Get<CameraAxes>().provider = [](std::string_view axis) { return axis == "Mouse X" ? 17.0f : 0; };
+    RunFrames(10);
+    EXPECT_NEAR(rig.heading, -170, 0.01f);
+
+    engine->Get<CameraAxes>().provider = [](std::string_view) { return 0.0f; };
+    rig.isRecentring = true, rig.headingBias = 170;
+    for (int i = 0; i < 40; ++i) {
+        RunFrames(1, 0.1);
+        ASSERT_GT(std::abs(rig.heading), 169.9f);
+    }
+    EXPECT_NEAR(rig.heading, 170, 0.01f);
+}
+
+TEST_F(CameraRigTest, ItStaysOutOfHillsButFollowsBelowThem) {
+    engine->Create("Ground").Add<Terrain>().hills = {{0, -6.6f, 5, 4}};
+    CameraTarget& target = AddTarget({0, 0, 0});
+    RunFrames();
+    EXPECT_LT(DistanceFrom({0, 4.5f, -6.6f}), 0.01f);
+    target.GetTransform().SetPosition({0, -300, 0});
+    RunFrames();
+    EXPECT_LT(DistanceFrom({0, -297.5f, -6.6f}), 0.01f);
+}
+
+}  // namespace
+}  // namespace tessary::engine
