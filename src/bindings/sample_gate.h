@@ -14,7 +14,7 @@ public:
     bool IsReadyToSample(double time) {
         const double passed = time - lastSampledTime_;
         if (!(passed >= interval_)) return false;
-        lastSampledTime_ = time - std::fmod(passed, interval_);
+        lastSampledTime_ = time - (passed < 2 * interval_ ? passed - interval_ : std::fmod(passed, interval_));
         return true;
     }
     void ClearSampleTime() { lastSampledTime_ = 0; }

@@ -1,5 +1,7 @@
 #include "bindings/synced_members.h"
 
+#include <cstring>
+
 #include "bindings/binding_owner.h"
 #include "bindings/value_rules.h"
 #include "foundation/log/log.h"
@@ -18,6 +20,20 @@ bool WithPlainValues(FieldKind kind, void* live, std::byte* known, Visit visit) 
             answer = visit(*static_cast<T*>(live), *reinterpret_cast<T*>(known));
     });
     return answer;
+}
+
+/// Not 0 when the bits of any live value are not the known ones. Without a branch, for this is what a frame does most.
+template <class Bits, class Member>
+uint32_t ChangedBits(const Member* first, const Member* end) {
+    uint32_t changed = 0;
+#pragma GCC unroll 4
+    for (const Member* member = first; member != end; ++member) {
+        Bits live, known;
+        std::memcpy(&live, member->live, sizeof(Bits));
+        std::memcpy(&known, member->known, sizeof(Bits));
+        changed |= live ^ known;
+    }
+    return changed;
 }
 
 const ComponentType& RecordOf(PlacementPart placement) {
@@ -49,6 +65,13 @@ bool IsSyncable(const Binding& binding) {
 
 }  // namespace
 
+inline std::span<SyncedMembers::Member> SyncedMembers::MembersToVisit(const RecordGroup& group, bool mayBeSkipped) {
+    Member* const all = members_.data();
+    const bool isUntouched = mayBeSkipped && !(ChangedBits<uint32_t>(all + group.first, all + group.wordsEnd) |
+                                               ChangedBits<uint8_t>(all + group.wordsEnd, all + group.octetsEnd));
+    return {all + (isUntouched ? group.octetsEnd : group.first), all + group.end};
+}
+
 /// A loop over the members in which game code runs.
 class SyncedMembers::Walk {
 public:
@@ -70,12 +93,13 @@ public:
     Sender(SyncedMembers& members, RecordList& updates, double time, AbsoluteSimulationFrame frame, bool isForced)
         : members_(members), updates_(updates), time_(time), frame_(frame), isForced_(isForced) {
         isPlainDue_ = IsDue(members.plainGate_);
+        isAllSent = isPlainDue_ || members.isAllSent_;
     }
 
-    void Send(const RecordGroup& group) {
+    void Send(const RecordGroup& group, std::span<Member> members) {
         record_ = nullptr;
-        for (Member& member : members_.MembersOf(group)) {
-            if ((member.IsUntouched() && member.isSent) || member.isRetired) continue;
+        for (Member& member : members) {
+            if (member.isRetired) continue;
             if (!member.live) {
                 SendOther(group, member, members_.sources_[members_.IndexOf(member)]);
             } else if (isPlainDue_ && (!member.isSent || HasChanged(member))) {
@@ -84,10 +108,11 @@ public:
         }
     }
     double NextTime() const { return nextTime_; }
+    bool isAllSent;  ///< once the pass is over
 
 private:
-    static bool HasChanged(Member& member) {
-        return WithPlainValues(member.kind, member.live, member.known,
+    bool HasChanged(Member& member) {
+        return WithPlainValues(member.kind, member.live, members_.KnownValue(member),
                                [](const auto& live, const auto& known) { return rules::DiffersFrom(live, known); });
     }
 
@@ -103,10 +128,12 @@ private:
 
     void SendPlain(const RecordGroup& group, Member& member) {
         ComponentRecord& record = Record(group);
-        member.isSent = WithPlainValues(member.kind, member.live, member.known, [&]<class T>(const T& live, T& known) {
+        const auto write = [&]<class T>(const T& live, T& known) {
             record.Set<T>({group.type, member.field}, known = live, frame_);
             return !rules::DiffersFrom(live, known);  // not-a-number goes out each time
-        });
+        };
+        member.isSent = WithPlainValues(member.kind, member.live, members_.KnownValue(member), write);
+        isAllSent &= member.isSent;
     }
 
     /// A member that fails must not take the changes of the others along, which count as sent already.
@@ -196,30 +223,45 @@ void SyncedMembers::Rebuild() {
     if (std::exchange(isStale_, false)) formerSources.clear();
     version_ = bindings_.Version();
     nextSendTime_ = 0;
+    isAllSent_ = false;
     groups_.clear();
     interpolated_.clear();
     members_.reserve(wanted.size());
     sources_.reserve(wanted.size());
 
-    for (auto next = wanted.begin(); next != wanted.end(); ++next) {
-        if (!next->binding) continue;  // it has joined an earlier group
-        const auto first = static_cast<uint16_t>(members_.size());
-        groups_.push_back({next->record, next->binding->component, first, first});
-        for (Source& source : std::span(next, wanted.end())) {
-            if (source.record != groups_.back().type) continue;
+    for (auto next = wanted.begin(); next != wanted.end(); ++next)
+        if (next->binding) AddGroup({next, wanted.end()}, formerMembers, formerSources);
+}
+
+/// Takes the first of the wanted members, and all that share its record, out of the list.
+void SyncedMembers::AddGroup(std::span<Source> wanted, std::span<Member> formerMembers,
+                             std::span<Source> formerSources) {
+    groups_.push_back({wanted[0].record, wanted[0].binding->component});
+    RecordGroup& group = groups_.back();
+    const auto add = [&](std::optional<uint8_t> width) {
+        for (Source& source : wanted) {
+            if (!source.binding || source.record != group.type || (width && PlainWidth(source) != width)) continue;
             const auto former = std::ranges::find(formerSources, source.binding, &Source::binding);
             const bool isKept = former != formerSources.end() && former->record == source.record;
             Add(std::move(source), isKept ? &formerMembers[former - formerSources.begin()] : nullptr,
                 isKept ? &*former : nullptr);
         }
-    }
+        return static_cast<uint16_t>(members_.size());
+    };
+    group.first = static_cast<uint16_t>(members_.size());
+    group.wordsEnd = add(4);
+    group.octetsEnd = add(1);
+    group.end = add(std::nullopt);
 }
 
 void SyncedMembers::Add(Source source, Member* formerMember, Source* formerSource) {
     Binding& binding = *source.binding;
     Member member;
     if (IsPlain(binding)) {
-        if (formerMember && formerMember->live) member = *formerMember;
+        if (formerMember && formerMember->live) {
+            member = *formerMember;
+            std::ranges::copy(formerSource->wideKnown, source.wideKnown);
+        }
         member.live = AddressOfValue(binding);
     } else if (formerSource && formerSource->value && formerSource->value->IsUpToDate()) {
         source.value = std::move(formerSource->value);
@@ -228,13 +270,19 @@ void SyncedMembers::Add(Source source, Member* formerMember, Source* formerSourc
     }
     member.kind = binding.GetDescriptor()->typeData->kind;
     member.field = binding.bakedRecord ? binding.bakedField : 0;
-    const bool isChar = member.kind == KindOf<char16_t>();  // wider in a record than in memory
-    member.width = member.live && !isChar ? source.record->fields[member.field].size : 0;
+    member.width = PlainWidth(source);
     member.isRetired = isInitialSyncDone_ && binding.GetSyncMode() == SyncMode::CreationOnly;
-    if (source.value && source.value->IsInterpolated()) interpolated_.push_back(groups_.back().end);
+    if (source.value && source.value->IsInterpolated()) interpolated_.push_back(static_cast<uint16_t>(members_.size()));
     members_.push_back(member);
     sources_.push_back(std::move(source));
-    ++groups_.back().end;
+}
+
+uint8_t SyncedMembers::PlainWidth(const Source& source) const {
+    uint8_t width = 0;
+    if (IsPlain(*source.binding))
+        WithFieldType(source.binding->GetDescriptor()->typeData->kind,
+                      [&]<class T>(std::type_identity<T>) { width = sizeof(T); });
+    return width;
 }
 
 bool SyncedMembers::IsPlain(const Binding& binding) const {
@@ -255,8 +303,8 @@ void SyncedMembers::ForEachDiffering(Visit visit) {
     const Walk walk(*this);
     for (const RecordGroup& group : groups_) {
         if (!group.component) continue;
-        for (const Member& member : MembersOf(group)) {
-            if (member.IsUntouched() || member.isRetired) continue;
+        for (const Member& member : MembersToVisit(group, true)) {
+            if (member.isRetired) continue;
             visit(IndexOf(member));
             if (member.live) continue;  // no game code has run
             if (walk.HasEnded()) return;
@@ -265,7 +313,7 @@ void SyncedMembers::ForEachDiffering(Visit visit) {
     }
 }
 
-void SyncedMembers::Sample(double time) {
+void SyncedMembers::SampleInterpolated(double time) {
     const Walk walk(*this);
     for (const size_t i : interpolated_)
         if (!members_[i].isRetired && sources_[i].binding->IsValid()) sources_[i].value->SampleValue(time);
@@ -281,7 +329,14 @@ void SyncedMembers::GetComponentUpdates(RecordList& updates, double time, Absolu
     }
 
     Sender sender(*this, updates, time, frame, forceSerialize);
-    for (RecordGroup& group : groups_) group.component ? sender.Send(group) : ReportLoss(group);
+    for (RecordGroup& group : groups_) {
+        if (!group.component) {
+            ReportLoss(group);
+        } else if (const auto members = MembersToVisit(group, isAllSent_); !members.empty()) {
+            sender.Send(group, members);
+        }
+    }
+    isAllSent_ = sender.isAllSent;
     nextSendTime_ = sender.NextTime();
 }
 
@@ -313,14 +368,14 @@ void SyncedMembers::MarkAsReadyToSend(PlacementPart part) {
 
 void SyncedMembers::MarkAsReadyToSend(size_t index) {
     nextSendTime_ = 0;
-    members_[index].isSent = false;
+    isAllSent_ = members_[index].isSent = false;
     sources_[index].value ? sources_[index].value->MarkAsReadyToSend() : plainGate_.ClearSampleTime();
 }
 
 void SyncedMembers::ResetLastSentData() {
     Refresh();
     for (size_t i = 0; i < members_.size(); ++i) {
-        members_[i].isSent |= members_[i].isReceived;
+        if (members_[i].isReceived) members_[i].isSent = true;
         if (sources_[i].value) sources_[i].value->ResetLastSentData();
     }
 }
@@ -347,7 +402,7 @@ void SyncedMembers::ReceivePlain(size_t index, const ComponentRecord& record) {
     const Binding& binding = *sources_[index].binding;
     member.isReceived = true;
     // The component may be gone, so the place of the known value stands in for the live one.
-    WithPlainValues(member.kind, member.known, member.known, [&]<class T>(const T&, T& known) {
+    WithPlainValues(member.kind, KnownValue(member), KnownValue(member), [&]<class T>(const T&, T& known) {
         const FieldRef<T> field{&record.Type(), member.field};
         known = record.Get(field);
         if (!usingReflection_ && binding.archetypeData) rules::ApplyRange(known, &*binding.archetypeData);
@@ -375,7 +430,7 @@ inline void SyncedMembers::SetToLastSample(size_t index) {
     if (!member.live) {
         if (sources_[index].value->SetToLastSample()) hasCallbacks_ = true;
     } else if (member.isReceived) {
-        WithPlainValues(member.kind, member.live, member.known, [](auto& live, const auto& known) {
+        WithPlainValues(member.kind, member.live, KnownValue(member), [](auto& live, const auto& known) {
             if (rules::DiffersFrom(live, known)) live = known;
             return true;
         });

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstring>
 #include <memory>
 #include <vector>
 
@@ -31,7 +30,9 @@ public:
 
     // With state authority.
 
-    void Sample(double time);
+    void Sample(double time) {
+        if (!interpolated_.empty() || NeedsRebuild()) SampleInterpolated(time);
+    }
     /// Appends a record for each group in which a member that is due has changed or come to rest. Forced, all are due.
     void GetComponentUpdates(RecordList& updates, double time, AbsoluteSimulationFrame frame, bool forceSerialize);
     /// False when GetComponentUpdates would test no member, as in two frames of three.
@@ -64,33 +65,31 @@ public:
     ValueBinding* Find(PlacementPart placement);
 
 private:
-    /// Most members are plain: a field of up to 16 octets that needs only be compared and copied.
+    /// Most members are plain: a field of up to 16 octets that needs only be compared and copied. The walks over them
+    /// are bound by memory, so four of these share a cache line.
     struct Member {
-        void* live = nullptr;  ///< the value itself; null for a member that goes through its ValueBinding
-        alignas(8) std::byte known[16] = {};  ///< what was last sent, or on a remote copy last received
+        void* live = nullptr;                ///< the value itself; null for a member that goes through its ValueBinding
+        alignas(4) std::byte known[4] = {};  ///< what was last sent, or on a remote copy last received
         FieldKind kind{};
         uint8_t field = 0;  ///< of the group's record
         uint8_t width = 0;  ///< of a plain member, in octets
-        bool isSent = false;
-        bool isReceived = false;
-        bool isRetired = false;
-
-        /// The short cut for the commonest case: flags, floats and 32-bit integers that have not been touched.
-        bool IsUntouched() const {
-            return width == 4 ? std::memcmp(live, known, 4) == 0 : width == 1 && std::memcmp(live, known, 1) == 0;
-        }
+        bool isSent : 1 = false;
+        bool isReceived : 1 = false;
+        bool isRetired : 1 = false;
     };
     /// What the walks over plain members need not see. It has the index of its member.
     struct Source {
         std::shared_ptr<Binding> binding;
         const ComponentType* record;
-        std::unique_ptr<ValueBinding> value;  ///< null for a plain member
+        std::unique_ptr<ValueBinding> value;      ///< null for a plain member
+        alignas(8) std::byte wideKnown[16] = {};  ///< for a plain member that is wider than Member::known
     };
-    /// The members of one record. They lie side by side and belong to one component.
+    /// The members of one record. They lie side by side and belong to one component: first the plain ones of four
+    /// octets, then those of one, then all others.
     struct RecordGroup {
         const ComponentType* type;
         engine::Ref<engine::Component> component;
-        uint16_t first, end;
+        uint16_t first = 0, wordsEnd = 0, octetsEnd = 0, end = 0;
         bool isLossReported = false;
     };
     class Walk;
@@ -102,11 +101,15 @@ private:
     }
     void Rebuild();
     std::vector<Source> AssignRecords() const;
+    void AddGroup(std::span<Source> wanted, std::span<Member> formerMembers, std::span<Source> formerSources);
     void Add(Source source, Member* formerMember, Source* formerSource);
+    uint8_t PlainWidth(const Source& source) const;  ///< 0 for a member that is not plain
     bool IsPlain(const Binding& binding) const;
     void ReceivePlain(size_t index, const ComponentRecord& record);
-    std::span<Member> MembersOf(const RecordGroup& group) {
-        return {&members_[group.first], size_t{group.end} - group.first};
+    /// The members of a group that need a closer look.
+    std::span<Member> MembersToVisit(const RecordGroup& group, bool mayBeSkipped);
+    std::byte* KnownValue(Member& member) {
+        return member.width <= sizeof(member.known) ? member.known : sources_[IndexOf(member)].wideKnown;
     }
     size_t IndexOf(const Member& member) const { return &member - members_.data(); }
     /// Calls visit(index) for the members that may differ from what was received, as long as their component lives and
@@ -115,6 +118,7 @@ private:
     void ForEachDiffering(Visit visit);
     void SetToLastSample(size_t index);
     void MarkAsReadyToSend(size_t index);
+    void SampleInterpolated(double time);
     void ClearAllSampleTimes();
     void InvokeWaitingCallbacks();
     void ReportLoss(RecordGroup& group) const;
@@ -135,6 +139,7 @@ private:
     bool isStale_ = true;  ///< the members are to be made anew, with nothing of their state
     bool usingReflection_ = true;
     bool isInitialSyncDone_ = false;
+    bool isAllSent_ = false;  ///< no plain member has to go out unchanged
     bool hasCallbacks_ = false;
     Epoch epoch_;
 };
