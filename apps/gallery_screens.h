@@ -93,8 +93,8 @@ inline void FillPlay(const Page& page) {
     page.Write("mobileCanvas/Quest Tracker/Text_Title", "First Steps");
     page.Write("mobileCanvas/Quest Tracker/Text_Value", "Bring the guide an apple");
     page.Show("mobileCanvas/takeItemButton");
-    page.Hang("Mira", page.Over("trainer", 2.15f));
-    page.Hang("Mossback", page.Over("mossback", 1.9f));
+    page.Hang("Mira", page.Over("trainer", 1.85f));
+    page.Hang("Mossback", page.Over("mossback", 1.75f));
 }
 
 inline void FillTouch(const Page& page) {
@@ -115,8 +115,8 @@ inline void FillBattle(const Page& page) {
     page.Fill("mobileCanvas/Spark/Time Slider", 0.6f);
     page.ControlAt("mobileCanvas/Spark").isInteractable = false;
     page.Hide("mobileCanvas/Quest Tracker");
-    page.Hang("5", page.Over("sprig", 1.8f)).size = 28;
-    engine::TextLabel& critical = page.Hang("24!", page.Over("mossback", 1.85f));
+    page.Hang("5", page.Over("sprig", 1.62f)).size = 28;
+    engine::TextLabel& critical = page.Hang("24!", page.Over("mossback", 1.65f));
     critical.size = 44;
     critical.color = engine::palette::honey;
 }

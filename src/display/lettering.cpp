@@ -41,6 +41,7 @@ struct Lettering::Pen {
 
     void Write(std::string_view text, Vector2 place, const Color& color) const {
         const uint32_t packed = brush.Pack(color);
+        place.y -= scale;  // the atlas sets its base line a pixel too low
         while (!text.empty()) {
             const ImFontGlyph& glyph = TakeGlyph(text);
             if (glyph.Visible) {
@@ -54,8 +55,9 @@ struct Lettering::Pen {
     }
 
     void WriteOutline(std::string_view text, const Vector2& place, Color color) const {
-        constexpr int copies = 12;
-        constexpr float overlapping = 4;  // so many lie on one another, which must not keep a fading outline dark
+        const int copies = size > 30 ? 24 : 12;
+        const float overlapping =
+            copies / 3.0f;  // so many lie on one another, which must not keep a fading outline dark
         if (!(color.a > 0)) return;
         color.a = (1 - std::pow(1 - std::min(1.0f, color.a * brush.alpha), 1 / overlapping)) / brush.alpha;
         for (int i = 0; i < copies; ++i) {

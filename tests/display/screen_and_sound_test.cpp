@@ -32,7 +32,8 @@ protected:
     }
     /// How many pixels of the box have the colour.
     int Count(const Color& color, const ScreenBox& box = {{480, 270}, {960, 540}}) const {
-        const glm::ivec2 low = glm::max(box.Low(), 0.0f), high = glm::min(box.High(), Screen::LeastUnits);
+        const glm::ivec2 low = glm::max(box.Low(), 0.0f),
+                         high = glm::min(box.High(), Vector2(picture.width, picture.height));
         const Vector3 wanted = Vector3(color.r, color.g, color.b) * 255.0f;
         int count = 0;
         for (int y = low.y; y < high.y; ++y)
@@ -81,6 +82,17 @@ TEST_F(PaintedScreens, ControlsLookAsTheirStateSays) {
     EXPECT_LT(Count(honey, page["Panel/Faces/Guide"]), 50);
     EXPECT_NEAR(Count(coral, page["Panel/Plate/Health"]), 177 * 14, 100);
     EXPECT_GT(Count(coral, page["Panel/Icons/heart"]), 300);
+}
+
+TEST_F(PaintedScreens, GlyphsAreMadeAnewForAnotherSizeOfTheWindow) {
+    const gallery::Page page(*engine, "screens/Style");
+    Look();
+    const int before = Count(palette::ink, page["Panel/44"]);
+    engine->Get<Input>().windowSize = {480, 400};
+    picture = engine->Get<Window>().TakePicture();
+    EXPECT_NEAR(Count(palette::ink, page["Panel/44"]), before / 4.5, before / 12);
+    Look();
+    EXPECT_EQ(Count(palette::ink, page["Panel/44"]), before);
 }
 
 TEST_F(PaintedScreens, AnyTextStaysInItsBox) {

@@ -117,7 +117,7 @@ TEST_F(Screens, RectanglesKeepToTheirCornerAndScaleWithTheirParent) {
     EXPECT_EQ(BoxOf(child).middle, Vector2(7, 9));
 }
 
-TEST_F(Screens, RowsPlaceTheActiveChildrenAndTheWheelBringsInTheRest) {
+TEST_F(Screens, RowsPlaceTheActiveChildrenAndWheelDragAndTabBringInTheRest) {
     SceneObject& list = AddBox("List");
     list.Get<Rectangle>()->size = {208, 208};
     list.Add<Rows>().columns = 2;
@@ -132,6 +132,17 @@ TEST_F(Screens, RowsPlaceTheActiveChildrenAndTheWheelBringsInTheRest) {
     hands.Click(upperRight);
     hands.Click(lowerLeft);
     EXPECT_THAT(TakeCalls(), ElementsAre("4", "5"));
+
+    hands.PointAt(upperRight);
+    hands.Hold(true);
+    hands.PointAt(upperRight - Vector2(0, 60));
+    hands.Hold(false);
+    hands.Click(upperRight);
+    EXPECT_THAT(TakeCalls(), ElementsAre("2"));
+
+    AddButton("Behind", {300, 0});
+    for (int i = 0; i < 7; ++i) hands.Press(Key::Tab), hands.Press(Key::Return);
+    EXPECT_THAT(TakeCalls(), ElementsAre("0", "2", "3", "4", "5", "6", "Behind"));
 }
 
 TEST_F(Screens, AKeyClicksOneButtonThatIsNotCoveredAndNoneWhileTyping) {

@@ -44,7 +44,7 @@ struct CanvasGroup : Component {
 };
 
 /// Places the active children of its object from the upper left, whatever their own anchors say. Rows for which its
-/// box has no room are left out, and the mouse wheel brings them in.
+/// box has no room are left out, until the wheel, a drag or Tab brings them in.
 struct Rows : Component {
     static const ClassInfo& Class();
 

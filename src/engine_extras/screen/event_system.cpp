@@ -99,7 +99,7 @@ void EventSystem::OnUpdate() {
 
 void EventSystem::FollowPointer(const Input& input) {
     const Elements elements = LayOut();
-    TurnWheel(elements, input);
+    const bool hasDragged = Scroll(elements, input);
     const ScreenElement* const topmost = TopmostAt(elements, input.pointer);
     const Ref<SceneObject> receiver = ReceiverOf(topmost);
     isOverElement_ = topmost != nullptr;
@@ -109,6 +109,8 @@ void EventSystem::FollowPointer(const Input& input) {
     }
     if (receiver != hovered_)
         TellTargets<&PointerTarget::OnPointerLeft>(std::exchange(hovered_, receiver), "OnPointerLeft");
+
+    if (hasDragged) Release(pressed_);  // which is no click
 
     const auto letGo = [&] {
         const bool isClick = pressed_ && pressed_ == receiver;
@@ -126,11 +128,20 @@ void EventSystem::FollowPointer(const Input& input) {
     if (!input.mouse.IsHeld(0)) letGo();
 }
 
-void EventSystem::TurnWheel(Elements elements, const Input& input) {
-    if (input.wheel == 0) return;
-    for (const ScreenElement& element : elements)
-        if (element.rows && element.takesInput && element.box.Contains(input.pointer))
-            element.rows->firstRow -= input.wheel;
+bool EventSystem::Scroll(Elements elements, const Input& input) {
+    const bool isDragging = input.mouse.IsHeld(0) && !input.mouse.WentDown(0);
+    if (!isDragging) grip_ = input.pointer;
+    for (const ScreenElement& element : elements | std::views::reverse) {
+        Rows* const rows = element.rows;
+        if (!rows || rows->shownRows == rows->allRows || !element.takesInput || !element.box.Contains(grip_)) continue;
+        rows->firstRow -= input.wheel;
+        const float dragged = input.pointer.y - grip_.y;
+        if (std::abs(dragged) < element.box.size.y / rows->shownRows / 2) return false;
+        rows->firstRow += dragged > 0 ? 1 : -1;
+        grip_.y = input.pointer.y;
+        return true;
+    }
+    return false;
 }
 
 void EventSystem::FollowKeys(const Input& input) {
@@ -141,8 +152,7 @@ void EventSystem::FollowKeys(const Input& input) {
     const auto& keys = input.keys;
     const Key enter = keys.WentDown(Key::KeypadEnter) ? Key::KeypadEnter : Key::Return;
     if (keys.WentDown(Key::Escape) && reached_) return Reach({});
-    if (keys.WentDown(Key::Tab))
-        return Reach(NextControl(keys.IsHeld(Key::LeftShift) || keys.IsHeld(Key::RightShift) ? -1 : 1));
+    if (keys.WentDown(Key::Tab)) return Tab(keys.IsHeld(Key::LeftShift) || keys.IsHeld(Key::RightShift) ? -1 : 1);
     if (IsTyping()) {
         if (!keys.WentDown(enter)) return;
         Reach(NextControl(1));
@@ -157,6 +167,19 @@ void EventSystem::FollowKeys(const Input& input) {
         const Key key = element.control == reached_.OrNull() && keys.WentDown(enter) ? enter : element.control->key;
         if (keys.WentDown(key) && IsOpenToKeys(elements, element)) return Strike(element.control, key);
     }
+}
+
+void EventSystem::Tab(int direction) {
+    const auto rowsOf = [](const Ref<Control>& control) {
+        return control ? control->GetObject().Get<Rows>(Where::Parents) : nullptr;
+    };
+    Ref<Control> next = NextControl(direction);
+    // Before the keys leave a list, they bring in what it had no room for.
+    if (const Ref<Rows> rows = rowsOf(reached_); rows && rowsOf(next) != rows) {
+        rows->firstRow += direction;
+        next = NextControl(direction);
+    }
+    Reach(next);
 }
 
 Ref<Control> EventSystem::NextControl(int direction) const {

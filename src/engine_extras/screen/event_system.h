@@ -42,7 +42,9 @@ private:
 
     void FollowPointer(const Input& input);
     void FollowKeys(const Input& input);
-    void TurnWheel(Elements elements, const Input& input);
+    /// True when the pointer has dragged a list by a row.
+    bool Scroll(Elements elements, const Input& input);
+    void Tab(int direction);
     Ref<Control> NextControl(int direction) const;
     void Strike(const Ref<Control>& control, Key key);
     void Release(Ref<SceneObject>& held);
@@ -52,6 +54,7 @@ private:
     Key strikingKey_ = Key::None;
     Ref<Control> reached_;
     Vector2 lastPointer_{0, 0};
+    Vector2 grip_{0, 0};  ///< where the pointer went down, or has last dragged a list to
     bool isOverElement_ = false;
     bool showsHover_ = false;  ///< the pointer has moved since the last Tab, and is no finger
     ListPlace placeOnStage_;
