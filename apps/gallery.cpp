@@ -34,8 +34,8 @@ void WalkCamera(gallery::Stage& stage, const Input& input, float seconds) {
     const Vector3 wish(Axis(input, Key::D, Key::A), Axis(input, Key::Q, Key::E), Axis(input, Key::S, Key::W));
     const float speed = input.keys.IsHeld(Key::LeftShift) ? 20 : 4;
     const Vector3 from = eye.Position(), to = from + FromEulerAngles({0, angles.y, 0}) * wish * speed * seconds;
-    const float aboveGround = std::max(to.y - stage.land->At(from.x, from.z).y, 0.5f);
-    eye.SetPosition(stage.land->At(to.x, to.z) + Vector3(0, aboveGround, 0));
+    const float aboveGround = std::max(to.y - stage.Ground(from.x, from.z).y, 0.5f);
+    eye.SetPosition(stage.Ground(to.x, to.z) + Vector3(0, aboveGround, 0));
 }
 
 /// All go through the same acts, each a little later than the one before. Who walks, walks in a circle.
@@ -54,7 +54,7 @@ void DirectActors(gallery::Stage& stage, double time, float seconds) {
         Transform& transform = actor.GetTransform();
         transform.SetEulerAngles(transform.EulerAngles() + Vector3(0, degreesPerSecond * seconds, 0));
         const Vector3 next = transform.Position() + transform.Forward() * 1.6f * seconds;
-        transform.SetPosition(stage.land->At(next.x, next.z));
+        transform.SetPosition(stage.Ground(next.x, next.z));
     }
 }
 

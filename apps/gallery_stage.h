@@ -35,6 +35,7 @@ struct View {
     float fieldOfView;
     std::vector<Actor> actors;
     bool hasFarGrass = true, hasNearGrass = true;
+    std::optional<float> level;  ///< of ground that is not the terrain
 };
 
 /// The trainer with his companion, seen over his shoulder.
@@ -70,6 +71,12 @@ inline View InTheLand(std::string name, float hour, Vector3 placeAndTurn) {
                  {"bodies/apple", 517.5f, 477.5f, 0}});
 }
 
+inline View Island() {
+    View view = Walk("island", "templates/Land", 10, 60, {203, 15.5f, 0}, {});
+    view.level = -300;
+    return view;
+}
+
 inline View Poses() {
     View view{"poses", "gallery/Parade", 10, 165, {0.1f, 5.4f, -9.6f}, {0.1f, 0.85f, 2.8f}, 30.5f};
     float i = 0;
@@ -100,6 +107,8 @@ inline std::vector<View> Views() {
         InTheLand("home", 18.2f, {512, 470.3f, 270}),
         InTheLand("warning", 14, {539, 461.5f, 90}),
         InTheLand("pond", 16.5f, {513, 460, 170}),
+        InTheLand("dawn", 6.3f, {338, 270, 15}),
+        Island(),
         Meadow("grass_without", 9, 70, false, false),
         Meadow("grass_far", 9, 70, true, false),
         Meadow("grass_near", 9, 70, false, true)};
@@ -120,8 +129,9 @@ public:
         grass_->Get<game::InstancedIndirectGrassRenderer>()->SetEnabled(view.hasFarGrass);
         grass_->Get<game::Near_InstancedIndirectGrassRenderer>()->SetEnabled(view.hasNearGrass);
         sunTurn_ = view.sunTurn;
+        level_ = view.level;
         SetHour(view.hour);
-        const Vector3 ground = land->At(view.actors.front().x, view.actors.front().z);
+        const Vector3 ground = Ground(view.actors.front().x, view.actors.front().z);
         camera.GetTransform().SetPosition(ground + view.eye);
         camera.LookAt(ground + view.aim);
         camera.fieldOfView = view.fieldOfView;
@@ -131,6 +141,8 @@ public:
         for (const Actor& actor : view.actors) Put(actor);
         for (int i = 0; i < 7; ++i) engine_.RunFrame(0.02);
     }
+
+    Vector3 Ground(float x, float z) const { return level_ ? Vector3(x, *level_, z) : land->At(x, z); }
 
     void SetHour(float hour) {
         sun.SetHour(hour, sunTurn_);
@@ -165,7 +177,7 @@ private:
 
     void Put(const Actor& actor) {
         engine::SceneObject& object =
-            Copy("looks/" + actor.body, {land->At(actor.x, actor.z), engine::FromEulerAngles({0, actor.turn, 0})});
+            Copy("looks/" + actor.body, {Ground(actor.x, actor.z), engine::FromEulerAngles({0, actor.turn, 0})});
         object.GetTransform().SetLocalScale(Vector3(actor.size));
         object.Add<engine::Animator>();
         Play(object, actor.act);
@@ -177,6 +189,7 @@ private:
     engine::Ref<engine::SceneObject> grass_;
     std::string landName_;
     float sunTurn_ = 0;
+    std::optional<float> level_;
 };
 
 }  // namespace tessary::gallery

@@ -41,7 +41,7 @@ void main() {
 #endif
     place = p;
     normal = n;
-    shadowPlace = ShadowPlace(p + n * .07);
+    shadowPlace = ShadowPlace(p + n * .09);
     gl_Position = worldToClip * vec4(p, 1);
 #endif
 }

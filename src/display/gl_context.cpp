@@ -32,7 +32,9 @@ GlContext::Video::Video(bool isOffscreen) {
     mallopt(M_TRIM_THRESHOLD, 512 << 20);
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
-    SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, isOffscreen ? "offscreen" : "x11,wayland",
+    // Left to itself, the library would answer a missing screen with a window that nobody sees.
+    const char* const screens = SDL_getenv("WAYLAND_DISPLAY") ? "x11,wayland" : "x11";
+    SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, isOffscreen ? "offscreen" : screens,
                             isOffscreen ? SDL_HINT_OVERRIDE : SDL_HINT_NORMAL);
     const bool isStarted = SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
     SDL_ResetHint(SDL_HINT_VIDEODRIVER);

@@ -147,7 +147,7 @@ void WorldPainter::DrawShadows() {
     glViewport(0, 0, shadowTexels, shadowTexels);
     glClear(GL_DEPTH_BUFFER_BIT);
     glEnable(GL_POLYGON_OFFSET_FILL);
-    glPolygonOffset(2, 12);
+    glPolygonOffset(3, 12);
     shapes_.DrawShadows(shaders_);
     glDisable(GL_POLYGON_OFFSET_FILL);
 }
