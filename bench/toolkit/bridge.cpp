@@ -125,10 +125,11 @@ void JoinAWorld(benchmark::State& state) {
     const auto leave = [&] {
         game.bridge->Disconnect();
         for (int frame = 0; frame < 30; ++frame) world.RunOthers(), game.engine.RunFrame(frameSeconds);
-        return static_cast<double>(mallinfo2().uordblks);
+        const auto heap = mallinfo2();
+        return static_cast<double>(heap.uordblks + heap.hblkhd);
     };
-    const double memoryBefore = leave();
-    double memoryAfter = 0;
+    std::vector<double> memory{leave()};
+    memory.reserve(static_cast<size_t>(state.max_iterations) + 1);
     for (auto _ : state) {
         world.Connect(game);
         while (game.bridge->EntityCount() < count) {
@@ -139,10 +140,10 @@ void JoinAWorld(benchmark::State& state) {
             game.bridge->ReceiveFromNetwork();
         }
         state.PauseTiming();
-        memoryAfter = leave();
+        memory.push_back(leave());
         state.ResumeTiming();
     }
-    state.counters["kept"] = benchmark::Counter(memoryAfter - memoryBefore, benchmark::Counter::kAvgIterations);
+    state.counters["kept"] = (memory.back() - memory[memory.size() - 6]) / 5;  // once the lists have their sizes
     state.SetItemsProcessed(state.iterations() * state.range(0));
 }
 BENCHMARK(JoinAWorld)->Arg(1'000)->Arg(10'000)->Unit(benchmark::kMillisecond)->Iterations(10);

@@ -4,6 +4,7 @@
 #include "core/client_core.h"
 #include "engine/describe.h"
 #include "engine/engine.h"
+#include "engine_extras/screen/rectangle.h"
 #include "foundation/settings/development_settings.h"
 #include "foundation/settings/runtime_settings.h"
 #include "foundation/settings/simulator.h"
@@ -243,6 +244,11 @@ engine::Ref<engine::SceneObject> TessaryBridge::EntityIdToGameObject(Entity id) 
 engine::Ref<engine::Transform> TessaryBridge::EntityIdToTransform(Entity id) const {
     const engine::Ref<TessarySync> sync = EntityIdToTessarySync(id);
     return sync ? &sync->GetTransform() : nullptr;
+}
+
+engine::Ref<engine::Rectangle> TessaryBridge::EntityIdToRectTransform(Entity id) const {
+    const engine::Ref<engine::SceneObject> object = EntityIdToGameObject(id);
+    return object ? object->Get<engine::Rectangle>() : nullptr;
 }
 
 Entity TessaryBridge::OrvelObjectToEntityId(const engine::Ref<engine::SceneObject>& from) {

@@ -20,6 +20,9 @@
 
 namespace tessary {
 
+namespace engine {
+struct Rectangle;
+}
 class AuthorityManager;
 class CloudService;
 class CommandRecord;
@@ -136,6 +139,7 @@ public:
     engine::Ref<TessarySync> EntityIdToTessarySync(Entity id) const;
     engine::Ref<engine::SceneObject> EntityIdToGameObject(Entity id) const;
     engine::Ref<engine::Transform> EntityIdToTransform(Entity id) const;
+    engine::Ref<engine::Rectangle> EntityIdToRectTransform(Entity id) const;  ///< also none for an object without one
     static Entity OrvelObjectToEntityId(const engine::Ref<engine::SceneObject>& from);
     static Entity OrvelObjectToEntityId(const engine::Ref<engine::Component>& from);  ///< that of its object
 
