@@ -5,6 +5,7 @@
 #include "engine/engine.h"
 #include "foundation/settings/development_settings.h"
 #include "foundation/settings/runtime_settings.h"
+#include "interpolation/interpolation_settings.h"
 #include "local/replication/server.h"
 #include "schema/definition.h"
 #include "tests/settable_clock.h"
@@ -15,7 +16,8 @@
 #include "toolkit/toolkit.h"
 #include "wire/kestin.h"
 
-/// What the toolkit costs for objects without synced members: a frame over many of them, and joining a world of many.
+/// What the toolkit costs for many objects: a frame in which they rest, one in which they move, and joining their
+/// world.
 namespace tessary {
 namespace {
 
@@ -31,6 +33,11 @@ struct BridgedGame {
         config = engine.assets.Load<TessarySyncConfig>("examples/BallConfig");
         engine.Get<TessarySyncConfigRegistry>().Register(config);
     }
+    void SyncPlacement() {
+        TessarySync& prefab = *config->Provider()->LoadAsset(config->ID());
+        for (const char* name : {"tessaryPosition", "tessaryRotation", "tessaryLocalScale"})
+            prefab.bindings.Bind(prefab, name).interpolationSettings = InterpolationSettings::CreateDefault(engine);
+    }
     engine::Engine engine{{.content = Platform::Current().contentPath}};
     engine::Ref<TessaryBridge> bridge;
     engine::Ref<TessarySyncConfig> config;
@@ -39,13 +46,14 @@ struct BridgedGame {
 /// A server with a game that has so many entities, and a second game that is still to join, in a time of their own.
 class BridgedWorld {
 public:
-    explicit BridgedWorld(size_t count) {
+    explicit BridgedWorld(size_t count, bool syncsPlacement = false) {
         settings_.OnEnable();
         settings_.disableKeepAlive = true;
         KestinServices& services = KestinServices::Default();
         services.SendTimerProvider = [clock = clock_] { return std::make_unique<SettableStopwatch>(clock); };
         services.ConnectionTimerProvider = services.SendTimerProvider;
         owner.emplace(), visitor.emplace();
+        if (syncsPlacement) owner->SyncPlacement(), visitor->SyncPlacement();
         for (size_t i = 0; i < count; ++i) owner->config->GetInstance();
         Connect(*owner);
         Connect(*visitor);
@@ -57,10 +65,13 @@ public:
         game.bridge->Connect(
             {.host = "127.0.0.1", .port = server_.UdpPort(), .region = "local", .schemaId = schemaId_});
     }
-    /// A frame of everybody but the visitor.
-    void RunOthers() {
+    void RunServer() {
         clock_->now += std::chrono::microseconds(16'667);
         server_.Update();
+    }
+    /// A frame of everybody but the visitor.
+    void RunOthers() {
+        RunServer();
         owner->engine.RunFrame(frameSeconds);
     }
 
@@ -93,6 +104,37 @@ void FrameOverBoundObjects(benchmark::State& state) {
     state.counters["objects"] = static_cast<double>(world.visitor->bridge->EntityCount());
 }
 BENCHMARK(FrameOverBoundObjects)->Unit(benchmark::kMicrosecond)->Iterations(2000);
+
+/// The whole frame of one of the two games while 200 objects move and turn.
+void FrameOverMovingObjects(benchmark::State& state, bool isOwner) {
+    BridgedWorld world(200, true);
+    const auto objects = world.owner->engine.scenes.FindAll<TessarySync>();
+    engine::Engine& timed = (isOwner ? world.owner : world.visitor)->engine;
+    engine::Engine& other = (isOwner ? world.visitor : world.owner)->engine;
+    float angle = 0;
+    const auto runOthers = [&] {
+        angle += 0.01f;
+        for (const auto& object : objects) {
+            object->SetTessaryPosition({std::sin(angle), 0, std::cos(angle)});
+            object->SetTessaryRotation(glm::angleAxis(angle, Vector3(0, 1, 0)));
+        }
+        world.RunServer();
+        other.RunFrame(frameSeconds);
+    };
+    for (int frame = 0; frame < 1200; ++frame) runOthers(), timed.RunFrame(frameSeconds);
+    int64_t allocations = 0;
+    for (auto _ : state) {
+        state.PauseTiming();
+        runOthers();
+        state.ResumeTiming();
+        const int64_t before = allocationCount;
+        timed.RunFrame(frameSeconds);
+        allocations += allocationCount - before;
+    }
+    state.counters["allocs"] = benchmark::Counter(static_cast<double>(allocations), benchmark::Counter::kAvgIterations);
+}
+BENCHMARK_CAPTURE(FrameOverMovingObjects, owner, true)->Unit(benchmark::kMicrosecond)->Iterations(2000);
+BENCHMARK_CAPTURE(FrameOverMovingObjects, visitor, false)->Unit(benchmark::kMicrosecond)->Iterations(2000);
 
 struct BareObject {
     virtual ~BareObject() = default;
