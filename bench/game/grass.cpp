@@ -37,7 +37,7 @@ void SortBladesBare(benchmark::State& state) {
 }
 BENCHMARK(SortBladesBare)->Unit(benchmark::kMillisecond);
 
-/// By the near renderer, whose budget is 5 ms a frame. With the multiplier 4 there are 3.2 million blades, which take
+/// By the near renderer, whose budget is 5 ms a frame. With the multiplier 2 there are 800,000 blades, which take
 /// several frames.
 void RebuildGrass(benchmark::State& state) {
     engine::Engine engine;
@@ -55,6 +55,6 @@ void RebuildGrass(benchmark::State& state) {
     state.counters["frames"] = {frames, benchmark::Counter::kAvgIterations};
     state.counters["longest_ms"] = longest;
 }
-BENCHMARK(RebuildGrass)->Arg(1)->Arg(4)->Unit(benchmark::kMillisecond);
+BENCHMARK(RebuildGrass)->Arg(1)->Arg(2)->Unit(benchmark::kMillisecond);
 
 }  // namespace

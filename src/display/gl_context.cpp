@@ -1,6 +1,8 @@
 #include "display/gl_context.h"
 
 #include <SDL2/SDL.h>
+#include <dlfcn.h>
+#include <link.h>
 #include <malloc.h>
 
 #include "foundation/errors.h"
@@ -22,6 +24,17 @@ SDL_Window* MakeSdlWindow(const WindowSettings& settings) {
         SDL_GL_SetAttribute(channel, 8);
     return SDL_CreateWindow(settings.title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, settings.width,
                             settings.height, SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+}
+
+/// A driver that is unloaded with its last window does not give all its memory back, and loads slowly the next time.
+void KeepDriverLoaded() {
+    std::vector<std::string> libraries;
+    const auto note = [](dl_phdr_info* library, size_t, void* list) {
+        return static_cast<std::vector<std::string>*>(list)->emplace_back(library->dlpi_name), 0;
+    };
+    dl_iterate_phdr(note, &libraries);
+    for (const std::string& library : libraries)
+        if (library.ends_with("_dri.so")) dlopen(library.c_str(), RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
 }
 
 }  // namespace
@@ -48,6 +61,7 @@ GlContext::GlContext(const WindowSettings& settings)
       window_(OrSdlError(MakeSdlWindow(settings)), SDL_DestroyWindow),
       context_(OrSdlError(SDL_GL_CreateContext(window_.get())), SDL_GL_DeleteContext),
       windowId_(SDL_GetWindowID(window_.get())) {
+    KeepDriverLoaded();
     SDL_GL_SetSwapInterval(1);
     SDL_StartTextInput();
 }
@@ -56,6 +70,8 @@ bool GlContext::MakeCurrent() {
     if (!SDL_GetWindowFromID(windowId_)) std::ignore = window_.release();  // somebody else has destroyed it
     return window_ && SDL_GL_MakeCurrent(window_.get(), context_.get()) == 0;
 }
+
+void GlContext::MakeNoneCurrent() { SDL_GL_MakeCurrent(nullptr, nullptr); }
 
 void GlContext::Present() { SDL_GL_SwapWindow(window_.get()); }
 

@@ -12,6 +12,7 @@ public:
 
     /// False when the window or its context is gone.
     bool MakeCurrent();
+    void MakeNoneCurrent();
     void Present();
 
     uint32_t WindowId() const { return windowId_; }

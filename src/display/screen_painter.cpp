@@ -97,8 +97,7 @@ ScreenPainter::ScreenPainter(Engine& engine)
 ScreenPainter::~ScreenPainter() {
     ImGui::SetCurrentContext(context_);
     window_.MakeCurrent();
-    // Without its own context it would delete the objects of another window.
-    if (onDraw_ && window_.IsOpen()) ImGui_ImplOpenGL3_Shutdown();
+    if (onDraw_) ImGui_ImplOpenGL3_Shutdown();
     ImGui::DestroyContext(context_);
 }
 

@@ -56,6 +56,7 @@ bool Window::Open(const WindowSettings& settings) {
 
 void Window::MakeCurrent() {
     if (isOpen_ && !parts_->context.MakeCurrent()) Lose(SDL_GetError());
+    if (!isOpen_ && parts_) parts_->context.MakeNoneCurrent();
 }
 
 void Window::Lose(std::string_view why) {

@@ -39,7 +39,8 @@ public:
     /// Draws the world as it is now, and the screen over it.
     void Draw();
     Picture TakePicture();
-    /// Makes the window's OpenGL context the current one, as it is within onDrawScreen.
+    /// Makes the window's OpenGL context the current one, as it is within onDrawScreen. After a lost window
+    /// none is, so that calls to OpenGL do nothing.
     void MakeCurrent();
 
     /// The world has been drawn, and its framebuffer and viewport, of Input::windowSize, are bound: the place for all
