@@ -1,3 +1,5 @@
+#include <random>
+
 #include "core/client_core.h"
 #include "engine_extras/classes.h"
 #include "engine_extras/looks/animator.h"
@@ -10,7 +12,7 @@
 #include "tests/toolkit/network_fixture.h"
 #include "toolkit/sync/baked_script.h"
 #include "toolkit/sync/sync_updater.h"
-#include "toolkit/templates/object_instantiators.h"
+#include "wire/streams/bit_streams.h"
 
 namespace tessary {
 namespace {
@@ -329,6 +331,42 @@ TEST_F(MembersTest, RecordsThatFitNothingAreLoggedAndHoldUpNoOther) {
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Destroy component is not supported"),
                                             HasSubstr("Scene updates should be filtered out"),
                                             HasSubstr("any binding for component 'GenericFieldFloat9'")));
+}
+
+TEST_P(MembersOnBothPaths, ACopyRecoversFromRandomRecords) {
+    const Sync copy = AwaitCopy(bert, id);
+    std::mt19937 random(1);
+    std::vector<uint8_t> noise(600);
+    for (int frame = 0; frame < 60; ++frame, RunFrame()) {
+        ComponentChanges changes;
+        for (const ComponentType& type : Definition::ComponentTypes()) {
+            if (random() % 2) continue;
+            // Many ones make the values that are no numbers.
+            std::ranges::generate(noise, [&] { return random() % 2 ? 255 : random(); });
+            InBitStream bits(noise, 8 * 600);
+            try {
+                const int64_t reference =
+                    random() % 2 ? bert.bridge->NetworkTime()->ClientSimulationFrame().Frame : random();
+                changes.Update(Definition::ReadComponentUpdate(type.id, reference, bits));
+            } catch (const EndOfStreamException&) {
+            }
+        }
+        copy->Updater().ApplyUpdate(changes, 0);
+    }
+    TakeProblems();
+
+    ComponentChanges unlink;
+    unlink.Remove(Definition::FindComponentType("ConnectedEntity")->id);
+    copy->Updater().ApplyUpdate(unlink, 0);
+    Of<AllTypes>(beast).Fill(1);
+    beast->GetTransform().SetPosition({4, 5, 6});
+    beast->GetTransform().SetEulerAngles({0, 90, 0});
+    beast->GetTransform().SetLocalScale({2, 2, 2});
+    Run(12);
+    EXPECT_TRUE(Of<AllTypes>(copy).Values() == Of<AllTypes>(beast).Values());
+    EXPECT_EQ(copy->GetTransform().Position(), Vector3(4, 5, 6));
+    EXPECT_NEAR(copy->GetTransform().EulerAngles().y, 90, 0.01);
+    EXPECT_EQ(copy->GetTransform().LocalScale(), Vector3(2, 2, 2));
 }
 
 // Scripts.
