@@ -18,8 +18,14 @@ namespace tessary::gallery {
 inline constexpr std::string_view firstTune = "Music/DefaultBGM";
 
 inline std::unique_ptr<Page> ShowScreen(engine::Engine& engine, Stage& stage, const ScreenShow& show) {
-    for (const View& view : Views())
-        if (view.name == show.view) stage.Show(view);
+    for (View& view : Views()) {
+        if (view.name != show.view) continue;
+        if (view.name == "creatures") {  // a close-up, whose faces belong above the panels
+            view.aim.y -= 0.42f;
+            view.fieldOfView += 4;
+        }
+        stage.Show(view);
+    }
     auto page = std::make_unique<Page>(engine, show.path);
     show.fill(*page);
     return page;
