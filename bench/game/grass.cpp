@@ -37,8 +37,7 @@ void SortBladesBare(benchmark::State& state) {
 }
 BENCHMARK(SortBladesBare)->Unit(benchmark::kMillisecond);
 
-/// By the near renderer, whose budget is 5 ms a frame. With the multiplier 2 there are 800,000 blades, which take
-/// several frames.
+/// By the near renderer, whose budget is 5 ms a frame. With the multiplier 2 there are 800,000 blades.
 void RebuildGrass(benchmark::State& state) {
     engine::Engine engine;
     GrassRenderer& renderer = engine.Create("Grass").Add<Near_InstancedIndirectGrassRenderer>();
