@@ -5,9 +5,12 @@
 #include "interpolation/interpolation_settings.h"
 #include "toolkit/bridge/frame_stages.h"
 #include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/connections/connection_event_handler.h"
 #include "toolkit/runtime_settings_asset.h"
 #include "toolkit/shared_instances.h"
 #include "toolkit/simulator_framerate.h"
+#include "toolkit/sync/component_actions.h"
+#include "toolkit/sync/prefab_sync_group.h"
 #include "toolkit/sync/tessary_node.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/object_pool.h"
@@ -20,9 +23,11 @@ void Toolkit::Start(engine::Engine& engine) {
     // One class to a line, for this list grows.
     engine::RegisterClasses({
         &AssetDatabaseProvider::Class(),
+        &ConnectionEventHandler::Class(),
         &DefaultInstantiator::Class(),
         &DirectReferenceProvider::Class(),
         &NetworkPool::Class(),
+        &PrefabSyncGroup::Class(),
         &ResourcesProvider::Class(),
         &RuntimeSettingsAsset::Class(),
         &StoredSyncConfigs::Class(),
@@ -32,6 +37,7 @@ void Toolkit::Start(engine::Engine& engine) {
         &TessarySyncConfig::Class(),
         &TessarySyncInstantiator::Class(),
     });
+    RegisterComponentActions();
     RegisterInterpolationClasses();
     engine.assets.Preload();
     engine.Get<TessarySyncConfigRegistry>().RegisterStored();

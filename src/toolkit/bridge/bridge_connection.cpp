@@ -4,6 +4,8 @@
 #include "foundation/settings/runtime_settings.h"
 #include "foundation/settings/simulator.h"
 #include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/connections/client_connections.h"
+#include "toolkit/connections/relay.h"
 #include "toolkit/entities/entities_manager.h"
 #include "toolkit/impl.h"
 #include "toolkit/sync/tessary_sync.h"
@@ -84,6 +86,8 @@ void TessaryBridge::HandleConnected() {
     OnConnectedInternal.Raise(*this);
     if (connection.HasEnded()) return;
     entities_->InitializeGlobalQuery();
+    relayManager_->Open(client_->LastEndpointData());
+    if (connection.HasEnded()) return;
     onConnected.RaiseGuarded(LogFailureOf("HandleConnected"), *this);
 }
 
@@ -92,6 +96,12 @@ void TessaryBridge::HandleDisconnected(ConnectionCloseReason reason) {
     RestoreTimeScale();
     if (const auto query = std::exchange(GlobalQueryGameObject, {}))
         if (const auto sync = query->Get<TessarySync>()) sync->HandleNetworkedDestruction(false);
+    try {
+        clientConnections_->CleanUp();
+    } catch (...) {
+        HandleException("HandleDisconnected", *CurrentException());
+    }
+    relayManager_->Close();
     onDisconnected.RaiseGuarded(LogFailureOf("HandleDisconnected"), *this, reason);
 }
 
@@ -99,6 +109,7 @@ void TessaryBridge::OnCommand(const CommandRecord& command, MessageTarget target
     const bool isForConnection = receiver.IsValid() && receiver == entities_->ConnectionEntityID();
     if (const auto synced = isForConnection ? Impl::ReceiveInternalCommand(command) : std::nullopt) {
         if (synced->liveQuerySynced) onLiveQuerySynced.RaiseGuarded(LogFailureOf("OnQuerySynced"), *this);
+        if (synced->globalQuerySynced && IsConnected()) clientConnections_->HandleGlobalQuerySynced();
     } else if (const engine::Ref<TessarySync> sync = entities_->GetTessarySyncForEntity(receiver)) {
         sync->ReceiveCommand(command, target);
     } else if (!entities_->AddDelayedCommand(command, target, receiver)) {
@@ -125,6 +136,7 @@ void TessaryBridge::ReceiveFromNetwork() {
     StepNetworkTime();
     client_->UpdateReceiving();
     entities_->Update();
+    relayManager_->Update();
     client_->NetworkTime().AccountForPing = adjustSimulationFrameByPing;
 }
 

@@ -10,6 +10,8 @@
 #include "foundation/settings/simulator.h"
 #include "toolkit/bridge/bridge_store.h"
 #include "toolkit/bridge/frame_stages.h"
+#include "toolkit/connections/client_connections.h"
+#include "toolkit/connections/relay.h"
 #include "toolkit/entities/authority_manager.h"
 #include "toolkit/entities/entities_manager.h"
 #include "toolkit/entities/uniqueness_manager.h"
@@ -72,6 +74,8 @@ void TessaryBridge::OnWake() {
     if (store.MasterBridge()) return LinkToMasterBridge(*store.MasterBridge());
 
     logger_ = Log::GetLogger<TessaryBridge>(Scene().AsLogContext()).WithArg("context", AsLogContext());
+    clientConnections_ = std::make_unique<TessaryClientConnectionManager>(*this);
+    relayManager_ = std::make_shared<TessaryRelayManager>(logger_);
     uniqueness_ = std::make_unique<tessary::UniquenessManager>(logger_);
     InitializeCloudService();
     store.RegisterBridge(*this, Scene(), mainBridge);
@@ -142,6 +146,7 @@ void TessaryBridge::LeaveNetwork() {
     if (std::exchange(isDisposed_, true)) return;
     GetEngine().Get<TessaryLoop>().RemoveBridge(*this);
     if (client_) client_->Disconnect();
+    if (relayManager_) relayManager_->Close();  // a relay that never saw a connection
     RestoreTimeScale();
     objects.Walk([](TessarySync& sync) { sync.LeaveBridge(); });
     GetEngine().Get<TessaryBridgeStore>().DeregisterBridge(Scene());
@@ -214,6 +219,10 @@ void TessaryBridge::SetTransportType(TransportType type, TransportConfiguration 
 
 void TessaryBridge::SetTransportFactory(std::shared_ptr<ITransportFactory> factory) {
     if (client_) client_->SetTransportFactory(std::move(factory));
+}
+
+void TessaryBridge::SetRelay(std::shared_ptr<IRelay> newRelay) {
+    if (IsReady()) relayManager_->SetRelay(std::move(newRelay));
 }
 
 bool TessaryBridge::SetFloatingOrigin(const Vector3d& newOrigin) {

@@ -26,9 +26,12 @@ struct Rectangle;
 class AuthorityManager;
 class CloudService;
 class CommandRecord;
+class IRelay;
 class ITransportFactory;
 class NetworkTime;
 class Stats;
+class TessaryClientConnectionManager;
+class TessaryRelayManager;
 class TessarySyncConfig;
 class UniquenessManager;
 struct CheckedEndpoint;
@@ -111,6 +114,7 @@ public:
     void SetInitialScene(uint32_t initialScene);
     void SetTransportType(TransportType type, TransportConfiguration configuration);
     void SetTransportFactory(std::shared_ptr<ITransportFactory> factory);
+    void SetRelay(std::shared_ptr<IRelay> newRelay);  ///< for that one connection; the earlier relay is closed at once
 
     // False while not connected; see FloatingOriginManager.
     bool SetFloatingOrigin(const Vector3d& newOrigin);
@@ -154,6 +158,7 @@ public:
     tessary::FloatingOriginManager* FloatingOriginManager() const { return floatingOrigin_.get(); }
     /// Null once the bridge is disposed. With an empty project id it opens nothing.
     const std::shared_ptr<tessary::CloudService>& CloudService() const { return cloud_; }
+    TessaryClientConnectionManager* ClientConnections() const { return clientConnections_.get(); }
     const tessary::Logger& Logger() const { return logger_; }
     engine::Ref<engine::SceneObject> GlobalQueryGameObject;  ///< while connected, with enableClientConnections
 
@@ -211,6 +216,8 @@ private:
     std::unique_ptr<tessary::AuthorityManager> authority_;
     std::unique_ptr<tessary::EntitiesManager> entities_;
     std::unique_ptr<tessary::FloatingOriginManager> floatingOrigin_;
+    std::unique_ptr<TessaryClientConnectionManager> clientConnections_;
+    std::shared_ptr<TessaryRelayManager> relayManager_;
     Subscriptions subscriptions_;
     Epoch connection_;
 

@@ -6,6 +6,7 @@
 #include "foundation/settings/documentation_links.h"
 #include "foundation/settings/simulator.h"
 #include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/connections/client_connections.h"
 #include "toolkit/entities/entity_record.h"
 #include "toolkit/entities/uniqueness_manager.h"
 #include "toolkit/impl.h"
@@ -129,6 +130,7 @@ void EntitiesManager::Bind(EntityRecord& record, TessarySync& sync) {
     StopWaiting(record);
     record.phase = EntityRecord::Phase::Bound;
     record.state->Sync = sync;
+    if (record.state->ClientConnection) record.state->ClientConnection->sync_ = sync;
     bound_.Add(record, record.amongBound);
     senders_.Add(sync.Updater(), record.amongSenders);
     JoinLoops(record);
@@ -237,6 +239,11 @@ void EntitiesManager::DestroyNetworkedEntity(Entity entity, DestroyReason reason
                             DocumentationLinks::GetDocsUrl(DocumentationKeys::MaxQueryCount));
         if (record && record->IsBound()) return;
     }
+    try {
+        bridge_.ClientConnections()->Remove(entity);
+    } catch (...) {
+        bridge_.HandleException("DestroyNetworkedEntity", *CurrentException());
+    }
     if (record && record->IsBound()) {
         if (reason == DestroyReason::MaxEntitiesReached)
             logger_.Warning(Warning::ToolkitEntitiesManagerMaxEntities,
@@ -271,8 +278,11 @@ void EntitiesManager::HandleDisconnected() {
     Discard(earlyChildren_);
     connectionEntityID_ = Entity::InvalidRelative;
 
-    for (const State& state : states)
-        if (state->Sync && state->HasStateAuthority()) state->Sync->HandleDisconnected();
+    for (const State& state : states) {
+        if (!state->Sync || !state->HasStateAuthority()) continue;
+        state->Sync->HandleDisconnected();
+        if (state->ClientConnection) bridge_.ClientConnections()->RetireMyObject(*state->Sync);
+    }
     for (const State& state : states) {
         if (!state->Sync || state->Sync->EntityState() != state) continue;
         TessarySync& sync = *state->Sync;

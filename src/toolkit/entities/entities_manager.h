@@ -115,6 +115,7 @@ private:
     // remote_entities.cpp: from the arrival of an entity to its object.
     void CreateNetworkedEntity(Entity entity, IncomingEntityUpdate& update);
     void LoadTemplate(const Record& record);
+    void LoadConnectionTemplate(const Record& record, ClientID clientId, ConnectionType type);
     void LoadTemplates(const std::vector<Waiting>& children);
     void InstantiateNetworkedEntity(const Record& record, const engine::Ref<TessarySync>& prefab);
     void InstantiateTessarySync(const Record& record, TessarySync& prefab, const SpawnInfo& info);

@@ -2,10 +2,12 @@
 #include "engine/engine.h"
 #include "schema/definition.h"
 #include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/connections/client_connections.h"
 #include "toolkit/entities/entities_manager.h"
 #include "toolkit/entities/entity_record.h"
 #include "toolkit/entities/uniqueness_manager.h"
 #include "toolkit/impl.h"
+#include "toolkit/shared_instances.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/instantiation_scope.h"
 #include "toolkit/templates/sync_config.h"
@@ -37,6 +39,13 @@ std::shared_ptr<EntityRecord> FirstWaiting(std::deque<std::weak_ptr<EntityRecord
     return nullptr;
 }
 
+/// The record goes with its entity and with the connection, so one that ends in its first frame never joins.
+engine::Routine AddClientConnection(engine::Ref<TessaryBridge> bridge, std::weak_ptr<EntityRecord> record,
+                                    TessaryClientConnectionManager::Connection connection) {
+    co_await engine::NextFrame();
+    if (bridge && !record.expired()) bridge->ClientConnections()->Add(connection);
+}
+
 }  // namespace
 
 void EntitiesManager::CreateNetworkedEntity(Entity entity, IncomingEntityUpdate& update) {
@@ -45,13 +54,14 @@ void EntitiesManager::CreateNetworkedEntity(Entity entity, IncomingEntityUpdate&
     if (!info) return;
     if (info->clientId) {
         if (update.Meta.HasStateAuthority) connectionEntityID_ = entity;
-        return;
+        if (!bridge_.enableClientConnections) return;
     }
     record->phase = EntityRecord::Phase::Arrived;
     record->assetId = info->assetId;
     record->state = std::make_shared<NetworkEntityState>(entity, update.Meta.Authority(), true, info->uniqueId);
     record->state->IsOrphaned = update.Meta.IsOrphan;
     record->creation = std::make_shared<IncomingEntityUpdate>(std::move(update));
+    if (info->clientId) return LoadConnectionTemplate(record, *info->clientId, *info->connectionType);
     const bool isBeforeParent = info->connectedEntity.IsValid() && !client_.EntityExists(info->connectedEntity);
     if (isBeforeParent && !info->isFromGroup) return earlyChildren_.push_back(record);
     LoadTemplate(record);
@@ -67,12 +77,31 @@ void EntitiesManager::LoadTemplate(const Record& record) {
     });
 }
 
+void EntitiesManager::LoadConnectionTemplate(const Record& record, ClientID clientId, ConnectionType type) {
+    const auto onLoaded = [this, waiting = Waiting(record), clientId, type](const engine::Ref<TessarySync>& prefab) {
+        const Record loaded = waiting.lock();
+        if (!loaded || !loaded->AwaitsObject()) return;
+        const State state = loaded->state;
+        const auto connection = std::make_shared<TessaryClientConnection>(
+            bridge_, loaded->entity, clientId, type, state->HasStateAuthority(), prefab ? state : nullptr);
+        if (!prefab) {
+            Unbind(*loaded);
+            return bridge_.ClientConnections()->Add(connection);
+        }
+        state->ClientConnection = connection;
+        loaded->assetId = prefab->AssetId();
+        InstantiateNetworkedEntity(loaded, prefab);
+    };
+    bridge_.ClientConnections()->GetPrefab(bridge_.ClientID(), type, onLoaded);
+}
+
 void EntitiesManager::InstantiateNetworkedEntity(const Record& record, const engine::Ref<TessarySync>& prefab) {
     try {
         TessarySync& loaded = *prefab;
         // Read anew, for the floating origin may have moved since it arrived.
         std::optional<SpawnInfo> info = Impl::GetSpawnInfo(record->creation->Components, RegistryOf(bridge_), logger_);
         if (!info) return;
+        info->assetId = record->assetId;  // a connection brings none
         // Its object comes with that of the group, which may be its parent.
         if (info->isFromGroup && record->phase == EntityRecord::Phase::Arrived) Queue(record, true);
         if (!DelayInstantiationDependingOnParent(record, info->connectedEntity))
@@ -101,7 +130,11 @@ void EntitiesManager::InstantiateTessarySync(const Record& record, TessarySync& 
         throw;
     }
     queueUnlessTaken();
-    if (const State state = record->state) bridge_.OnNetworkEntityCreatedInvoke(*state);
+    const State state = record->state;
+    if (!state) return;
+    if (state->ClientConnection)
+        RoutineRunner::StartRoutine(bridge_.GetEngine(), AddClientConnection(bridge_, record, state->ClientConnection));
+    bridge_.OnNetworkEntityCreatedInvoke(*state);
 }
 
 void EntitiesManager::MakeObject(const Record& record, TessarySync& prefab, SpawnInfo info) {

@@ -51,12 +51,13 @@ void TessarySync::OnAuthorityChanged(AuthorityType before, AuthorityType now) {
 // A listener may pass the authority on at once. What is no longer true then is not told.
 
 void TessarySync::OnBecomesAuthority(bool state, bool input) {
-    if (state && !Notify(OnStateAuthority, "OnStateAuthority")) return;
+    if (state && !(Notify(OnStateAuthority, "OnStateAuthority") && RunComponentActions(true))) return;
     if (input && HasInputAuthority()) Notify(OnInputAuthority, "OnInputAuthority");
 }
 
 void TessarySync::OnBecomesRemote(bool state, bool input) {
-    if (state && !HasStateAuthority() && !Notify(OnStateRemote, "OnStateRemote")) return;
+    if (state && !HasStateAuthority() && !(Notify(OnStateRemote, "OnStateRemote") && RunComponentActions(false)))
+        return;
     if (input && !HasInputAuthority()) Notify(OnInputRemote, "OnInputRemote");
 }
 

@@ -8,6 +8,7 @@
 #include "toolkit/entities/entities_manager.h"
 #include "toolkit/entities/uniqueness_manager.h"
 #include "toolkit/shared_instances.h"
+#include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/templates/sync_config.h"
 
@@ -60,6 +61,7 @@ const engine::ClassInfo& TessarySync::Class() {
             .Field<&Sync::bindings>("bindings")
             .Field<&Sync::usingReflection>("usingReflection")
             .Field<&Sync::bakedScriptType>("bakedScriptType")
+            .Field<&Sync::componentActions>("componentActions")
             .Field<&Sync::OnConnectedEntityChanged>("OnConnectedEntityChanged")
             .Field<&Sync::OnRigidbody3DPositionUpdate>("OnRigidbody3DPositionUpdate")
             .Field<&Sync::OnRigidbody3DRotationUpdate>("OnRigidbody3DRotationUpdate")

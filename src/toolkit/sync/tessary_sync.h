@@ -26,6 +26,7 @@ class Rigidbody2D;
 
 class AuthorityManager;
 class CommandRecord;
+class ComponentAction;
 class TessaryNode;
 class TessarySyncBaked;
 class TessarySyncConfig;
@@ -65,6 +66,8 @@ public:
     BindingList bindings;
     bool usingReflection = true;  ///< false: it has the script that bakedScriptType names (baked_script.h)
     std::string bakedScriptType;
+    /// Run in this order after OnStateAuthority and after OnStateRemote.
+    std::vector<std::unique_ptr<ComponentAction>> componentActions;
 
     const std::string& AssetId() const;  ///< empty without a config
     bool IsPersistent() const { return lifetimeType == LifetimeType::Persistent; }
@@ -198,7 +201,7 @@ private:
 
     // tessary_sync.cpp
     bool IsIncludedInSchema() const;
-    bool IsClientConnection() const { return state_ && state_->ClientConnection; }
+    bool IsClientConnection() const { return bridge_ && state_ && state_->ClientConnection; }
     void ConnectToBridge();
     void BindToEntity();
     void SetEntityState(std::shared_ptr<NetworkEntityState> state);
@@ -213,6 +216,10 @@ private:
     // commands_handler.cpp
     bool ExecuteSendCommand(const Component* receiver, const char* methodKey, MessageTarget target, ChannelID channel,
                             CommandArguments arguments) override;
+
+    // component_actions.cpp
+    /// False when game code has bound or unbound the object meanwhile.
+    bool RunComponentActions(bool hasAuthority);
 
     // placement.cpp
     bool UsesPhysics() const;

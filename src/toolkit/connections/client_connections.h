@@ -1,0 +1,119 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "core/entity_map.h"
+#include "foundation/event.h"
+#include "toolkit/connections/client_connection.h"
+#include "toolkit/templates/spawn_info.h"
+
+namespace tessary {
+
+/// Who is connected to the server, as one bridge knows it. Owned by the bridge; the entities manager fills it. A
+/// connection that has an object joins one frame after that, so that its scripts have started.
+///
+/// What a listener throws reaches whoever called the manager.
+class TessaryClientConnectionManager {
+public:
+    using Connection = std::shared_ptr<TessaryClientConnection>;
+    using Connections = std::vector<Connection>;
+    using ClientConnectionPrefabProvider = std::function<engine::Ref<TessarySync>(ClientID, ConnectionType)>;
+
+    explicit TessaryClientConnectionManager(TessaryBridge& bridge);
+
+    Event<const Connection&> OnMyClientConnection;  ///< before its OnCreated
+    Event<const Connection&> OnCreated;
+    Event<const Connection&> OnDestroyed;             ///< it still has its object; at a disconnect for the own one only
+    Event<TessaryClientConnectionManager&> OnSynced;  ///< the entities of all who were there have arrived
+
+    /// Chooses the template of connection objects. The last one counts; with none it is the bridge's.
+    Subscription ProvidePrefab(ClientConnectionPrefabProvider provider);
+
+    // Null for none.
+    Connection GetMine() const;
+    Connection GetSimulator() const;  ///< the newest; none after that has left
+    Connection Get(ClientID clientId) const;
+    Connection Get(Entity entity) const;
+
+    // Copies, in the order of the client ids.
+    size_t ClientConnectionCount() const { return byClientId_.size(); }
+    Connections GetAll() const { return Filter({}, true); }
+    Connections GetAllClients() const { return Filter(ConnectionType::Client, true); }
+    Connections GetAllSimulators() const { return Filter(ConnectionType::Simulator, true); }
+    Connections GetOther() const { return Filter({}, false); }
+    Connections GetOtherClients() const { return Filter(ConnectionType::Client, false); }
+    Connections GetOtherSimulators() const { return Filter(ConnectionType::Simulator, false); }
+
+    // Commands to connection objects. False when one of those meant has no object or refuses.
+
+    bool SendMessage(const engine::ClassInfo& type, std::string_view method, Entity entity, MessageTarget target,
+                     CommandArguments arguments = {}) {
+        return Send({Get(entity)}, {type, method, target, arguments});
+    }
+    bool SendMessage(const engine::ClassInfo& type, std::string_view method, ClientID clientId, MessageTarget target,
+                     CommandArguments arguments = {}) {
+        return Send({Get(clientId)}, {type, method, target, arguments});
+    }
+    bool SendMessageToAll(const engine::ClassInfo& type, std::string_view method, MessageTarget target, bool sendToSelf,
+                          CommandArguments arguments = {}) {
+        return Send(Filter({}, sendToSelf), {type, method, target, arguments});
+    }
+    bool SendMessageToAllClients(const engine::ClassInfo& type, std::string_view method, MessageTarget target,
+                                 bool sendToSelf, CommandArguments arguments = {}) {
+        return Send(Filter(ConnectionType::Client, sendToSelf), {type, method, target, arguments});
+    }
+    bool SendMessageToAllSimulators(const engine::ClassInfo& type, std::string_view method, MessageTarget target,
+                                    bool sendToSelf, CommandArguments arguments = {}) {
+        return Send(Filter(ConnectionType::Simulator, sendToSelf), {type, method, target, arguments});
+    }
+
+    template <class T, class EntityOrClientID>
+    bool SendMessage(std::string_view method, EntityOrClientID to, MessageTarget target,
+                     CommandArguments arguments = {}) {
+        return SendMessage(T::Class(), method, to, target, arguments);
+    }
+    template <class T>
+    bool SendMessageToAll(std::string_view method, MessageTarget target, bool sendToSelf,
+                          CommandArguments arguments = {}) {
+        return SendMessageToAll(T::Class(), method, target, sendToSelf, arguments);
+    }
+    template <class T>
+    bool SendMessageToAllClients(std::string_view method, MessageTarget target, bool sendToSelf,
+                                 CommandArguments arguments = {}) {
+        return SendMessageToAllClients(T::Class(), method, target, sendToSelf, arguments);
+    }
+    template <class T>
+    bool SendMessageToAllSimulators(std::string_view method, MessageTarget target, bool sendToSelf,
+                                    CommandArguments arguments = {}) {
+        return SendMessageToAllSimulators(T::Class(), method, target, sendToSelf, arguments);
+    }
+
+    // For the bridge and its entities manager.
+
+    /// Calls back with the template, at once or when it is loaded; with none when connections get no object.
+    void GetPrefab(ClientID clientId, ConnectionType type, SyncCallback onLoaded);
+    void Add(const Connection& connection);
+    /// False for an entity that is no connection.
+    bool Remove(Entity entity);
+    /// The own object has lost its entity with the connection: it takes no other, and goes in the next frame.
+    void RetireMyObject(TessarySync& sync);
+    void CleanUp();
+    void HandleGlobalQuerySynced();
+    void PrintConnectionWithoutQueryError(std::string_view cause) const;
+
+private:
+    Connections Filter(std::optional<ConnectionType> type, bool withMine) const;
+    bool Send(const Connections& connections, const CommandRequest& request);
+
+    TessaryBridge& bridge_;
+    Event<engine::Ref<TessarySync>&, ClientID, ConnectionType> providePrefab_;
+    EntityMap<Connection> byEntity_;
+    std::map<ClientID, Connection> byClientId_;
+    Connection myClientConnection_, simulatorConnection_;
+};
+
+}  // namespace tessary

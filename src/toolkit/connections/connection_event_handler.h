@@ -1,0 +1,46 @@
+#pragma once
+
+#include <unordered_map>
+#include <vector>
+
+#include "engine/scene_object.h"
+#include "engine/stored_event.h"
+#include "foundation/net/connection_errors.h"
+
+namespace tessary {
+
+class TessaryBridge;
+
+/// Lets a scene react to the connection of its bridge without code: with stored listeners, and with objects that go
+/// when it connects. First comes what is set for every peer, then what is set for clients or for simulators. Nothing
+/// comes back at a disconnect.
+class ConnectionEventHandler final : public engine::Component {
+public:
+    using Bridge = engine::Ref<TessaryBridge>;
+    using Objects = std::vector<engine::Ref<engine::SceneObject>>;
+    static const engine::ClassInfo& Class();
+
+    Objects deactivateOnConnected, destroyOnConnected;
+    Objects deactivateOnClientConnected, destroyOnClientConnected;
+    Objects deactivateOnSimulatorConnected, destroyOnSimulatorConnected;
+    engine::StoredEvent<Bridge> onConnected, onClientConnected, onSimulatorConnected;
+    engine::StoredEvent<Bridge, ConnectionCloseReason> onDisconnected, onClientDisconnected, onSimulatorDisconnected;
+
+    void OnWake() override;
+    void OnEnabled() override { Register(bridge_); }
+    void OnDisabled() override { Unregister(bridge_); }
+    void OnDestroyed() override { subscriptions_.clear(); }
+
+    /// Follows a further bridge.
+    void Register(Bridge bridge);
+    void Unregister(Bridge bridge) { subscriptions_.erase(bridge.InstanceId()); }
+
+private:
+    void OnConnected(Bridge bridge);
+    void OnDisconnected(Bridge bridge, ConnectionCloseReason reason);
+
+    Bridge bridge_;
+    std::unordered_map<int64_t, Subscriptions> subscriptions_;  ///< by the instance id of the bridge
+};
+
+}  // namespace tessary

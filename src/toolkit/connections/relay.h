@@ -1,0 +1,106 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "wire/transports/transport.h"
+
+/// A peer that is connected can carry the packets of clients that cannot reach the server. The game brings the channel
+/// on which they reach this peer, an IRelay; to the server each of them is an ordinary client with a socket of its own.
+namespace tessary {
+
+class TessaryRelayManager;
+
+/// One relayed client. Each of its methods may call the manager.
+class IRelayConnection {
+public:
+    virtual ~IRelayConnection() = default;
+    virtual void OnConnectionOpened() = 0;
+    virtual void OnConnectionClosed() = 0;
+    /// Appends what the client has sent since the last call. The octets must stay until this is called again.
+    virtual void ReceiveMessagesFromClient(std::vector<Octets>& packets) = 0;
+    virtual void SendMessageToClient(Octets packet) = 0;
+};
+
+/// Serves one connection of a bridge: give it to SetRelay again before the next.
+class IRelay {
+public:
+    virtual ~IRelay() = default;
+    virtual void Open() = 0;
+    virtual void Close() = 0;
+    /// In each Receive stage. It tells the manager of the clients that come and go.
+    virtual void Update() = 0;
+
+    std::shared_ptr<TessaryRelayManager> RelayManager;  ///< set by SetRelay; once closed it ignores the relay
+};
+
+/// The way from one relayed client to the server. The manager owns it.
+class RelayConnectionHolder {
+public:
+    /// Without a transport it takes UDP.
+    RelayConnectionHolder(const EndpointData& endpoint, std::shared_ptr<IRelayConnection> connection,
+                          const Logger& logger, std::shared_ptr<ITransport> transport = nullptr);
+
+    Event<IRelayConnection&, const ConnectionException&> OnError;
+
+    IRelayConnection& Connection() const { return *relayConnection_; }
+    void Update();
+    /// After moving what still waits.
+    void Close();
+
+private:
+    void MovePackets();
+
+    const Logger logger_;
+    const std::shared_ptr<IRelayConnection> relayConnection_;
+    const std::shared_ptr<ITransport> replicationServerTransport_;
+    const std::shared_ptr<Pool<OutOctetStream>> streams_;
+    Subscription transportError_;
+    std::vector<Octets> clientToServerBuffer_;
+    std::vector<ReceivedPacket> serverToClientBuffer_;
+    bool isMoving_ = false;
+    bool isClosed_ = false;
+};
+
+/// The relayed clients of one bridge, which opens, updates and closes it. What a relay throws is logged.
+class TessaryRelayManager : public std::enable_shared_from_this<TessaryRelayManager> {
+public:
+    using RelayConnectionHolderCreator =
+        std::function<std::shared_ptr<RelayConnectionHolder>(const std::shared_ptr<IRelayConnection>&)>;
+
+    explicit TessaryRelayManager(const Logger& logger, RelayConnectionHolderCreator creator = {});
+
+    // For the relay.
+
+    /// One that is open already stays as it is.
+    void OpenRelayConnection(const std::shared_ptr<IRelayConnection>& connection);
+    void CloseAndRemoveRelayConnection(IRelayConnection& connection);
+
+    // For the bridge.
+
+    /// Closes the earlier one. The new one waits for Open.
+    void SetRelay(std::shared_ptr<IRelay> relay);
+    void Open(const EndpointData& endpoint);
+    void Update();
+    /// Also forgets the relay.
+    void Close();
+
+private:
+    struct Entry {
+        std::shared_ptr<RelayConnectionHolder> holder;
+        Subscription error;
+    };
+    std::vector<Entry>::iterator Find(const IRelayConnection& connection);
+    void HandleConnectionError(IRelayConnection& connection, const ConnectionException& exception);
+
+    const Logger logger_;
+    const RelayConnectionHolderCreator relayConnectionHolderCreator_;
+    std::shared_ptr<IRelay> relay_;
+    EndpointData endpointData_;
+    bool isOpen_ = false;
+    std::vector<Entry> connections_;
+    std::vector<std::shared_ptr<RelayConnectionHolder>> walked_;  ///< only its memory is kept between updates
+};
+
+}  // namespace tessary

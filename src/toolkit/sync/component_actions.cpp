@@ -1,0 +1,137 @@
+#include "toolkit/sync/component_actions.h"
+
+#include "engine/describe.h"
+#include "engine_extras/looks/renderer.h"
+#include "engine_extras/physics/collider.h"
+#include "engine_extras/physics/rigidbody.h"
+#include "engine_extras/physics/rigidbody_2d.h"
+#include "toolkit/sync/tessary_sync.h"
+
+namespace tessary {
+namespace {
+
+template <class T>
+T& ComponentAs(engine::Component& component) {
+    if (T* const found = dynamic_cast<T*>(&component)) return *found;
+    throw InvalidCastException(Format("A {0} is no {1}", component.GetClass().fullName, T::Class().fullName));
+}
+
+/// Of an action that has no settings beyond those of its base.
+template <class Action, class Base>
+const engine::ClassInfo& PlainActionClass() {
+    static const engine::ClassInfo info =
+        engine::Describe<Action, Base>(Format("Tessary.Toolkit.{0}", TypeName<Action>()));
+    return info;
+}
+
+/// An action that game code has made by hand need not be described.
+std::string_view ActionName(const std::type_info& type) try {
+    return engine::FindRecordClass(type).fullName;
+} catch (const InvalidOperationException&) {
+    return TypeName(type);
+}
+
+}  // namespace
+
+const engine::ClassInfo& ComponentAction::Class() {
+    static const engine::ClassInfo info = engine::Describe<ComponentAction>("Tessary.Toolkit.ComponentAction")
+                                              .Field<&ComponentAction::component>("component");
+    return info;
+}
+
+const engine::ClassInfo& DisableBehaviourComponentAction::Class() {
+    return PlainActionClass<DisableBehaviourComponentAction, ComponentAction>();
+}
+
+const engine::ClassInfo& DisableColliderComponentAction::Class() {
+    return PlainActionClass<DisableColliderComponentAction, DisableBehaviourComponentAction>();
+}
+
+const engine::ClassInfo& DisableRendererComponentAction::Class() {
+    return PlainActionClass<DisableRendererComponentAction, DisableBehaviourComponentAction>();
+}
+
+engine::Component& DisableColliderComponentAction::Target() const { return ComponentAs<engine::Collider>(*component); }
+engine::Component& DisableRendererComponentAction::Target() const { return ComponentAs<engine::Renderer>(*component); }
+
+const engine::ClassInfo& KinematicComponentAction::Class() {
+    using Action = KinematicComponentAction;
+    static const engine::ClassInfo info =
+        engine::Describe<Action, ComponentAction>("Tessary.Toolkit.KinematicComponentAction")
+            .Field<&Action::enableOnRemote>("enableOnRemote")
+            .FormerName("setOnRemote")
+            .Field<&Action::disableOnAuthority>("disableOnAuthority")
+            .FormerName("resetOnAuthority");
+    return info;
+}
+
+void KinematicComponentAction::OnAuthority() {
+    if (disableOnAuthority) SetKinematic(false);
+}
+
+void KinematicComponentAction::OnRemote() {
+    if (enableOnRemote) SetKinematic(true);
+}
+
+const engine::ClassInfo& KinematicRigidbodyComponentAction::Class() {
+    return PlainActionClass<KinematicRigidbodyComponentAction, KinematicComponentAction>();
+}
+
+void KinematicRigidbodyComponentAction::SetKinematic(bool isKinematic) {
+    if (auto* const body = dynamic_cast<engine::Rigidbody*>(component.OrNull())) body->isKinematic = isKinematic;
+}
+
+const engine::ClassInfo& KinematicRigidbody2DComponentAction::Class() {
+    return PlainActionClass<KinematicRigidbody2DComponentAction, KinematicComponentAction>();
+}
+
+void KinematicRigidbody2DComponentAction::SetKinematic(bool isKinematic) {
+    if (auto* const body = dynamic_cast<engine::Rigidbody2D*>(component.OrNull()))
+        body->bodyType = isKinematic ? engine::BodyType::Kinematic : engine::BodyType::Dynamic;
+}
+
+const engine::ClassInfo& MaterialRendererComponentAction::Class() {
+    using Action = MaterialRendererComponentAction;
+    static const engine::ClassInfo info =
+        engine::Describe<Action, ComponentAction>("Tessary.Toolkit.MaterialRendererComponentAction")
+            .Field<&Action::authority>("authority")
+            .Field<&Action::remote>("remote");
+    return info;
+}
+
+void MaterialRendererComponentAction::OnAuthority() {
+    ComponentAs<engine::Renderer>(*component).SetMaterial(authority);
+}
+void MaterialRendererComponentAction::OnRemote() { ComponentAs<engine::Renderer>(*component).SetMaterial(remote); }
+
+void RegisterComponentActions() {
+    engine::RegisterClasses({&DisableBehaviourComponentAction::Class(), &DisableColliderComponentAction::Class(),
+                             &DisableRendererComponentAction::Class(), &KinematicRigidbodyComponentAction::Class(),
+                             &KinematicRigidbody2DComponentAction::Class(), &MaterialRendererComponentAction::Class()});
+}
+
+bool TessarySync::RunComponentActions(bool hasAuthority) {
+    const Epoch::Watch binding(binding_);
+    // A component that is switched runs game code, which may turn the authority round: its actions have the last word.
+    for (size_t i = 0; i < componentActions.size() && HasStateAuthority() == hasAuthority; ++i) {
+        ComponentAction* const action = componentActions[i].get();
+        if (!action)
+            GetLogger().Warning(Warning::ToolkitSyncComponentActionNull,
+                                Format("Component action is null, please check the actions on '{0}'.", Name()));
+        if (!action || !action->component) continue;
+        const std::type_info& type = typeid(*action);
+        try {
+            hasAuthority ? action->OnAuthority() : action->OnRemote();
+        } catch (...) {
+            GetLogger().Error(
+                Error::ToolkitSyncComponentActionException,
+                Format("{0}.{1} {2}", ActionName(type),
+                       hasAuthority ? "OnAuthority exception in handler" : "OnRemote exception in handler:",
+                       *CurrentException()));
+        }
+        if (binding.HasEnded()) return false;
+    }
+    return true;
+}
+
+}  // namespace tessary

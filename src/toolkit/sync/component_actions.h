@@ -1,0 +1,98 @@
+#pragma once
+
+#include "engine/component.h"
+
+/// What happens to a component when this peer gains or loses state authority over its object, without code of the
+/// game. The TessarySync owns its actions and runs them. In a content file:
+///
+///     "componentActions": [{"class": "Tessary.Toolkit.DisableBehaviourComponentAction", "component": "Lamb:Walker"}]
+namespace tessary {
+
+namespace engine {
+class Material;
+}
+
+class ComponentAction {
+public:
+    static const engine::ClassInfo& Class();
+    virtual ~ComponentAction() = default;
+
+    // Called only while the component lives.
+    virtual void OnAuthority() {}
+    virtual void OnRemote() {}
+
+    engine::Ref<engine::Component> component;
+};
+
+// The component is switched off on remote copies. The last two fail for a component of another kind.
+
+class DisableBehaviourComponentAction : public ComponentAction {
+public:
+    static const engine::ClassInfo& Class();
+    void OnAuthority() override { Target().SetEnabled(true); }
+    void OnRemote() override { Target().SetEnabled(false); }
+
+private:
+    virtual engine::Component& Target() const { return *component; }
+};
+
+class DisableColliderComponentAction : public DisableBehaviourComponentAction {
+public:
+    static const engine::ClassInfo& Class();
+
+private:
+    engine::Component& Target() const override;
+};
+
+class DisableRendererComponentAction : public DisableBehaviourComponentAction {
+public:
+    static const engine::ClassInfo& Class();
+
+private:
+    engine::Component& Target() const override;
+};
+
+// The body of a remote copy is moved by what arrives, not by physics. A component of another kind is left alone.
+
+class KinematicComponentAction : public ComponentAction {
+public:
+    static const engine::ClassInfo& Class();
+    void OnAuthority() override;
+    void OnRemote() override;
+
+    bool enableOnRemote = true;
+    bool disableOnAuthority = true;
+
+private:
+    virtual void SetKinematic(bool isKinematic) = 0;
+};
+
+class KinematicRigidbodyComponentAction final : public KinematicComponentAction {
+public:
+    static const engine::ClassInfo& Class();
+
+private:
+    void SetKinematic(bool isKinematic) override;
+};
+
+class KinematicRigidbody2DComponentAction final : public KinematicComponentAction {
+public:
+    static const engine::ClassInfo& Class();
+
+private:
+    void SetKinematic(bool isKinematic) override;
+};
+
+/// A renderer shows by its first material who holds the object.
+class MaterialRendererComponentAction : public ComponentAction {
+public:
+    static const engine::ClassInfo& Class();
+    void OnAuthority() override;
+    void OnRemote() override;
+
+    engine::Ref<engine::Material> authority, remote;
+};
+
+void RegisterComponentActions();
+
+}  // namespace tessary

@@ -1,0 +1,199 @@
+#include "engine_extras/classes.h"
+#include "engine_extras/looks/renderer.h"
+#include "engine_extras/physics/collider.h"
+#include "engine_extras/physics/rigidbody.h"
+#include "engine_extras/physics/rigidbody_2d.h"
+#include "tests/toolkit/toolkit_support.h"
+#include "toolkit/sync/component_actions.h"
+#include "toolkit/sync/prefab_sync_group.h"
+
+namespace tessary {
+namespace {
+
+using engine::Ref;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+/// A cart with three wheels, the last on an axle.
+class SyncGroupTest : public NetworkTest {
+protected:
+    SyncGroupTest() {
+        const auto placement = [](const std::string& path) {
+            const std::string of = R"({"component": ")" + path + R"(:Tessary.Toolkit.TessarySync", "name": )";
+            return R"("bindings": [)" + of + R"("tessaryPosition"}, )" + of + R"("tessaryRotation"}, )" + of +
+                   R"("tessaryLocalScale"}])";
+        };
+        const std::string node = R"({"class": "Tessary.Toolkit.TessaryNode"})";
+        const auto wheel = [&](const std::string& name, const std::string& parent = "cart/") {
+            return R"({"name": ")" + name + R"(", "components": [{"class": "Tessary.Toolkit.TessarySync", )" +
+                   R"("tessarySyncConfig": "configs/wheel", )" + placement(parent + name) + "}, " + node + "]}";
+        };
+        AddTemplate("wheel", {.sync = placement("wheel"), .components = node});
+        AddTemplate("cart", {.components = R"({"class": "Tessary.Toolkit.PrefabSyncGroup"})",
+                             .object = R"("children": [)" + wheel("left") + ", " + wheel("right") +
+                                       R"(, {"name": "axle", "children": [)" + wheel("spare", "cart/axle/") + "]}]"});
+    }
+    /// Each wheel of the holder tells its name in its tag; a copy must hear its own.
+    static void Label(const TestGame& holder, const std::string& suffix = {}) {
+        for (const Sync& wheel : holder.All("wheel")) wheel->tessaryTag = wheel->Name() + suffix;
+    }
+    static std::vector<std::string> Wheels(const TestGame& game) {
+        std::vector<std::string> wheels;
+        for (const Sync& wheel : game.All("wheel")) {
+            const auto parent = wheel->GetTransform().Parent();
+            wheels.push_back(
+                Format("{0}={1} on {2}", wheel->Name(), wheel->tessaryTag, parent ? parent->Name() : "nothing"));
+        }
+        return wheels;
+    }
+    static void NoPrefix(TessaryBridge& bridge) { bridge.networkPrefix.clear(); }
+    static PrefabSyncGroup& GroupOf(const Sync& cart) { return *cart->GetObject().Get<PrefabSyncGroup>(); }
+};
+
+TEST_F(SyncGroupTest, ChildrenBindOneToOneOverABadNetwork) {
+    TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
+    for (uint64_t seed = 1; seed <= 8; ++seed) {
+        anna.Lose(0.2f, seed);
+        bert.Lose(0.2f, seed + 100);
+        const Sync carts[] = {anna.Spawn("cart"), anna.Spawn("cart")};
+        Label(anna);
+        ASSERT_THAT(GroupOf(carts[0]).ids, SizeIs(12));
+        EXPECT_THAT(anna.First("wheel")->ManualUniqueId(), testing::MatchesRegex("([0-9A-F]{2}-){3}[0-9A-F]{2}"));
+        EXPECT_TRUE(RunUntil([&] { return Wheels(bert) == Wheels(anna); })) << seed;
+        Run();
+        EXPECT_EQ(Wheels(bert), Wheels(anna));
+        EXPECT_THAT(Wheels(anna), SizeIs(6));
+        for (const Sync& wheel : bert.All("wheel")) EXPECT_FALSE(wheel->HasStateAuthority());
+        for (const Sync& cart : carts) engine::Destroy(cart->GetObject());
+        ASSERT_TRUE(RunUntil([&] {
+            return bert.All("wheel", engine::Inactive::Include).empty() && bert.bridge->EntityCount() == 1;
+        })) << seed;
+    }
+}
+
+TEST_F(SyncGroupTest, ADestroyedChildKeepsItsPlace) {
+    TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
+    anna.Spawn("cart");
+    Label(anna);
+    engine::DestroyNow(anna.First("wheel")->GetObject());
+    ASSERT_TRUE(RunUntil([&] { return bool(bert.First("cart")); }));
+    engine::DestroyNow(bert.First("wheel")->GetObject());
+    Run();
+    EXPECT_THAT(Wheels(bert), ElementsAre("right=right on cart", "spare=spare on axle"));
+}
+
+TEST_F(SyncGroupTest, CopiesFollowWhenTheGroupIsEnabledAgainAndAfterAReconnect) {
+    TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
+    const Sync cart = anna.Spawn("cart");
+    const std::function<void()> upsets[] = {
+        [&] { GroupOf(cart).SetEnabled(false), GroupOf(cart).SetEnabled(true); },
+        [&] { cart->GetObject().SetActive(false), cart->GetObject().SetActive(true); },
+        [&] { cart->SetEnabled(false), cart->SetEnabled(true); },
+        [&] { anna.bridge->Disconnect(), anna.bridge->Reconnect(); },
+        [&] { bert.bridge->Disconnect(), bert.bridge->Reconnect(); },
+    };
+    for (const auto& upset : upsets) {
+        Run();
+        upset();
+        Run(1);
+        Label(anna, ToText(&upset - upsets));
+        Run();
+        EXPECT_THAT(Wheels(anna), SizeIs(3));
+        EXPECT_EQ(Wheels(bert), Wheels(anna));
+    }
+}
+
+TEST_F(SyncGroupTest, IdsForChildrenThatDoNotExistChangeNothing) {
+    TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
+    const Sync cart = anna.Spawn("cart");
+    for (const size_t size : {16, 3}) {
+        Run();
+        GroupOf(cart).ids.assign(size, 7);
+        Run();
+        Label(anna, ToText(size));
+        Run();
+        EXPECT_EQ(Wheels(bert), Wheels(anna));
+    }
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitPrefabSyncGroupIDs")));
+}
+
+TEST_F(SyncGroupTest, WhatIsHungOnAGroupLaterGoesByItself) {
+    TestGame &anna = Join(), &bert = Join();
+    const Sync cart = anna.Spawn("cart"), load = anna.Spawn("wheel");
+    load->GetTransform().SetParent(cart->GetTransform());
+    Run();
+    ASSERT_THAT(bert.All("wheel"), SizeIs(4));
+    engine::Destroy(load->GetObject());
+    Run();
+    EXPECT_THAT(bert.All("wheel"), SizeIs(3));
+}
+
+using ComponentActionsTest = NetworkTest;
+
+TEST_F(ComponentActionsTest, TheyFollowTheStateAuthority) {
+    engine::RegisterExtraClasses();
+    WriteContent("gold", R"({"class": "OrvelEngine.Material"})");
+    AddTemplate(
+        "crate",
+        {.sync = R"("componentActions": [
+            {"class": "Tessary.Toolkit.DisableBehaviourComponentAction", "component": "crate:Tessary.Toolkit.ConnectionEventHandler"},
+            {"class": "Tessary.Toolkit.DisableColliderComponentAction", "component": "crate:OrvelEngine.Collider"},
+            {"class": "Tessary.Toolkit.DisableRendererComponentAction", "component": "crate:OrvelEngine.Renderer"},
+            {"class": "Tessary.Toolkit.MaterialRendererComponentAction", "component": "crate:OrvelEngine.Renderer", "authority": "gold"},
+            {"class": "Tessary.Toolkit.KinematicRigidbodyComponentAction", "component": "crate:OrvelEngine.Rigidbody"},
+            {"class": "Tessary.Toolkit.KinematicRigidbody2DComponentAction", "component": "crate/lid:OrvelEngine.Rigidbody2D", "resetOnAuthority": false}])",
+         .components = R"({"class": "Tessary.Toolkit.ConnectionEventHandler"}, {"class": "OrvelEngine.Collider"},
+            {"class": "OrvelEngine.Renderer"}, {"class": "OrvelEngine.Rigidbody"})",
+         .object = R"("children": [{"name": "lid", "components": [{"class": "OrvelEngine.Rigidbody2D"}]}])"});
+    TestGame &anna = Join(), &bert = Join();
+    const auto expect = [](const TestGame& game, bool holds, engine::BodyType lid) {
+        const Sync crate = game.First("crate");
+        const engine::SceneObject& object = crate->GetObject();
+        for (size_t i = 0; i < 3; ++i) EXPECT_EQ(crate->componentActions[i]->component->IsEnabled(), holds) << i;
+        EXPECT_EQ(bool(object.Get<engine::Renderer>()->ShownMaterial(0)), holds);
+        EXPECT_EQ(object.Get<engine::Rigidbody>()->isKinematic, !holds);
+        EXPECT_EQ(object.Get<engine::Rigidbody2D>(engine::Where::Children)->bodyType, lid);
+    };
+    anna.Spawn("crate");
+    Run();
+    expect(anna, true, engine::BodyType::Dynamic);
+    expect(bert, false, engine::BodyType::Kinematic);
+    bert.First("crate")->RequestAuthority(AuthorityType::Full);
+    Run();
+    expect(anna, false, engine::BodyType::Kinematic);
+    expect(bert, true, engine::BodyType::Kinematic);
+}
+
+struct HookAction : ComponentAction {
+    explicit HookAction(std::function<void()> hook) : hook(std::move(hook)) {}
+    void OnRemote() override { hook(); }
+    std::function<void()> hook;
+};
+
+TEST_F(ComponentActionsTest, OneThatFailsStopsNoOtherButOneThatEndsTheObjectDoes) {
+    AddTemplate("crate", {.sync = R"("lifetimeType": "Persistent")"});
+    TestGame& anna = Join();
+    const Sync crate = anna.Spawn("crate");
+    const auto add = [&](std::unique_ptr<ComponentAction> action, const Ref<engine::Component>& component) {
+        action->component = component;
+        crate->componentActions.push_back(std::move(action));
+    };
+    crate->componentActions.emplace_back();
+    add(std::make_unique<DisableColliderComponentAction>(), crate);
+    add(std::make_unique<KinematicRigidbodyComponentAction>(), crate);
+    add(std::make_unique<HookAction>([] { ADD_FAILURE() << "it has no component"; }), nullptr);
+    add(std::make_unique<HookAction>([&] { engine::DestroyNow(crate->GetObject()); }), crate);
+    add(std::make_unique<HookAction>([] { ADD_FAILURE() << "its object is gone"; }), anna.bridge);
+    Run();
+    crate->AbandonAuthority();
+    EXPECT_FALSE(crate);
+    EXPECT_THAT(TakeProblems(),
+                ElementsAre(Logged("ToolkitSyncComponentActionNull"),
+                            HasSubstr("Tessary.Toolkit.DisableColliderComponentAction.OnRemote exception in handler: "),
+                            Logged("ToolkitSyncDestroyNonAuthority")));
+}
+
+}  // namespace
+}  // namespace tessary
