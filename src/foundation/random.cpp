@@ -1,5 +1,6 @@
 #include "foundation/random.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 
@@ -9,6 +10,12 @@ double IRandom::NextNormalDistribution(double mean, double deviation) {
     const double u1 = NextDouble();
     const double u2 = NextDouble();
     return std::sqrt(-2 * std::log(1 - u1)) * std::sin(6.283185307179586 * (1 - u2)) * deviation + mean;
+}
+
+int32_t IRandom::NextInteger(int32_t least, int32_t bound) {
+    const int64_t count = std::max<int64_t>(int64_t{bound} - least, 1);
+    const auto drawn = static_cast<int64_t>(NextDouble() * static_cast<double>(count));
+    return static_cast<int32_t>(least + std::min(drawn, count - 1));
 }
 
 std::string NewGuid() {

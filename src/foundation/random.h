@@ -14,6 +14,8 @@ public:
     virtual double NextDouble() = 0;
     /// Always takes two draws.
     virtual double NextNormalDistribution(double mean, double deviation);
+    /// Uniform in [least, bound), by one draw; least when that is empty.
+    int32_t NextInteger(int32_t least, int32_t bound);
 };
 
 /// One thread at a time.

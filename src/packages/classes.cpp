@@ -2,7 +2,14 @@
 
 #include "engine/class_info.h"
 #include "engine_extras/classes.h"
+#include "packages/animals/ai_brain.h"
+#include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
+#include "packages/animals/animal_input.h"
+#include "packages/animals/attack_trigger.h"
+#include "packages/animals/runtime_set.h"
+#include "packages/animals/tags.h"
+#include "packages/animals/thrower.h"
 #include "packages/camera_rig.h"
 
 namespace tessary::engine {
@@ -10,7 +17,10 @@ namespace tessary::engine {
 void RegisterPackageClasses() {
     RegisterExtraClasses();
     RegisterClasses({&CameraRig::Class(), &CameraTarget::Class()});
-    RegisterClasses({&AnimalController::Class()});
+    RegisterClasses({&AnimalController::Class(), &AnimalInput::Class(), &AIControl::Class(), &WayPoint::Class(),
+                     &AIBrain::Class(), &StopState::Class(), &PatrolState::Class(), &Stats::Class(),
+                     &Damageable::Class(), &AttackTrigger::Class(), &Thrower::Class(), &Tag::Class(), &Tags::Class(),
+                     &RuntimeSet::Class(), &RuntimeSetTrigger::Class()});
 }
 
 }  // namespace tessary::engine

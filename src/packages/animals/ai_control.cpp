@@ -1,0 +1,83 @@
+#include "packages/animals/ai_control.h"
+
+#include "engine/describe.h"
+#include "engine/scene_object.h"
+#include "packages/animals/animal_controller.h"
+
+namespace tessary::engine {
+namespace {
+
+constexpr float nearEnoughToPlace = 0.2f;
+constexpr float slack = 0.5f;  ///< how far a target may go before it is followed again
+/// It slows down over the last metre, and so keeps pace with a slower target instead of stopping and starting.
+constexpr float slowingDistance = 1, slowestPace = 0.35f;
+
+Vector2 WayOverGround(const Vector3& from, const Vector3& to) { return {to.x - from.x, to.z - from.z}; }
+
+}  // namespace
+
+const ClassInfo& AIControl::Class() {
+    static const ClassInfo info = Describe<AIControl, Component>("OrvelEngine.AIControl")
+                                      .ExecutionOrder(-10)  // before the animal moves
+                                      .Field<&AIControl::target>("target")
+                                      .Field<&AIControl::stoppingDistance>("stoppingDistance")
+                                      .Method<&AIControl::Stop>("Stop");
+    return info;
+}
+
+Ref<AIControl> AIControl::Of(const SceneObject& object) {
+    const Ref<AnimalController> animal = object.Get<AnimalController>(Where::Parents, Inactive::Include);
+    return animal ? animal->GetObject().Get<AIControl>(Where::Children, Inactive::Include)
+                  : object.Get<AIControl>(Where::Parents, Inactive::Include);
+}
+
+void AIControl::OnUpdate() {
+    if (!isFollowing_ && !place_) return;
+    if (isFollowing_ && !target) return Stop();
+    const Vector2 way = WayOverGround(GetTransform().Position(), place_ ? *place_ : target->Position());
+    const float distance = glm::length(way), left = distance - (place_ ? nearEnoughToPlace : stoppingDistance);
+    hasArrived_ = left <= (hasArrived_ ? slack : 0);
+    Steer(hasArrived_ ? Vector2(0, 0) : way / distance * std::min(slowestPace + left / slowingDistance, 1.0f));
+    if (hasArrived_) place_.reset();
+}
+
+void AIControl::OnDisabled() {
+    if (isFollowing_ || place_) Steer({0, 0});
+    place_.reset();
+}
+
+void AIControl::SetTarget(const Ref<Transform>& newTarget, bool isMoving) {
+    Stop();
+    target = newTarget;
+    isFollowing_ = isMoving;
+}
+
+void AIControl::GoTo(const Vector3& position) {
+    Stop();
+    place_ = position;
+}
+
+void AIControl::Stop() {
+    if (isFollowing_ || place_) Steer({0, 0});
+    isFollowing_ = hasArrived_ = false;
+    place_.reset();
+}
+
+float AIControl::DistanceToTarget() const {
+    if (!target) return std::numeric_limits<float>::infinity();
+    return glm::length(WayOverGround(GetTransform().Position(), target->Position()));
+}
+
+void AIControl::Steer(const Vector2& axis) {
+    if (!animal_) animal_ = GetObject().Get<AnimalController>(Where::Parents, Inactive::Include);
+    if (animal_) animal_->inputAxis = axis;
+}
+
+const ClassInfo& WayPoint::Class() {
+    static const ClassInfo info = Describe<WayPoint, Component>("OrvelEngine.WayPoint")
+                                      .Field<&WayPoint::next>("next")
+                                      .Field<&WayPoint::waitSeconds>("waitSeconds");
+    return info;
+}
+
+}  // namespace tessary::engine

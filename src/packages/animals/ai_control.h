@@ -1,0 +1,52 @@
+#pragma once
+
+#include <optional>
+
+#include "engine/component.h"
+#include "foundation/vectors.h"
+
+namespace tessary::engine {
+
+class AnimalController;
+
+/// Walks the animal on its object or above it to a target or a place, the straight way.
+class AIControl : public Component {
+public:
+    static const ClassInfo& Class();
+    void OnUpdate() override;
+    void OnDisabled() override;
+
+    /// That of the animal which the object is, or is a part of.
+    static Ref<AIControl> Of(const SceneObject& object);
+
+    /// With isMoving it walks to the target and stays with it from then on; without, it stands.
+    void SetTarget(const Ref<Transform>& target, bool isMoving);
+    /// These keep the target.
+    void GoTo(const Vector3& position);
+    void Stop();
+
+    /// It is where it was last sent.
+    bool HasArrived() const { return hasArrived_; }
+    /// Over the ground; infinite without a target.
+    float DistanceToTarget() const;
+
+    Ref<Transform> target;
+    float stoppingDistance = 1.5f;  ///< from a target
+
+private:
+    void Steer(const Vector2& axis);
+
+    Ref<AnimalController> animal_;
+    std::optional<Vector3> place_;
+    bool isFollowing_ = false, hasArrived_ = false;
+};
+
+/// A stop on a patrol.
+struct WayPoint : Component {
+    static const ClassInfo& Class();
+
+    Ref<Transform> next;
+    float waitSeconds = 2;
+};
+
+}  // namespace tessary::engine

@@ -1,0 +1,42 @@
+#include "packages/animals/animal_input.h"
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "engine_extras/input.h"
+#include "engine_extras/looks/camera.h"
+#include "engine_extras/screen/event_system.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/dialogue/dialogue.h"
+
+namespace tessary::engine {
+
+const ClassInfo& AnimalInput::Class() {
+    static const ClassInfo info = Describe<AnimalInput, Component>("OrvelEngine.AnimalInput")
+                                      .ExecutionOrder(-20);  // an AI control that walks the animal has the last word
+    return info;
+}
+
+void AnimalInput::OnUpdate() {
+    const Ref<Camera> camera = Camera::Main(GetEngine());
+    const Vector3 right = camera ? camera->Right() : Vector3(-1, 0, 0);
+    const Vector2 axis = ReadAxis();
+    Steer(Vector2(right.x, right.z) * axis.x + Vector2(right.z, -right.x) * axis.y);
+}
+
+void AnimalInput::OnDisabled() { Steer({0, 0}); }
+
+Vector2 AnimalInput::ReadAxis() const {
+    const Dialogue* const dialogue = GetEngine().Find<Dialogue>();
+    const Ref<EventSystem> events = EventSystem::Current(GetEngine());
+    if ((dialogue && dialogue->IsTalking()) || (events && events->IsTyping())) return {0, 0};
+    const Buttons<Key>& keys = GetEngine().Get<Input>().keys;
+    const auto held = [&](Key letter, Key arrow) { return keys.IsHeld(letter) || keys.IsHeld(arrow); };
+    return stick + Vector2(held(Key::D, Key::RightArrow) - held(Key::A, Key::LeftArrow),
+                           held(Key::W, Key::UpArrow) - held(Key::S, Key::DownArrow));
+}
+
+void AnimalInput::Steer(const Vector2& axis) {
+    if (const Ref<AnimalController> animal = GetObject().Get<AnimalController>()) animal->inputAxis = axis;
+}
+
+}  // namespace tessary::engine

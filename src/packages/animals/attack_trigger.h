@@ -1,0 +1,40 @@
+#pragma once
+
+#include "packages/animals/damageable.h"
+
+namespace tessary::engine {
+
+class AIControl;
+class AnimalController;
+class Collider;
+
+/// What deals damage, while it is switched on. In an animal with an AI control it is a blow: it comes with a mode and
+/// hits that control's target alone, so that bystanders stay out of the fight. Anywhere else it hits what enters the
+/// trigger collider of its object, each once, save for its damager.
+class AttackTrigger : public Component {
+public:
+    static const ClassInfo& Class();
+    void OnWake() override;
+    void OnDisabled() override;
+
+    Damage damage;  ///< without a damager, the animal or else this object is named
+    float criticalChance = 0, criticalMultiplier = 1.5f;
+
+    // Of a blow.
+    int32_t mode = 1;
+    float delay = 0.2f;  ///< from the beginning of the mode
+    float reach = 2.2f;  ///< from the animal's feet to those of its target
+
+    bool isSpentByHit = false;               ///< its object is destroyed by the first hit, like a projectile
+    StoredEvent<Ref<SceneObject>> onStruck;  ///< whom
+
+private:
+    Routine Swing(Ref<AnimalController> animal, Ref<AIControl> control);
+    void Touch(const Ref<Collider>& collider);
+    void Hit(Damageable& victim, SceneObject& attacker);
+
+    RoutineHandle swing_;
+    std::vector<Ref<Damageable>> touched_;
+};
+
+}  // namespace tessary::engine

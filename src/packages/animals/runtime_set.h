@@ -1,0 +1,60 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/asset.h"
+#include "engine/component.h"
+#include "engine/stored_event.h"
+
+namespace tessary::engine {
+
+class Collider;
+
+/// Objects that some put in and others look at, without knowing each other: the items nearby, the foes with a bar.
+class RuntimeSet : public Asset {
+public:
+    static const ClassInfo& Class();
+
+    /// Nothing for none, or for one that is in it.
+    void Add(const Ref<SceneObject>& object);
+    /// Also drops those that were destroyed.
+    void Remove(const Ref<SceneObject>& object);
+    /// The oldest that still exists; none when there is none.
+    Ref<SceneObject> First() const;
+    /// In the order in which they came; some may have been destroyed.
+    const std::vector<Ref<SceneObject>>& All() const { return all_; }
+
+    Event<Ref<SceneObject>> onAdded;
+    Event<> onEmptied;
+
+private:
+    std::vector<Ref<SceneObject>> all_;
+};
+
+/// While it is switched on, keeps in a set the objects with a tag that are in the trigger collider of its object.
+class RuntimeSetTrigger : public Component {
+public:
+    static const ClassInfo& Class();
+    void OnWake() override;
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    Ref<RuntimeSet> set;       ///< may be none, for those who only want the event
+    std::string tag = "Item";  ///< of the collider's object, or of one above it
+    StoredEvent<Ref<SceneObject>> onEntered;
+
+private:
+    struct Visitor {
+        int64_t collider;
+        Ref<SceneObject> object;
+    };
+    void Enter(const Ref<Collider>& collider);
+    void Leave(const Ref<Collider>& collider);
+    void Announce(const Ref<SceneObject>& object);
+    bool IsInside(const Ref<SceneObject>& object) const;
+
+    std::vector<Visitor> visitors_;
+};
+
+}  // namespace tessary::engine

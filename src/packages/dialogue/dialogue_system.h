@@ -1,0 +1,34 @@
+#pragma once
+
+#include "engine/component.h"
+#include "engine/stored_event.h"
+
+namespace tessary::engine {
+
+struct DialogueDatabase;
+
+/// The engine's Dialogue as a scene knows it: names the database, and lets content listen to conversations.
+class DialogueSystem : public Component {
+public:
+    static const ClassInfo& Class();
+    void OnWake() override;
+    void OnDisabled() override;  ///< ends the conversation
+
+    Ref<DialogueDatabase> database;
+    StoredEvent<Ref<Transform>> onStarted, onEnded;  ///< a conversation, with its actor
+};
+
+/// Shows a sign, such as the mark above a head, while a condition holds. It asks when the tracker is refreshed.
+class QuestIndicator : public Component {
+public:
+    static const ClassInfo& Class();
+    void OnStart() override;
+
+    std::string condition;
+    Ref<SceneObject> sign;
+
+private:
+    void Refresh();
+};
+
+}  // namespace tessary::engine

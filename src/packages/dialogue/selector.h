@@ -1,0 +1,43 @@
+#pragma once
+
+#include "engine/component.h"
+#include "engine/stored_event.h"
+
+namespace tessary::engine {
+
+struct Conversation;
+
+/// Somebody to talk to.
+class Usable : public Component {
+public:
+    static const ClassInfo& Class();
+    void OnEnabled() override;
+    void OnDisabled() override;
+
+    Ref<Conversation> conversation;
+
+private:
+    ListPlace placeOnStage_;
+};
+
+/// Stands on the player, and selects the nearest usable object in range; none during a conversation.
+class Selector : public Component {
+public:
+    static const ClassInfo& Class();
+    void OnUpdate() override;
+    void OnDisabled() override;
+
+    const Ref<Usable>& Selection() const { return selection_; }
+    /// Starts its conversation.
+    void UseSelection();
+
+    float range = 3;
+    Ref<SceneObject> prompt;  ///< shown while there is a selection: the button that uses it
+
+private:
+    void Select(const Ref<Usable>& usable);
+
+    Ref<Usable> selection_;
+};
+
+}  // namespace tessary::engine

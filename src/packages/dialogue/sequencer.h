@@ -1,0 +1,68 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "engine/object.h"
+#include "foundation/event.h"
+#include "foundation/vectors.h"
+
+namespace tessary::engine {
+
+class Dialogue;
+
+/// Plays sequences for its Dialogue: commands divided by ";", each with an optional "@seconds" from the beginning.
+///
+///     Fade(stay,1)  Fade(unstay,1)   the screen goes dark, or clear again, in so many seconds
+///     SetVariable(Alert,Hello)       a number, true, false or else a text
+///     ShowAlert(4.5)                 the variable "Alert", for so many seconds
+///     Camera(OTS Left,Vivi,1)        glides to look at that object, else at the speaker, over the listener's shoulder
+///     Continue()  None()
+///
+/// Commands run after the routines of a frame, never within Play. A faulty one is told to the console and left out.
+class Sequencer {
+public:
+    Sequencer(Engine& engine, Dialogue& dialogue);
+
+    enum class Owner { Game, Line };
+    void Play(std::string_view script, Owner owner);
+    /// Drops the commands that still wait.
+    void Cancel(Owner owner);
+    /// Drops all, and takes fade and alert back.
+    void Reset();
+    void ReleaseCamera() { glide_.reset(); }
+
+    Event<float, float> onFade;                ///< to this darkness from 0 to 1, in so many seconds
+    Event<const std::string&, float> onAlert;  ///< for so many seconds
+
+private:
+    struct Command {
+        void (Sequencer::*run)(std::string_view arguments);
+        std::string text, arguments;
+        double due;
+        Owner owner;
+    };
+    struct Glide {
+        Vector3 eye;
+        Quaternion rotation;
+        float secondsLeft;
+    };
+    Command Parse(std::string_view text, Owner owner) const;
+    void Advance();
+    void MoveCamera();
+
+    void Fade(std::string_view arguments);
+    void SetVariable(std::string_view arguments);
+    void ShowAlert(std::string_view arguments);
+    void Aim(std::string_view arguments);
+    void Continue(std::string_view arguments);
+    void None(std::string_view) {}
+
+    Engine& engine_;
+    Dialogue& dialogue_;
+    std::vector<Command> waiting_, due_;  ///< by time, the next one first
+    std::optional<Glide> glide_;
+};
+
+}  // namespace tessary::engine
