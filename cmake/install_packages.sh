@@ -1,6 +1,6 @@
 # Sourced by the commands of the repository: installs the Debian packages that are missing, quietly.
 packages=(g++ cmake ninja-build libboost1.81-dev nlohmann-json3-dev libssl-dev libglm-dev libgtest-dev libgmock-dev
-    libbenchmark-dev libbullet-dev pkgconf ccache mold
+    libbenchmark-dev libbullet-dev liblua5.4-dev pkgconf ccache mold
     libsdl2-dev libepoxy-dev libpng-dev libgl1 libegl1 libegl-mesa0 libglx-mesa0 libgl1-mesa-dri
     libimgui-dev fonts-quicksand libopenal-dev)
 missing=()

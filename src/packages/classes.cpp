@@ -11,6 +11,11 @@
 #include "packages/animals/tags.h"
 #include "packages/animals/thrower.h"
 #include "packages/camera_rig.h"
+#include "packages/dialogue/conversation.h"
+#include "packages/dialogue/dialogue_database.h"
+#include "packages/dialogue/dialogue_screen.h"
+#include "packages/dialogue/dialogue_system.h"
+#include "packages/dialogue/selector.h"
 
 namespace tessary::engine {
 
@@ -21,6 +26,9 @@ void RegisterPackageClasses() {
                      &AIBrain::Class(), &StopState::Class(), &PatrolState::Class(), &Stats::Class(),
                      &Damageable::Class(), &AttackTrigger::Class(), &Thrower::Class(), &Tag::Class(), &Tags::Class(),
                      &RuntimeSet::Class(), &RuntimeSetTrigger::Class()});
+    RegisterClasses({&Conversation::Class(), &DialogueDatabase::Class(), &DialogueSystem::Class(),
+                     &QuestIndicator::Class(), &Usable::Class(), &Selector::Class(), &SpeechPanel::Class(),
+                     &QuestTracker::Class(), &SequenceScreen::Class()});
 }
 
 }  // namespace tessary::engine

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/object.h"
+#include "foundation/epoch.h"
 #include "foundation/event.h"
 #include "packages/dialogue/lua_value.h"
 
@@ -89,11 +90,12 @@ public:
     Event<> onRefresh;
 
 private:
+    bool HasLine();
+    const Epoch& BeginTurn();
     const Line* FindLine(const Conversation& conversation, const std::string& name);
     void Leave(const std::string& script, const std::string& next);
     void Speak(const Line& line);
     void Offer();
-    bool RunScript(const std::string& script);
 
     Ref<DialogueDatabase> database_;
     std::map<std::string, LuaValue, std::less<>> variables_;
@@ -104,7 +106,7 @@ private:
     Speech speech_;
     const Line* line_ = nullptr;  ///< of the speech's conversation; null between two lines
     std::vector<const Response*> offered_;
-    uint64_t turn_ = 0;  ///< moves whenever the conversation does: scripts and handlers may end it or start another
+    Epoch turn_;  ///< ends whenever the conversation moves on: scripts and handlers may end it or start another
 
     std::unique_ptr<LuaInterpreter> lua_;
     std::unique_ptr<Sequencer> sequencer_;

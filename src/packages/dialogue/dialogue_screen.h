@@ -23,6 +23,7 @@ public:
     std::string continueText = "Continue";
 
 private:
+    std::string ResponsePath(size_t index) const;
     void Show();
     void Cover(bool isCovered);
 

@@ -23,12 +23,13 @@ class QuestIndicator : public Component {
 public:
     static const ClassInfo& Class();
     void OnStart() override;
+    void OnLateUpdate() override;
 
     std::string condition;
     Ref<SceneObject> sign;
 
 private:
-    void Refresh();
+    bool isStale_ = true;
 };
 
 }  // namespace tessary::engine

@@ -43,10 +43,12 @@ private:
         double due;
         Owner owner;
     };
+    struct Shot {
+        Vector3 eye, aim;
+    };
     struct Glide {
-        Vector3 eye;
-        Quaternion rotation;
-        float secondsLeft;
+        Shot from, to;
+        float seconds, progress = 0;
     };
     Command Parse(std::string_view text, Owner owner) const;
     void Advance();

@@ -1,0 +1,46 @@
+#include "packages/dialogue/dialogue_system.h"
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "packages/dialogue/dialogue.h"
+#include "packages/dialogue/dialogue_database.h"
+
+namespace tessary::engine {
+
+const ClassInfo& DialogueSystem::Class() {
+    static const ClassInfo info = Describe<DialogueSystem, Component>("OrvelEngine.DialogueSystem")
+                                      .ExecutionOrder(-50)  // others ask for variables when they wake
+                                      .Field<&DialogueSystem::database>("database")
+                                      .Field<&DialogueSystem::onStarted>("onStarted")
+                                      .Field<&DialogueSystem::onEnded>("onEnded");
+    return info;
+}
+
+void DialogueSystem::OnWake() {
+    Dialogue& dialogue = GetEngine().Get<Dialogue>();
+    Listen(dialogue.onStarted, [this](const Ref<Transform>& actor) { onStarted.Raise(actor); });
+    Listen(dialogue.onEnded, [this](const Ref<Transform>& actor) { onEnded.Raise(actor); });
+    dialogue.Use(database);
+}
+
+void DialogueSystem::OnDisabled() { GetEngine().Get<Dialogue>().EndConversation(); }
+
+const ClassInfo& QuestIndicator::Class() {
+    static const ClassInfo info = Describe<QuestIndicator, Component>("OrvelEngine.QuestIndicator")
+                                      .Field<&QuestIndicator::condition>("condition")
+                                      .Field<&QuestIndicator::sign>("sign");
+    return info;
+}
+
+void QuestIndicator::OnStart() {
+    Listen(GetEngine().Get<Dialogue>().onRefresh, [this] { isStale_ = true; });
+}
+
+// Not at once: by now the script that changed a quest has ended, and the game has registered its functions.
+void QuestIndicator::OnLateUpdate() {
+    if (!std::exchange(isStale_, false)) return;
+    const bool isShown = GetEngine().Get<Dialogue>().Holds(condition);
+    if (sign) sign->SetActive(isShown);
+}
+
+}  // namespace tessary::engine
