@@ -1,9 +1,12 @@
+#include <random>
+
 #include "engine_extras/classes.h"
 #include "engine_extras/looks/renderer.h"
 #include "engine_extras/physics/collider.h"
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
 #include "tests/toolkit/toolkit_support.h"
+#include "toolkit/connections/client_connections.h"
 #include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/prefab_sync_group.h"
 
@@ -128,6 +131,60 @@ TEST_F(SyncGroupTest, WhatIsHungOnAGroupLaterGoesByItself) {
     engine::Destroy(load->GetObject());
     Run();
     EXPECT_THAT(bert.All("wheel"), SizeIs(3));
+}
+
+class RandomGroupsTest : public SyncGroupTest, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomGroupsTest, testing::Range(0, SeedCount()));
+
+TEST_P(RandomGroupsTest, PeersThatComeAndGoAgreeOnGroupsAndConnections) {
+    AddTemplate("badge", {.sync = R"("authorityTransferType": "NotTransferable")"});
+    std::mt19937 random(GetParam());
+    std::vector<Sync> carts[3];
+    for (int i = 0; i < 3; ++i) {
+        TestGame& game = AddGame(NoPrefix);
+        game.bridge->ClientConnectionEntry = game.Config("badge");
+        Connect(game);
+        game.Lose(0.2f, random());
+    }
+    for (int step = 0; step < 40; ++step) {
+        const size_t who = random() % 3;
+        TestGame& game = *games[who];
+        const Sync cart = carts[who].empty() ? nullptr : carts[who][random() % carts[who].size()];
+        const auto deed = random() % 6;
+        if (deed == 0) {
+            game.Lose(0);  // a goodbye that is lost only makes the others wait for the time-out
+            game.bridge->Disconnect();
+            game.bridge->Reconnect();
+            game.Lose(0.2f, random());
+        } else if (deed == 1 || !cart) {
+            carts[who].push_back(game.Spawn("cart"));
+        } else if (deed == 2) {
+            engine::Destroy(cart->GetObject());
+        } else if (deed == 3) {
+            GroupOf(cart).SetEnabled(false), GroupOf(cart).SetEnabled(true);
+        } else {
+            cart->GetObject().SetActive(false), cart->GetObject().SetActive(true);
+        }
+        Run(static_cast<double>(random() % 8) / 60);
+    }
+    for (const auto& game : games) game->Lose(0);
+    Run(3);
+    for (const auto& game : games)
+        for (const Sync& wheel : game->All("wheel"))
+            if (wheel->HasStateAuthority()) wheel->tessaryTag = Format("{0} {1}", wheel->Name(), random());
+    Run();
+
+    const auto ids = [](const TestGame& game) {
+        std::vector<ClientID> all;
+        for (const auto& connection : game.bridge->ClientConnections()->GetAll()) all.push_back(connection->ClientId);
+        return all;
+    };
+    for (const auto& game : games) {
+        EXPECT_THAT(Wheels(*game), testing::UnorderedElementsAreArray(Wheels(*games[0])));
+        EXPECT_THAT(Wheels(*game), SizeIs(3 * game->All("cart").size()));
+        EXPECT_EQ(ids(*game), ids(*games[0]));
+        EXPECT_THAT(game->All("badge"), SizeIs(3));
+    }
 }
 
 using ComponentActionsTest = NetworkTest;

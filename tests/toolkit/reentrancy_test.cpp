@@ -196,10 +196,6 @@ TEST_P(RandomGamesTest, EndInAgreement) {
     ExpectNoErrors();
 }
 
-int SeedCount() {
-    const char* const count = std::getenv("TESSARY_SEEDS");
-    return count ? std::atoi(count) : 5;
-}
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomGamesTest, testing::Range(0, SeedCount()));
 
 }  // namespace

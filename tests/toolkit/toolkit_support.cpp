@@ -50,6 +50,11 @@ void RecordEvents(TessarySync& sync, std::vector<std::string>& events, Subscript
     record(sync.OnAuthTransferComplete, "transferred");
 }
 
+int SeedCount() {
+    const char* const count = std::getenv("TESSARY_SEEDS");
+    return count ? std::atoi(count) : 5;
+}
+
 Entity CreatePlain(local::TestClient& client, const PlainEntity& entity) {
     std::vector<ComponentRecord> records;
     records.push_back(Component(position, entity.position));

@@ -46,6 +46,9 @@ struct PlainEntity {
 };
 Entity CreatePlain(local::TestClient& client, const PlainEntity& entity);
 
+/// How many seeds a random run plays: a few, or what the variable TESSARY_SEEDS says.
+int SeedCount();
+
 /// Matches a line of TakeProblems by its log event.
 inline auto Logged(const std::string& event) { return testing::HasSubstr("logId=" + event); }
 
