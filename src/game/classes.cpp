@@ -6,12 +6,14 @@
 #include "game/world/grass_tile.h"
 #include "game/world/land.h"
 #include "packages/classes.h"
+#include "toolkit_extras/queries/tessary_query.h"
 #include "toolkit_extras/world_dialog/world_dialog.h"
 
 namespace tessary::game {
 
 void RegisterGameClasses() {
     engine::RegisterPackageClasses();
+    RegisterQueryClasses();
     RegisterWorldDialogClasses();
     engine::RegisterClasses({&Land::Class(), &InstancedIndirectGrassRenderer::Class(),
                              &Near_InstancedIndirectGrassRenderer::Class(), &InstancedIndirectGrassPosDefine::Class(),

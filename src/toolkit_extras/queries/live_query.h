@@ -1,0 +1,32 @@
+#pragma once
+
+#include "foundation/vectors.h"
+#include "toolkit_extras/queries/tessary_query.h"
+
+namespace tessary {
+
+/// Asks for the entities around its object, and follows it. When it is switched off, an entity that it has made goes;
+/// that of a networked object stays, and keeps the area that was sent last.
+class TessaryLiveQuery final : public TessaryQuery {
+public:
+    static const engine::ClassInfo& Class();
+
+    float extent = 0;  ///< the radius of the area; 0 asks for everything
+    /// It is sent again when the extent has changed, or the object has moved, by more than this.
+    float extentUpdateThreshold = 0.01f, distanceUpdateThreshold = 0.01f;
+
+private:
+    void CreateQuery() override;
+    bool NeedsUpdate() const override;
+    void UpdateQuery(bool queryActive) override;
+    void OnFloatingOriginShifted() override { UpdateQuery(IsActive()); }
+    void OnDisconnected() override;
+
+    void DestroyOwnEntity();
+
+    Vector3 lastPosition_;  // as they were sent
+    float lastExtent_ = 0;
+    Entity ownEntity_ = Entity::InvalidRelative;  ///< the only one that it may destroy
+};
+
+}  // namespace tessary

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+
+#include "toolkit_extras/queries/tessary_query.h"
+
+namespace tessary {
+
+/// Asks for the entities with a tag (TessarySync::tessaryTag), wherever they are. Switching it off withdraws the tag;
+/// an entity that it has made stays until the disconnect.
+class TessaryTagQuery final : public TessaryQuery {
+public:
+    static const engine::ClassInfo& Class();
+
+    std::string tessaryTag;  ///< a change is sent in the same frame; an empty one asks for nothing, with a warning
+
+private:
+    void CreateQuery() override;
+    bool NeedsUpdate() const override { return tessaryTag != lastTag_; }
+    void UpdateQuery(bool queryActive) override;
+    void EnsureEntity();
+
+    std::string lastTag_;
+    bool tagIsSet_ = false;
+};
+
+}  // namespace tessary

@@ -1,0 +1,68 @@
+#include "toolkit_extras/queries/tessary_query.h"
+
+#include "core/client_core.h"
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/sync/tessary_sync.h"
+#include "toolkit_extras/queries/live_query.h"
+#include "toolkit_extras/queries/tag_query.h"
+
+namespace tessary {
+
+void RegisterQueryClasses() { engine::RegisterClasses({&TessaryLiveQuery::Class(), &TessaryTagQuery::Class()}); }
+
+const engine::ClassInfo& TessaryQuery::Class() {
+    // After the game's scripts, so that what they change is sent in the same frame.
+    static const engine::ClassInfo info =
+        engine::Describe<TessaryQuery, Component>("Tessary.Toolkit.TessaryQuery").ExecutionOrder(900);
+    return info;
+}
+
+void TessaryQuery::OnStart() {
+    bridge_ = GetEngine().Get<TessaryBridgeStore>().TryGetBridge(GetObject().GetScene(), BridgeResolve, *this);
+    if (!bridge_) return SetEnabled(false);
+
+    Listen(bridge_->OnAfterFloatingOriginShifted(), [this](const FloatingOriginShiftArgs&) {
+        if (IsConnected()) OnFloatingOriginShifted();
+    });
+    Listen(bridge_->onConnected, [this](const TessaryBridge::Self&) { OnConnected(); });
+    Listen(bridge_->onDisconnected, [this](const TessaryBridge::Self&, ConnectionCloseReason) { OnDisconnected(); });
+    OnConnected();
+}
+
+void TessaryQuery::OnConnected() {
+    // An earlier listener may have disconnected again.
+    if (!IsConnected() || !GetObject().IsActive()) return;
+    BorrowEntity();
+    CreateQuery();
+}
+
+void TessaryQuery::BorrowEntity() {
+    const engine::Ref<TessarySync> sync = GetObject().Get<TessarySync>(engine::Where::Parents);
+    if (sync && sync->EntityState()) EntityID = sync->EntityID();
+}
+
+void TessaryQuery::OnEnabled() {
+    if (!IsConnected()) return;
+    // A networked object that was inactive has a new entity now.
+    if (EntityID.IsValid() && !Client().EntityExists(EntityID)) {
+        EntityID = Entity::InvalidRelative;
+        BorrowEntity();
+    }
+    UpdateQuery(true);
+}
+
+void TessaryQuery::OnUpdate() {
+    if (IsConnected() && NeedsUpdate()) UpdateQuery(true);
+}
+
+void TessaryQuery::OnDisabled() {
+    if (IsConnected()) UpdateQuery(false);
+}
+
+bool TessaryQuery::IsConnected() const { return bridge_ && bridge_->IsConnected(); }
+ClientCore& TessaryQuery::Client() const { return *bridge_->Client(); }
+AbsoluteSimulationFrame TessaryQuery::CurrentFrame() const { return Client().NetworkTime().ClientSimulationFrame(); }
+
+}  // namespace tessary
