@@ -26,8 +26,10 @@ public:
 
     tessary::ClientID ClientID() const { return connection_->ClientID(); }
     ClientConnection& Connection() { return *connection_; }
-    Entity connectionEntity;  ///< stands for the client in the room
-    size_t madeCount = 0;     ///< of its entities that are still there, whoever holds them
+    const EntityNames& Names() const { return names_; }
+    Entity connectionEntity;         ///< stands for the client in the room
+    bool isSimulatorOrHost = false;  ///< it may speak in the name of the game server
+    size_t madeCount = 0;            ///< of its entities that are still there, whoever holds them
 
     /// Logs what the client or its connection does wrong, as long as that is not too often.
     void WarnThrottled(Warning warning, std::string_view text, Logger::Args args);

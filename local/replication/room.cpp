@@ -1,5 +1,6 @@
 #include "local/replication/room.h"
 
+#include "schema/network_id.h"
 #include "schema/registry.h"
 
 namespace tessary::local {
@@ -9,6 +10,7 @@ constexpr auto queryCenter = FindField<Vector3>("WorldPositionQuery", "position"
 constexpr auto queryRadius = FindField<float>("WorldPositionQuery", "radius");
 constexpr auto queryTag = FindField<std::string_view>("TagQuery", "tag");
 constexpr auto uniqueId = FindField<std::string_view>("UniqueID", "uuid");
+constexpr auto assetId = FindField<int32_t>("AssetId", "value");
 constexpr auto connectionId = FindField<uint32_t>("Connection", "id");
 constexpr auto connectionType = FindField<int32_t>("Connection", "type");
 constexpr auto connectionScene = FindField<uint32_t>("ConnectionScene", "value");
@@ -30,6 +32,15 @@ bool IsOfTheServer(const CommandRecord& command) {
     const CommandType* types[] = {&FindCommand("QuerySynced"), &FindCommand("PersistenceReady"),
                                   &FindCommand("SceneIndexChanged")};
     return std::ranges::find(types, &command.Type()) != std::end(types);
+}
+
+/// Trainers send their passwords to whatever entity has the template of the player service.
+void DropFalsePlayerService(Participant& sender, ComponentChanges& components) {
+    static const int32_t playerService = NetworkIdOf(templates::playerService);
+    if (sender.isSimulatorOrHost || components.TryGet(assetId) != playerService) return;
+    components.DropUpdate(assetId.type->id);
+    sender.WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting,
+                         "The client may not make a player service. The asset id is dropped.", {});
 }
 
 CommandRecord SaidBy(const Participant& sender, CommandRecord command, MessageTarget routing) {
@@ -67,11 +78,13 @@ Participant* Room::Find(ClientID client) {
 
 // Clients come and go.
 
-Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type, uint32_t scene) {
+Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type, bool isHost,
+                        uint32_t scene) {
     const ClientID client = connection->ClientID();
     logger_.Info("client joined", {{"client", client}, {"type", type}, {"from", connection->ToString()}});
     Participant& participant =
         *(participants_[client] = std::make_unique<Participant>(*this, std::move(connection), clock_, logger_));
+    participant.isSimulatorOrHost = isHost || type == ConnectionType::Simulator;
 
     if (WorldEntity* entity = Make(client)) {
         entity->isConnection = true;
@@ -175,6 +188,7 @@ void Room::HandleCreate(Participant& sender, Entity id, ComponentChanges& compon
 void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
     WorldEntity* entity = FindEntity(id);
     if (!entity || entity->stateHolder != sender.ClientID()) return;  // it may have lost it without knowing yet
+    DropFalsePlayerService(sender, components);
     const uint64_t lastChange = entity->LastChange();
     const bool isUnique = ClaimUniqueId(*entity, components);
     entity->Apply(components, origin, sender.ClientID(), ++changeCount_);
@@ -266,6 +280,7 @@ void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
 
 bool Room::MaySend(const Participant& sender, const CommandRecord& command) {
     if (IsOfTheServer(command)) return false;
+    if (command.Type().traits.senderIsSimulator && !sender.isSimulatorOrHost) return false;
     if (!command.Type().traits.senderOwnsFirstEntity) return true;
     std::optional<Entity> first;
     command.VisitEntityRefs([&](Entity entity) {

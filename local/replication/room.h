@@ -25,7 +25,8 @@ public:
     /// Rises with every change of an entity.
     uint64_t ChangeCount() const { return changeCount_; }
 
-    Participant& Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type, uint32_t scene);
+    Participant& Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type, bool isHost,
+                      uint32_t scene);
     Participant* Find(ClientID client);
     /// Sends to everybody whose turn it is, and lets those go whose connection has ended.
     void Update(AbsoluteSimulationFrame frame);

@@ -195,6 +195,7 @@ std::optional<Server::Client> Server::Enter(InOctetStream& packet, const Room* r
     lastClientId_ = lastClientId_ % INT32_MAX + 1;
     Client client{.id = ClientID(lastClientId_),
                   .type = info->IsSimulator ? ConnectionType::Simulator : ConnectionType::Client,
+                  .isHost = !info->RoomSecret.empty(),
                   .scene = info->Scene,
                   .roomId = room->Settings().id,
                   .session = session};
@@ -216,7 +217,7 @@ void Server::HandlePacket(Client& client, PooledInStream packet) {
     client.entering->HandlePacket(std::move(packet), payloads);
     if (!client.entering->IsEstablished()) return;
     if (room && !room->IsFull()) {
-        room->Join(std::move(client.entering), client.type, client.scene).HandlePayloads(payloads);
+        room->Join(std::move(client.entering), client.type, client.isHost, client.scene).HandlePayloads(payloads);
         return;
     }
     const auto reason = room ? ConnectionCloseReason::RoomFull : ConnectionCloseReason::RoomNotFound;

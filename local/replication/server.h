@@ -37,6 +37,7 @@ private:
     struct Client {
         ClientID id;
         tessary::ConnectionType type;
+        bool isHost = false;  ///< it has given the secret of the room
         uint32_t scene;
         uint16_t roomId;
         SessionID session;  ///< only for datagrams

@@ -1,6 +1,11 @@
 #include "game/classes.h"
 
 #include "engine/class_info.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/creatures/owner.h"
+#include "game/player/grovlin_item.h"
+#include "game/player/player_handler.h"
+#include "game/player/trainer.h"
 #include "game/world/draw_grass.h"
 #include "game/world/grass.h"
 #include "game/world/grass_tile.h"
@@ -15,6 +20,8 @@ void RegisterGameClasses() {
     engine::RegisterPackageClasses();
     RegisterQueryClasses();
     RegisterWorldDialogClasses();
+    engine::RegisterClasses({&PlayerHandler::Class(), &MPlayerController::Class(), &GrovlinItem::Class()});
+    engine::RegisterClasses({&GrovlinController::Class(), &Owner::Class()});
     engine::RegisterClasses({&Land::Class(), &InstancedIndirectGrassRenderer::Class(),
                              &Near_InstancedIndirectGrassRenderer::Class(), &InstancedIndirectGrassPosDefine::Class(),
                              &DrawGrass::Class()});

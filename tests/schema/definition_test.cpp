@@ -54,7 +54,14 @@ TEST(DefinitionTest, WhatATrainerAsksForMustComeFromItsOwner) {
         marked.push_back(type.id);
         EXPECT_EQ(type.fields[0].kind, KindOf<Entity>()) << type.id;
     }
-    EXPECT_THAT(marked, ElementsAre(28, 30, 32, 33, 34, 36, 37, 38));
+    EXPECT_THAT(marked, ElementsAre(28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38));
+}
+
+TEST(DefinitionTest, WhatChangesMoreThanAPictureMustComeFromTheGameServer) {
+    std::vector<uint32_t> marked;
+    for (const CommandType& type : Definition::CommandTypes())
+        if (type.traits.senderIsSimulator) marked.push_back(type.id);
+    EXPECT_THAT(marked, ElementsAre(8, 13, 18, 24, 40, 42, 44, 47, 52, 53, 57, 59, 60, 62, 100, 101, 102, 103, 104));
 }
 
 TEST(DefinitionTest, UnknownTypesCannotBeRead) {

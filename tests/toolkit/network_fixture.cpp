@@ -16,21 +16,21 @@ std::string AfterComma(const std::string& json) { return json.empty() ? json : "
 
 }  // namespace
 
-TessarySyncConfig& TestGame::Config(const std::string& assetId) const {
+TessarySyncConfig& TestGame::Config(std::string_view assetId) const {
     return *engine->Get<TessarySyncConfigRegistry>().TryGetFromAssetId(assetId);
 }
 
-TestGame::Sync TestGame::Spawn(const std::string& assetId, const Vector3& position) const {
+TestGame::Sync TestGame::Spawn(std::string_view assetId, const Vector3& position) const {
     return Config(assetId).GetInstance({.bridge = bridge, .position = position});
 }
 
-std::vector<TestGame::Sync> TestGame::All(const std::string& assetId, engine::Inactive inactive) const {
+std::vector<TestGame::Sync> TestGame::All(std::string_view assetId, engine::Inactive inactive) const {
     std::vector<Sync> all = engine->scenes.FindAll<TessarySync>(inactive);
     std::erase_if(all, [&](const Sync& sync) { return sync->AssetId() != assetId; });
     return all;
 }
 
-TestGame::Sync TestGame::First(const std::string& assetId) const {
+TestGame::Sync TestGame::First(std::string_view assetId) const {
     const std::vector<Sync> all = All(assetId);
     return all.empty() ? nullptr : all.front();
 }
@@ -91,19 +91,37 @@ void NetworkTest::AddTemplate(const std::string& assetId, const TemplateText& te
     WriteContent("project", R"({"preloaded": ["registry"]})");
 }
 
-TestGame& NetworkTest::AddGame(const BridgeSetup& setup) {
+void NetworkTest::StartEngine(engine::Engine& engine) { Toolkit::Start(engine); }
+
+TestGame& NetworkTest::AddEngine() {
     TestGame& game = *games.emplace_back(std::make_unique<TestGame>());
     game.engine = std::make_unique<engine::Engine>(engine::EngineSettings{.content = folder_});
-    Toolkit::Start(*game.engine);
+    StartEngine(*game.engine);
+    return game;
+}
+
+TestGame& NetworkTest::GiveNetwork(TestGame& game) {
+    game.network = world->MakeNetwork();
+    game.bridge->SetTransportFactory(game.network);
+    return game;
+}
+
+TestGame& NetworkTest::AddGameIn(const std::string& scene) {
+    TestGame& game = AddEngine();
+    game.scene = game.engine->scenes.LoadNow(scene);
+    game.bridge = game.engine->scenes.FindFirst<TessaryBridge>();
+    return GiveNetwork(game);
+}
+
+TestGame& NetworkTest::AddGame(const BridgeSetup& setup) {
+    TestGame& game = AddEngine();
     game.scene = game.engine->scenes.Create("Test");
     engine::SceneObject& object = game.engine->Create("Bridge");
     object.SetActive(false);
     game.bridge = object.Add<TessaryBridge>();
     if (setup) setup(*game.bridge);
     object.SetActive(true);
-    game.network = world->MakeNetwork();
-    game.bridge->SetTransportFactory(game.network);
-    return game;
+    return GiveNetwork(game);
 }
 
 TestGame& NetworkTest::Join(const BridgeSetup& setup) {

@@ -29,13 +29,13 @@ struct TestGame {
     using Sync = engine::Ref<TessarySync>;
 
     /// The config of a template that the test has added.
-    TessarySyncConfig& Config(const std::string& assetId) const;
+    TessarySyncConfig& Config(std::string_view assetId) const;
     /// A new object of this peer.
-    Sync Spawn(const std::string& assetId, const Vector3& position = {}) const;
+    Sync Spawn(std::string_view assetId, const Vector3& position = {}) const;
     /// The active objects of a template, in the order of the hierarchy.
-    std::vector<Sync> All(const std::string& assetId, engine::Inactive inactive = engine::Inactive::Skip) const;
+    std::vector<Sync> All(std::string_view assetId, engine::Inactive inactive = engine::Inactive::Skip) const;
     /// The first of them; none when there is none.
-    Sync First(const std::string& assetId) const;
+    Sync First(std::string_view assetId) const;
     /// So many of its packets get lost, in both directions, in a way that the seed repeats.
     void Lose(float rate, uint64_t seed = 1) const;
 
@@ -74,6 +74,12 @@ protected:
     /// A file of the games' content folder; the path is without ".json".
     void WriteContent(const std::string& path, const std::string& json);
 
+    /// Where the content of the games lies.
+    const std::filesystem::path& Folder() const { return folder_; }
+    /// What comes before the first scene of each game.
+    virtual void StartEngine(engine::Engine& engine);
+    /// A game that has loaded this scene, which has a bridge; it is not connected.
+    TestGame& AddGameIn(const std::string& scene);
     /// A game whose bridge has woken, after the setup, and is not connected.
     TestGame& AddGame(const BridgeSetup& setup = {});
     /// A game that is in the world already.
@@ -100,6 +106,9 @@ protected:
     Subscriptions subscriptions;  ///< for the test's listeners; they end before the games do
 
 private:
+    TestGame& AddEngine();
+    TestGame& GiveNetwork(TestGame& game);
+
     std::filesystem::path folder_;
     std::vector<std::string> configPaths_;
     std::vector<std::string> problems_;

@@ -1,10 +1,13 @@
 #pragma once
 
+#include "schema/project/templates.h"
 #include "schema/record/record_type.h"
 
 /// The commands of the game: one for each networked method of an object template. Type ids 7 to 64 follow the order of
 /// the names, which are the template's id and the command's.
 namespace tessary::project {
+
+using namespace templates;
 
 // Creatures
 inline constexpr auto attackNow = Fields();
@@ -57,84 +60,76 @@ inline constexpr auto takeItemSuccess = Fields(Field<std::string_view>("itemId")
                                                Field<int32_t>("amount"), Field<bool>("uiAlert"));
 
 inline constexpr CommandTraits senderOwnsFirstEntity{.senderOwnsFirstEntity = true};
+inline constexpr CommandTraits senderIsSimulator{.senderIsSimulator = true};
 
 inline constexpr auto commands = std::to_array<CommandType>({
-    // Creature A
-    {"_1c748e0c82f5f4534988a68ab5798403_839f0eea044347dd800c4b2f324112c8", setGrovlinTarget},
-    {"_1c748e0c82f5f4534988a68ab5798403_9b728f524cb9498ea70318db0344acca", destroyGrovlin},
-    {"_1c748e0c82f5f4534988a68ab5798403_bf34679d90834d81b3301cd6c01ed539", attackNow},
-    {"_1c748e0c82f5f4534988a68ab5798403_c5658cc3ed9b44589fb5a31a0d589703", attackNowWithMode},
-    {"_1c748e0c82f5f4534988a68ab5798403_d9e0eb5fe00744139b017bb3a5b9e30c", setPlayerTargetAndFollow},
-    // Creature A
-    {"_21656eb7f8431443082de9d2546c9462_839f0eea044347dd800c4b2f324112c8", setGrovlinTarget},
-    {"_21656eb7f8431443082de9d2546c9462_9b728f524cb9498ea70318db0344acca", destroyGrovlin},
-    {"_21656eb7f8431443082de9d2546c9462_bf34679d90834d81b3301cd6c01ed539", attackNow},
-    {"_21656eb7f8431443082de9d2546c9462_c5658cc3ed9b44589fb5a31a0d589703", attackNowWithMode},
-    {"_21656eb7f8431443082de9d2546c9462_d9e0eb5fe00744139b017bb3a5b9e30c", setPlayerTargetAndFollow},
-    // Creature A
-    {"_4c71288b1a094465da0da783c22167d3_839f0eea044347dd800c4b2f324112c8", setGrovlinTarget},
-    {"_4c71288b1a094465da0da783c22167d3_9b728f524cb9498ea70318db0344acca", destroyGrovlin},
-    {"_4c71288b1a094465da0da783c22167d3_bf34679d90834d81b3301cd6c01ed539", attackNow},
-    {"_4c71288b1a094465da0da783c22167d3_c5658cc3ed9b44589fb5a31a0d589703", attackNowWithMode},
-    {"_4c71288b1a094465da0da783c22167d3_d9e0eb5fe00744139b017bb3a5b9e30c", setPlayerTargetAndFollow},
-    // Creature B1
-    {"_63d485369273244a6a17d658e624e22f_0086deef0e83490197612c95e4b91d2c", setGrovlinTarget},
-    {"_63d485369273244a6a17d658e624e22f_35bb61edc65d44a591d8e9c800b7b996", attackNow},
-    {"_63d485369273244a6a17d658e624e22f_3aac644e219647a48ccf682d5c3bd26c", destroyGrovlin},
-    {"_63d485369273244a6a17d658e624e22f_e84f9d9b08574c29878c4ba254114505", attackNowWithObject},
-    {"_63d485369273244a6a17d658e624e22f_ea2035bc2550447f8cef2c7b24b8dc50", attackNowWithMode},
-    {"_63d485369273244a6a17d658e624e22f_f0000e8b6c1d43c285da42923f2e5c09", setPlayerTargetAndFollow},
-    // Player service
-    {"_675f19afb6c974753a2d3d75e76acb79_35ec2c24678843378760091367943282", relocateCompanion, senderOwnsFirstEntity},
-    {"_675f19afb6c974753a2d3d75e76acb79_4d084e6be06d45f6a9b7e782d87d3390", killGrovlin},
-    {"_675f19afb6c974753a2d3d75e76acb79_58625ef8c40245c18f5e4a41a7d17a66", dropItem, senderOwnsFirstEntity},
-    {"_675f19afb6c974753a2d3d75e76acb79_603b1e42681f4951b3cdee03ab22bdae", addGvlExp},
-    {"_675f19afb6c974753a2d3d75e76acb79_6d6af3b7f6b74882942f8b28a4538409", spawnCompanion, senderOwnsFirstEntity},
-    {"_675f19afb6c974753a2d3d75e76acb79_7f1dceb52d0a44479fe006fc7dfc1f1e", playerLogin, senderOwnsFirstEntity},
-    {"_675f19afb6c974753a2d3d75e76acb79_89c083b8eedd44d082ac551b2a5150bf", pickItem, senderOwnsFirstEntity},
-    {"_675f19afb6c974753a2d3d75e76acb79_ad0fd3f20dac4a9b9af3c9ef21c0a957", updateGrovlinStats},
-    {"_675f19afb6c974753a2d3d75e76acb79_e13b069fc9f547e488ae85d48549f9f8", buyItem, senderOwnsFirstEntity},
-    {"_675f19afb6c974753a2d3d75e76acb79_f5590d31f008462ea4399eb96a155f88", abandonCompanionAuthority,
-     senderOwnsFirstEntity},
-    {"_675f19afb6c974753a2d3d75e76acb79_fecbea35e3e34a94921a15b7f75ee7dc", updateQuestVariable, senderOwnsFirstEntity},
-    // Trainer avatar A
-    {"_861edf5d44f9b4a779d51509bfb5992e_09c3e98422654a8883da6f58d9876c13", notify},
-    {"_861edf5d44f9b4a779d51509bfb5992e_12cf987370ae45f3a77565d81b44dc14", loginError},
-    {"_861edf5d44f9b4a779d51509bfb5992e_199e392a6fef4961ac03865d8f5ad6fd", clearBattleUI},
-    {"_861edf5d44f9b4a779d51509bfb5992e_5ce23019594c41e297a0ede522a3b193", companionDied},
-    {"_861edf5d44f9b4a779d51509bfb5992e_5d5b4398ee5c4ebab8c63ae85e992373", removeStat},
-    {"_861edf5d44f9b4a779d51509bfb5992e_6e66fc436b8944318de8bb2e8c51eeb6", loginSuccess},
-    {"_861edf5d44f9b4a779d51509bfb5992e_70edf364aa9846b8919ae9ea29b9f6c0", addStat},
-    {"_861edf5d44f9b4a779d51509bfb5992e_7a04491a16b6453ea60076d345ba32be", updateCompanionExp},
-    {"_861edf5d44f9b4a779d51509bfb5992e_8f7987be7ff44b2881d9dbedeb4a6c1b", assignCompanion},
-    {"_861edf5d44f9b4a779d51509bfb5992e_99479270946349a3928fd07e9f79e251", sendBattleMoveNotification},
-    {"_861edf5d44f9b4a779d51509bfb5992e_ab471e574aa14c7e975ffe8ffe613d8f", setBattleUI},
-    {"_861edf5d44f9b4a779d51509bfb5992e_c0a209d2cc104281a9e656da7c77b94b", newDamageEvent},
-    {"_861edf5d44f9b4a779d51509bfb5992e_c5d4bfe4551f41a187137af8a51fa30d", sendFloatingSpheresToCompanionExpUI},
-    {"_861edf5d44f9b4a779d51509bfb5992e_c61f768c758947d285400e295800df4c", setQuestVariable},
-    {"_861edf5d44f9b4a779d51509bfb5992e_fc3711c91beb4852a4e3b3925d4bfeee", takeItemSuccess},
-    // Creature B2
-    {"_abfaeaca6daf742508708606ea05ad7e_0648d39e33674fd8a91f4d1b85d4d809", attackNow},
-    {"_abfaeaca6daf742508708606ea05ad7e_54159ae69600459db336aa68097f5cd4", setPlayerTargetAndFollow},
-    {"_abfaeaca6daf742508708606ea05ad7e_5c4f72b55e134a758f12fc9c3651244a", attackNowWithMode},
-    {"_abfaeaca6daf742508708606ea05ad7e_5f1ac23bb95640cb9fe0a0e240fa33cb", destroyGrovlin},
-    {"_abfaeaca6daf742508708606ea05ad7e_601d6c70b5a34938bcb908e49b19e5e7", setPlayerTarget},
-    // Trainer avatar B
-    {"_f64e4f0ce9d8847819b7a0ab515f7ac2_33d5b58c5b9e46f1917fba8e3ecafd8c", companionDied},
-    {"_f64e4f0ce9d8847819b7a0ab515f7ac2_3cc278e59cb54946b3b2aa9819257710", loginError},
-    {"_f64e4f0ce9d8847819b7a0ab515f7ac2_51e7584301b54ed4b67875a9063fa279", setBattleUI},
-    {"_f64e4f0ce9d8847819b7a0ab515f7ac2_5b5bd015971d4807ad85fb6213ce2b3d", assignCompanion},
-    {"_f64e4f0ce9d8847819b7a0ab515f7ac2_7e1f37593a884fc3af37f699faf64a6a", notify},
-    {"_f64e4f0ce9d8847819b7a0ab515f7ac2_c1c2dac45083468fa2bb538420cce9bb", newDamageEvent},
+    {record<creatureA1, "839f0eea044347dd800c4b2f324112c8">, setGrovlinTarget},
+    {record<creatureA1, "9b728f524cb9498ea70318db0344acca">, destroyGrovlin, senderIsSimulator},
+    {record<creatureA1, "bf34679d90834d81b3301cd6c01ed539">, attackNow},
+    {record<creatureA1, "c5658cc3ed9b44589fb5a31a0d589703">, attackNowWithMode},
+    {record<creatureA1, "d9e0eb5fe00744139b017bb3a5b9e30c">, setPlayerTargetAndFollow},
+    {record<creatureA2, "839f0eea044347dd800c4b2f324112c8">, setGrovlinTarget},
+    {record<creatureA2, "9b728f524cb9498ea70318db0344acca">, destroyGrovlin, senderIsSimulator},
+    {record<creatureA2, "bf34679d90834d81b3301cd6c01ed539">, attackNow},
+    {record<creatureA2, "c5658cc3ed9b44589fb5a31a0d589703">, attackNowWithMode},
+    {record<creatureA2, "d9e0eb5fe00744139b017bb3a5b9e30c">, setPlayerTargetAndFollow},
+    {record<creatureA3, "839f0eea044347dd800c4b2f324112c8">, setGrovlinTarget},
+    {record<creatureA3, "9b728f524cb9498ea70318db0344acca">, destroyGrovlin, senderIsSimulator},
+    {record<creatureA3, "bf34679d90834d81b3301cd6c01ed539">, attackNow},
+    {record<creatureA3, "c5658cc3ed9b44589fb5a31a0d589703">, attackNowWithMode},
+    {record<creatureA3, "d9e0eb5fe00744139b017bb3a5b9e30c">, setPlayerTargetAndFollow},
+    {record<creatureB1, "0086deef0e83490197612c95e4b91d2c">, setGrovlinTarget},
+    {record<creatureB1, "35bb61edc65d44a591d8e9c800b7b996">, attackNow},
+    {record<creatureB1, "3aac644e219647a48ccf682d5c3bd26c">, destroyGrovlin, senderIsSimulator},
+    {record<creatureB1, "e84f9d9b08574c29878c4ba254114505">, attackNowWithObject},
+    {record<creatureB1, "ea2035bc2550447f8cef2c7b24b8dc50">, attackNowWithMode},
+    {record<creatureB1, "f0000e8b6c1d43c285da42923f2e5c09">, setPlayerTargetAndFollow},
+    {record<playerService, "35ec2c24678843378760091367943282">, relocateCompanion, senderOwnsFirstEntity},
+    {record<playerService, "4d084e6be06d45f6a9b7e782d87d3390">, killGrovlin, senderOwnsFirstEntity},
+    {record<playerService, "58625ef8c40245c18f5e4a41a7d17a66">, dropItem, senderOwnsFirstEntity},
+    {record<playerService, "603b1e42681f4951b3cdee03ab22bdae">, addGvlExp, senderOwnsFirstEntity},
+    {record<playerService, "6d6af3b7f6b74882942f8b28a4538409">, spawnCompanion, senderOwnsFirstEntity},
+    {record<playerService, "7f1dceb52d0a44479fe006fc7dfc1f1e">, playerLogin, senderOwnsFirstEntity},
+    {record<playerService, "89c083b8eedd44d082ac551b2a5150bf">, pickItem, senderOwnsFirstEntity},
+    {record<playerService, "ad0fd3f20dac4a9b9af3c9ef21c0a957">, updateGrovlinStats, senderOwnsFirstEntity},
+    {record<playerService, "e13b069fc9f547e488ae85d48549f9f8">, buyItem, senderOwnsFirstEntity},
+    {record<playerService, "f5590d31f008462ea4399eb96a155f88">, abandonCompanionAuthority, senderOwnsFirstEntity},
+    {record<playerService, "fecbea35e3e34a94921a15b7f75ee7dc">, updateQuestVariable, senderOwnsFirstEntity},
+    {record<trainerA, "09c3e98422654a8883da6f58d9876c13">, notify},
+    {record<trainerA, "12cf987370ae45f3a77565d81b44dc14">, loginError, senderIsSimulator},
+    {record<trainerA, "199e392a6fef4961ac03865d8f5ad6fd">, clearBattleUI},
+    {record<trainerA, "5ce23019594c41e297a0ede522a3b193">, companionDied, senderIsSimulator},
+    {record<trainerA, "5d5b4398ee5c4ebab8c63ae85e992373">, removeStat},
+    {record<trainerA, "6e66fc436b8944318de8bb2e8c51eeb6">, loginSuccess, senderIsSimulator},
+    {record<trainerA, "70edf364aa9846b8919ae9ea29b9f6c0">, addStat},
+    {record<trainerA, "7a04491a16b6453ea60076d345ba32be">, updateCompanionExp},
+    {record<trainerA, "8f7987be7ff44b2881d9dbedeb4a6c1b">, assignCompanion, senderIsSimulator},
+    {record<trainerA, "99479270946349a3928fd07e9f79e251">, sendBattleMoveNotification},
+    {record<trainerA, "ab471e574aa14c7e975ffe8ffe613d8f">, setBattleUI},
+    {record<trainerA, "c0a209d2cc104281a9e656da7c77b94b">, newDamageEvent},
+    {record<trainerA, "c5d4bfe4551f41a187137af8a51fa30d">, sendFloatingSpheresToCompanionExpUI},
+    {record<trainerA, "c61f768c758947d285400e295800df4c">, setQuestVariable, senderIsSimulator},
+    {record<trainerA, "fc3711c91beb4852a4e3b3925d4bfeee">, takeItemSuccess, senderIsSimulator},
+    {record<creatureB2, "0648d39e33674fd8a91f4d1b85d4d809">, attackNow},
+    {record<creatureB2, "54159ae69600459db336aa68097f5cd4">, setPlayerTargetAndFollow},
+    {record<creatureB2, "5c4f72b55e134a758f12fc9c3651244a">, attackNowWithMode},
+    {record<creatureB2, "5f1ac23bb95640cb9fe0a0e240fa33cb">, destroyGrovlin, senderIsSimulator},
+    {record<creatureB2, "601d6c70b5a34938bcb908e49b19e5e7">, setPlayerTarget},
+    {record<trainerB, "33d5b58c5b9e46f1917fba8e3ecafd8c">, companionDied, senderIsSimulator},
+    {record<trainerB, "3cc278e59cb54946b3b2aa9819257710">, loginError, senderIsSimulator},
+    {record<trainerB, "51e7584301b54ed4b67875a9063fa279">, setBattleUI},
+    {record<trainerB, "5b5bd015971d4807ad85fb6213ce2b3d">, assignCompanion, senderIsSimulator},
+    {record<trainerB, "7e1f37593a884fc3af37f699faf64a6a">, notify},
+    {record<trainerB, "c1c2dac45083468fa2bb538420cce9bb">, newDamageEvent},
 });
 
 /// Came later: type ids 100 to 104, so that the ids between stay free.
 inline constexpr auto companionCommands = std::to_array<CommandType>({
-    {"_1c748e0c82f5f4534988a68ab5798403_AddExp", addExp},
-    {"_21656eb7f8431443082de9d2546c9462_AddExp", addExp},
-    {"_4c71288b1a094465da0da783c22167d3_AddExp", addExp},
-    {"_63d485369273244a6a17d658e624e22f_AddExp", addExp},
-    {"_abfaeaca6daf742508708606ea05ad7e_AddExp", addExp},
+    {record<creatureA1, "AddExp">, addExp, senderIsSimulator},
+    {record<creatureA2, "AddExp">, addExp, senderIsSimulator},
+    {record<creatureA3, "AddExp">, addExp, senderIsSimulator},
+    {record<creatureB1, "AddExp">, addExp, senderIsSimulator},
+    {record<creatureB2, "AddExp">, addExp, senderIsSimulator},
 });
 
 }  // namespace tessary::project

@@ -52,6 +52,8 @@ struct ComponentType : RecordType {
 struct CommandTraits {
     /// Whoever sends the command must hold authority over its first entity argument.
     bool senderOwnsFirstEntity = false;
+    /// Only simulators and hosts may send it: it speaks in the name of the game server.
+    bool senderIsSimulator = false;
 };
 
 struct CommandType : RecordType {

@@ -6,14 +6,12 @@
 #include <vector>
 
 #include "engine/asset.h"
+#include "schema/network_id.h"
 
 namespace tessary {
 
 class TessaryBridge;
 class TessarySyncConfig;
-
-/// The number under which an asset id travels. Every peer must come to the same one.
-int32_t NetworkIdOf(std::string_view assetId);
 
 /// The configs of all object templates of one engine, found as engine.Get<TessarySyncConfigRegistry>().
 class TessarySyncConfigRegistry {

@@ -169,8 +169,8 @@ TEST(ReplicationServerTest, PassesServiceCommandsOnOnlyFromTheTrainersOwnClient)
         ASSERT_TRUE(world.RunUntil([&] { return anna.Has(type.name); })) << type.name;
     }
     world.Run(0.5);
-    EXPECT_EQ(count, 8);
-    EXPECT_EQ(anna.events.size(), 2u + 8u);  // it connected, its queries are synced, and each command came once
+    EXPECT_EQ(count, 11);
+    EXPECT_EQ(anna.events.size(), 2u + 11u);  // it connected, its queries are synced, and each command came once
     EXPECT_TRUE(service.IsValid());
 }
 
