@@ -9,6 +9,9 @@
 #include "engine_extras/screen/palette.h"
 #include "engine_extras/screen/sprite.h"
 #include "engine_extras/screen/text_label.h"
+#include "packages/dialogue/conversation.h"
+#include "packages/dialogue/dialogue.h"
+#include "packages/dialogue/dialogue_screen.h"
 
 /// Each screen of the game, filled as a player might find it. The game is not needed: a page is a template of
 /// content/screens and a few lines that put in what the game would.
@@ -28,8 +31,13 @@ public:
         holder_->SetActive(true);
     }
     Page(const Page&) = delete;
-    ~Page() { engine::DestroyNow(holder_); }
+    ~Page() {
+        if (!holder_) return;
+        if (auto* const dialogue = holder_->GetEngine().Find<engine::Dialogue>()) dialogue->EndConversation();
+        engine::DestroyNow(holder_);
+    }
 
+    engine::SceneObject& Canvas() const { return *canvas_; }
     engine::SceneObject& operator[](std::string_view path) const {
         const auto found = canvas_->GetTransform().Find(path);
         if (!found) throw InvalidOperationException(Format("The screen has no \"{0}\"", path));
@@ -151,12 +159,10 @@ inline void FillBag(const Page& page) {
 
 inline void FillTalk(const Page& page) {
     FillPlates(page);
-    page.Write("Dialogue/Speech/Speaker", "Shopkeeper");
-    page.Write("Dialogue/Speech/Text",
-               "Fresh apples, straight from the tree! One for five coins. Your Sprig looks hungry.");
-    page.Write("Dialogue/Response 1/Text", "Buy an apple for 5 coins");
-    page.Write("Dialogue/Response 2/Text", "What do apples do?");
-    page.Write("Dialogue/Response 3/Text", "Goodbye");
+    engine::SceneObject& canvas = page.Canvas();
+    if (!canvas.Get<engine::SpeechPanel>()) canvas.Add<engine::SpeechPanel>();
+    engine::Dialogue& dialogue = canvas.GetEngine().Get<engine::Dialogue>();
+    dialogue.StartConversation(canvas.GetEngine().assets.Load<engine::Conversation>("gallery/Chat"));
     page.Reach("Dialogue/Response 1");
 }
 

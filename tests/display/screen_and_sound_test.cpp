@@ -11,6 +11,7 @@
 #include "foundation/platform.h"
 #include "game/classes.h"
 #include "tests/engine/engine_fixture.h"
+#include "tests/engine_extras/hands.h"
 
 namespace tessary::engine {
 namespace {
@@ -64,6 +65,18 @@ TEST_F(PaintedScreens, EachScreenOfTheGalleryShowsItsTexts) {
         });
         EXPECT_GT(Count(topmost->label->color, topmost->box), 10) << show.name;
     }
+    EXPECT_THAT(console, IsEmpty());
+}
+
+TEST_F(PaintedScreens, TheConversationOfTheGalleryAnswersKeysAndClicks) {
+    const gallery::Page page(*engine, "screens/Client");
+    gallery::FillTalk(page);
+    const Hands hands(*engine);
+    hands.Press(Key::Alpha1);
+    EXPECT_THAT(page["Dialogue/Speech/Text"].Get<TextLabel>()->text, HasSubstr("That makes 1 in your bag"));
+    hands.Press(Key::Return);
+    hands.Click(page["Dialogue/Response 3"]);
+    EXPECT_FALSE(page["Dialogue"].IsActive());
     EXPECT_THAT(console, IsEmpty());
 }
 
