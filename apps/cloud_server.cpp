@@ -46,15 +46,17 @@ int main() {
     local::CloudServerSettings settings{.port = local::CloudServerSettings::DefaultPort};
     std::string data = Platform::Current().persistentDataPath / "cloud";
     int32_t sessionSeconds = static_cast<int32_t>(settings.sessionLife / std::chrono::seconds(1));
+    bool takesAnyGamePorts = false;
     Program program("The cloud for a developer's machine, with a world and a server for rooms in it.");
     program.Option("--bind ADDRESS", "where it listens", settings.bind)
         .Option("--port N", "of the cloud; with 0 the system chooses all ports", settings.port)
+        .Option("--any-game-ports", "the system chooses the ports of world and rooms", takesAnyGamePorts)
         .Option("--data FOLDER", "for the accounts and what they store", data)
         .Option("--session-seconds N", "the life of a session", sessionSeconds, 1);
     return program.CatchStopSignals().Run([&] {
         settings.dataPath = data;
         settings.sessionLife = std::chrono::seconds(sessionSeconds);
-        TakeFromProject(settings, settings.port != 0);
+        TakeFromProject(settings, settings.port != 0 && !takesAnyGamePorts);
         Serve(settings);
         return 0;
     });

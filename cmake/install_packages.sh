@@ -2,7 +2,7 @@
 packages=(g++ cmake ninja-build libboost1.81-dev nlohmann-json3-dev libssl-dev libglm-dev libgtest-dev libgmock-dev
     libbenchmark-dev libbullet-dev liblua5.4-dev pkgconf ccache mold
     libsdl2-dev libepoxy-dev libpng-dev libgl1 libegl1 libegl-mesa0 libglx-mesa0 libgl1-mesa-dri
-    libimgui-dev fonts-quicksand libopenal-dev)
+    libimgui-dev fonts-quicksand libopenal-dev curl)
 missing=()
 for package in "${packages[@]}"; do
     dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q '^install ok installed$' || missing+=("$package")

@@ -42,6 +42,7 @@ void Account::Session::DescribeJson(JsonRecord& json) { json("token_hash", token
 void Account::DescribeJson(JsonRecord& json) {
     json("id", id)("type", type, {.enumName = true})("login_name", loginName)("password_salt", passwordSalt);
     json("password_hash", passwordHash)("password_hash_rounds", passwordHashRounds)("sessions", sessions)("kv", kv);
+    json("objects", objects);
 }
 
 std::string Account::PublicName() const { return type == LoginType::Guest ? "Guest-" + id.substr(0, 6) : loginName; }

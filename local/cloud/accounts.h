@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "cloud/core/session_records.h"
+#include "cloud/services/storage/storage_payloads.h"
 #include "foundation/clock.h"
 #include "foundation/log/log.h"
 #include "local/cloud/settings.h"
@@ -28,6 +29,7 @@ struct Account {
     int32_t passwordHashRounds = 0;
     std::vector<Session> sessions;  ///< the newest last; the others are about to end
     std::vector<KvPair> kv;
+    std::vector<PayloadStorageObject> objects;
 
     /// The name that other players may see.
     std::string PublicName() const;

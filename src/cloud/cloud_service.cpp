@@ -2,6 +2,7 @@
 
 #include "cloud/core/analytics_client.h"
 #include "cloud/game_services.h"
+#include "cloud/services/game_servers_service.h"
 #include "cloud/services/worlds_service.h"
 #include "foundation/settings/simulator.h"
 
@@ -34,7 +35,8 @@ CloudService::CloudService(const RuntimeSettings& settings, CloudCredentialsPair
       ownsCredentials_(ownsCredentials),
       gameServices_(std::make_unique<tessary::GameServices>(credentials_)),
       worlds_(std::make_unique<WorldsService>(credentials_, &settings_)),
-      analyticsClient_(std::make_unique<tessary::AnalyticsClient>(credentials_)) {}
+      analyticsClient_(std::make_unique<tessary::AnalyticsClient>(credentials_)),
+      gameServers_(std::make_unique<GameServersService>(credentials_, &settings_)) {}
 
 CloudService::~CloudService() { Dispose(); }
 

@@ -11,6 +11,7 @@
 namespace tessary {
 
 class AnalyticsClient;
+class GameServersService;
 class GameServices;
 class WorldsService;
 
@@ -35,6 +36,7 @@ public:
 
     tessary::GameServices& GameServices() const { return *gameServices_; }
     WorldsService& Worlds() const { return *worlds_; }
+    GameServersService& GameServers() const { return *gameServers_; }
     tessary::AnalyticsClient& AnalyticsClient() const { return *analyticsClient_; }
 
     const CloudCredentialsPair& Credentials() const { return credentials_; }
@@ -67,6 +69,7 @@ private:
     const std::unique_ptr<tessary::GameServices> gameServices_;
     const std::unique_ptr<WorldsService> worlds_;
     const std::unique_ptr<tessary::AnalyticsClient> analyticsClient_;
+    const std::unique_ptr<GameServersService> gameServers_;
     TaskOwner tasks_;
 };
 

@@ -1,14 +1,26 @@
 #include "cloud/game_services.h"
 
+#include "cloud/services/kv_store.h"
+#include "cloud/services/storage/cloud_storage.h"
+
 namespace tessary {
 
 GameServices::GameServices(const CloudCredentialsPair& credentials)
-    : authClient_(credentials.authClient), matchmaker_(credentials) {}
+    : authClient_(credentials.authClient),
+      matchmaker_(credentials),
+      cloudStorage_(std::make_unique<tessary::CloudStorage>(credentials)),
+      kvStore_(std::make_unique<KvStoreClient>(credentials)) {}
 
 GameServices::~GameServices() = default;
 
-void GameServices::Dispose() {}
+void GameServices::Dispose() {
+    kvStore_->Dispose();
+    cloudStorage_->Dispose();
+}
 
-Task<> GameServices::DisposeAsync(bool /*waitForOngoingOperationsToFinish*/) { co_return; }
+Task<> GameServices::DisposeAsync(bool waitForOngoingOperationsToFinish) {
+    kvStore_->Dispose();
+    return cloudStorage_->DisposeAsync(waitForOngoingOperationsToFinish);
+}
 
 }  // namespace tessary

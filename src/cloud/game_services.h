@@ -7,6 +7,9 @@
 
 namespace tessary {
 
+class CloudStorage;
+class KvStoreClient;
+
 /// The services that concern the player himself. The cloud service owns it.
 class GameServices {
 public:
@@ -15,13 +18,18 @@ public:
 
     AuthClient& AuthService() const { return *authClient_; }
     MatchmakerClient& MatchmakerService() { return matchmaker_; }
+    tessary::CloudStorage& CloudStorage() const { return *cloudStorage_; }
+    KvStoreClient& KvStoreService() const { return *kvStore_; }
 
     void Dispose();
+    /// Only the cloud storage is waited for: changes of the key-value store that have not left are lost.
     Task<> DisposeAsync(bool waitForOngoingOperationsToFinish);
 
 private:
     const std::shared_ptr<AuthClient> authClient_;
     MatchmakerClient matchmaker_;
+    const std::unique_ptr<tessary::CloudStorage> cloudStorage_;
+    const std::unique_ptr<KvStoreClient> kvStore_;
 };
 
 }  // namespace tessary

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <string>
+
+#include "cloud/services/game_server_records.h"
+#include "local/cloud/features.h"
+
+namespace tessary::local {
+
+struct ApiCall;
+
+/// Keeps a record of each game server that is deployed; no process is started. Everybody may see them, and only who
+/// has its secret may change one. They outlast a restart, in a file of their own.
+class GameServers final : public CloudFeature {
+public:
+    static constexpr size_t MaxRecordSize = 4096, MaxListLength = 200;  ///< so that a list fits one answer
+
+    explicit GameServers(CloudServer& server);
+
+private:
+    struct Record {
+        GameServerData data;
+        std::string secretHash;
+        void DescribeJson(JsonRecord& json);
+    };
+    struct Records {
+        uint64_t lastId = 0;
+        std::map<uint64_t, Record> byId;
+        void DescribeJson(JsonRecord& json);
+    };
+
+    std::string Deploy(ApiCall& call);
+    std::string List(ApiCall& call);
+    std::string Match(ApiCall& call);
+    std::string Get(ApiCall& call);
+    std::string SetState(ApiCall& call);
+    std::string Delete(ApiCall& call);
+
+    const Record& Find(const ApiCall& call) const;
+    /// The id of the server that the path names, when the body has its secret.
+    uint64_t Authorize(const ApiCall& call) const;
+    /// The change is on the disk when this returns, or has not happened.
+    void Change(const std::function<void(Records&)>& change);
+    int32_t UnixSeconds() const;
+
+    const CloudServer& server_;
+    const std::filesystem::path file_;
+    Records records_;
+};
+
+}  // namespace tessary::local

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "foundation/command_line.h"
+
+namespace tessary {
+
+/// The options with which the hosting platform starts a dedicated game server. Of one that is given twice the first
+/// counts.
+struct CommandLineArguments {
+    explicit CommandLineArguments(const std::vector<std::string>& args = CommandLine::Arguments());
+
+    /// Every argument that begins with a dash, and the next one unless that does too.
+    std::map<std::string, std::optional<std::string>> Args;
+    uint16_t GamePort = 0, ApiPort = 0;  ///< 0 for what is no port
+    std::optional<std::string> AuthToken, PlayApiEndpoint, Region, StateFile, Id, Tag;
+    std::optional<std::map<std::string, std::string>> KV;
+};
+
+}  // namespace tessary

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "cloud/services/cloud_call.h"
+#include "cloud/services/game_server_records.h"
+
+namespace tessary {
+
+/// Deploys, finds and ends the dedicated game servers that the cloud hosts. To suspend, resume or delete one takes its
+/// secret, which only the service that deployed it has, in memory. The cloud service owns one. Main thread only.
+class GameServersService {
+public:
+    /// Without credentials it logs in as a guest of its own.
+    explicit GameServersService(std::optional<CloudCredentialsPair> credentials = {},
+                                const RuntimeSettings* settings = nullptr);
+    ~GameServersService();
+
+    Task<GameServerDeployResult> DeployAsync(const GameServerDeployOptions& options);
+    Task<std::vector<GameServerData>> ListAsync(const GameServerListOptions& options = {});
+    Task<OptionalGameServerData> MatchAsync(const GameServerMatchOptions& options);
+    Task<GameServerData> GetAsync(uint64_t serverId);
+    Task<> SuspendAsync(uint64_t serverId) { return SetStateAsync(serverId, true); }
+    Task<> ResumeAsync(uint64_t serverId) { return SetStateAsync(serverId, false); }
+    Task<> DeleteAsync(uint64_t serverId);
+
+    void Dispose() { caller_.Dispose(); }
+    Task<> DisposeAsync() { co_return Dispose(); }
+
+private:
+    template <class T, class TaskResult = T, class... Read>
+    Task<TaskResult> Call(const CloudCall& call, const CloudRequest& request, Read... read);
+    Task<> SetStateAsync(uint64_t serverId, bool suspended);
+    std::optional<std::string> SecretOf(uint64_t serverId) const;
+
+    CloudCaller caller_;
+    std::map<uint64_t, std::string> secrets_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "cloud/services/cloud_call.h"
+
+namespace tessary {
+
+TESSARY_ENUM(DataOperationType, int32_t, Set = 0, Delete = 1)
+/// They travel as "set" and "del".
+void WriteJson(std::string& out, DataOperationType operation);
+void ReadJson(const Json& json, DataOperationType& operation);
+
+struct DataSyncItem {
+    std::string Key, Value;
+    DataOperationType Operation = DataOperationType::Set;
+    bool Dirty = false;  ///< it still has to be sent
+    void DescribeJson(JsonRecord& json);
+};
+
+/// The body of a request to "/kv".
+struct DataSync {
+    std::vector<DataSyncItem> Data;
+    void DescribeJson(JsonRecord& json);
+};
+
+/// A few texts of the player's, under keys. Reads and writes are local; the changes follow to the cloud in batches, and
+/// again when that fails. A login fills the store and a logout empties it. GameServices owns it. Main thread only.
+class KvStoreClient {
+public:
+    static constexpr TimeSpan NotEnabledBackoff = std::chrono::minutes(5);
+
+    /// Unless it is registered, the owner calls Update once a frame.
+    explicit KvStoreClient(const CloudCredentialsPair& credentials, bool registerForUpdate = true);
+    ~KvStoreClient();
+
+    /// A key has letters, digits, "-" and "_". False for any other, and for no value.
+    bool Set(const std::string& key, const std::optional<std::string>& value);
+    std::optional<std::string> Get(const std::string& key, std::optional<std::string> defaultValue = {}) const;
+    /// False when there is no such key.
+    bool Unset(const std::string& key);
+
+    static bool IsValidKey(std::string_view key);
+
+    void Update();
+    void Dispose() { update_.Reset(); }
+
+private:
+    const DataSyncItem* Find(const std::string& key) const;  ///< null for one that was unset, too
+    void Record(DataSyncItem item);
+    void Clear();
+    void EndSync(const RequestOutcome& outcome);
+    void BackOff(const RequestException& failure);
+
+    CloudCaller caller_;
+    std::vector<DataSyncItem> items_;  ///< in the order in which their keys came
+    std::map<std::string, size_t> placeOfKey_;
+    std::set<std::string> invalidKeys_;  ///< that the log has named
+    DataSync syncPoint_;                 ///< the batch in flight
+    bool isDirty_ = false, isSyncing_ = false;
+    DateTime lastBatchAt_;
+    TimeSpan backoff_;
+    Subscriptions authEvents_;
+    Subscription update_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <functional>
+#include <stop_token>
+
+#include "cloud/services/storage/storage_operation_queue.h"
+
+namespace tessary {
+
+/// Keeps objects for the player who is logged in: whatever has a JSON form. An operation belongs to the player who was
+/// logged in when it was started, and never throws. To read what you have saved, wait for the save. GameServices owns
+/// it. Main thread only.
+///     co_await storage.SaveObjectAsync({"slot", 1}, progress);
+///     const auto load = co_await storage.LoadObjectAsync<Progress>({"slot", 1});
+///     if (!load.HasFailed()) progress = load.Result();
+class CloudStorage {
+public:
+    explicit CloudStorage(const CloudCredentialsPair& credentials);
+    ~CloudStorage();  ///< disposes
+
+    bool IsReady() const { return credentials_.IsLoggedIn(); }
+    bool IsBusy() const { return batches_.HasRequestsInProgress() || !queue_.IsEmpty(); }
+
+    template <class T>
+    StorageOperation<T> LoadObjectAsync(StorageObjectId objectId, std::stop_token cancellation = {}) {
+        return Convert<T>(Load(std::move(objectId), std::move(cancellation)));
+    }
+    /// The object is written in this call. A stopped token takes a save or deletion back only while it is queued.
+    template <class T>
+    StorageOperation<> SaveObjectAsync(const StorageObjectId& objectId, const T& object,
+                                       std::stop_token cancellation = {}) {
+        return Save(
+            objectId, [&] { return StorageObject::From(objectId, object); }, std::move(cancellation));
+    }
+    StorageOperation<> DeleteObjectAsync(StorageObjectId objectId, std::stop_token cancellation = {});
+
+    /// Cancels what is queued. Requests that have started go on.
+    void Dispose();
+    /// While it waits, new work is still taken.
+    Task<> DisposeAsync(bool waitForOngoingOperationsToFinish);
+
+private:
+    template <class T>
+    static Task<T> Convert(Task<StorageObject> load) {
+        const StorageObject object = co_await load;
+        co_return object.To<T>();
+    }
+    Task<StorageObject> Load(StorageObjectId objectId, std::stop_token cancellation);
+    StorageOperation<> Save(const StorageObjectId& objectId, const std::function<StorageObject()>& write,
+                            std::stop_token cancellation);
+
+    const CloudCredentialsPair credentials_;
+    const StorageBatches batches_;
+    StorageOperationQueue queue_;
+    bool isDisposed_ = false;
+    TaskOwner tasks_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "cloud/core/cloud_operation.h"
+#include "cloud/core/request_exception.h"
+#include "cloud/services/storage/storage_object_id.h"
+
+/// What a caller of the cloud storage gets back, and how that fails.
+namespace tessary {
+
+TESSARY_ENUM(StorageErrorType, int32_t, None = 0, NotLoggedIn, RequestException, InvalidObjectId, InvalidKey,
+             InvalidValue, KeyNotFound, ObjectNotFound, NullArgument, EmptyArgument, CloudStorageHasBeenDisposed,
+             SerializationFailed, DeserializationFailed)
+
+class StorageException : public Exception {
+public:
+    StorageException(StorageErrorType errorType, std::string message, ExceptionRef inner = nullptr)
+        : Exception(std::move(message), std::move(inner)), ErrorType(errorType) {}
+
+    static StorageException NotLoggedIn(const StorageObjectIds& ids, std::string_view methodName);
+    static StorageException StorageObjectNotFound(const StorageObjectIds& ids);
+    /// Any failure of work on these objects. One that holds a StorageException gives that.
+    static StorageException From(const ExceptionRef& exception, const StorageObjectIds& ids);
+
+    StorageErrorType ErrorType;
+};
+
+class StorageError : public TypedTessaryError<StorageErrorType> {
+public:
+    StorageError(StorageErrorType type, std::string message);
+    StorageError(const tessary::RequestException& failure, const StorageObjectIds& ids);
+
+    /// The error of an operation that has failed so. Without a result, a failed request is told by its status; with
+    /// one, a StorageException speaks for the request inside it.
+    static std::shared_ptr<StorageError> Create(const Exception& failure, bool hasResult);
+
+    /// Null unless the error was made of a failed request.
+    const tessary::RequestException* RequestException() const { return request_.get(); }
+    StorageException ToException() const { return {Type(), ToString(), request_}; }
+
+private:
+    const std::shared_ptr<const tessary::RequestException> request_;
+};
+
+/// Waiting for one never throws: it gives the operation back, to be asked for HasFailed, Error and Result.
+template <class T = void>
+class StorageOperation : public CloudOperation<T, StorageError> {
+public:
+    StorageOperation(Task<T> task, std::stop_token cancellation = {})
+        : CloudOperation<T, StorageError>(std::move(task), CreateError, std::move(cancellation)) {}
+    StorageOperation(const StorageException& failure) : StorageOperation(Fail(failure)) {}
+
+private:
+    static std::shared_ptr<StorageError> CreateError(const Exception& failure) {
+        return StorageError::Create(failure, !std::is_void_v<T>);
+    }
+    static Task<T> Fail(const StorageException& failure) {
+        const TaskSource<T> source;
+        source.SetException(std::make_exception_ptr(failure));
+        return source.GetTask();
+    }
+};
+
+}  // namespace tessary

@@ -1,0 +1,126 @@
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "cloud/services/storage/storage_item.h"
+#include "cloud/services/storage/storage_payloads.h"
+
+namespace tessary {
+
+/// What is stored under one id. It is typed, and then holds the document of one object, as saves and loads do; or it
+/// is itemised, and its items are its content. Items that are set on a typed one are not stored. A plain value.
+class StorageObject {
+public:
+    /// Itemised. A repeated key fails as in Add.
+    explicit StorageObject(StorageObjectId objectId, const std::vector<StorageItem>& items = {});
+    StorageObject(StorageObjectId objectId, StorageDocument document);
+    /// Typed. The object is written now, so what happens to it later does not count.
+    template <class T>
+    static StorageObject From(StorageObjectId objectId, const T& object) {
+        return {std::move(objectId), StorageDocument{TessaryJson::SerializeObject(object)}};
+    }
+
+    const StorageObjectId& ObjectId() const { return objectId_; }
+    /// What is stored; of an itemised one, a map from each key to the JSON of its value.
+    StorageDocument Object() const;
+    /// A typed one converts to whatever its document fits, an itemised one to a map or a list. Fails with a
+    /// StorageException.
+    template <class T>
+    T To() const;
+
+    // The items, in the order in which their keys came.
+    size_t Count() const { return items_.size(); }
+    auto begin() const { return items_.begin(); }
+    auto end() const { return items_.end(); }
+    std::vector<Key> Keys() const;
+    std::vector<Value> Values() const;
+
+    /// Fails with a StorageException when there is none.
+    const Value& operator[](const Key& key) const;
+    bool ContainsKey(const Key& key) const { return Find(key); }
+    bool Contains(const StorageItem& item) const;
+    /// Gives the default and false when there is none, or it does not read as a T.
+    template <class T>
+    bool TryGetValue(const Key& key, T& value) const {
+        const Value* found = Find(key);
+        if constexpr (std::same_as<T, Value>) {
+            value = found ? *found : Value::None;
+            return found;
+        } else {
+            value = T{};
+            return found && found->As(value);
+        }
+    }
+
+    /// Fails with an ArgumentException when the key is there.
+    void Add(StorageItem item);
+    void Set(Key key, Value value);
+    void Set(StorageItem item) { Set(std::move(item.Key), std::move(item.Value)); }
+    /// Takes items, or pairs of key and value.
+    template <class Range = std::vector<StorageItem>>
+    void SetItems(const Range& items) {
+        for (const auto& [key, value] : items) Set(key, Value(value));
+    }
+
+    void Clear() { items_.clear(); }
+    bool Remove(const Key& key);
+    bool Remove(const StorageItem& item) { return Contains(item) && Remove(item.Key); }
+    /// Takes keys or items, and tells how many it has removed.
+    template <class Range>
+    size_t RemoveItems(const Range& keysOrItems) {
+        size_t removed = 0;
+        for (const auto& each : keysOrItems) removed += Remove(each);
+        return removed;
+    }
+
+private:
+    const Value* Find(const Key& key) const;
+    /// Keys that are numbers first, in their order; then the others as texts.
+    std::vector<Value> ValuesInKeyOrder() const;
+
+    template <class T>
+    static T Convert(const Value& value, std::string_view role) {
+        try {
+            return value.ParseJson<T>();
+        } catch (const Exception& error) {
+            FailToConvertItem(role, value, ToStringWithGenericArguments<T>(), error);
+        }
+    }
+    [[noreturn]] static void FailToConvertItem(std::string_view role, const Value& value, std::string_view type,
+                                               const Exception& error);
+    [[noreturn]] static void FailToConvertItems(std::string_view type);
+    [[noreturn]] void FailToConvertDocument(std::string_view type, const Exception& error) const;
+
+    StorageObjectId objectId_;
+    std::optional<StorageDocument> document_;
+    std::vector<StorageItem> items_;
+};
+
+void WriteJson(std::string& out, const StorageObject& object);
+
+template <class T>
+T StorageObject::To() const {
+    if (document_) {
+        try {
+            return TessaryJson::DeserializeObject<T>(document_->text);
+        } catch (const Exception& error) {
+            FailToConvertDocument(ToStringWithGenericArguments<T>(), error);
+        }
+    }
+    T converted{};
+    if constexpr (JsonMap<T>) {
+        for (const auto& [key, value] : items_)
+            converted.insert_or_assign(Convert<typename T::key_type>(key.Content, "dictionary key"),
+                                       Convert<typename T::mapped_type>(value, "dictionary value"));
+    } else if constexpr (JsonList<T> && !std::same_as<T, std::string>) {
+        for (const Value& value : ValuesInKeyOrder())
+            converted.push_back(Convert<typename T::value_type>(value, "list element"));
+    } else {
+        FailToConvertItems(ToStringWithGenericArguments<T>());
+    }
+    return converted;
+}
+
+}  // namespace tessary

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "foundation/text.h"
+
+namespace tessary {
+
+class JsonRecord;
+
+/// The name of one of a player's stored objects: {"settings", "sound"} or {"slot", 3}.
+struct StorageObjectId {
+    static constexpr size_t MaxLength = 4096;  ///< of each text; nothing enforces it
+
+    StorageObjectId() = default;
+    /// Each is a text, or has a text form.
+    template <class TType, class TId>
+    StorageObjectId(const TType& type, const TId& id) : Type(ToText(type)), Id(ToText(id)) {}
+
+    std::string ToString() const { return Type + "/" + Id; }
+    void DescribeJson(JsonRecord& json);
+    auto operator<=>(const StorageObjectId&) const = default;
+
+    std::string Type, Id;
+};
+
+using StorageObjectIds = std::vector<StorageObjectId>;
+
+}  // namespace tessary
