@@ -10,7 +10,8 @@
 # Folders that do not exist yet are passed over.
 
 include(GoogleTest)
-add_custom_target(tests)  # all test programs
+add_custom_target(tests)             # all test programs
+add_custom_target(concurrent_tests)  # those with a suite whose name begins with Concurrent
 set(TESSARY_INCLUDES ${CMAKE_SOURCE_DIR}/build/include)  # one place for all presets, so that ccache serves them all
 
 # Reading the headers of the standard library and of the test framework is half of the work for most files, so it is
@@ -24,6 +25,36 @@ add_library(precompiled_for_tests OBJECT ${CMAKE_SOURCE_DIR}/cmake/precompiled.c
 target_precompile_headers(precompiled_for_tests PRIVATE ${common_headers} <random> <gmock/gmock.h>)
 target_compile_options(precompiled_for_tests PRIVATE -O0)
 target_link_libraries(precompiled_for_tests PRIVATE GTest::gmock)
+
+# With TESSARY_JOIN_SOURCES, the files of one subfolder are compiled as one, some 70 kB at a time. That takes a third of
+# the time, most of which goes into templates that a file's neighbours use too. So the names in their anonymous
+# namespaces must differ. CMake's own unity builds write absolute paths, which the compiler cache cannot share.
+function(tessary_join_sources list)
+    if(NOT TESSARY_JOIN_SOURCES)
+        return()
+    endif()
+    set(joined ${CMAKE_BINARY_DIR}/joined)
+    set(groups)
+    foreach(file ${${list}})
+        cmake_path(ABSOLUTE_PATH file BASE_DIRECTORY ${CMAKE_SOURCE_DIR})
+        cmake_path(GET file PARENT_PATH folder)
+        file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${folder})
+        string(MAKE_C_IDENTIFIER ${folder} folder)
+        file(SIZE ${file} size)
+        math(EXPR size_${folder} "0${size_${folder}} + ${size}")
+        math(EXPR piece "${size_${folder}} / 70000")
+        set(group ${folder}_${piece})
+        file(RELATIVE_PATH path ${joined} ${file})
+        string(APPEND text_${group} "#include \"${path}\"\n")
+        list(APPEND groups ${group})
+    endforeach()
+    list(REMOVE_DUPLICATES groups)
+    foreach(group ${groups})
+        file(CONFIGURE OUTPUT ${joined}/${group}.cpp CONTENT "${text_${group}}")
+    endforeach()
+    list(TRANSFORM groups REPLACE "(.+)" "${joined}/\\1.cpp")
+    set(${list} ${groups} PARENT_SCOPE)
+endfunction()
 
 function(tessary_folder folder)
     cmake_parse_arguments(ARG "" "" "USES;LIBRARIES;TESTS_USE;FIXTURES" ${ARGN})
@@ -58,6 +89,7 @@ function(tessary_folder folder)
     file(GLOB_RECURSE files CONFIGURE_DEPENDS ${source}/*.cpp)
     list(FILTER files EXCLUDE REGEX "/main\\.cpp$")
     if(files)
+        tessary_join_sources(files)
         add_library(${name} STATIC ${files})
         target_precompile_headers(${name} REUSE_FROM precompiled)
         set(scope PUBLIC)
@@ -70,6 +102,11 @@ function(tessary_folder folder)
 
     file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
     if(tests)
+        execute_process(COMMAND grep -qE "^TEST(_F|_P)?\\(Concurrent" ${tests} RESULT_VARIABLE is_sequential)
+        if(NOT is_sequential)
+            add_dependencies(concurrent_tests ${name}_tests)
+        endif()
+        tessary_join_sources(tests)
         add_executable(${name}_tests ${tests} ${ARG_FIXTURES})
         target_include_directories(${name}_tests PRIVATE ${CMAKE_SOURCE_DIR})
         target_compile_options(${name}_tests PRIVATE -O0)

@@ -6,7 +6,7 @@
 namespace tessary::local {
 namespace {
 
-constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
+constexpr auto positionField = FindField<Vector3>("WorldPosition", "value");
 
 }  // namespace
 
@@ -25,7 +25,7 @@ void WorldEntity::Apply(ComponentChanges& changes, const Vector3d& origin, Clien
                       [&](Change& change) { return change.componentType == type && (change.fields &= ~fields) == 0; });
         changes_.push_back({time, type, fields, sender});
     }
-    if (const auto value = changes.TryGet(worldPosition))
+    if (const auto value = changes.TryGet(positionField))
         position = Vector3d(value->x, value->y, value->z) + (HasParent() ? Vector3d() : origin);
 }
 

@@ -8,9 +8,9 @@
 namespace tessary {
 namespace {
 
-struct Item {
-    explicit Item(int& live) : live(live) { ++live; }
-    ~Item() { --live; }
+struct PoolItem {
+    explicit PoolItem(int& live) : live(live) { ++live; }
+    ~PoolItem() { --live; }
     void ResetState() { text.clear(); }
     int& live;
     std::string text;
@@ -18,8 +18,8 @@ struct Item {
 
 class PoolTest : public testing::Test {
 protected:
-    Pool<Item>::PoolBuilder Builder() {
-        return Pool<Item>::Builder([this] { return std::make_unique<Item>(live); });
+    Pool<PoolItem>::PoolBuilder Builder() {
+        return Pool<PoolItem>::Builder([this] { return std::make_unique<PoolItem>(live); });
     }
     int live = 0;
 };
@@ -27,9 +27,9 @@ protected:
 TEST_F(PoolTest, HandsOutWhatCameBackLastAndMakesMoreWhenEmpty) {
     const auto pool = Builder().Prefill(2).Build();
     EXPECT_EQ(live, 2);
-    Pooled<Item> a = pool->Rent(), b = pool->Rent(), c = pool->Rent();
+    Pooled<PoolItem> a = pool->Rent(), b = pool->Rent(), c = pool->Rent();
     EXPECT_EQ(live, 3);
-    Item* const returned = b.Get();
+    PoolItem* const returned = b.Get();
     a.Return();
     b.Return();
     b.Return();
@@ -41,7 +41,7 @@ TEST_F(PoolTest, HandsOutWhatCameBackLastAndMakesMoreWhenEmpty) {
 
 TEST_F(PoolTest, ActionsRunInOrderAfterTheReset) {
     std::string trace;
-    const auto add = [&](char step) { return [&trace, step](Item& item) { trace += step + item.text; }; };
+    const auto add = [&](char step) { return [&trace, step](PoolItem& item) { trace += step + item.text; }; };
     const auto pool =
         Builder().WithRentAction(add('a')).WithRentAction(add('b')).WithReturnAction(add('r')).WithReusables().Build();
     pool->Rent()->text = "x";
@@ -49,7 +49,7 @@ TEST_F(PoolTest, ActionsRunInOrderAfterTheReset) {
 }
 
 TEST_F(PoolTest, LivesUntilTheLastObjectIsBack) {
-    Pooled<Item> item = Builder().Build()->Rent();
+    Pooled<PoolItem> item = Builder().Build()->Rent();
     item->text = "still here";
     EXPECT_GT(live, 0);
     item.Return();
@@ -61,7 +61,7 @@ TEST_F(PoolTest, BuildsOnceAndOnlyWithAGenerator) {
     const auto pool = builder.Build();
     EXPECT_THROW(builder.Build(), InvalidOperationException);
     EXPECT_TRUE(pool->Rent());
-    EXPECT_THROW(Pool<Item>::Builder(nullptr).Build(), ArgumentNullException);
+    EXPECT_THROW(Pool<PoolItem>::Builder(nullptr).Build(), ArgumentNullException);
 }
 
 TEST(ConcurrentPoolTest, NeverLendsAnObjectTwice) {

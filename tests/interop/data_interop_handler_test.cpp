@@ -27,7 +27,7 @@ constexpr uint32_t commandSizes[] = {8,  9,  2, 0, 0,  4, 48, 4, 4,  0,  4, 0,  
                                      48, 28, 5, 4, 48, 0, 9,  4, 32, 37, 0, 0,  4, 4, 0,  12, 16, 0,  4,  16, 9};
 
 /// Takes packed records and makes new records of them, while the call lasts.
-struct NativeCore : INativeCoreComponentUpdater, INativeCoreCommandSender {
+struct RecordingCore : INativeCoreComponentUpdater, INativeCoreCommandSender {
     void UpdateComponent(InteropEntity entity, uint32_t componentId, Octets component, uint32_t fieldMask,
                          uint32_t stoppedMask, std::span<const AbsoluteSimulationFrame> frames) override {
         EXPECT_EQ(entity.Index, 9);
@@ -54,7 +54,7 @@ struct NativeCore : INativeCoreComponentUpdater, INativeCoreCommandSender {
 const InteropEntity entity(Entity(9, 0, false));
 
 TEST(DataInteropHandlerTest, ConvertsEveryTypeThereAndBack) {
-    NativeCore core;
+    RecordingCore core;
     for (const ComponentType& type : Definition::ComponentTypes()) {
         SCOPED_TRACE(type.name);
         ComponentRecord record = SampleComponent(type, 2, type.traits.frames ? 77 : 0);
@@ -79,7 +79,7 @@ TEST(DataInteropHandlerTest, ConvertsEveryTypeThereAndBack) {
 
 TEST(DataInteropHandlerTest, PacksFieldsWithoutGaps) {
     constexpr std::string_view pickupItem = "_ec9b33c0cb6da8242bb032f27940c592_4274161872565888529";
-    NativeCore core;
+    RecordingCore core;
     ComponentRecord item(FindComponent(pickupItem));
     item.Set(FindField<bool>(pickupItem, "taken"), true, 0);
     item.Set(FindField<bool>(pickupItem, "uiAlert"), true, 0);

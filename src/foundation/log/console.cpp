@@ -11,12 +11,12 @@
 namespace tessary {
 namespace {
 
-struct State {
+struct ConsoleState {
     std::mutex lock;
     std::shared_ptr<const EngineConsole::Sink> sink;
 };
-State& TheState() {
-    static State& state = *new State;  // destructors write during shutdown too
+ConsoleState& TheConsole() {
+    static ConsoleState& state = *new ConsoleState;  // destructors write during shutdown too
     return state;
 }
 
@@ -39,8 +39,8 @@ void WriteToProcessOutput(const ConsoleEntry& entry) {
 void EngineConsole::Write(const ConsoleEntry& entry) {
     std::shared_ptr<const Sink> sink;
     {
-        const std::lock_guard guard(TheState().lock);
-        sink = TheState().sink;
+        const std::lock_guard guard(TheConsole().lock);
+        sink = TheConsole().sink;
     }
     if (sink) {
         (*sink)(entry);
@@ -51,8 +51,8 @@ void EngineConsole::Write(const ConsoleEntry& entry) {
 
 void EngineConsole::SetSink(Sink sink) {
     auto next = sink ? std::make_shared<const Sink>(std::move(sink)) : nullptr;
-    const std::lock_guard guard(TheState().lock);
-    TheState().sink.swap(next);
+    const std::lock_guard guard(TheConsole().lock);
+    TheConsole().sink.swap(next);
 }
 
 }  // namespace tessary

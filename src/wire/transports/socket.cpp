@@ -16,7 +16,7 @@ namespace tessary {
 namespace {
 
 /// Room for the datagrams of some seconds, in case the main thread is busy loading.
-constexpr int receiveBufferSize = 1 << 20;
+constexpr int systemBufferSize = 1 << 20;
 
 /// An endpoint in the system's form.
 struct Address {
@@ -73,7 +73,7 @@ Socket::Socket(Kind kind, const IPEndpoint& endpoint)
                      (kind == Kind::Datagram ? SOCK_DGRAM : SOCK_STREAM) | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)) {
     Check(handle_);
     if (kind == Kind::Datagram) {
-        Switch(handle_, SOL_SOCKET, SO_RCVBUF, receiveBufferSize);
+        Switch(handle_, SOL_SOCKET, SO_RCVBUF, systemBufferSize);
     } else {
         Switch(handle_, SOL_SOCKET, SO_REUSEADDR, 1);  // a server may start again while old connections linger
         Switch(handle_, IPPROTO_TCP, TCP_NODELAY, 1);
