@@ -1,136 +1,138 @@
-// uses: toolkit_extras core
+// uses: game
 
-// The smallest thing to play: a local server, two players who walk about, and a window in the terminal on their world.
+// The smallest thing to play: a local cloud, a game server, two players, and a window in the terminal on their world.
 
+#include <list>
 #include <thread>
 
-#include "apps/avatar.h"
-#include "apps/project_settings.h"
+#include "apps/grovlin/outing.h"
 #include "apps/terminal_map.h"
-#include "core/client_core.h"
+#include "cloud/services/endpoint_records.h"
+#include "foundation/platform.h"
 #include "foundation/program.h"
-#include "foundation/tasks/main_thread.h"
-#include "toolkit_extras/launcher.h"
+#include "foundation/settings/runtime_settings.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/start.h"
+#include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit_extras/native_process.h"
-#include "toolkit_extras/replication_server.h"
 
 using namespace tessary;
-using Clock = std::chrono::steady_clock;
+using namespace tessary::engine;
 
 namespace {
 
-/// One more client, which only looks.
-class Onlooker {
+/// The programs that the playground has started. They end with it, the youngest first.
+class Cast {
 public:
-    Onlooker() {
-        ClientOptions options;
-        options.makeLocalToken = MakeLocalToken;
-        client_ = ClientCore::Create(Log::GetLogger("playground"), std::move(options));
-        const auto read = [this](Entity entity, IncomingEntityUpdate& update) {
-            crowd_.Read(entity, update.Components);
-        };
-        subscriptions_.Listen(client_->OnEntityCreated, read);
-        subscriptions_.Listen(client_->OnEntityUpdated, read);
-        subscriptions_.Listen(client_->OnEntityDestroyed,
-                              [this](Entity entity, DestroyReason) { crowd_.Remove(entity); });
+    ~Cast() {
+        for (Member& member : members_) member.process->Terminate(2000);
     }
 
-    void Connect(int32_t port) {
-        EndpointData endpoint;
-        endpoint.host = std::string(Constants::localHost);
-        endpoint.port = port;
-        endpoint.region = EndpointData::LocalRegion;
-        endpoint.schemaId = Definition::schemaId;
-        client_->Connect(endpoint);
+    void Start(std::string role, const std::string& program, ProcessStart start = {}) {
+        start.executable = Platform::Current().applicationPath / program;
+        auto process = std::make_unique<NlProcess>(std::move(start));
+        if (!process->Start()) throw Exception(Format("{0} cannot be started.", role));
+        members_.push_front({std::move(role), std::move(process)});
     }
-    void Update(double time) {
-        client_->NetworkTime().Step(time);
-        client_->UpdateReceiving();
-        client_->UpdateSending();
-    }
-    std::vector<TerminalMap::Mark> Marks() const {
-        std::vector<TerminalMap::Mark> marks;
-        crowd_.ForEach([&](const avatar::Avatar& seen) { marks.push_back({seen.name, seen.place.x, seen.place.z}); });
-        return marks;
+
+    /// Throws, with its last words, when one has ended.
+    void Hear(const std::function<void(const std::string& line)>& onLine) {
+        for (Member& member : members_) {
+            const bool hasEnded = member.process->HasExited();
+            member.process->ReadOutput();
+            while (const auto line = member.process->TakeLine()) onLine(member.lastWords = *line);
+            if (hasEnded && !Program::IsStopping())
+                throw Exception(Format("{0} has ended too early. {1}", member.role, member.lastWords));
+        }
     }
 
 private:
-    std::shared_ptr<ClientCore> client_;
-    avatar::Crowd crowd_;
-    Subscriptions subscriptions_;
+    struct Member {
+        std::string role;
+        std::unique_ptr<NlProcess> process;
+        std::string lastWords;
+    };
+    std::list<Member> members_;
 };
 
-std::unique_ptr<NlProcess> StartPeer(const std::string& name, int32_t port) {
-    ProcessStart start;
-    start.executable = Platform::Current().applicationPath / "peer";
-    start.arguments = {"--name", name, "--host", std::string(Constants::localHost), "--port", ToText(port)};
-    auto peer = std::make_unique<NlProcess>(std::move(start));
-    if (!peer->Start()) throw Exception("A player cannot be started.");
-    return peer;
-}
-
-/// The port of the API keeps its distance to that of the players, so that a second playground needs one option.
-std::shared_ptr<ReplicationServer> MakeServer(const RuntimeSettings& settings, uint16_t port) {
-    const int32_t distance = settings.worldsAPIPort - settings.localWorldUDPPort;
-    Launcher::ConfigProvider().ExecutablePath = Platform::Current().applicationPath / "replication-server";
-    ReplicationServerConfig config;
-    config.UDPPort = port;
-    config.APIPort =
-        static_cast<uint16_t>(std::in_range<uint16_t>(port + distance) ? port + distance : port - distance);
-    config.LogTargets = {{.LogLevel = LogLevel::Info}};
-    return Launcher::Create(config);
-}
-
-void Play(const RuntimeSettings& settings, uint16_t port, double seconds) {
-    TerminalMap map("Grovlin: Anna and Ben walk through a world on this machine. Ctrl-C ends it.", /*reach*/ 9);
-    const std::shared_ptr<ReplicationServer> server = MakeServer(settings, port);
-    bool isServing = false, hasEnded = false;
-    std::string lastWords;
-    Subscriptions subscriptions;
-    subscriptions.Listen(server->OnLog, [&](std::string_view line) {
-        lastWords = line;
-        isServing |= line.find("serving") != std::string_view::npos;
-        if (isServing) map.Say(line);
-    });
-    subscriptions.Listen(server->OnExit, [&](int32_t) { hasEnded = true; });
-    if (!server->Start()) throw Exception("The server cannot be started.");
-
-    Onlooker onlooker;
-    std::vector<std::unique_ptr<NlProcess>> peers;
-    const auto start = Clock::now();
-    for (int64_t frame = 0; !Program::IsStopping() && !hasEnded; ++frame) {
-        const double time = std::chrono::duration<double>(Clock::now() - start).count();
-        if (time >= seconds) break;
-        MainThreadQueue::Instance().Drain();
-        if (isServing && peers.empty()) {
-            onlooker.Connect(port);
-            for (const char* name : {"Anna", "Ben"}) peers.push_back(StartPeer(name, port));
-        }
-        for (const auto& peer : peers) {
-            peer->ReadOutput();
-            while (const auto line = peer->TakeLine()) map.Say(*line);
-        }
-        onlooker.Update(time);
-        if (isServing && frame % 12 == 0) map.Draw(onlooker.Marks());
-        std::this_thread::sleep_until(start + (frame + 1) * std::chrono::microseconds(16'667));
+/// One more client, which only looks: what it draws are the objects of its own scene.
+class Playground {
+public:
+    Playground() {
+        game::Start(engine_);
+        RuntimeSettings::Instance().projectID.clear();  // an onlooker needs no account
+        engine_.scenes.Create("Playground");
+        bridge_ = engine_.Create("Bridge").Add<TessaryBridge>();
     }
-    if (hasEnded && !Program::IsStopping())
-        throw Exception(isServing ? "The server ended too early." : "No server; try another --port. " + lastWords);
-    for (const auto& peer : peers) peer->Terminate(2000);
-    server->Stop(2000);
-}
+
+    void Run(double seconds) {
+        cast_.Start("The cloud", "cloud-server");
+        RunUntil([&] { return isServing_; });
+        if (!isServing_) return;
+        bridge_->JoinWorld(WorldData::GetLocalWorld(RuntimeSettings::Instance().localHost));
+        cast_.Start("The game server", "grovlin", {.arguments = {"--scene", "World"}});
+        const double start = engine_.clock.UnscaledTime();
+        StartPlayer("Anna");
+        RunUntil([&] { return engine_.clock.UnscaledTime() >= start + std::min(2.0, seconds / 4); });
+        StartPlayer("Ben");
+        RunUntil([&] { return engine_.clock.UnscaledTime() >= start + seconds; });
+    }
+
+private:
+    /// With a data folder of his own, each finds his own account again.
+    void StartPlayer(const std::string& name) {
+        const std::string folder = Platform::Current().persistentDataPath / "players" / name;
+        cast_.Start(name, "grovlin", {.arguments = {"--name", name}, .environment = {{"XDG_DATA_HOME", folder}}});
+    }
+
+    void RunUntil(const std::function<bool()>& isOver) {
+        while (!Program::IsStopping() && !isOver()) {
+            std::this_thread::sleep_until(lastFrame_ + std::chrono::microseconds(16'667));
+            const auto now = std::chrono::steady_clock::now();
+            engine_.RunFrame(std::chrono::duration<double>(now - std::exchange(lastFrame_, now)).count());
+            cast_.Hear([this](const std::string& line) { Tell(line); });
+            if (engine_.clock.FrameCount() % 6 == 0) map_.Draw(Marks());
+        }
+    }
+
+    void Tell(const std::string& line) {
+        isServing_ |= line.find("serving the cloud") != std::string::npos;
+        const bool isOfTheLog = line.find("(tessary)") != std::string::npos;
+        if (!isOfTheLog || line.find("logId=") != std::string::npos) map_.Say(line);  // of the log, only trouble
+    }
+
+    /// Later ones cover earlier ones.
+    std::vector<TerminalMap::Mark> Marks() const {
+        std::vector<TerminalMap::Mark> marks;
+        const auto add = [&](const Component& thing, const std::string& name, char sign) {
+            const Vector3 place = thing.GetTransform().Position() - outing::middle;
+            marks.push_back({name, place.x, place.z, sign});
+        };
+        for (const auto& item : engine_.scenes.FindAll<game::GrovlinItem>())
+            add(*item, item->itemName, item->itemId == "coin1" ? '$' : 'o');
+        for (const auto& creature : engine_.scenes.FindAll<game::GrovlinController>())
+            add(*creature, outing::NameOf(*creature), 's');
+        for (const auto& trainer : engine_.scenes.FindAll<game::MPlayerController>())
+            add(*trainer, outing::NameOf(*trainer), 0);
+        return marks;
+    }
+
+    TerminalMap map_{"Grovlin: Anna and Ben walk through a world on this machine. Ctrl-C ends it.", outing::reach + 1};
+    Cast cast_;
+    bool isServing_ = false;
+    Engine engine_{{.content = Platform::Current().contentPath}};
+    Ref<TessaryBridge> bridge_;
+    std::chrono::steady_clock::time_point lastFrame_ = std::chrono::steady_clock::now();
+};
 
 }  // namespace
 
 int main() {
-    uint16_t port = 0;
     double seconds = 30;
-    Program program("Starts a local server and two players, and shows their world.");
-    program.Option("--seconds N", "how long", seconds)
-        .Option("--port N", "of the server (default: as in runtime.json)", port, 1);
+    Program program("Starts a local cloud, a game server and two players, and shows their world.");
+    program.Option("--seconds N", "how long", seconds);
     return program.CatchStopSignals().Run([&] {
-        const ProjectSettings project;
-        Play(project.Get(), port ? port : static_cast<uint16_t>(project.Get().localWorldUDPPort), seconds);
+        Playground().Run(seconds);
         Say("Everything that was started has ended.");
         return 0;
     });

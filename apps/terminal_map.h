@@ -7,6 +7,7 @@
 #include <cmath>
 #include <deque>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -19,10 +20,11 @@ namespace tessary {
 /// output is no terminal, the lines are written plainly and nothing is drawn.
 class TerminalMap {
 public:
-    /// Somebody on the map, shown by the first letter of the name.
+    /// Somebody on the map, shown by a sign or, without one, by the first letter of the name.
     struct Mark {
         std::string name;
         float x = 0, z = 0;
+        char sign = 0;
     };
 
     /// The map shows what lies within so many metres of the origin.
@@ -61,12 +63,15 @@ private:
     static constexpr size_t KeptLines = 100;
     static constexpr size_t MaxMapRadius = 10;  ///< in rows
 
-    static char Sign(const Mark& mark) { return mark.name[0] > ' ' && mark.name[0] <= '~' ? mark.name[0] : '?'; }
+    static char Sign(const Mark& mark) {
+        const char sign = mark.sign ? mark.sign : mark.name[0];
+        return sign > ' ' && sign <= '~' ? sign : '?';
+    }
 
     static std::string Legend(const std::vector<Mark>& marks) {
-        std::string legend;
-        for (const Mark& mark : marks) legend += Format("{0} = {1}  ", Sign(mark), mark.name);
-        return legend;
+        std::set<std::string> entries;
+        for (const Mark& mark : marks) entries.insert(Format("{0} = {1}", Sign(mark), mark.name));
+        return Join(entries, "  ");
     }
 
     /// So many rows above and below the middle one. A row is about as high as three columns are wide.

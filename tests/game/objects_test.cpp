@@ -1,13 +1,32 @@
 #include "engine_extras/screen/text_label.h"
 #include "game/creatures/grovlin_controller.h"
+#include "local/replication/server.h"
 #include "packages/animals/animal_controller.h"
+#include "schema/registry.h"
 #include "tests/game/game_fixture.h"
 #include "tests/local/replication/world.h"
+#include "toolkit/templates/sync_config_registry.h"
 
 namespace tessary::game {
 namespace {
 
-using GameObjectsTest = GameTest;
+using testing::Each;
+using testing::HasSubstr;
+
+constexpr auto assetId = FindField<int32_t>("AssetId", "value");
+
+class GameObjectsTest : public GameTest {
+protected:
+    /// What a client without a toolkit calls the entity of that template.
+    static Entity EntityOf(const local::TestClient& client, std::string_view templateId) {
+        for (const auto& [entity, known] : client.entities)
+            if (known.components.TryGet(assetId) == NetworkIdOf(templateId)) return entity;
+        return {};
+    }
+    static Entity Create(local::TestClient& client, std::string_view templateId) {
+        return client.Create(Component(position, arrival), Component(assetId, NetworkIdOf(templateId)));
+    }
+};
 
 TEST_F(GameObjectsTest, WhoJoinsLaterSeesEverythingAndWhoLeavesTakesHisTrainerAlong) {
     TestGame &server = StartGameServer(), &anna = AddPlayer();
@@ -32,6 +51,111 @@ TEST_F(GameObjectsTest, WhoJoinsLaterSeesEverythingAndWhoLeavesTakesHisTrainerAl
 
     anna.bridge->Disconnect();
     EXPECT_TRUE(RunUntil([&] { return !copy && server.All(templates::trainerA).size() == 1; }));
+}
+
+TEST_F(GameObjectsTest, EachConfigHasItsScriptAndItsObjectsCannotBeTaken) {
+    for (const auto& config : AddGame().engine->Get<TessarySyncConfigRegistry>()) {
+        const Sync prefab = config->Provider()->LoadAsset(config->ID());
+        SCOPED_TRACE(prefab->Name());
+        const bool isTrainer = bool(prefab->GetObject().Get<MPlayerController>());
+        EXPECT_EQ(prefab->tessarySyncConfig, config);
+        EXPECT_EQ(prefab->bakedScriptType, "TessarySync_" + config->ID());
+        EXPECT_FALSE(prefab->usingReflection || prefab->IsPersistent() || prefab->IsUnique());
+        EXPECT_EQ(prefab->authorityTransferType, AuthorityTransferType::NotTransferable);
+        EXPECT_EQ(prefab->simulationType, isTrainer ? SimulationType::ClientSide : SimulationType::ServerSide);
+    }
+}
+
+TEST_F(GameObjectsTest, NoClientTakesTheServiceOrATrainer) {
+    TestGame &server = StartGameServer(), &anna = AddPlayer();
+    local::TestClient& thief = JoinPlain();
+    Run();
+    const ClientID self = thief.core->ClientID();
+    for (const std::string_view id : {templates::playerService, templates::trainerA}) {
+        const Entity entity = EntityOf(thief, id);
+        ASSERT_TRUE(entity.IsValid());
+        thief.core->SendAuthorityRequest(entity, AuthorityType::Full);
+        thief.core->SendCommand(Definition::CreateAuthorityTransfer(entity, self, true, AuthorityType::Full),
+                                MessageTarget::All, entity);
+        thief.core->SendCommand(CommandRecord(FindCommand("AdoptOrphan")), MessageTarget::All, entity);
+    }
+    Run();
+    EXPECT_TRUE(SyncOf(ServiceOf(server))->HasStateAuthority());
+    EXPECT_TRUE(TrainerOf(anna));
+    TakeProblems();
+}
+
+TEST_F(GameObjectsTest, NoClientBringsASecondService) {
+    TestGame &server = StartGameServer(), &anna = AddPlayer();
+    local::TestClient &forger = JoinPlain(), &witness = JoinPlain();
+    Create(forger, templates::playerService);
+    const Entity apple = Create(forger, templates::pickupItem);
+    Run();
+    forger.Update(apple, Component(assetId, NetworkIdOf(templates::playerService)));
+    Run();
+    EXPECT_TRUE(EntityOf(witness, templates::pickupItem).IsValid());
+    for (const TestGame* game : {&server, &anna, &AddPlayer()})
+        EXPECT_EQ(game->All(templates::playerService).size(), 1u);
+    EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr("may not make a player service")));
+}
+
+TEST_F(GameObjectsTest, OnlySimulatorsAndHostsSpeakInTheNameOfTheGameServer) {
+    world->server->RemoveRoom(0);
+    world->server->AddRoom(local::RoomSettings{.secret = "owl"});
+    local::TestClient &receiver = JoinPlain(), &client = JoinPlain(), &simulator = world->AddClient(),
+                      &host = world->AddClient();
+    simulator.core->Connect(Endpoint(ConnectionType::Simulator), {}, ConnectionType::Simulator);
+    EndpointData withSecret = world->Endpoint();
+    withSecret.roomSecret = "owl";
+    host.core->Connect(withSecret);
+    receiver.Create(1);
+    world->Agree();
+    for (local::TestClient* sender : {&client, &simulator, &host}) {
+        receiver.events.clear();
+        for (const CommandType& type : commandTypes)
+            if (type.traits.senderIsSimulator)
+                sender->core->SendCommand(CommandRecord(type), MessageTarget::AuthorityOnly, sender->Find(1));
+        Run();
+        EXPECT_EQ(receiver.events.size(), sender == &client ? 0u : 19u);
+    }
+    EXPECT_THAT(TakeProblems(), Each(HasSubstr("may not send this command")));
+}
+
+TEST_F(GameObjectsTest, StrangeEntitiesAndCommandsCostOnlyLogLines) {
+    TestGame &server = StartGameServer(), &anna = AddPlayer();
+    const Sync companion = server.Spawn(templates::creatureA1, arrival);
+    local::TestClient& stranger = JoinPlain();
+    Run();
+    const Entity own = Create(stranger, templates::trainerA), gone = Create(stranger, templates::pickupItem);
+    for (const std::string_view id : {templates::trainerB, templates::creatureB1, std::string_view("nothing")})
+        Create(stranger, id);
+    Run();
+    stranger.Destroy(gone);
+    constexpr auto name =
+        FindField<std::string_view>(templates::record<templates::trainerA, "3185240743507740899">, "text");
+    stranger.Update(own, Component(name, std::string(70'000, '\xFF')));
+
+    // Every command of the game to every kind of object, with texts that are empty, long or no UTF-8.
+    size_t turn = 0;
+    for (const std::string_view id : {templates::playerService, templates::creatureA1, templates::trainerA})
+        for (const CommandType& type : std::span(commandTypes).subspan(builtin::commands.size())) {
+            CommandRecord command(type);
+            for (size_t i = 0; i < type.fields.size(); ++i) {
+                const std::string texts[] = {"", "\xFF{0}%n\x1B", std::string(300, 'x'), std::string(70'000, 'y')};
+                if (type.fields[i].kind == KindOf<Entity>())
+                    command.Set(command.FieldAt<Entity>(i), i == 0 ? own : turn % 2 ? gone : Entity());
+                if (type.fields[i].kind == KindOf<std::string_view>())
+                    command.Set(command.FieldAt<std::string_view>(i), std::string_view(texts[++turn % 4]));
+            }
+            stranger.core->SendCommand(std::move(command), MessageTarget::All, EntityOf(stranger, id));
+            RunFrame();
+        }
+    Run();
+    EXPECT_THAT(TakeProblems(),
+                testing::Contains(HasSubstr(Format("TessarySync_{0} Unhandled command", templates::creatureA1))));
+    ASSERT_TRUE(companion && TrainerOf(anna));
+    ServiceOf(server)->isReady = true;
+    EXPECT_TRUE(RunUntil([&] { return ServiceOf(anna)->isReady; }));
 }
 
 }  // namespace
