@@ -1,6 +1,7 @@
 #include "game/creatures/grovlin_controller.h"
 
 #include "engine/describe.h"
+#include "game/level.h"
 
 namespace tessary::game {
 
@@ -25,12 +26,15 @@ const engine::ClassInfo& GrovlinController::Class() {
     return info;
 }
 
+void GrovlinController::SetExp(int32_t initExp) { exp = initExp, level = LevelOf(initExp); }
+void GrovlinController::StopMoving() {}
+void GrovlinController::EatFood() {}
 void GrovlinController::AttackNow() {}
 void GrovlinController::AttackNow(int32_t) {}
 void GrovlinController::SetGrovlinTarget(engine::Ref<engine::SceneObject>) {}
 void GrovlinController::SetPlayerTargetAndFollow() {}
-void GrovlinController::DestroyGrovlin(float) {}
-void GrovlinController::AddExp(int32_t) {}
+void GrovlinController::DestroyGrovlin(float time) { engine::Destroy(GetObject(), time); }
+void GrovlinController::AddExp(int32_t newExp) { SetExp(newExp); }
 void GrovlinController::AttackNow(engine::Ref<engine::SceneObject>) {}
 void GrovlinController::SetPlayerTarget() {}
 

@@ -17,6 +17,17 @@ public:
     float maxHealth = 100, maxMana = 100;
     engine::Ref<engine::Transform> currentTarget;
 
+    // Only where it has authority.
+
+    engine::Ref<engine::SceneObject> player;                          ///< its trainer; none for a wild one
+    std::shared_ptr<struct BattleState> BattleState;                  ///< the running fight
+    std::vector<engine::Ref<engine::SceneObject>> possibleAttackers;  ///< those that have chosen it as their target
+
+    /// For a creature that was just made. The level follows, and with it the maxima of Health and Mana.
+    void SetExp(int32_t initExp);
+    void StopMoving();
+    void EatFood();
+
     // Commands; not every template has all. Any object may arrive as none.
 
     virtual void AttackNow();

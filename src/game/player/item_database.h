@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "foundation/enums.h"
+
+/// What the game knows of each kind of item. Records and inventories hold only ids and amounts.
+namespace tessary::game {
+
+TESSARY_ENUM(ItemType, int32_t, Consumable, Equipment, Material, Special)
+TESSARY_ENUM(ItemRarity, int32_t, Common, Uncommon, Rare, Epic, Legendary)
+
+/// The ids that the rules know. Coins are the currency and have no entry.
+inline constexpr std::string_view coinItemId = "coin1", appleItemId = "apple1", gemItemId = "gem1";
+
+struct ItemData {
+    std::string_view id;
+    std::string_view Name;
+    ItemType Type;
+    ItemRarity Rarity;
+    std::string_view Description;
+};
+
+std::span<const ItemData> ItemDatabase();
+/// "Unknown Item", without an id, for what is not registered.
+const ItemData& GetItemData(std::string_view itemId);
+
+}  // namespace tessary::game
