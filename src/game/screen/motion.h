@@ -1,0 +1,32 @@
+#pragma once
+
+namespace tessary::game {
+
+/// The way of a value to its goal in a given time, as a share from 0 to 1. A time of 0 means at once.
+///
+///     for (Motion fade(0.3f); fade.Advance(clock.DeltaTime());) {
+///         image.color.a = fade.Share();
+///         co_await NextFrame();
+///     }
+class Motion {
+public:
+    Motion() = default;  ///< one that is over
+    explicit Motion(float seconds) : seconds_(seconds), isOver_(false) {}
+
+    /// True for each step up to and including the one that reaches the goal.
+    bool Advance(float seconds) {
+        if (isOver_) return false;
+        elapsed_ += seconds;
+        isOver_ = !(elapsed_ < seconds_);
+        return true;
+    }
+    float Share() const { return isOver_ ? 1 : seconds_ > 0 ? elapsed_ / seconds_ : 0; }
+    float Elapsed() const { return elapsed_; }
+    bool IsOver() const { return isOver_; }
+
+private:
+    float seconds_ = 0, elapsed_ = 0;
+    bool isOver_ = true;
+};
+
+}  // namespace tessary::game
