@@ -1,6 +1,8 @@
 #include "toolkit/bridge/tessary_bridge.h"
 
 #include "cloud/cloud_service.h"
+#include "cloud/services/cloud_rooms.h"
+#include "cloud/services/lobbies/lobbies_service.h"
 #include "core/client_core.h"
 #include "engine/describe.h"
 #include "engine/engine.h"
@@ -100,6 +102,8 @@ void TessaryBridge::InitializeCloudService() {
     shouldDisposeCloudService_ = !SimulatorUtility::UseSharedCloudCredentials();
     cloud_ = shouldDisposeCloudService_ ? CloudService::ForClient(nullptr, uniqueId, autoLoginAsGuest)
                                         : CloudService::ForSimulator();
+    onPlaySessionStarted_ = cloud_->Rooms().LobbyService().OnPlaySessionStartedInternal.Subscribe(
+        [this](const RoomData& room) { JoinRoom(room); });
 }
 
 void TessaryBridge::InitializeClient() {
@@ -144,6 +148,7 @@ Task<> TessaryBridge::DisposeAsync(bool waitForOngoingCloudOperationsToFinish) {
 
 void TessaryBridge::LeaveNetwork() {
     if (std::exchange(isDisposed_, true)) return;
+    onPlaySessionStarted_.Reset();
     GetEngine().Get<TessaryLoop>().RemoveBridge(*this);
     if (client_) client_->Disconnect();
     if (relayManager_) relayManager_->Close();  // a relay that never saw a connection

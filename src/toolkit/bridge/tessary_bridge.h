@@ -219,6 +219,7 @@ private:
     std::unique_ptr<TessaryClientConnectionManager> clientConnections_;
     std::shared_ptr<TessaryRelayManager> relayManager_;
     Subscriptions subscriptions_;
+    Subscription onPlaySessionStarted_;
     Epoch connection_;
 
     Event<> silentClockEvent_;  // what listeners get without a client
