@@ -2,6 +2,7 @@
 // How the game looks: a meadow and the land at several hours, with creatures that breathe, walk, strike and fall over.
 #include <iostream>
 
+#include "apps/gallery_life.h"
 #include "apps/gallery_tour.h"
 #include "display/window.h"
 #include "engine_extras/input.h"
@@ -38,26 +39,6 @@ void WalkCamera(gallery::Stage& stage, const Input& input, float seconds) {
     eye.SetPosition(stage.Ground(to.x, to.z) + Vector3(0, aboveGround, 0));
 }
 
-/// All go through the same acts, each a little later than the one before. Who walks, walks in a circle.
-void DirectActors(gallery::Stage& stage, double time, float seconds) {
-    using namespace gallery;
-    constexpr Act script[] = {resting, resting, resting, resting, walking,   walking, walking,
-                              walking, walking, walking, resting, attacking, resting, hurt,
-                              resting, hurt,    fallen,  fallen,  fallen,    resting};
-    constexpr float secondsPerAct = 0.6f, degreesPerSecond = 360 / (6 * secondsPerAct);
-    for (size_t i = 0; i < stage.actors.size(); ++i) {
-        SceneObject& actor = *stage.actors[i];
-        if (actor.Name() != "sprig" && actor.Name() != "mossback") continue;
-        const Act act = script[(static_cast<size_t>(time / secondsPerAct) + 7 * i) % std::size(script)];
-        Stage::Play(actor, act);
-        if (act.state != walking.state) continue;
-        Transform& transform = actor.GetTransform();
-        transform.SetEulerAngles(transform.EulerAngles() + Vector3(0, degreesPerSecond * seconds, 0));
-        const Vector3 next = transform.Position() + transform.Forward() * 1.6f * seconds;
-        transform.SetPosition(stage.Ground(next.x, next.z));
-    }
-}
-
 void Visit(Engine& engine, gallery::Stage& stage) {
     std::cout << keys << std::endl;
     const std::vector<gallery::View> views = gallery::Views();
@@ -65,6 +46,7 @@ void Visit(Engine& engine, gallery::Stage& stage) {
     size_t shown = 0;
     stage.Show(views[shown]);
     gallery::Tour tour(engine, stage);
+    auto& rehearsal = engine.assets.Create<gallery::Rehearsal>("Rehearsal");
     auto last = std::chrono::steady_clock::now();
     while (engine.Get<Window>().IsOpen() && !input.keys.WentDown(Key::Escape)) {
         std::this_thread::sleep_until(last + std::chrono::milliseconds(16));
@@ -73,7 +55,7 @@ void Visit(Engine& engine, gallery::Stage& stage) {
         const float seconds = engine.clock.DeltaTime();
         if (tour.TakeKeys(input)) continue;
         WalkCamera(stage, input, seconds);
-        DirectActors(stage, engine.clock.Time(), seconds);
+        gallery::Enliven(stage, rehearsal);
         if (input.keys.IsHeld(Key::T)) stage.SetHour(std::fmod(stage.sun.Hour() + 3 * seconds, 24.0f));
         if (const int step = input.keys.WentDown(Key::PageDown) - input.keys.WentDown(Key::PageUp))
             stage.Show(views[shown = (shown + views.size() + step) % views.size()]);

@@ -11,6 +11,7 @@
 #include "engine_extras/screen/text_label.h"
 #include "packages/dialogue/conversation.h"
 #include "packages/dialogue/dialogue.h"
+#include "packages/dialogue/dialogue_database.h"
 #include "packages/dialogue/dialogue_screen.h"
 
 /// Each screen of the game, filled as a player might find it. The game is not needed: a page is a template of
@@ -37,7 +38,6 @@ public:
         engine::DestroyNow(holder_);
     }
 
-    engine::SceneObject& Canvas() const { return *canvas_; }
     engine::SceneObject& operator[](std::string_view path) const {
         const auto found = canvas_->GetTransform().Find(path);
         if (!found) throw InvalidOperationException(Format("The screen has no \"{0}\"", path));
@@ -58,6 +58,11 @@ public:
     }
     engine::Control& ControlAt(std::string_view path) const { return *Show(path).Get<engine::Control>(); }
     void Reach(std::string_view path) const { holder_->Get<engine::EventSystem>()->Reach(ControlAt(path)); }
+    /// Gives the canvas those of these components that it lacks.
+    template <class... T>
+    void Have() const {
+        ((canvas_->Get<T>() ? void() : void(canvas_->Add<T>())), ...);
+    }
     /// Copies an object to the end of a list, and gives the path of the copy.
     std::string Append(std::string_view source, const std::string& list, const std::string& name) const {
         Instantiate((*this)[source], {.parent = (*this)[list].GetTransform()}).SetName(name);
@@ -157,12 +162,24 @@ inline void FillBag(const Page& page) {
                "healing 100 HP when consumed. Grovlins particularly enjoy its sweet, energizing properties.");
 }
 
+/// A real conversation; when it is over, the tracker shows its quest, and Talk begins it again.
 inline void FillTalk(const Page& page) {
     FillPlates(page);
-    engine::SceneObject& canvas = page.Canvas();
-    if (!canvas.Get<engine::SpeechPanel>()) canvas.Add<engine::SpeechPanel>();
-    engine::Dialogue& dialogue = canvas.GetEngine().Get<engine::Dialogue>();
-    dialogue.StartConversation(canvas.GetEngine().assets.Load<engine::Conversation>("gallery/Chat"));
+    page.Hide("mobileCanvas/takeItemButton");
+    engine::Button& talk = *page.Show("mobileCanvas/Talk").Get<engine::Button>();
+    engine::Assets& assets = talk.GetEngine().assets;
+    engine::Dialogue& dialogue = talk.GetEngine().Get<engine::Dialogue>();
+    dialogue.Use(assets.Load<engine::DialogueDatabase>("gallery/Story"));
+    dialogue.Reset();
+    page.Have<engine::SpeechPanel, engine::QuestTracker, engine::SequenceScreen>();
+
+    const auto count = [&dialogue, coins = page["Trainer/coinsText"].Get<engine::TextLabel>()] {
+        coins->text = dialogue.Fill("[var=coins]");
+    };
+    const auto begin = [&] { dialogue.StartConversation(assets.Load<engine::Conversation>("gallery/Talk")); };
+    talk.Listen(dialogue.onSpeechChanged, count);
+    talk.Listen(talk.onClicked, begin);
+    begin();
     page.Reach("Dialogue/Response 1");
 }
 

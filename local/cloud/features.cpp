@@ -1,8 +1,10 @@
 #include "local/cloud/features.h"
 
 #include "local/cloud/game_servers.h"
+#include "local/cloud/lobbies.h"
 #include "local/cloud/matchmaker.h"
 #include "local/cloud/player_data.h"
+#include "local/cloud/rooms.h"
 #include "local/cloud/worlds.h"
 
 namespace tessary::local {
@@ -13,6 +15,9 @@ std::vector<std::unique_ptr<CloudFeature>> MakeCloudFeatures(CloudServer& server
     features.push_back(std::make_unique<WorldList>(server));
     features.push_back(std::make_unique<PlayerData>(server));
     features.push_back(std::make_unique<GameServers>(server));
+    auto rooms = std::make_unique<RoomList>(server);
+    features.push_back(std::make_unique<LobbyList>(server, *rooms));
+    features.push_back(std::move(rooms));
     return features;
 }
 

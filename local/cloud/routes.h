@@ -17,9 +17,21 @@ namespace tessary::local {
 struct Account;
 
 struct ApiAnswer {
+    static constexpr size_t MaxBodySize = 1'000'000;  ///< with its head it still fits a frame
+
     int32_t status = 200;
     std::string body = "{}";
 };
+
+/// Drops the entries at the end for which an answer has no room.
+template <class T>
+void CutToFitAnAnswer(std::vector<T>& entries) {
+    size_t count = 0, size = 0;
+    while (count < entries.size() &&
+           (size += TessaryJson::SerializeObject(entries[count]).size() + 1) <= ApiAnswer::MaxBodySize)
+        ++count;
+    entries.resize(count);
+}
 
 /// What an operation throws to refuse a request. A JsonException counts as one with the status 400.
 class ApiError : public Exception {

@@ -3,6 +3,7 @@
 #include "cloud/services/endpoint_records.h"
 #include "foundation/settings/runtime_settings.h"
 #include "local/cloud/cloud_server.h"
+#include "local/cloud/rooms.h"
 
 namespace tessary::local {
 
@@ -12,8 +13,7 @@ WorldList::WorldList(CloudServer& server) {
     world.Name = "World";
     world.Host.UDPPort = server.Settings().worldPort;
     server.Routes().Add("GET", "/worlds", [world](ApiCall& call) {
-        const std::string region = call.Query("region");
-        return TessaryJson::SerializeObject(std::vector(region.empty() || region == world.Region ? 1 : 0, world));
+        return TessaryJson::SerializeObject(std::vector(IsLocalRegion(call.Query("region")) ? 1 : 0, world));
     });
 }
 

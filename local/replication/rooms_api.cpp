@@ -62,23 +62,20 @@ std::string Server::ListRooms() const {
 HttpResponse Server::AddRoom(const std::string& text) {
     const auto request = TessaryJson::DeserializeObject<AddRoomRequest>(text);
     if (FindRoomByUniqueId(request.uniqueId)) return {409, {}};
-    if (rooms_.size() == UINT16_MAX) return {503, {}};
-    // An id is free for long before it serves another room, so that nobody enters the wrong one.
-    do lastRoomId_ = lastRoomId_ % UINT16_MAX + 1;
-    while (rooms_.contains(lastRoomId_));
-    AddRoom({.id = lastRoomId_,
-             .uniqueId = request.uniqueId,
-             .maxClients = request.maxClients,
-             .maxEntities = request.maxEntities,
-             .secret = request.secret,
-             .disconnectTimeout = std::chrono::milliseconds(std::max(request.disconnectTimeout, 0)),
-             .debugStreams = request.debugStreams,
-             .cleanupTimeout = std::chrono::seconds(std::max(request.cleanupTimeout, 0)),
-             .schemaName = request.schemaName,
-             .projectId = request.projectId,
-             .keyValues = request.keyValues,
-             .tags = request.tags});
-    return {200, TessaryJson::SerializeObject(AddedRoom{lastRoomId_, request.secret})};
+    const Room* const room =
+        OpenRoom({.uniqueId = request.uniqueId,
+                  .maxClients = request.maxClients,
+                  .maxEntities = request.maxEntities,
+                  .secret = request.secret,
+                  .disconnectTimeout = std::chrono::milliseconds(std::max(request.disconnectTimeout, 0)),
+                  .debugStreams = request.debugStreams,
+                  .cleanupTimeout = std::chrono::seconds(std::max(request.cleanupTimeout, 0)),
+                  .schemaName = request.schemaName,
+                  .projectId = request.projectId,
+                  .keyValues = request.keyValues,
+                  .tags = request.tags});
+    if (!room) return {503, {}};
+    return {200, TessaryJson::SerializeObject(AddedRoom{room->Settings().id, request.secret})};
 }
 
 HttpResponse Server::HandleApi(const HttpRequest& request) {

@@ -255,6 +255,15 @@ Room& Server::AddRoom(RoomSettings settings) {
     return *(rooms_[id] = std::make_unique<Room>(settings, clock_, logger_));
 }
 
+Room* Server::OpenRoom(RoomSettings settings) {
+    if (rooms_.size() == UINT16_MAX) return nullptr;
+    // An id is free for long before it serves another room, so that nobody enters the wrong one.
+    do lastRoomId_ = lastRoomId_ % UINT16_MAX + 1;
+    while (rooms_.contains(lastRoomId_));
+    settings.id = lastRoomId_;
+    return &AddRoom(std::move(settings));
+}
+
 bool Server::RemoveRoom(uint16_t id) {
     if (Room* room = FindRoom(id)) room->DisconnectAll(ConnectionCloseReason::GracefulClose);
     return rooms_.erase(id) > 0;

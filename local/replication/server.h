@@ -30,6 +30,8 @@ public:
 
     Room* FindRoom(uint16_t id);
     Room& AddRoom(RoomSettings settings);
+    /// Chooses the id itself. Null when all are taken.
+    Room* OpenRoom(RoomSettings settings);
     bool RemoveRoom(uint16_t id);
 
 private:

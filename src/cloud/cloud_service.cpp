@@ -2,6 +2,7 @@
 
 #include "cloud/core/analytics_client.h"
 #include "cloud/game_services.h"
+#include "cloud/services/cloud_rooms.h"
 #include "cloud/services/game_servers_service.h"
 #include "cloud/services/worlds_service.h"
 #include "foundation/settings/simulator.h"
@@ -34,6 +35,7 @@ CloudService::CloudService(const RuntimeSettings& settings, CloudCredentialsPair
       credentials_(std::move(credentials)),
       ownsCredentials_(ownsCredentials),
       gameServices_(std::make_unique<tessary::GameServices>(credentials_)),
+      rooms_(std::make_unique<CloudRooms>(credentials_, &settings_)),
       worlds_(std::make_unique<WorldsService>(credentials_, &settings_)),
       analyticsClient_(std::make_unique<tessary::AnalyticsClient>(credentials_)),
       gameServers_(std::make_unique<GameServersService>(credentials_, &settings_)) {}
@@ -41,8 +43,10 @@ CloudService::CloudService(const RuntimeSettings& settings, CloudCredentialsPair
 CloudService::~CloudService() { Dispose(); }
 
 void CloudService::Dispose() {
+    const auto self = weak_from_this().lock();  // listeners of a lobby may let go of us
     tasks_.DropTasks();
     gameServices_->Dispose();
+    rooms_->Dispose();
     worlds_->Dispose();
     if (std::exchange(ownsCredentials_, false)) credentials_.Dispose();
 }
@@ -50,6 +54,7 @@ void CloudService::Dispose() {
 Task<> CloudService::DisposeAsync(bool waitForOngoingOperationsToFinish) {
     const auto self = shared_from_this();
     const Task<> gameServices = gameServices_->DisposeAsync(waitForOngoingOperationsToFinish);
+    rooms_->Dispose();
     worlds_->Dispose();
     co_await gameServices;
     Dispose();

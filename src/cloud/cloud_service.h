@@ -11,6 +11,7 @@
 namespace tessary {
 
 class AnalyticsClient;
+class CloudRooms;
 class GameServersService;
 class GameServices;
 class WorldsService;
@@ -35,6 +36,7 @@ public:
     static void SetCloudServiceFromMasterBridgeGetter(std::function<std::shared_ptr<CloudService>()> getter);
 
     tessary::GameServices& GameServices() const { return *gameServices_; }
+    CloudRooms& Rooms() const { return *rooms_; }
     WorldsService& Worlds() const { return *worlds_; }
     GameServersService& GameServers() const { return *gameServers_; }
     tessary::AnalyticsClient& AnalyticsClient() const { return *analyticsClient_; }
@@ -67,6 +69,7 @@ private:
     bool ownsCredentials_;
     // In the order in which they are made.
     const std::unique_ptr<tessary::GameServices> gameServices_;
+    const std::unique_ptr<CloudRooms> rooms_;
     const std::unique_ptr<WorldsService> worlds_;
     const std::unique_ptr<tessary::AnalyticsClient> analyticsClient_;
     const std::unique_ptr<GameServersService> gameServers_;

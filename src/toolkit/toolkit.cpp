@@ -6,6 +6,7 @@
 #include "toolkit/bridge/frame_stages.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/connections/connection_event_handler.h"
+#include "toolkit/input/tessary_input.h"
 #include "toolkit/runtime_settings_asset.h"
 #include "toolkit/shared_instances.h"
 #include "toolkit/simulator_framerate.h"
@@ -32,6 +33,7 @@ void Toolkit::Start(engine::Engine& engine) {
         &RuntimeSettingsAsset::Class(),
         &StoredSyncConfigs::Class(),
         &TessaryBridge::Class(),
+        &TessaryInput::Class(),
         &TessaryNode::Class(),
         &TessarySync::Class(),
         &TessarySyncConfig::Class(),

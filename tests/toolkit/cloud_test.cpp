@@ -1,3 +1,6 @@
+#include "cloud/services/cloud_rooms.h"
+#include "cloud/services/lobbies/lobbies_service.h"
+#include "cloud/services/lobbies/lobby_session.h"
 #include "cloud/services/worlds_service.h"
 #include "engine/engine.h"
 #include "local/replication/server.h"
@@ -61,6 +64,28 @@ TEST_F(BridgeCloudTest, TwoGuestsMeetInTheFirstWorldOfTheList) {
 
     PlayUntil([&] { return anna->IsConnected() && bert->IsConnected(); });
     PlayUntil([&] { return server->WorldServer()->FindRoom(0)->ClientCount() == 2; });
+    EXPECT_EQ(CountInLog("Warning") + CountInLog("Error"), 0u) << LogText();
+}
+
+TEST_F(BridgeCloudTest, PlayersOfALobbyFindThemselvesInOneRoom) {
+    const Bridge anna = AddPlayer(), bert = AddPlayer(), cleo = AddPlayer(), dora = AddPlayer();
+    const auto lobbiesOf = [](const Bridge& bridge) { return &bridge->CloudService()->Rooms().LobbyService(); };
+    std::vector<LobbiesService::Session> sessions;
+    for (const Bridge& bridge : {anna, bert, cleo, dora})
+        sessions.push_back(Await(lobbiesOf(bridge)->FindOrCreateLobbyAsync({}, {.Tag = "duel"})));
+    // Cleo's game wants to join by itself, and Dora's bridge goes just as the game starts.
+    std::optional<RoomData> room;
+    const Subscription ofCleo = lobbiesOf(cleo)->OnPlaySessionStarted.Subscribe(
+        [&](const std::string&, const RoomData& started) { room = started; });
+    const Subscription ofDora = lobbiesOf(dora)->OnPlaySessionStartedInternal.Subscribe(
+        [&](const RoomData&) { dora->Dispose(), engine::Destroy(*dora); });
+
+    Await(sessions[0]->LobbyOwnerActions()->StartGameSessionAsync());
+    PlayUntil([&] { return room && server->RoomServer().FindRoom(room->Id)->ClientCount() == 2; });
+    EXPECT_TRUE(anna->IsConnected() && bert->IsConnected());
+    EXPECT_FALSE(cleo->IsConnected() || cleo->IsConnecting());
+    EXPECT_TRUE(sessions[3]->IsDisposed());
+    EXPECT_EQ(Await(lobbiesOf(cleo)->FetchLobbyStatsAsync()).PlayersStats.PlayersInRooms, 2);
     EXPECT_EQ(CountInLog("Warning") + CountInLog("Error"), 0u) << LogText();
 }
 

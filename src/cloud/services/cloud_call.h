@@ -51,6 +51,7 @@ public:
     const Logger& GetLogger() const { return logger_; }
     void Dispose() { disposed_.request_stop(); }
     bool IsDisposed() const { return disposed_.stop_requested(); }
+    std::stop_token Disposal() const { return disposed_.get_token(); }  ///< for those who may outlive the service
 
     /// What to give to the request layer. An unreadable answer is logged and fails the call with a
     /// ResponseDeserializationException.
@@ -73,9 +74,6 @@ public:
     /// For a catch block: logs the exception that is being handled, and the text unless it may hold a secret.
     static void LogUnreadable(const Logger& logger, std::string_view name, std::optional<std::string_view> text,
                               std::string_view exceptionArg = "exception");
-
-protected:
-    std::stop_token Disposal() const { return disposed_.get_token(); }
 
 private:
     static RequestOutcome FailUnreadable(const Logger& logger, const CloudCall& call, bool isTask,

@@ -1,5 +1,7 @@
 #include "cloud/services/endpoint_records.h"
 
+#include <algorithm>
+
 #include "foundation/json.h"
 #include "foundation/settings/runtime_settings.h"
 #include "foundation/settings/simulator.h"
@@ -96,6 +98,10 @@ CheckedEndpoint RoomData::GetRoomEndpointData(const RoomData& room) {
 std::string RoomData::RoomName() const {
     const auto found = KV.find(RoomNameKey);
     return found == KV.end() ? std::string() : found->second;
+}
+
+bool RoomData::HasTags(const std::vector<std::string>& wanted) const {
+    return std::ranges::all_of(wanted, [this](const std::string& tag) { return std::ranges::count(Tags, tag) > 0; });
 }
 
 void RoomData::Stamp(const RuntimeSettings& settings, std::string authToken) {

@@ -96,7 +96,8 @@ struct RoomData {
     /// By the preloaded settings, which also name the port of a room in the region "local".
     static CheckedEndpoint GetRoomEndpointData(const RoomData& room);
 
-    std::string RoomName() const;  ///< the value of RoomNameKey, or nothing
+    std::string RoomName() const;                                ///< the value of RoomNameKey, or nothing
+    bool HasTags(const std::vector<std::string>& wanted) const;  ///< all of them
     operator RoomLocalId() const { return {Id}; }
     operator RoomGuid() const { return {UniqueId}; }
 

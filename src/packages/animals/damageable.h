@@ -19,7 +19,7 @@ struct Damage {
     int32_t element = 0;
 };
 
-/// What can be hit. It stands on the object with the stats and the animal controller, or below it.
+/// What can be hit. It stands beside the stats and the animal controller, with the colliders there or below.
 class Damageable : public Component {
 public:
     static const ClassInfo& Class();

@@ -92,7 +92,8 @@ LuaValue Dialogue::TryRun(const std::string& chunk) {
     try {
         return Run(chunk);
     } catch (const LuaException& error) {
-        if (reported_.insert(chunk).second) EngineConsole::Error(Format("Lua: {0} (in: {1})", error.Message(), chunk));
+        if (reported_.insert(chunk).second)
+            EngineConsole::Error(Format("Lua: {0} (in: {1})", error.Message(), Split(Trim(chunk), '\n').front()));
         return {};
     }
 }

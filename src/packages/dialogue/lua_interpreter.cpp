@@ -56,11 +56,9 @@ void PushLuaValue(lua_State* state, const LuaValue& value) {
     lua_pushnil(state);
 }
 
-/// None for what only Lua can hold.
-std::optional<LuaValue> ReadLuaValue(lua_State* state, int index) {
+/// Nil for what only Lua can hold.
+LuaValue ReadLuaValue(lua_State* state, int index) {
     switch (lua_type(state, index)) {
-        case LUA_TNIL:
-            return LuaValue();
         case LUA_TBOOLEAN:
             return lua_toboolean(state, index) != 0;
         case LUA_TNUMBER:
@@ -69,7 +67,7 @@ std::optional<LuaValue> ReadLuaValue(lua_State* state, int index) {
         case LUA_TSTRING:
             return std::string(lua_tostring(state, index), lua_rawlen(state, index));
         default:
-            return std::nullopt;
+            return {};
     }
 }
 
@@ -97,7 +95,7 @@ LuaValue LuaInterpreter::Run(const std::string& chunk) {
     const int status = lua_pcall(state, 0, 1, 0);
     --depth_;
     if (status != LUA_OK) ThrowError();
-    LuaValue result = ReadLuaValue(state, -1).value_or(LuaValue());
+    LuaValue result = ReadLuaValue(state, -1);
     lua_pop(state, 1);
     return result;
 }
@@ -150,19 +148,20 @@ void LuaInterpreter::CountSteps(lua_State* state, lua_Debug*) {
 int LuaInterpreter::CallRegistered(lua_State* state) {
     std::vector<LuaValue> arguments;
     for (int i = 1; i <= lua_gettop(state); ++i) {
-        std::optional<LuaValue> argument = ReadLuaValue(state, i);
-        if (!argument) return luaL_error(state, "a %s cannot leave Lua", luaL_typename(state, i));
-        arguments.push_back(std::move(*argument));
+        if (lua_type(state, i) > LUA_TSTRING)
+            return luaL_error(state, "a %s cannot leave Lua", luaL_typename(state, i));
+        arguments.push_back(ReadLuaValue(state, i));
     }
     const auto& function = *static_cast<const LuaFunction*>(lua_touserdata(state, lua_upvalueindex(1)));
-    std::string failure;
     try {
         PushLuaValue(state, Canonical(function(arguments)));
         return 1;
+    } catch (const LuaException& error) {
+        lua_pushstring(state, error.what());  // of a run within this one, and tells its place already
+        return lua_error(state);
     } catch (const std::exception& error) {
-        failure = error.what();
+        return luaL_error(state, "%s", error.what());
     }
-    return luaL_error(state, "%s", failure.c_str());
 }
 
 void LuaInterpreter::PushChunk(const std::string& chunk) {
@@ -177,7 +176,7 @@ void LuaInterpreter::PushChunk(const std::string& chunk) {
 
 void LuaInterpreter::ThrowError() {
     lua_State* const state = state_.get();
-    const std::string text = LuaText(ReadLuaValue(state, -1).value_or(LuaValue()));
+    const std::string text = LuaText(ReadLuaValue(state, -1));
     lua_pop(state, 1);
     throw LuaException(text.empty() ? "an error without a text" : text);
 }

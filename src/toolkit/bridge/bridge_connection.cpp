@@ -8,6 +8,8 @@
 #include "toolkit/connections/relay.h"
 #include "toolkit/entities/entities_manager.h"
 #include "toolkit/impl.h"
+#include "toolkit/input/fixed_update_input.h"
+#include "toolkit/input/input_manager.h"
 #include "toolkit/sync/tessary_sync.h"
 
 // How a bridge connects, what it does with the events of its client, and its part in a frame.
@@ -96,6 +98,7 @@ void TessaryBridge::HandleDisconnected(ConnectionCloseReason reason) {
     RestoreTimeScale();
     if (const auto query = std::exchange(GlobalQueryGameObject, {}))
         if (const auto sync = query->Get<TessarySync>()) sync->HandleNetworkedDestruction(false);
+    inputManager_->Reset();
     try {
         clientConnections_->CleanUp();
     } catch (...) {
@@ -134,8 +137,10 @@ void TessaryBridge::HandleException(std::string_view function, const Exception& 
 void TessaryBridge::ReceiveFromNetwork() {
     if (client_->IsDisconnected()) return;
     StepNetworkTime();
+    if (fixedUpdateInput_) fixedUpdateInput_->Update();
     client_->UpdateReceiving();
     entities_->Update();
+    inputManager_->Update();
     relayManager_->Update();
     client_->NetworkTime().AccountForPing = adjustSimulationFrameByPing;
 }

@@ -1,6 +1,8 @@
 #include "toolkit/bridge/tessary_bridge.h"
 
 #include "cloud/cloud_service.h"
+#include "cloud/services/cloud_rooms.h"
+#include "cloud/services/lobbies/lobbies_service.h"
 #include "core/client_core.h"
 #include "engine/describe.h"
 #include "engine/engine.h"
@@ -15,6 +17,8 @@
 #include "toolkit/entities/authority_manager.h"
 #include "toolkit/entities/entities_manager.h"
 #include "toolkit/entities/uniqueness_manager.h"
+#include "toolkit/input/fixed_update_input.h"
+#include "toolkit/input/input_manager.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
@@ -100,6 +104,8 @@ void TessaryBridge::InitializeCloudService() {
     shouldDisposeCloudService_ = !SimulatorUtility::UseSharedCloudCredentials();
     cloud_ = shouldDisposeCloudService_ ? CloudService::ForClient(nullptr, uniqueId, autoLoginAsGuest)
                                         : CloudService::ForSimulator();
+    onPlaySessionStarted_ = cloud_->Rooms().LobbyService().OnPlaySessionStartedInternal.Subscribe(
+        [this](const RoomData& room) { JoinRoom(room); });
 }
 
 void TessaryBridge::InitializeClient() {
@@ -111,7 +117,12 @@ void TessaryBridge::InitializeClient() {
     subscriptions_.Listen(client_->OnCommand, std::bind_front(&TessaryBridge::OnCommand, this));
     client_->NetworkTime().FixedTimeStep = GetEngine().clock.FixedTimeStep();
     client_->NetworkTime().MaximumDeltaTime = GetEngine().clock.MaximumDeltaTime();
+    // Forced, for network steps also run between the fixed steps of the engine, and none may see a press again.
+    subscriptions_.Listen(OnFixedNetworkUpdate(), [this] {
+        if (fixedUpdateInput_) fixedUpdateInput_->FixedUpdate(/*force*/ true);
+    });
 
+    inputManager_ = std::make_unique<TessaryInputManager>(*this);
     authority_ = std::make_unique<tessary::AuthorityManager>(*this);
     entities_ = std::make_unique<tessary::EntitiesManager>(*this);
     floatingOrigin_ = std::make_unique<tessary::FloatingOriginManager>(*client_, *entities_, logger_);
@@ -144,6 +155,7 @@ Task<> TessaryBridge::DisposeAsync(bool waitForOngoingCloudOperationsToFinish) {
 
 void TessaryBridge::LeaveNetwork() {
     if (std::exchange(isDisposed_, true)) return;
+    onPlaySessionStarted_.Reset();
     GetEngine().Get<TessaryLoop>().RemoveBridge(*this);
     if (client_) client_->Disconnect();
     if (relayManager_) relayManager_->Close();  // a relay that never saw a connection
@@ -177,6 +189,11 @@ bool TessaryBridge::IsConnecting() const { return client_ && client_->IsConnecti
 ClientID TessaryBridge::ClientID() const { return client_ ? client_->ClientID() : tessary::ClientID(); }
 Ping TessaryBridge::Ping() const { return client_ ? client_->Ping() : tessary::Ping(); }
 double TessaryBridge::NetworkTimeAsDouble() const { return client_ ? NetworkTime()->TimeAsDouble() : 0; }
+
+FixedUpdateInput& TessaryBridge::FixedUpdateInput() {
+    if (!fixedUpdateInput_) fixedUpdateInput_ = std::make_unique<tessary::FixedUpdateInput>(GetEngine());
+    return *fixedUpdateInput_;
+}
 
 ConnectionType TessaryBridge::ConnectionType() const {
     return client_ ? client_->ConnectionType() : ConnectionType::Client;

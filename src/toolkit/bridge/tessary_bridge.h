@@ -26,11 +26,13 @@ struct Rectangle;
 class AuthorityManager;
 class CloudService;
 class CommandRecord;
+class FixedUpdateInput;
 class IRelay;
 class ITransportFactory;
 class NetworkTime;
 class Stats;
 class TessaryClientConnectionManager;
+class TessaryInputManager;
 class TessaryRelayManager;
 class TessarySyncConfig;
 class UniquenessManager;
@@ -156,6 +158,8 @@ public:
     tessary::AuthorityManager* AuthorityManager() const { return authority_.get(); }
     tessary::UniquenessManager* UniquenessManager() const { return uniqueness_.get(); }
     tessary::FloatingOriginManager* FloatingOriginManager() const { return floatingOrigin_.get(); }
+    TessaryInputManager* InputManager() const { return inputManager_.get(); }
+    tessary::FixedUpdateInput& FixedUpdateInput();  ///< also without a client
     /// Null once the bridge is disposed. With an empty project id it opens nothing.
     const std::shared_ptr<tessary::CloudService>& CloudService() const { return cloud_; }
     TessaryClientConnectionManager* ClientConnections() const { return clientConnections_.get(); }
@@ -213,12 +217,15 @@ private:
     std::shared_ptr<tessary::CloudService> cloud_;
     std::shared_ptr<ClientCore> client_;
     std::unique_ptr<tessary::UniquenessManager> uniqueness_;
+    std::unique_ptr<tessary::FixedUpdateInput> fixedUpdateInput_;  ///< made when it is first asked for
+    std::unique_ptr<TessaryInputManager> inputManager_;
     std::unique_ptr<tessary::AuthorityManager> authority_;
     std::unique_ptr<tessary::EntitiesManager> entities_;
     std::unique_ptr<tessary::FloatingOriginManager> floatingOrigin_;
     std::unique_ptr<TessaryClientConnectionManager> clientConnections_;
     std::shared_ptr<TessaryRelayManager> relayManager_;
     Subscriptions subscriptions_;
+    Subscription onPlaySessionStarted_;
     Epoch connection_;
 
     Event<> silentClockEvent_;  // what listeners get without a client

@@ -10,6 +10,8 @@
 #include "toolkit/entities/entity_record.h"
 #include "toolkit/entities/uniqueness_manager.h"
 #include "toolkit/impl.h"
+#include "toolkit/input/input_manager.h"
+#include "toolkit/input/tessary_input.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
 
@@ -134,6 +136,7 @@ void EntitiesManager::Bind(EntityRecord& record, TessarySync& sync) {
     bound_.Add(record, record.amongBound);
     senders_.Add(sync.Updater(), record.amongSenders);
     JoinLoops(record);
+    if (sync.HasInput()) bridge_.InputManager()->AddInput(*sync.Input());
     ReleaseChildren(record);
 }
 
@@ -155,6 +158,8 @@ void EntitiesManager::UpdateInterpolationLoopConfig(const TessarySync& sync) {
 
 void EntitiesManager::Unbind(EntityRecord& record) {
     StopWaiting(record);
+    if (record.IsBound() && record.state->Sync && record.state->Sync->HasInput())
+        bridge_.InputManager()->RemoveInput(*record.state->Sync->Input());
     bound_.Remove(record.amongBound);
     senders_.Remove(record.amongSenders);
     for (size_t bit = 0; bit < loops_.size(); ++bit) loops_[bit].Remove(record.inLoops[bit]);

@@ -1,5 +1,6 @@
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/entities/authority_manager.h"
+#include "toolkit/input/tessary_input.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
 
@@ -58,7 +59,9 @@ void TessarySync::OnBecomesAuthority(bool state, bool input) {
 void TessarySync::OnBecomesRemote(bool state, bool input) {
     if (state && !HasStateAuthority() && !(Notify(OnStateRemote, "OnStateRemote") && RunComponentActions(false)))
         return;
-    if (input && !HasInputAuthority()) Notify(OnInputRemote, "OnInputRemote");
+    if (!input || HasInputAuthority()) return;
+    if (input_ && input_->Buffer()) input_->Buffer()->Reset();
+    Notify(OnInputRemote, "OnInputRemote");
 }
 
 bool TessarySync::RaiseOnAuthorityRequested(ClientID requester, AuthorityType type) {

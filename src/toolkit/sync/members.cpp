@@ -2,6 +2,7 @@
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
 #include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/input/tessary_input.h"
 #include "toolkit/sync/baked_script.h"
 #include "toolkit/sync/tessary_node.h"
 #include "toolkit/sync/tessary_sync.h"
@@ -11,6 +12,7 @@ namespace tessary {
 
 void TessarySync::WakeMembers() {
     node_ = GetObject().Get<TessaryNode>();
+    input_ = GetObject().Get<TessaryInput>();
     syncRigidbody_ = GetObject().Get<engine::Rigidbody>();
     syncRigidbody2D_ = GetObject().Get<engine::Rigidbody2D>();
     UpdateBakedScriptReference();

@@ -6,6 +6,7 @@
 #include "schema/registry.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/impl.h"
+#include "toolkit/input/tessary_input.h"
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary {
@@ -175,6 +176,7 @@ void TessarySyncUpdater::SyncAndSend(const StageTime& time) {
     } else {
         parent_.ValidateConnectedEntity();
     }
+    if (!binding.HasEnded() && sync_.HasInput() && sync_.HasInputAuthority()) sync_.Input()->SendInputState();
     if (binding.HasEnded()) return;
     ProcessOrphanedBehavior();
     if (!std::exchange(initialSyncDone_, true)) members_.EndInitialSync();

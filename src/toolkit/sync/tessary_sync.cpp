@@ -7,6 +7,7 @@
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/entities/entities_manager.h"
 #include "toolkit/entities/uniqueness_manager.h"
+#include "toolkit/input/tessary_input.h"
 #include "toolkit/shared_instances.h"
 #include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/sync_updater.h"
@@ -74,6 +75,7 @@ const engine::ClassInfo& TessarySync::Class() {
             .Field<&Sync::OnInputAuthority>("OnInputAuthority")
             .Field<&Sync::OnStateRemote>("OnStateRemote")
             .Field<&Sync::OnInputRemote>("OnInputRemote")
+            .Field<&Sync::OnInputSimulatorConnected>("OnInputSimulatorConnected")
             .Field<&Sync::OnAuthorityRequestRejected>("OnAuthorityRequestRejected")
             .Field<&Sync::OnAuthTransferComplete>("OnAuthTransferComplete");
     return info;
@@ -179,6 +181,7 @@ void TessarySync::BindToEntity() {
     ValidateSyncProperties();
     ApplyNetworkPrefix();
     if (!Notify(onBeforeNetworkedInstantiation, "onBeforeNetworkedInstantiation", *this)) return;
+    if (input_) input_->Initialize(*this);
 
     if (state->NetworkInstantiated) {
         entities.ApplyDelayedUpdates(state->EntityID);

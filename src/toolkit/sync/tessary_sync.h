@@ -27,6 +27,7 @@ class Rigidbody2D;
 class AuthorityManager;
 class CommandRecord;
 class ComponentAction;
+class TessaryInput;
 class TessaryNode;
 class TessarySyncBaked;
 class TessarySyncConfig;
@@ -86,6 +87,7 @@ public:
     engine::StoredEvent<Self> onNetworkedDestruction;  ///< the object goes one frame later
     /// Authority was gained or lost. Binding tells what is held and what is not; enabling tells again what is held.
     engine::StoredEvent<> OnStateAuthority, OnInputAuthority, OnStateRemote, OnInputRemote;
+    engine::StoredEvent<> OnInputSimulatorConnected;  ///< once, for the producer: a simulator or host takes its inputs
     Question<ClientID, AuthorityType, TessarySync&> OnAuthorityRequested;  ///< for AuthorityTransferType::Request
     engine::StoredEvent<AuthorityType> OnAuthorityRequestRejected;
     engine::StoredEvent<> OnAuthTransferComplete;     ///< all that this peer had changed has reached the server
@@ -140,6 +142,9 @@ public:
     void SetParent(const engine::Ref<engine::Transform>& parent);
     const engine::Ref<TessaryNode>& Node() const { return node_; }
     bool IsChildFromSyncGroup() const;
+
+    const engine::Ref<TessaryInput>& Input() const { return input_; }  ///< the one that it had when it woke
+    bool HasInput() const { return bool(input_); }
 
     // Its members.
 
@@ -255,6 +260,7 @@ private:
     std::unique_ptr<TessarySyncUpdater> updater_;
     const TessarySyncBaked* bakedScript_ = nullptr;
     engine::Ref<TessaryNode> node_;
+    engine::Ref<TessaryInput> input_;
     engine::Ref<engine::Rigidbody> syncRigidbody_;
     engine::Ref<engine::Rigidbody2D> syncRigidbody2D_;
     bool resettingInterpolation_ = false;  ///< the placement then goes past a rigid body

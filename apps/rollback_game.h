@@ -1,0 +1,130 @@
+#pragma once
+
+#include <array>
+#include <cstring>
+#include <map>
+#include <random>
+
+#include "bindings/marks.h"
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "toolkit/sync/baked_script.h"
+#include "toolkit/sync/tessary_sync.h"
+#include "toolkit_extras/input/input_simulation.h"
+
+/// A race that all players simulate in step. The object of each connection is content/examples/Racer.json.
+namespace tessary {
+
+/// Carries the input "move" in a synced byte array: the number of the newest frame, then the moves up to that one.
+/// Each array repeats most of the one before, so lost packets leave no gap.
+class MoveCarrier final : public BufferedInputCode {
+public:
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<MoveCarrier, BufferedInputCode>("MoveCarrier")
+                                                  .Field<&MoveCarrier::moves>("moves")
+                                                  .Mark(SyncAttribute{});
+        return info;
+    }
+
+    void OnUpdate() override {
+        if (!Input() || Input()->IsProducer() || moves.size() <= HeaderSize) return;
+        int64_t newest;
+        std::memcpy(&newest, moves.data(), HeaderSize);
+        for (size_t i = HeaderSize; i < moves.size() && newest >= 0; ++i) {
+            const int64_t frame = newest - static_cast<int64_t>(moves.size() - 1 - i);
+            if (frame <= Input()->LastReceivedFrame()) continue;
+            received_[0] = int32_t{static_cast<int8_t>(moves[i])};
+            Input()->HandleInputReceived(received_, frame);
+        }
+    }
+
+    std::vector<uint8_t> moves;
+
+private:
+    static constexpr size_t HeaderSize = sizeof(int64_t), Frames = 80;
+
+    void Send(const InputRecord& input, int64_t frame) override {
+        if (frame != std::exchange(nextFrame_, frame + 1)) moves.resize(HeaderSize);
+        if (moves.size() == HeaderSize + Frames) moves.erase(moves.begin() + HeaderSize);
+        moves.push_back(static_cast<uint8_t>(std::get<int32_t>(input[0])));
+        std::memcpy(moves.data(), &frame, HeaderSize);
+    }
+
+    int64_t nextFrame_ = -1;
+    InputRecord received_{0};
+};
+
+struct RaceState {
+    std::array<int32_t, 16> places{};  ///< in the order of the client ids
+    uint32_t wind = 0;                 ///< made of all moves so far, so that a wrong one shows for ever
+
+    void Move(size_t player, int32_t move, int64_t frame) {
+        if (move == 0) return;
+        wind = wind * 31 + static_cast<uint32_t>(frame) + static_cast<uint32_t>(move);
+        places.at(player) += move * static_cast<int32_t>(1 + wind % 3);
+    }
+    bool operator==(const RaceState&) const = default;
+    void DescribeJson(JsonRecord& json) {
+        std::string text = Join(places, " ");
+        json("places", text)("wind", wind);
+    }
+};
+
+/// The state changes by moves alone. So peers that start at different frames agree, when nobody moves before all have
+/// joined.
+class Race : public TessaryInputSimulation<RaceState> {
+public:
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<Race, TessaryInputSimulationBase>("Race");
+        return info;
+    }
+    /// A TessaryInput asks for a script; one without members will do.
+    static void RegisterScript(engine::Engine& engine) {
+        static constexpr BakedPlacement placements[] = {{"racer", ""}};
+        engine.Get<BakedScripts>().Register({.placements = placements});
+    }
+
+    using TessaryInputSimulation::AllClients;
+    using TessaryInputSimulation::Debugger;
+
+    /// The frames that both have simulated, and those of them in which their states differ.
+    std::pair<int, int> CompareWith(const Race& other) const {
+        int common = 0, different = 0;
+        for (const auto& [frame, own] : history)
+            if (const auto found = other.history.find(frame); found != other.history.end())
+                ++common, different += found->second != own;
+        return {common, different};
+    }
+
+    bool isMoving = false;
+    std::mt19937 chance;
+    RaceState state;
+    bool keepsHistory = true;
+    std::map<int64_t, RaceState> history;
+    Event<int64_t, int64_t> onRollback;  ///< from the current frame to that one
+
+protected:
+    void OnStarted() override {
+        PauseAutomatically = true;
+        SetSimulationEnabled(true);
+    }
+    void SetInputs(TessaryClientConnection& client) override {
+        if (chance() % 12 == 0) move_ = static_cast<int32_t>(chance() % 4) - 1;
+        client.Sync()->Input()->SetInteger("move", isMoving ? move_ : 0);
+    }
+    void Simulate(int64_t frame) override {
+        for (size_t player = 0; player < AllClients().size(); ++player)
+            state.Move(player, AllClients()[player]->Sync()->Input()->GetInteger("move", frame), frame);
+        if (keepsHistory) history[frame] = state;
+    }
+    void Rollback(int64_t toFrame, const RaceState& snapshot) override {
+        state = snapshot;
+        onRollback.Raise(CurrentSimulationFrame(), toFrame);
+    }
+    RaceState CreateState() override { return state; }
+
+private:
+    int32_t move_ = 0;
+};
+
+}  // namespace tessary

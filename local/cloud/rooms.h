@@ -1,0 +1,56 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "cloud/services/room_records.h"
+#include "foundation/random.h"
+#include "local/cloud/features.h"
+#include "local/cloud/routes.h"
+
+namespace tessary::local {
+
+/// The rooms that players and lobbies have had made on the cloud server's replication server. That one ends a room
+/// which has stood empty for a minute. Only who made a room learns its secret.
+class RoomList final : public CloudFeature {
+public:
+    static constexpr int32_t MaxPlayers = 100;
+
+    explicit RoomList(CloudServer& server);
+
+    /// Gives the unique id of the new room.
+    uint64_t Open(const RoomCreationRequest& request, const std::string& makerId, bool isListed);
+    /// The room as it is now, and as this player may see it; none once it has ended.
+    std::optional<RoomData> View(uint64_t uniqueId, const std::string& userId) const;
+    /// Those connected to rooms that have all these tags, listed or not.
+    int32_t CountPlayers(const std::vector<std::string>& tags) const;
+
+private:
+    struct Entry {
+        RoomData room;
+        std::string makerId;
+        bool isListed;
+    };
+    using Entries = std::vector<Entry>;
+
+    std::string Create(const ApiCall& call);
+    std::string Match(const ApiCall& call) const;
+    std::string List(const ApiCall& call) const;
+    std::string Unlist(const ApiCall& call);
+    std::string Remove(const ApiCall& call);
+
+    std::optional<RoomData> View(const Entry& entry, const std::string& userId) const;
+    std::vector<RoomData> Listed(const RoomMatchRequest& wanted, const std::string& userId) const;
+    std::optional<RoomData> FullestWithAPlace(const RoomMatchRequest& wanted, const std::string& userId) const;
+    Entries::iterator Unlock(const std::string& uniqueId, const std::string& secret);
+
+    CloudServer& server_;
+    SystemRandom random_;
+    Entries entries_;  ///< the oldest first; some may have ended
+};
+
+/// An empty text stands for the one region that there is.
+inline bool IsLocalRegion(std::string_view region) { return region.empty() || region == EndpointData::LocalRegion; }
+
+}  // namespace tessary::local

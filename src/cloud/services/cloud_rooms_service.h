@@ -1,0 +1,44 @@
+#pragma once
+
+#include "cloud/services/cloud_call.h"
+#include "cloud/services/room_records.h"
+#include "cloud/services/rooms_service.h"
+
+namespace tessary {
+
+/// The rooms that the cloud runs in one region, ready for TessaryBridge::JoinRoom. CloudRooms owns one for each region.
+class CloudRoomsService final : public IRoomsService {
+public:
+    /// Without credentials it logs in as a guest of its own.
+    explicit CloudRoomsService(std::string region, std::optional<CloudCredentialsPair> credentials = {},
+                               const RuntimeSettings* settings = nullptr);
+
+    TimeSpan GetCreateRoomCooldown() const { return CooldownOf("POST"); }
+    TimeSpan GetFetchRoomsCooldown() const { return CooldownOf("GET"); }
+    TimeSpan GetRemoveRoomCooldown() const { return CooldownOf("DELETE"); }
+
+    /// To find no room is a success.
+    void MatchRoom(RequestCallback<RoomMatchResponse> onRequestFinished, const Tags& tags = {});
+    Task<RoomMatchResponse> MatchRoomAsync(const Tags& tags = {});
+
+    /// The room goes on, but nobody finds it any more.
+    void UnlistRoom(uint64_t uniqueID, const std::string& secret, TextCallback onRequestFinished);
+    Task<> UnlistRoomAsync(uint64_t uniqueID, const std::string& secret);
+
+    void Dispose() override { caller_.Dispose(); }
+    Task<> DisposeAsync() { co_return Dispose(); }
+
+private:
+    void SendRemove(uint64_t uniqueID, const std::string& secret, Reply<std::string> reply) override;
+    void SendCreate(const RoomCreationOptions& options, Reply<RoomData> reply) override;
+    void SendFetch(const Tags& tags, Reply<Rooms> reply) override;
+    void SendMatch(const Tags& tags, Reply<RoomMatchResponse> reply);
+    void SendUnlist(uint64_t uniqueID, const std::string& secret, Reply<std::string> reply);
+    void HandleCreated(RoomData& room);
+    TimeSpan CooldownOf(std::string_view method) const;
+
+    const std::string region_;
+    CloudCaller caller_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "foundation/json.h"
+
+/// The pairs of key and value that lobbies and their players carry. One may take one of ten slots, by which searches
+/// filter; the cloud can sum up the players' values of a slot for their lobby.
+namespace tessary {
+
+TESSARY_ENUM(IntAttributeIndex, int32_t, n1 = 0, n2, n3, n4, n5)
+TESSARY_ENUM(StringAttributeIndex, int32_t, s1 = 0, s2, s3, s4, s5)
+TESSARY_ENUM(IntAggregator, int32_t, None = 0, Sum, Avg, Min, Max, Owner)
+TESSARY_ENUM(StringAggregator, int32_t, None = 0, Owner)
+
+/// The value of an attribute, or one that a filter compares with: any JSON value that is no list and no object.
+struct LobbyValue : std::variant<std::monostate, int64_t, std::string, bool, double> {
+    using variant::variant;
+    std::string ToString() const;
+};
+void WriteJson(std::string& out, const LobbyValue& value);
+void ReadJson(const Json& json, LobbyValue& value);
+
+struct CloudAttribute {
+    CloudAttribute() = default;
+    CloudAttribute(std::string key, int64_t value, std::optional<bool> isPublic = {});
+    CloudAttribute(std::string key, std::string value, std::optional<bool> isPublic = {});
+    CloudAttribute(std::string key, int64_t value, IntAttributeIndex index, IntAggregator aggregate,
+                   std::optional<bool> isPublic = {});
+    CloudAttribute(std::string key, std::string value, StringAttributeIndex index, StringAggregator aggregate,
+                   std::optional<bool> isPublic = {});
+
+    // A value of another kind is reported to the console, and reads as 0 or as the empty text.
+    int64_t GetLongValue() const;                       ///< fails when there is no value
+    std::optional<std::string> GetStringValue() const;  ///< none when there is no value
+
+    void DescribeJson(JsonRecord& json);
+    bool operator==(const CloudAttribute&) const = default;
+
+    std::string Key;
+    LobbyValue value;
+    std::optional<bool> isPublic;          ///< false hides it from those outside the lobby
+    std::optional<std::string> index;      ///< "n1" to "n5", "s1" to "s5"
+    std::optional<std::string> aggregate;  ///< "sum", "avg", "min", "max", "owner"
+};
+using CloudAttributes = std::vector<CloudAttribute>;
+
+/// The first with this key.
+std::optional<CloudAttribute> FindAttribute(const CloudAttributes& attributes, std::string_view key);
+
+/// Incoming attributes replace those with their key, and then leave the incoming list; of several with that key the
+/// first counts. The others are appended. A list that is merged with itself stays as it is.
+void MergeAttributesWith(CloudAttributes& target, CloudAttributes& incoming);
+
+}  // namespace tessary

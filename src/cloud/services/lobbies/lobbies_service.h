@@ -1,0 +1,104 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "cloud/services/cloud_call.h"
+#include "cloud/services/lobbies/lobby_records.h"
+#include "cloud/services/single_flight.h"
+
+namespace tessary {
+
+class LobbySession;
+
+/// Finds, makes and joins lobbies, where players gather before they play, and keeps a session for each lobby that the
+/// player is in. CloudRooms owns one. Main thread only.
+class LobbiesService {
+public:
+    using Session = std::shared_ptr<LobbySession>;
+    using Lobbies = std::vector<LobbyData>;
+    using Texts = std::optional<std::vector<std::string>>;
+
+    /// Without credentials it logs in as a guest of its own.
+    explicit LobbiesService(std::optional<CloudCredentialsPair> credentials = {},
+                            const RuntimeSettings* settings = nullptr);
+    ~LobbiesService();
+
+    /// The owner of one of the player's lobbies has started the game. Who listens joins the room himself.
+    Event<const std::string& /*lobbyId*/, const RoomData&> OnPlaySessionStarted;
+    /// Raised in its place while nobody listens to that. The bridge does, and joins the room.
+    Event<const RoomData&> OnPlaySessionStartedInternal;
+
+    /// Joins a lobby that fits, or else makes one.
+    void FindOrCreateLobby(const FindLobbyOptions& findOptions, const CreateLobbyOptions& createOptions,
+                           RequestCallback<Session> callback);
+    Task<Session> FindOrCreateLobbyAsync(const FindLobbyOptions& findOptions, const CreateLobbyOptions& createOptions);
+    TimeSpan GetFindOrCreateLobbyCooldown() const;
+
+    void CreateLobby(const CreateLobbyOptions& createOptions, RequestCallback<Session> callback);
+    Task<Session> CreateLobbyAsync(const CreateLobbyOptions& createOptions);
+    TimeSpan GetCreateLobbyCooldown() const;
+
+    /// While a search is under way, later callbacks get its answer, whatever they have asked for.
+    void FindLobbies(RequestCallback<Lobbies> callback, const FindLobbyOptions& findOptions = {});
+    Task<Lobbies> FindLobbiesAsync(const FindLobbyOptions& findOptions = {});
+    TimeSpan GetFindLobbiesCooldown() const;
+
+    void JoinLobby(const LobbyData& lobby, RequestCallback<Session> callback,
+                   std::optional<CloudAttributes> playerAttr = {}, std::optional<std::string> secret = {});
+    Task<Session> JoinLobbyAsync(const LobbyData& lobby, std::optional<CloudAttributes> playerAttr = {},
+                                 std::optional<std::string> secret = {});
+
+    /// For a member this makes a new active session. The older one goes on as long as somebody holds it.
+    void RefreshLobby(const std::string& lobbyId, RequestCallback<LobbyData> callback);
+    void RefreshLobby(const LobbyData& lobby, RequestCallback<LobbyData> callback);
+    Task<LobbyData> RefreshLobbyAsync(const std::string& lobbyId);
+    Task<LobbyData> RefreshLobbyAsync(const LobbyData& lobby) { return RefreshLobbyAsync(lobby.Id); }
+
+    void FetchLobbyStats(RequestCallback<LobbyStats> callback, Texts tags = {}, Texts regions = {});
+    Task<LobbyStats> FetchLobbyStatsAsync(Texts tags = {}, Texts regions = {});
+
+    /// Asks the cloud when there is none, as after a login, which names the player's lobbies. Null for a stranger.
+    Task<Session> GetActiveLobbySessionForLobbyId(std::string lobbyId);
+    /// One for each lobby, in the order in which they were entered.
+    std::vector<Session> GetLobbySessions();
+
+    /// Also disposes all sessions.
+    void Dispose();
+    Task<> DisposeAsync() { co_return Dispose(); }
+
+private:
+    friend class LobbySession;
+
+    void FindOrCreate(const FindLobbyOptions& findOptions, const CreateLobbyOptions& createOptions,
+                      Reply<Session> reply);
+    void Create(const CreateLobbyOptions& createOptions, Reply<Session> reply);
+    void Search(const FindLobbyOptions& findOptions, Reply<Lobbies> reply);
+    void Enter(const CloudCall& call, std::string path, std::string body, Reply<Session> reply);
+    void Join(const std::string& lobbyId, std::optional<CloudAttributes> attributes, std::optional<std::string> secret,
+              Reply<Session> reply);
+    void Refresh(const std::string& lobbyId, Reply<LobbyData> reply);
+    void FetchStats(Texts tags, Texts regions, Reply<LobbyStats> reply);
+    CreateLobbyOptions WithSimulatorSlug(CreateLobbyOptions options) const;
+    LobbyData DeserializeLobbyData(const std::string& text) const;
+    void OnPlayStarted(const std::string& body);
+
+    Session FindActiveSession(const std::string& lobbyId) const;
+    // Listeners of a session that is disposed may destroy the service, so these come last in whatever calls them.
+    Session CreateActiveLobbySession(const LobbyData& lobby);
+    void DisposeSessionsOf(const std::string& lobbyId);
+    void DisposeSessions(const std::function<bool(const Session&)>& isMeant);
+
+    CloudCaller caller_;
+    SingleFlight<Lobbies> search_;
+    std::vector<Session> lobbySessions_;  ///< the newest of each lobby
+    std::vector<Session> replaced_;       ///< older ones, until the game has let go of them too
+    /// For sessions, which may outlive the service. It owns nothing.
+    const std::shared_ptr<LobbiesService> self_{this, [](LobbiesService*) {}};
+    TaskOwner tasks_;
+    Subscriptions subscriptions_;
+};
+
+}  // namespace tessary

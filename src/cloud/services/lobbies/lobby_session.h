@@ -1,0 +1,93 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "cloud/services/lobbies/lobby_owner_session.h"
+#include "cloud/services/lobbies/lobby_protocol.h"
+
+namespace tessary {
+
+class LobbiesService;
+
+/// The live view of one lobby that the player belongs to, kept current by the cloud's pushes. LobbiesService makes it,
+/// and shares it with the game. It ends, for good, when he leaves, is kicked or logs out. Main thread only.
+class LobbySession : public std::enable_shared_from_this<LobbySession> {
+public:
+    /// It is disposed from the start when the record does not list the player.
+    LobbySession(LobbiesService& service, const tessary::LobbyData& lobby, CloudCredentialsPair credentials);
+    ~LobbySession();
+
+    Event<LobbySession&, const MessagesReceived&> OnMessageReceived;
+    Event<LobbySession&, const Player&> OnPlayerJoined;
+    Event<LobbySession&, const Player&, const std::string& /*reason*/> OnPlayerLeft;
+    Event<LobbySession&, const Player&, const CloudAttributes& /*all of them*/> OnPlayerAttributesChanged;
+    Event<LobbySession&, const Player&> OnLobbyOwnerChanged;
+    Event<LobbySession&, const CloudAttributes& /*all of them*/> OnLobbyAttributesChanged;
+    Event<LobbySession&> OnLobbyUpdated;   ///< after each of the above but a message
+    Event<LobbySession&> OnLobbyDisposed;  ///< for a kicked player before OnPlayerLeft
+
+    const tessary::LobbyData& LobbyData() const { return lobby_; }
+    const std::optional<Player>& MyPlayer() const { return myPlayer_; }
+    const Player& OwnerPlayer() const { return ownerPlayer_; }
+    /// Null unless the player owns the lobby.
+    std::shared_ptr<LobbyOwnerSession> LobbyOwnerActions() const { return ownerActions_; }
+    bool IsDisposed() const { return disposal_.IsDisposed(); }
+
+    // On a disposed session the callback forms of these three throw a RequestException, and the tasks fail with it.
+
+    void LeaveLobby(RequestCallback<bool> callback);
+    Task<bool> LeaveLobbyAsync();
+
+    /// Without targets, to all other members.
+    using Targets = std::optional<std::vector<Player>>;
+    void SendMessage(const std::vector<std::string>& messages, RequestCallback<bool> callback,
+                     const Targets& targets = {});
+    Task<bool> SendMessageAsync(const std::vector<std::string>& messages, const Targets& targets = {});
+    TimeSpan GetSendMessageCooldown() const;
+
+    void AddOrUpdateMyAttributes(const CloudAttributes& attributes, RequestCallback<bool> callback);
+    Task<bool> AddOrUpdateMyAttributesAsync(const CloudAttributes& attributes);
+    TimeSpan GetAddOrUpdateMyAttributesCooldown() const;
+
+    /// Catches up with pushes that were missed while the socket was down. It calls back also after a failure.
+    void RefreshLobby(std::function<void()> onFinished);
+    Task<> RefreshLobbyAsync();
+
+    /// Ends the view alone: the player stays in the lobby.
+    void Dispose();
+
+private:
+    void ParseLobbyData();
+    void UpdateLobbyOwnerSession();
+    void ThrowIfDisposed() const;
+
+    void Leave(Reply<bool> reply);
+    void HandleHavingLeft();
+    void Send(const std::vector<std::string>& messages, const Targets& targets, Reply<bool> reply);
+    void SetMyAttributes(const CloudAttributes& attributes, Reply<bool> reply);
+    void Refresh(Reply<tessary::LobbyData> reply);
+    std::string MyPath() const;
+    std::string MessagesPath() const;
+
+    template <class Payload>
+    void ListenTo();
+    void Handle(MessagesReceived& push);
+    void Handle(PlayerJoinedPayload& push);
+    void Handle(PlayerLeftPayload& push);
+    void Handle(PlayerAttributesChangedPayload& push);
+    void Handle(OwnerChangedPayload& push);
+    void Handle(LobbyAttributesChangedPayload& push);
+
+    const std::weak_ptr<LobbiesService> service_;
+    const CloudCredentialsPair credentials_;
+    const Logger logger_;
+    tessary::LobbyData lobby_;
+    std::optional<Player> myPlayer_;
+    Player ownerPlayer_;
+    std::shared_ptr<LobbyOwnerSession> ownerActions_;
+    DisposalTracker disposal_;
+    Subscriptions subscriptions_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <optional>
+
+#include "cloud/core/session_records.h"
+#include "cloud/services/endpoint_records.h"
+
+/// The bodies of the cloud's operations on rooms, for the client and the local server alike.
+namespace tessary {
+
+struct RoomCreationRequest {
+    std::vector<std::string> Tags;
+    std::map<std::string, std::string> KV;
+    std::string Region, SimSlug;
+    int32_t MaxClients = 0;
+    bool FindOrCreate = false;
+    void DescribeJson(JsonRecord& json);
+};
+
+struct RoomMatchRequest {
+    std::vector<std::string> Tags;
+    std::string Region, SimSlug;
+    void DescribeJson(JsonRecord& json);
+};
+
+struct RoomUnlistRequest {
+    std::string Secret;
+    void DescribeJson(JsonRecord& json);
+};
+
+struct RoomFetchResponse {
+    std::vector<RoomData> Rooms;
+    void DescribeJson(JsonRecord& json);
+};
+
+struct RoomMatchResponse {
+    std::optional<RoomData> Room;
+    void DescribeJson(JsonRecord& json);
+};
+
+struct RegionFetchResponse {
+    std::vector<std::string> Regions;
+    void DescribeJson(JsonRecord& json);
+};
+
+/// A room as a game may keep it, without the way to it. It does not travel.
+struct Room {
+    RoomLocalId LocalId;
+    RoomGuid Guid;
+    std::string Name;
+    User CreatedBy;
+    int32_t MaxPlayers = 0, ConnectedPlayers = 0;
+
+    bool operator==(const Room& other) const { return Guid.value == other.Guid.value; }
+};
+
+}  // namespace tessary
+
+template <>
+struct std::hash<tessary::Room> {
+    size_t operator()(const tessary::Room& room) const { return std::hash<uint64_t>()(room.Guid); }
+};

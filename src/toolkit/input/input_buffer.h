@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "foundation/event.h"
+#include "foundation/vectors.h"
+
+namespace tessary {
+
+using InputValue = std::variant<bool, float, Vector2, Vector3, Quaternion, int32_t, std::string>;
+using InputRecord = std::vector<InputValue>;  ///< of one frame, in the order of TessaryInput::Fields
+
+/// The inputs of one object by simulation frame: those that this peer sets, or those that it receives. Owned by the
+/// object's InputCode. It holds the frames around the current one in a ring, so nothing that arrives makes it grow.
+///
+/// A frame without a value repeats the one before it, on all peers. A frame that was read before its value came, and
+/// read wrongly, is mispredicted until it is read again: a simulation must read every input in every frame.
+class InputBuffer {
+public:
+    static constexpr int32_t DefaultDelay = 3;
+    static constexpr int32_t MaxFrames = 4096;  ///< of the size, and of the delay
+
+    /// The defaults count before the first value. Where subsequent frames are required, a missing one is waited for as
+    /// long as the ring reaches back to it.
+    InputBuffer(InputRecord defaults, int32_t size, int32_t delay = DefaultDelay, bool requiresSubsequentFrames = true);
+
+    Event<const InputRecord&, int64_t> OnStaleInput;  ///< it came again, or too late to count for its frame
+
+    int32_t Size() const { return size_; }
+    int32_t Delay() const { return delay_; }
+    void SetDelay(int32_t delay);
+
+    // -1 for none yet. Own inputs are never received or acknowledged, or they would hold the others back.
+    int64_t LastFrame() const { return lastFrame_; }
+    int64_t LastSentFrame() const { return lastSentFrame_; }
+    int64_t LastReceivedFrame() const { return lastReceivedFrame_; }  ///< all up to it are known
+    int64_t LastAcknowledgedFrame() const { return lastReceivedFrame_; }
+    int64_t LastConsumedFrame() const { return lastConsumedFrame_; }
+    std::optional<int64_t> MispredictionFrame() const { return mispredictionFrame_; }
+    bool ShouldPause(int64_t currentFrame, int64_t commonReceivedFrame) const;
+
+    /// An own value, which counts from Delay frames after the current one; when that frame is sent, from the next.
+    void Set(size_t field, const InputValue& value, int64_t currentFrame);
+    /// The oldest own record that is still to be sent, which is then that of LastSentFrame; null when there is none.
+    const InputRecord* TakeUnsent();
+    /// Drops what is far ahead, and what does not have the kinds of the defaults.
+    void Receive(const InputRecord& input, int64_t frame, int64_t currentFrame);
+    /// What is known of the frame, or else predicted. Good until the next call.
+    const InputRecord& Get(int64_t frame, int64_t currentFrame);
+    /// Nobody can simulate the frames up to this one again, so what comes for them is no misprediction.
+    void Settle(int64_t frame) { settledFrame_ = frame; }
+    void Reset();
+
+    const InputRecord* TryPeekInput(int64_t frame) const;  ///< null when it is not known
+    int32_t QueueCount() const;                            ///< known records after the last one that was read
+
+private:
+    struct Slot {
+        int64_t frame = -1;
+        bool isKnown = false, wasRead = false, isMispredicted = false;
+        InputRecord known, read;
+    };
+
+    bool IsInReach(int64_t frame, int64_t currentFrame) const;
+    size_t IndexOf(int64_t frame) const { return static_cast<size_t>(frame) % slots_.size(); }
+    Slot& Claim(int64_t frame);
+    void Store(const InputRecord& input, int64_t frame);
+    void ForgetFuture(int64_t currentFrame);
+    void AdvanceReceived(int64_t currentFrame);
+    void Confirm(Slot& slot);
+    std::optional<int64_t> FindMispredictionAfter(int64_t frame) const;
+
+    const InputRecord defaults_;
+    const int32_t size_;
+    const bool requiresSubsequentFrames_;
+    int32_t delay_ = 0;
+    int64_t reach_ = 0;  ///< frames that are held before the current one, and after it
+    std::vector<Slot> slots_;
+    InputRecord latest_;  ///< that of the last frame of the unbroken row, which later frames repeat
+    InputRecord wanted_;  ///< own values as they were set last
+    int64_t firstFrame_ = -1, lastFrame_ = -1, lastSentFrame_ = -1, lastReceivedFrame_ = -1, lastConsumedFrame_ = -1;
+    int64_t settledFrame_ = -1;
+    std::optional<int64_t> mispredictionFrame_;
+};
+
+}  // namespace tessary

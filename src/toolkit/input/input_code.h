@@ -1,0 +1,57 @@
+#pragma once
+
+#include <string_view>
+
+#include "engine/component.h"
+#include "toolkit/input/input_buffer.h"
+
+namespace tessary {
+
+class TessaryInput;
+
+/// Stores, sends and receives the inputs of a TessaryInput: a component on the same object, which counts from the
+/// moment in which the object binds to its entity.
+class InputCode {
+public:
+    /// Each time the object binds, perhaps before the component has woken.
+    virtual void Initialize(TessaryInput&) {}
+    virtual void Set(std::string_view name, const InputValue& value) = 0;
+    virtual InputValue Get(std::string_view name, std::optional<int64_t> frame) = 0;
+    virtual void Receive(const InputRecord& input, int64_t frame) = 0;
+    virtual InputBuffer& Buffer() = 0;
+    /// In the Send stage of the producer, unless the input uses fixed frames.
+    virtual void SendState() {}
+
+protected:
+    ~InputCode() = default;
+};
+
+/// The usual input code, which keeps the values in its buffer. The schema has no records for inputs, so a derived class
+/// carries them: it sends them by a command or a synced member, and hands what arrives to HandleInputReceived.
+class BufferedInputCode : public engine::Component, public InputCode {
+public:
+    static const engine::ClassInfo& Class();
+
+    void Initialize(TessaryInput& input) override;
+    /// A name that the input does not list, or lists with another kind, is an ArgumentException.
+    void Set(std::string_view name, const InputValue& value) override;
+    /// Without a frame, that of the current one.
+    InputValue Get(std::string_view name, std::optional<int64_t> frame) override;
+    void Receive(const InputRecord& input, int64_t frame) override;
+    InputBuffer& Buffer() override { return buffer_.value(); }
+    void SendState() override;
+
+protected:
+    /// Once for each frame, in their order. Inputs on fixed frames go out after each fixed network step.
+    virtual void Send(const InputRecord& input, int64_t frame) = 0;
+    const engine::Ref<TessaryInput>& Input() const { return input_; }  ///< none until the object binds
+
+private:
+    size_t FieldOf(std::string_view name) const;
+
+    engine::Ref<TessaryInput> input_;
+    std::optional<InputBuffer> buffer_;
+    Subscription lateFixedStep_;
+};
+
+}  // namespace tessary

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "engine/object.h"
+#include "foundation/event.h"
+
+namespace tessary {
+
+class TessaryBridge;
+class TessaryInput;
+
+/// What all inputs of one bridge have in common: how far they are known, from where a simulation must roll back, and
+/// whether it must wait. Owned by the bridge. It rests until a simulation switches processing on, and counts in fixed
+/// frames.
+class TessaryInputManager {
+public:
+    explicit TessaryInputManager(TessaryBridge& bridge);
+
+    Event<bool> OnPauseChange;  ///< what a listener throws reaches the clock or the stage
+
+    int64_t CurrentFixedSimulationFrame() const;
+    int64_t CommonReceivedFrame() const { return commonReceivedFrame_; }
+    int64_t AcknowledgedFrame() const { return acknowledgedFrame_; }
+    /// The earliest, in the one fixed step in which all inputs have become known up to it.
+    std::optional<int64_t> MispredictionFrame() const { return mispredictionFrame_; }
+    bool ShouldPause() const { return shouldPause_; }
+    bool ProcessingEnabled() const { return processingEnabled_; }
+    void SetProcessingEnabled(bool enabled);
+
+    // For the bridge and its entities manager.
+
+    void AddInput(TessaryInput& input);  ///< one that is added twice counts twice
+    void RemoveInput(const TessaryInput& input);
+    void Update();
+    void Reset();  ///< ends a pause without the event
+
+private:
+    void RestartFrames();
+    void UpdateLastReceivedFrame();
+    void UpdateMispredictionFrame();
+    bool MustAnyInputWait() const;
+
+    TessaryBridge& bridge_;
+    std::vector<engine::Ref<TessaryInput>> allInputs_;
+    int64_t commonReceivedFrame_ = 0, acknowledgedFrame_ = 0;
+    std::optional<int64_t> mispredictionFrame_, pendingMisprediction_;
+    bool shouldPause_ = false;
+    bool processingEnabled_ = false;
+    Subscriptions subscriptions_;
+};
+
+}  // namespace tessary

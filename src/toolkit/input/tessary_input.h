@@ -1,0 +1,154 @@
+#pragma once
+
+#include "engine/component.h"
+#include "foundation/enums.h"
+#include "foundation/log/log.h"
+#include "toolkit/input/input_code.h"
+
+namespace tessary {
+
+class TessaryBridge;
+class TessarySync;
+
+/// In a build without the switch, the calls that record inputs for the debugger vanish.
+#ifdef TESSARY_INPUT_DEBUG
+inline constexpr bool debugsInputs = true;
+#else
+inline constexpr bool debugsInputs = false;
+#endif
+
+TESSARY_ENUM(InputFieldType, int32_t, Axis2D = 0, Button = 1, Axis = 2, String = 3, Axis3D = 4, Rotation = 5,
+             Integer = 6)
+
+struct InputField {
+    using Type = InputFieldType;
+    static const engine::ClassInfo& Class();
+
+    std::string name;
+    Type type = Type::Axis2D;
+};
+
+/// What an input tells the debugger that watches it.
+class InputRecorder {
+public:
+    virtual void HandleInputReceived(const TessaryInput& input, int64_t frame, const InputRecord& value) = 0;
+    virtual void HandleInputSent(const TessaryInput& input, int64_t frame, const InputRecord& value) = 0;
+
+protected:
+    ~InputRecorder() = default;
+};
+
+/// Gives a networked object named inputs, by simulation frame. The peer with input authority, the producer, sets them;
+/// whoever simulates the object reads them. The values are with the InputCode on the same object, and its TessarySync
+/// needs a script.
+class TessaryInput final : public engine::Component {
+public:
+    using Field = InputField;
+    using Frame = std::optional<int64_t>;
+    static constexpr size_t MaxInputs = 32;
+
+    static const engine::ClassInfo& Class();
+    TessaryInput();
+    ~TessaryInput() override;
+
+    // Settings.
+
+    int32_t InitialBufferSize = 32;                         ///< frames that a simulation may run past what it knows
+    int32_t InitialInputDelay = InputBuffer::DefaultDelay;  ///< frames after which an own value counts
+    bool DisconnectOnTimeReset = false;                     ///< when the clock jumps; client-side simulation only
+    bool DestroyOnInputAuthorityDisconnected = true;        ///< by the host; server-side simulation only
+    bool UseFixedSimulationFrames = false;                  ///< a rollback simulation needs it
+    std::vector<Field> Fields;
+    bool ProcessingEnabled = true;
+
+    // Roles.
+
+    bool IsServerSimulated() const;
+    bool IsProducer() const;  ///< also without an entity
+    bool IsInputOwner() const { return bridge_ && IsProducer(); }
+    bool ShouldDestroyOnInputAuthorityGained() const;
+    bool IsReadyToProcessInputs() const;
+    int64_t CurrentSimulationFrame() const;
+
+    // For the producer. Others get a warning.
+
+    void SetButton(std::string_view buttonName, bool value) { Set(Field::Type::Button, buttonName, value); }
+    void SetAxis(std::string_view axisName, float value) { Set(Field::Type::Axis, axisName, value); }
+    void SetAxis2D(std::string_view axis2DName, const Vector2& value) { Set(Field::Type::Axis2D, axis2DName, value); }
+    void SetAxis3D(std::string_view axis3DName, const Vector3& value) { Set(Field::Type::Axis3D, axis3DName, value); }
+    void SetRotation(std::string_view name, const Quaternion& value) { Set(Field::Type::Rotation, name, value); }
+    void SetInteger(std::string_view integerName, int32_t value) { Set(Field::Type::Integer, integerName, value); }
+    void SetString(std::string_view name, std::string value) { Set(Field::Type::String, name, std::move(value)); }
+
+    // For all. The input code says what no frame means.
+
+    bool GetButton(std::string_view buttonName, Frame frame = {});
+    float GetAxis(std::string_view axisName, Frame frame = {});
+    Vector2 GetAxis2D(std::string_view axis2DName, Frame frame = {});
+    Vector3 GetAxis3D(std::string_view axis3DName, Frame frame = {});
+    Quaternion GetRotation(std::string_view rotationName, Frame frame = {});
+    int32_t GetInteger(std::string_view integerName, Frame frame = {});
+    std::string GetString(std::string_view stringName, Frame frame = {});
+
+    // The buffer. Until there is one these are the settings, -1 and none, and the event is never raised.
+
+    InputBuffer* Buffer() const { return code_ ? &code_->Buffer() : nullptr; }
+    int32_t BufferSize() const { return code_ ? Buffer()->Size() : InitialBufferSize; }
+    int32_t Delay() const { return code_ ? Buffer()->Delay() : InitialInputDelay; }
+    void SetDelay(int32_t delay);
+    int64_t LastFrame() const { return code_ ? Buffer()->LastFrame() : -1; }
+    int64_t LastSentFrame() const { return code_ ? Buffer()->LastSentFrame() : -1; }
+    int64_t LastReceivedFrame() const { return code_ ? Buffer()->LastReceivedFrame() : -1; }
+    int64_t LastAcknowledgedFrame() const { return code_ ? Buffer()->LastAcknowledgedFrame() : -1; }
+    int64_t LastConsumedFrame() const { return code_ ? Buffer()->LastConsumedFrame() : -1; }
+    Frame MispredictionFrame() const { return code_ ? Buffer()->MispredictionFrame() : std::nullopt; }
+    Event<const InputRecord&, int64_t>& OnStaleInput() { return code_ ? Buffer()->OnStaleInput : silentEvent_; }
+    bool ShouldPause(int64_t commonReceivedFrame) const;
+
+    // For the input code.
+
+    const engine::Ref<TessaryBridge>& Bridge() const { return bridge_; }
+    InputRecord DefaultRecord() const;
+    /// Throws ArgumentException when the value is not of that kind.
+    void CheckKind(std::string_view name, Field::Type type, const InputValue& value) const;
+    void HandleInputReceived(const InputRecord& input, int64_t inputFrame);
+    void DebugOnInputReceived(int64_t frame, const InputRecord& input) const;
+    void DebugOnInputSent(int64_t frame, const InputRecord& input) const;
+    InputRecorder* Debugger = nullptr;  ///< set and cleared by the debugger
+
+    // For the TessarySync.
+
+    /// It has bound to an entity, perhaps before this component has woken.
+    void Initialize(TessarySync& sync);
+    void SendInputState();
+
+    // For the engine.
+
+    void OnWake() override;
+    void OnStart() override;
+    void OnUpdate() override;
+
+private:
+    void Set(Field::Type type, std::string_view name, const InputValue& value);
+    InputValue Get(Field::Type type, std::string_view name, Frame frame);
+    void WarnNotProducer(Field::Type type) const;
+    void LogMissingCode(Field::Type type) const;
+    bool VerifySync();
+    void ArmTimeResetGuard();
+    void HandleTimeReset();
+    void DecideAuthorityRequest();
+    void DetectSimulatorOrHost();
+    void RequestAuthorityOnce();
+    Logger GetLogger() const { return Log::GetLogger<TessaryInput>(AsLogContext()); }
+
+    engine::Ref<TessarySync> sync_;
+    engine::Ref<TessaryBridge> bridge_;
+    engine::Ref<InputCode> code_;
+    Event<const InputRecord&, int64_t> silentEvent_;
+    int32_t timeResetsAllowed_ = 0;  ///< negative once the guard has disconnected
+    bool autoRequestingAuthority_ = false;
+    bool isSimulatorOrHostConnected_ = false;
+    Subscription pendingDecision_;
+};
+
+}  // namespace tessary

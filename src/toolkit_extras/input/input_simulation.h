@@ -1,0 +1,118 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "engine/component.h"
+#include "foundation/epoch.h"
+#include "toolkit/bridge/bridge_store.h"
+#include "toolkit/connections/client_connection.h"
+#include "toolkit_extras/input/input_debugger.h"
+#include "toolkit_extras/input/state_store.h"
+
+namespace tessary {
+
+class ClientCore;
+
+/// All of TessaryInputSimulation that does not depend on the game's state.
+class TessaryInputSimulationBase : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    ~TessaryInputSimulationBase() override;
+
+    engine::Ref<TessaryBridge> tessaryBridge;  ///< none: that of BridgeResolve, or else that of the scene
+    TessaryBridgeResolver BridgeResolve;
+    bool PauseAutomatically = false;  ///< stop the network clock while inputs are missing
+
+    void OnStart() final;
+    void OnDestroyed() final;
+
+protected:
+    using Connection = std::shared_ptr<TessaryClientConnection>;
+
+    TessaryInputSimulationBase();
+
+    /// Writes this player's inputs into the TessaryInput of his connection's object.
+    virtual void SetInputs(TessaryClientConnection& client) = 0;
+    /// Advances the game by that frame. It must read every input of every client for it.
+    virtual void Simulate(int64_t simulationFrame) = 0;
+
+    virtual void OnClientJoined(TessaryClientConnection&) {}
+    virtual void OnClientLeft(TessaryClientConnection&) {}
+    virtual void OnBeforeSimulate() {}  ///< in each step in which the own input is ready, also while switched off
+    virtual void OnConnected() {}
+    virtual void OnDisconnected() {}  ///< before clients and snapshots are forgotten
+    virtual void OnPauseChange(bool /*isPaused*/) {}
+    virtual void OnStarted() {}  ///< it has found its bridge
+    virtual void Destroy() {}    ///< at the end of its destruction
+
+    ClientCore* TessaryClient() const;
+    const Connection& LocalClient() const { return localClient_; }
+    const std::vector<Connection>& AllClients() const { return allClients_; }  ///< by their ids
+    Connection TryGetClient(ClientID clientId) const;                          ///< null for none
+    float FixedTimeStep() const;
+    int64_t CurrentSimulationFrame() const;
+    bool SimulationEnabled() const;
+    /// From OnStarted on. Switching it on begins a new store.
+    void SetSimulationEnabled(bool enabled);
+    TessaryInputDebugger* Debugger() const { return debugger_.get(); }  ///< that of the last connect
+
+private:
+    template <class TState>
+    friend class TessaryInputSimulation;
+
+    virtual SimulationStateStoreBase& Store() = 0;
+    /// Puts the game back to the newest snapshot, which is that of this frame.
+    virtual void RestoreState(int64_t frame) = 0;
+    /// Stores nothing when the game has ended the run meanwhile.
+    virtual void SaveState(int64_t frame, const Epoch::Watch& run) = 0;
+
+    TessaryInputManager* InputManager() const;
+    void FixedNetworkUpdate();
+    void CatchUp(int64_t currentFrame, const Epoch::Watch& run);
+    void SimulateAndSave(int64_t frame, const Epoch::Watch& run);
+    void FailToRollBack(int64_t frame);
+    void BeginNewStore();
+    void HandleConnectionCreated(const Connection& connection);
+    void HandleConnectionDestroyed(const Connection& connection);
+    void HandleConnected();
+    void HandleDisconnected();
+    void HandlePauseChange(bool isPaused);
+    Logger GetLogger() const { return Log::GetLogger("TessaryInputSimulation", AsLogContext()); }
+
+    Connection localClient_;
+    std::vector<Connection> allClients_;
+    std::unique_ptr<TessaryInputDebugger> debugger_;
+    bool isStoreOutdated_ = false;  ///< the frames after its newest are not to be made up for
+    Epoch run_;                     ///< ends with the store
+    Subscriptions listeners_;
+};
+
+/// A game that all clients simulate in step, from nothing but their inputs. In each fixed network step it sets the own
+/// inputs, simulates a frame and keeps a snapshot. When an input turns out to differ from its prediction, or a step was
+/// missed, it goes back to a snapshot and simulates the frames since again.
+///
+/// It must start before its bridge connects. The objects of client connections carry the inputs, on fixed frames.
+/// apps/rollback_game.h is an example.
+template <class TState>
+class TessaryInputSimulation : public TessaryInputSimulationBase {
+protected:
+    /// Puts the game back to the snapshot that was taken after that frame.
+    virtual void Rollback(int64_t toFrame, const TState& state) = 0;
+    /// A snapshot, which later frames must not change.
+    virtual TState CreateState() = 0;
+
+    SimulationStateStore<TState> StateStore;
+
+private:
+    SimulationStateStoreBase& Store() final { return StateStore; }
+    void RestoreState(int64_t frame) final { Rollback(frame, StateStore.Newest()); }
+    void SaveState(int64_t frame, const Epoch::Watch& run) final {
+        TState state = CreateState();
+        if (run.HasEnded()) return;
+        TESSARY_RECORD_INPUT(Debugger(), AddState(frame, state));
+        StateStore.Add(std::move(state), frame);
+    }
+};
+
+}  // namespace tessary

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace tessary {
+
+/// The frames of a SimulationStateStore, whatever its states are.
+class SimulationStateStoreBase {
+public:
+    // -1 while it is empty.
+    int64_t NewestFrame() const { return newestFrame_; }
+    int64_t OldestFrame() const { return oldestFrame_; }
+    int32_t Count() const { return newestFrame_ < 0 ? 0 : static_cast<int32_t>(newestFrame_ - oldestFrame_ + 1); }
+
+    /// Drops the snapshots before that frame, but never the newest.
+    void Acknowledge(int64_t frame);
+    /// Leaves only the snapshot of the frame before. False, and nothing changes, when it does not have that.
+    bool TryRollback(int64_t mispredictionFrame);
+    void Clear();
+
+protected:
+    ~SimulationStateStoreBase() = default;
+    /// Throws ArgumentOutOfRangeException for a frame that does not follow the newest.
+    void CheckIsNext(int64_t frame) const;
+    void NoteAdded(int64_t frame);
+    /// Drops all snapshots but so many from the first on.
+    virtual void Keep(int64_t first, int64_t count) = 0;
+
+private:
+    void KeepFrames(int64_t oldest, int64_t newest);
+
+    int64_t newestFrame_ = -1, oldestFrame_ = -1;
+};
+
+/// The snapshots of consecutive simulation frames, the oldest first. Owned by a TessaryInputSimulation.
+template <class TState>
+class SimulationStateStore final : public SimulationStateStoreBase {
+public:
+    SimulationStateStore() { store_.reserve(64); }
+
+    auto begin() const { return store_.begin(); }
+    auto end() const { return store_.end(); }
+
+    void Add(TState state, int64_t simulationFrame) {
+        CheckIsNext(simulationFrame);
+        store_.push_back(std::move(state));
+        NoteAdded(simulationFrame);
+    }
+    /// The default state while it is empty.
+    TState Newest() const { return store_.empty() ? TState() : store_.back(); }
+
+    using SimulationStateStoreBase::TryRollback;
+    bool TryRollback(int64_t mispredictionFrame, TState& validState) {
+        const bool isThere = TryRollback(mispredictionFrame);
+        validState = isThere ? Newest() : TState();
+        return isThere;
+    }
+
+private:
+    void Keep(int64_t first, int64_t count) override {
+        store_.erase(store_.begin() + first + count, store_.end());
+        store_.erase(store_.begin(), store_.begin() + first);
+    }
+
+    std::vector<TState> store_;
+};
+
+}  // namespace tessary
