@@ -1,10 +1,12 @@
-// uses: local_replication
+// uses: toolkit local_replication GTest::gmock
 // with: tests/local/replication/world.cpp tests/local/replication/random_world.cpp
+// with: tests/toolkit/network_fixture.cpp tests/toolkit/bridged_world.cpp
 // Plays seeded random worlds over the real server and a bad network. Each must end in agreement.
 #include <algorithm>
 
 #include "apps/seeds.h"
 #include "tests/local/replication/random_world.h"
+#include "tests/toolkit/bridged_world.h"
 
 namespace {
 
@@ -16,6 +18,7 @@ struct Kind {
 };
 constexpr Kind kinds[] = {
     {"clients", local::PlayRandomWorld},
+    {"bridges", PlayBridgedWorld},
 };
 
 }  // namespace

@@ -380,6 +380,11 @@ void SyncedMembers::ResetLastSentData() {
     }
 }
 
+void SyncedMembers::KeepSentReferences() {
+    for (const Source& source : sources_)
+        if (source.value) source.value->KeepSentReference();
+}
+
 bool SyncedMembers::Receive(const ComponentRecord& record, AbsoluteSimulationFrame clientFrame,
                             const Vector3& floatingOriginDelta) {
     const Walk walk(*this);

@@ -45,6 +45,8 @@ public:
     void MarkAsReadyToSend(PlacementPart part);
     /// On gaining authority: what was received counts as sent.
     void ResetLastSentData();
+    /// On losing it: references stay what the others were told, also when their targets get new entities.
+    void KeepSentReferences();
 
     // On a remote copy.
 

@@ -136,6 +136,10 @@ public:
         }
     }
 
+    void KeepSentReference() override {
+        if constexpr (std::same_as<T, Entity>) known_ = lastChecked_, isKnown_ = performedInitialSync_;
+    }
+
     void ReceiveComponentData(const ComponentRecord& record, uint32_t field, AbsoluteSimulationFrame clientFrame,
                               const Vector3& floatingOriginDelta) override {
         const FieldRef<FieldT> ref{&record.Type(), field};

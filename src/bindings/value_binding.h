@@ -36,6 +36,8 @@ public:
     void MarkAsReadyToSend();
     /// The newest received value counts as sent.
     virtual void ResetLastSentData() = 0;
+    /// Of a reference, the entity that was sent last counts as received.
+    virtual void KeepSentReference() = 0;
 
     // On a remote copy.
 

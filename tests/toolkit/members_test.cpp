@@ -9,6 +9,7 @@
 #include "interpolation/interpolation_settings.h"
 #include "schema/definition.h"
 #include "tests/bindings/all_types.h"
+#include "tests/toolkit/bridged_world.h"
 #include "tests/toolkit/network_fixture.h"
 #include "toolkit/sync/baked_script.h"
 #include "toolkit/sync/sync_updater.h"
@@ -442,6 +443,11 @@ TEST_F(MembersTest, AnInstantiatorCanReadWhatAnEntityArrivesWith) {
     EXPECT_THROW(info.GetBindingValue<float>("exp"), Exception);
     EXPECT_THROW(info.GetBindingValue<Vector3>("localPosition"), Exception) << "it has not been sampled yet";
 }
+
+// In the later seeds, the target of a reference or a parent ends while the authority is on its way.
+class BridgedWorlds : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(Seeds, BridgedWorlds, testing::Values(1, 2, 3, 4, 5, 6, 79, 96, 150, 366));
+TEST_P(BridgedWorlds, EndInAgreement) { PlayBridgedWorld(GetParam(), {}); }
 
 }  // namespace
 }  // namespace tessary

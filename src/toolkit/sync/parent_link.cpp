@@ -40,7 +40,7 @@ void ParentLink::Reset() {
     linked_ = Entity::InvalidRelative;
     lastSentParent_ = nullptr;
     lastSent_ = {};
-    isPending_ = didChangeParent_ = hasShownSamples_ = false;
+    isBroken_ = isPending_ = didChangeParent_ = hasShownSamples_ = false;
     lastValidatedParent_.reset();
     AcceptParent();
 }
@@ -75,7 +75,7 @@ void ParentLink::Detach() {
 
 void ParentLink::SendConnectedEntity() {
     const Ref<Transform> parent = TransformParent();
-    const bool hasMoved = parent != lastSentParent_;
+    const bool hasMoved = parent != lastSentParent_ || isBroken_;
     const bool isNested = connected_ && parent.OrNull() != &connected_->GetTransform();
     if (!hasMoved && !isNested && EntityOfCandidate() == linked_) return;
     if (sync_.RigidbodyUpdateMode != RigidbodyMode::Direct || !sync_.Updater().CanSendUpdates()) return;
@@ -110,12 +110,13 @@ Entity ParentLink::EntityOfCandidate() const {
 
 void ParentLink::Relink() {
     const Ref<Transform> oldSpace = connected_ ? lastSentParent_ : nullptr;
-    const Entity before = std::exchange(linked_, EntityOfCandidate());
+    const bool hadLink = std::exchange(isBroken_, false) || linked_.IsValid();
+    linked_ = EntityOfCandidate();
     lastSentParent_ = TransformParent();
     connected_ = linked_.IsValid() ? candidate_ : nullptr;
     if (linked_.IsValid()) {
         SendRecord(true);
-    } else if (before.IsValid()) {
+    } else if (hadLink) {
         const uint32_t type = Impl::GetConnectedEntityComponentIdInternal();
         sync_.TessaryBridge()->Client()->RemoveComponents(sync_.EntityID(), {&type, 1});
     }
@@ -155,12 +156,9 @@ void ParentLink::SendRecord(bool isNewParent) {
 
 void ParentLink::Receive(const ComponentRecord* link) {
     if (link && !(link->FieldsMask & ParentField)) return;
-    if (!link && !connected_ && !isPending_) {
-        linked_ = Entity::InvalidRelative;
-        return;
-    }
     linked_ = link ? Definition::ExtractConnectedEntityID(*link) : Entity::InvalidRelative;
-    isPending_ = true;
+    isBroken_ = link && !linked_.IsValid();
+    if (link || connected_) isPending_ = true;
 }
 
 void ParentLink::Apply() {

@@ -71,6 +71,8 @@ private:
     TessarySync& sync_;
     engine::Ref<TessarySync> connected_;
     Entity linked_;
+    /// The link named a parent that is gone. Each peer has made its own sense of the place, so the holder must tell it.
+    bool isBroken_ = false;
 
     engine::Ref<engine::Transform> lastSentParent_;
     engine::Ref<TessarySync> candidate_;  ///< the networked object above it, which may still lack an entity

@@ -57,6 +57,7 @@ void TessarySyncUpdater::OnStateGained() {
 
 void TessarySyncUpdater::OnStateLost() {
     sync_.ResetInterpolation(false);
+    members_.KeepSentReferences();
     parent_.AcceptParent();
 }
 

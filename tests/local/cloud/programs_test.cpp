@@ -89,5 +89,17 @@ TEST_F(CloudProgramsTest, WhatWasReportedAsStoredOutlastsAKill) {
     EXPECT_TRUE(player->AuthClient().SessionToken() == session);
 }
 
+TEST_F(CloudProgramsTest, TheExampleFindsItsAccountAgain) {
+    for (const char* visit : {"visit 1", "visit 2"}) {
+        const auto output = std::make_shared<std::string>();
+        ProcessStart start = Command("cloud-example", {"--tessary-play-api-endpoint", settings.playApiEndpoint});
+        start.onOutput = [output](std::string_view line) { output->append(line).append("\n"); };
+        ChildProcess example(std::move(start));
+        ASSERT_TRUE(example.Wait(60s));
+        EXPECT_EQ(example.ExitCode(), 0);
+        EXPECT_THAT(*output, testing::AllOf(testing::HasSubstr(visit), testing::HasSubstr("opened the lobby")));
+    }
+}
+
 }  // namespace
 }  // namespace tessary
