@@ -194,13 +194,16 @@ protected:
 };
 
 TEST_F(AllTemplatesTest, EachMemberArrivesByItself) {
-    size_t count = 0;
-    for (const Sync& sync : objects) count += sync->BakedScript()->Members().size();
+    size_t count = 0, most = 0;
+    for (const Sync& sync : objects) {
+        count += sync->BakedScript()->Members().size();
+        most = std::max(most, sync->BakedScript()->Members().size());
+    }
     EXPECT_EQ(objects.size(), 27u);
     EXPECT_EQ(count, 238u);
 
     // The n-th member of all templates at once. One that lands in another's place shows in the comparison of all.
-    for (size_t place = 0; place < 29; ++place) {
+    for (size_t place = 0; place < most; ++place) {
         const Samples any(0, *objects.front());
         for (const Sync& sync : objects) {
             if (place >= sync->BakedScript()->Members().size()) continue;
