@@ -1,14 +1,31 @@
 #include "game/player/player_handler.h"
 
 #include "engine/describe.h"
+#include "game/find.h"
+#include "game/player/deployment_settings.h"
+#include "game/player/identity_service.h"
+#include "game/player/snapshot_table.h"
+#include "game/player/trainer.h"
+#include "packages/animals/animal_controller.h"
+#include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary::game {
+namespace {
+
+constexpr double refreshSeconds = 1, uploadSeconds = 10, companionCheckSeconds = 5;
+
+}  // namespace
 
 const engine::ClassInfo& PlayerHandler::Class() {
     using Self = PlayerHandler;
     static const engine::ClassInfo info =
         engine::Describe<Self, Component>("PlayerHandler")
+            .ExecutionOrder(-1100)  // when the game ends, it needs the trainers once more before the bridge drops them
+            .Field<&Self::dryRun>("dryRun")
+            .Field<&Self::companionTemplate>("companionTemplate")
+            .Field<&Self::foodTemplate>("foodTemplate")
+            .Field<&Self::gemTemplate>("gemTemplate")
             .Field<&Self::isReady>("isReady")
             .Method<&Self::KillGrovlin>("KillGrovlin", "grovlin")
             .Method<&Self::RelocateCompanion>("RelocateCompanion", "trainer")
@@ -20,20 +37,125 @@ const engine::ClassInfo& PlayerHandler::Class() {
             .Method<&Self::UpdateGrovlinStats>("UpdateGrovlinStats", "gvl")
             .Method<&Self::UpdateQuestVariable>("UpdateQuestVariable", "playerSync", "variable", "value")
             .Method<&Self::AbandonCompanionAuthority>("AbandonCompanionAuthority", "playerSync", "companionSync")
-            .Method<&Self::AddGvlExp>("AddGvlExp", "gvlSync", "level", "expYield", "isWild");
+            .Method<&Self::AddGvlExp>("AddGvlExp", "gvlSync", "level", "expYield", "isWild")
+            .Method<&Self::DespawnPlayer>("DespawnPlayer", "bridge", "state", "reason");
     return info;
 }
 
-void PlayerHandler::KillGrovlin(engine::Ref<engine::SceneObject>) {}
-void PlayerHandler::RelocateCompanion(engine::Ref<engine::SceneObject>) {}
-void PlayerHandler::PlayerLogin(engine::Ref<engine::SceneObject>, const std::string&, const std::string&) {}
-void PlayerHandler::SpawnCompanion(engine::Ref<engine::SceneObject>) {}
-void PlayerHandler::PickItem(engine::Ref<TessarySync>, engine::Ref<TessarySync>) {}
-void PlayerHandler::DropItem(engine::Ref<TessarySync>, const std::string&) {}
-void PlayerHandler::BuyItem(engine::Ref<TessarySync>, const std::string&, const std::string&, int32_t, int32_t) {}
-void PlayerHandler::UpdateGrovlinStats(engine::Ref<engine::SceneObject>) {}
-void PlayerHandler::UpdateQuestVariable(engine::Ref<TessarySync>, const std::string&, const std::string&) {}
-void PlayerHandler::AbandonCompanionAuthority(engine::Ref<TessarySync>, engine::Ref<TessarySync>) {}
-void PlayerHandler::AddGvlExp(engine::Ref<TessarySync>, int32_t, int32_t, bool) {}
+PlayerHandler::PlayerHandler() = default;
+PlayerHandler::~PlayerHandler() = default;
+
+void PlayerHandler::OnStart() {
+    if (!HasAuthority()) return;
+    const Deployment* const deployment = GetEngine().Find<Deployment>();
+    if (!deployment) throw InvalidOperationException("The player service has no deployment settings.");
+    logsStats_ = deployment->logsStats;
+    AwsClient& client = GetEngine().Get<AwsClient>();
+    identity_ = std::make_unique<IdentityService>(client, deployment->settings);
+    table_ = std::make_unique<SnapshotTable>(client, AwsService::Table(deployment->settings), playerInfo);
+
+    if (const auto bridge = GetObject().Get<TessarySync>()->TessaryBridge()) {
+        Listen(bridge->onDisconnected, [this](auto&&...) { DropAllPlayers(); });
+        Listen(bridge->onConnectionError, [this](auto&&...) { DropAllPlayers(); });
+    }
+    (void)FetchPlayerInfo();
+}
+
+bool PlayerHandler::HasAuthority() const {
+    const auto sync = GetObject().Get<TessarySync>();
+    return sync && sync->HasStateAuthority();
+}
+
+PlayerHandler::Player PlayerHandler::Find(const engine::Ref<TessarySync>& trainer) {
+    const auto found = trainer ? connectedPlayers_.find(trainer->EntityID()) : connectedPlayers_.end();
+    if (found == connectedPlayers_.end()) return {};
+    return {&found->second, &playerInfo.FindOrAdd(found->second.email)};
+}
+
+PlayerHandler::Player PlayerHandler::Find(const Thing& trainer) { return Find(FindAround<TessarySync>(trainer)); }
+
+Task<> PlayerHandler::FetchPlayerInfo() {
+    co_await OwnedBy(GetTaskOwner());
+    try {
+        co_await table_->Load();
+    } catch (const OperationCanceledException&) {
+        co_return;
+    } catch (const Exception& error) {
+        EngineConsole::Error("[server] could not load the records: " + AwsException::ForLog(error));
+        co_return;
+    }
+    isReady = true;
+    StartRoutine(Repeat(refreshSeconds, &PlayerHandler::UpdatePlayerInfo));
+    StartRoutine(Repeat(uploadSeconds, &PlayerHandler::UploadPlayerInfo));
+    StartRoutine(Repeat(companionCheckSeconds, &PlayerHandler::CheckCompanions));
+}
+
+engine::Routine PlayerHandler::Repeat(double seconds, void (PlayerHandler::*work)()) {
+    if (!HasAuthority()) co_return;
+    for (;;) {
+        (this->*work)();
+        co_await engine::Seconds(seconds);
+    }
+}
+
+void PlayerHandler::ForEachPlayer(std::string_view failure, void (PlayerHandler::*work)(ConnectedPlayer&)) {
+    for (auto& [entity, player] : connectedPlayers_) {
+        try {
+            if (!player.email.empty()) (this->*work)(player);
+        } catch (...) {
+            EngineConsole::Log(Format("[server] {0}: {1} | {2}", failure, player, CurrentException()->ToString()));
+        }
+    }
+}
+
+void PlayerHandler::UpdatePlayerInfo() { ForEachPlayer("error updating", &PlayerHandler::Refresh); }
+
+void PlayerHandler::Refresh(ConnectedPlayer& player) {
+    if (!player.trainer) return;
+    UpdateGrovlinStats(player.companion);
+    PlayerRecord& record = playerInfo.FindOrAdd(player.email);
+    const std::optional<Vector3> stored = record.Position();
+    // He is still where he stood before the sign-in, until his stored place has reached him and the move has come back.
+    if (stored && GetEngine().clock.Time() < player.signInTime + refreshSeconds) return;
+    const Vector3 position = player.trainer->GetTransform().Position();
+    if (stored != position && player.trainer->GetObject().Get<engine::AnimalController>()->Grounded())
+        record.SetPosition(position);
+}
+
+void PlayerHandler::UploadPlayerInfo() {
+    if (table_ && !dryRun) table_->Upload();
+}
+
+void PlayerHandler::UpdateQuestVariable(engine::Ref<TessarySync> playerSync, const std::string& variable,
+                                        const std::string& value) {
+    if (!HasAuthority()) return;
+    const std::string key = ToValidUtf8(variable), text = ToValidUtf8(value);
+    EngineConsole::Log(Format("[server] updating quest var: {0} -> {1}", key, text));
+    const Player player = Find(playerSync);
+    if (!player) return;
+    // The story of a full record goes on, but its values cannot swell without end either.
+    const bool isKnown = player.record->Value(PlayerRecord::Quests, key).has_value();
+    if (HasRoom(*player.record, (isKnown ? 2 : 1) * PlayerRecord::FullSize, key))
+        player.record->SetValue(PlayerRecord::Quests, key, text);
+}
+
+bool PlayerHandler::HasRoom(const PlayerRecord& record, size_t limit, std::string_view forWhat) {
+    if (record.Size() < limit) return true;
+    EngineConsole::Warning(Format("[server] the record of {0} is full, not storing: {1}", record.Email(), forWhat));
+    return false;
+}
+
+/// The entities behind the entries have ended without an event, and their ids will come again for others.
+void PlayerHandler::DropAllPlayers() {
+    signIns_.clear();
+    for (const auto& [entity, player] : std::exchange(connectedPlayers_, {})) engine::Destroy(player.companion);
+}
+
+void PlayerHandler::End() {
+    const std::unique_ptr<SnapshotTable> table = std::move(table_);
+    if (!table || dryRun) return;
+    UpdatePlayerInfo();
+    table->UploadAndWait();
+}
 
 }  // namespace tessary::game

@@ -1,24 +1,44 @@
 #pragma once
 
+#include <map>
+#include <memory>
 #include <string>
+#include <unordered_map>
 
 #include "engine/scene_object.h"
+#include "foundation/net/entity.h"
+#include "game/player/player_records.h"
 
 namespace tessary {
+class NetworkEntityState;
+class TessaryBridge;
 class TessarySync;
-}
+}  // namespace tessary
 
 namespace tessary::game {
 
+class GrovlinController;
+class IdentityService;
+class MPlayerController;
+class SnapshotTable;
+
 /// The player service. It stands in the scene of the game server, which keeps what lasts of each player; clients have a
-/// copy, to which they address their requests.
+/// copy, which does nothing, and to which they address their requests. It needs a Deployment (deployment_settings.h).
 class PlayerHandler : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
+    PlayerHandler();
+    ~PlayerHandler() override;
 
-    bool isReady = false;  ///< synced, as is whether the component is enabled
+    bool dryRun = false;  ///< nothing is uploaded
+    engine::Ref<engine::SceneObject> companionTemplate, foodTemplate, gemTemplate;
 
-    // Commands. The sender holds the first object that each names. Any object may arrive as none.
+    bool isReady = false;  ///< the records are loaded; synced, as is whether the component is enabled
+    PlayerRecords playerInfo;
+    size_t ConnectedPlayerCount() const { return connectedPlayers_.size(); }
+
+    // Commands. The replication server sees to it that the sender holds the first object that each names. Any object
+    // may arrive as none.
 
     virtual void KillGrovlin(engine::Ref<engine::SceneObject> grovlin);
     virtual void RelocateCompanion(engine::Ref<engine::SceneObject> trainer);
@@ -34,6 +54,73 @@ public:
                                      const std::string& value);
     virtual void AbandonCompanionAuthority(engine::Ref<TessarySync> playerSync, engine::Ref<TessarySync> companionSync);
     virtual void AddGvlExp(engine::Ref<TessarySync> gvlSync, int32_t level, int32_t expYield, bool isWild);
+
+    /// The scene binds it to the bridge's onNetworkEntityDestroyed.
+    void DespawnPlayer(engine::Ref<TessaryBridge> bridge, const NetworkEntityState& state, DestroyReason reason);
+
+    void OnStart() override;
+    void OnQuit() override { End(); }
+    void OnDestroyed() override { End(); }
+
+private:
+    using Thing = engine::Ref<engine::SceneObject>;
+
+    /// A trainer who has signed in.
+    struct ConnectedPlayer {
+        std::string ToString() const { return Format("({0}, {1})", email, userName); }
+
+        Thing companion;  ///< the newest
+        std::string email;
+        engine::Ref<MPlayerController> trainer;
+        engine::Ref<TessarySync> sync;  ///< the trainer's
+        std::string userName;
+        std::map<std::string, std::string> attributes;
+        double signInTime = 0;
+    };
+    /// Entry and record of a trainer; both or none. Good for the length of a command.
+    struct Player {
+        explicit operator bool() const { return record; }
+
+        ConnectedPlayer* entry = nullptr;
+        PlayerRecord* record = nullptr;
+    };
+
+    // player_handler.cpp
+    bool HasAuthority() const;
+    Player Find(const engine::Ref<TessarySync>& trainer);
+    Player Find(const Thing& trainer);
+    Task<> FetchPlayerInfo();
+    engine::Routine Repeat(double seconds, void (PlayerHandler::*work)());
+    void ForEachPlayer(std::string_view failure, void (PlayerHandler::*work)(ConnectedPlayer&));
+    void UpdatePlayerInfo();
+    void Refresh(ConnectedPlayer& player);
+    void UploadPlayerInfo();
+    void DropAllPlayers();
+    void End();
+    static bool HasRoom(const PlayerRecord& record, size_t limit, std::string_view forWhat);
+
+    // sign_in.cpp
+    Task<> SignIn(ConnectedPlayer player, std::string password, uint64_t attempt);
+    void Welcome(Entity entity, const ConnectedPlayer& player);
+
+    // companions.cpp
+    Thing MakeCompanion(const Player& player);
+    void CheckCompanions();
+    void CheckCompanion(ConnectedPlayer& player);
+    engine::Routine MakeGrovlinFollowPlayer(engine::Ref<GrovlinController> companion, double delay);
+
+    // items.cpp
+    static void Give(const Player& player, std::string_view itemId, std::string_view itemName, int32_t change,
+                     bool showsNotice);
+
+    std::unordered_map<Entity, ConnectedPlayer, EntityHash> connectedPlayers_;
+    /// The number of the attempt that runs for a trainer. Ids come again, so an answer counts only for its own number.
+    std::unordered_map<Entity, uint64_t, EntityHash> signIns_;
+    uint64_t lastAttempt_ = 0;
+    bool logsStats_ = false;
+    // Null on a copy.
+    std::unique_ptr<IdentityService> identity_;
+    std::unique_ptr<SnapshotTable> table_;
 };
 
 }  // namespace tessary::game

@@ -1,0 +1,235 @@
+// The services behind the player service, for development and tests: the table (dynalite), the identity service
+// (cognito-local) and the account request, all on one port of this machine. In front of the two emulators, which accept
+// anything, it checks signatures and secret hashes as the real services do, and keeps passwords out of their files.
+//
+//     node main.js [--port 64004] [--data FOLDER]
+'use strict';
+
+const crypto = require('node:crypto');
+const { once } = require('node:events');
+const fs = require('node:fs');
+const http = require('node:http');
+const os = require('node:os');
+const path = require('node:path');
+const { buffer } = require('node:stream/consumers');
+const { parseArgs, promisify } = require('node:util');
+
+const maxRequestSize = 2 << 20;
+const deploymentFile = 'deployment.json';
+// The emulators listen on sockets in the data folder, so that nobody else reaches them past the checks.
+const table = { socket: 'table.socket', prefix: 'DynamoDB_20120810', type: 'application/x-amz-json-1.0' };
+const identity = { socket: 'identity.socket', prefix: 'AWSCognitoIdentityProviderService', type: 'application/x-amz-json-1.1' };
+
+/** A failure in the form of the real services. */
+class Refusal extends Error {
+  constructor(status, type, message) {
+    super(message);
+    Object.assign(this, { status, type });
+  }
+}
+
+// The emulators.
+
+/** Gives the answer of an operation, or throws its refusal. */
+async function call(service, operation, request) {
+  const headers = {
+    'content-type': service.type,
+    'x-amz-target': `${service.prefix}.${operation}`,
+    // The table's emulator wants to see a signature, and does not read it.
+    'x-amz-date': '20000101T000000Z',
+    authorization: 'AWS4-HMAC-SHA256 Credential=x, SignedHeaders=x, Signature=x',
+  };
+  const sent = http.request({ socketPath: service.socket, method: 'POST', headers, agent: false });
+  sent.end(JSON.stringify(request));
+  const [response] = await once(sent, 'response');
+  const answer = JSON.parse(await buffer(response));
+  if (response.statusCode >= 400) throw new Refusal(response.statusCode, answer.__type, answer.message ?? answer.Message);
+  return answer;
+}
+
+/** The identity emulator reads and writes all accounts for each request, so those take turns. */
+let lastTurn = Promise.resolve();
+function inTurn(work) {
+  const turn = lastTurn.then(work);
+  lastTurn = turn.catch(() => {});
+  return turn;
+}
+
+function replaceFile(file, text) {
+  fs.writeFileSync(`${file}.new`, text);
+  fs.renameSync(`${file}.new`, file);
+}
+
+async function startEmulators() {
+  // It would write its file in place, and a kill at that moment would cost all accounts.
+  require('stormdb').localFileEngine.prototype.write = async function (data) {
+    replaceFile(this.path, this.serialize(data));
+  };
+  const { application } = await require('cognito-local').createDefaultServer(require('pino')({ enabled: false }));
+  const servers = [[table, require('dynalite')({ path: 'table', createTableMs: 0 })], [identity, http.createServer(application)]];
+  for (const [{ socket }, server] of servers) {
+    fs.rmSync(socket, { force: true });
+    await once(server.listen(socket), 'listening');
+  }
+}
+
+async function makeTable() {
+  if (!(await call(table, 'ListTables', {})).TableNames.includes('gvl')) {
+    await call(table, 'CreateTable', {
+      TableName: 'gvl',
+      AttributeDefinitions: [{ AttributeName: 'tableName', AttributeType: 'S' }, { AttributeName: 'ts', AttributeType: 'N' }],
+      KeySchema: [{ AttributeName: 'tableName', KeyType: 'HASH' }, { AttributeName: 'ts', KeyType: 'RANGE' }],
+      BillingMode: 'PAY_PER_REQUEST',
+    });
+  }
+  while ((await call(table, 'DescribeTable', { TableName: 'gvl' })).Table.TableStatus !== 'ACTIVE') {
+    await promisify(setTimeout)(5);
+  }
+}
+
+/** At the first start: a user pool, and secrets that exist nowhere else. */
+async function makeDeployment() {
+  const { UserPool } = await call(identity, 'CreateUserPool', { PoolName: 'players', UsernameAttributes: ['email'] });
+  const { UserPoolClient } = await call(identity, 'CreateUserPoolClient', { UserPoolId: UserPool.Id, ClientName: 'game' });
+  return {
+    appClientId: UserPoolClient.ClientId,
+    APP_CLIENT_SECRET: crypto.randomBytes(24).toString('hex'),
+    accessKeyId: crypto.randomBytes(10).toString('hex').toUpperCase(),
+    CRED_SECRET: crypto.randomBytes(20).toString('hex'),
+    userPoolId: UserPool.Id,
+  };
+}
+
+// The checks.
+
+const sha256 = (data) => crypto.createHash('sha256').update(data).digest('hex');
+const hmac = (key, data) => crypto.createHmac('sha256', key).update(data).digest();
+const isSame = (a, b) => crypto.timingSafeEqual(hmac('', String(a)), hmac('', String(b)));
+
+/** Signature Version 4. */
+function checkSignature(deployment, { method, url, headers }, body) {
+  const [, signedHeaders = ''] = /SignedHeaders=([^,]*)/.exec(headers.authorization) ?? [];
+  const time = headers['x-amz-date'] ?? '';
+  const scope = [time.slice(0, 8), 'us-east-1', 'dynamodb', 'aws4_request'];
+  const lines = signedHeaders.split(';').map((name) => `${name}:${headers[name]}\n`).join('');
+  const request = [method, url, '', lines, signedHeaders, sha256(body)].join('\n');
+  const text = ['AWS4-HMAC-SHA256', time, scope.join('/'), sha256(request)].join('\n');
+  const signature = hmac(scope.reduce(hmac, `AWS4${deployment.CRED_SECRET}`), text).toString('hex');
+  const expected = `AWS4-HMAC-SHA256 Credential=${deployment.accessKeyId}/${scope.join('/')},` +
+    `SignedHeaders=${signedHeaders},Signature=${signature}`;
+  if (!isSame(headers.authorization?.replaceAll(', ', ','), expected)) {
+    throw new Refusal(400, 'InvalidSignatureException', 'The request signature does not match.');
+  }
+}
+
+/** What the emulator gets in place of a password, for it writes that down as it is. */
+async function hashPassword(deployment, email, password) {
+  return (await promisify(crypto.scrypt)(password, `${deployment.userPoolId} ${email}`, 32)).toString('hex');
+}
+
+function needTexts(...values) {
+  if (!values.every((value) => typeof value === 'string' && value !== '' && value.length <= 256)) {
+    throw new Refusal(400, 'InvalidParameterException', 'An e-mail address and a password are needed.');
+  }
+}
+
+// The requests.
+
+async function initiateAuth(deployment, { ClientId, AuthFlow, AuthParameters }) {
+  const { USERNAME, PASSWORD, SECRET_HASH } = AuthParameters ?? {};
+  needTexts(USERNAME, PASSWORD);
+  const secretHash = hmac(deployment.APP_CLIENT_SECRET, USERNAME + ClientId).toString('base64');
+  if (ClientId !== deployment.appClientId || !isSame(SECRET_HASH, secretHash)) {
+    throw new Refusal(400, 'NotAuthorizedException', 'Unable to verify secret hash for client.');
+  }
+  const parameters = { USERNAME, PASSWORD: await hashPassword(deployment, USERNAME, PASSWORD) };
+  return inTurn(() => call(identity, 'InitiateAuth', { ClientId, AuthFlow, AuthParameters: parameters }));
+}
+
+async function createAccount(deployment, { message }) {
+  const { email, pwd } = message ?? {};
+  needTexts(email, pwd);
+  // The game server's secret hash has a "?" for what is not ASCII, so such an account could never sign in.
+  if (!/^[!-?A-~]+@[!-?A-~]+$/.test(email)) throw new Refusal(400, 'InvalidParameterException', 'This is no e-mail address.');
+  const user = { UserPoolId: deployment.userPoolId, Username: email };
+  const hash = await hashPassword(deployment, email, pwd);
+  const UserAttributes = [{ Name: 'custom:username', Value: email.split('@')[0] }];
+  await inTurn(async () => {
+    await call(identity, 'AdminCreateUser', { ...user, UserAttributes, TemporaryPassword: hash, MessageAction: 'SUPPRESS' });
+    await call(identity, 'AdminSetUserPassword', { ...user, Password: hash, Permanent: true });
+  }).catch((error) => {
+    throw error.type === 'UsernameExistsException' ? new Refusal(409, error.type, 'This address has an account already.') : error;
+  });
+  return { message: `Welcome, ${email}.` };
+}
+
+function parseObject(body) {
+  try {
+    return { ...JSON.parse(body) };
+  } catch {
+    throw new Refusal(400, 'SerializationException', 'The request is no JSON.');
+  }
+}
+
+async function answer(deployment, request) {
+  if (request.method !== 'POST') throw new Refusal(405, 'UnknownOperationException', 'Only POST is served.');
+  if (!(Number(request.headers['content-length']) <= maxRequestSize)) {
+    throw new Refusal(413, 'RequestEntityTooLarge', 'The request is too long, or does not say its length.');
+  }
+  const body = await buffer(request);
+  if (request.url === '/accounts') return createAccount(deployment, parseObject(body));
+  const [prefix, operation] = (request.headers['x-amz-target'] ?? '').split('.');
+  if (prefix === table.prefix) {
+    checkSignature(deployment, request, body);
+    return call(table, operation, parseObject(body));
+  }
+  if (prefix === identity.prefix && operation === 'InitiateAuth') return initiateAuth(deployment, parseObject(body));
+  if (prefix === identity.prefix && operation === 'GetUser') return inTurn(() => call(identity, operation, parseObject(body)));
+  throw new Refusal(400, 'UnknownOperationException', 'There is no such operation.');
+}
+
+async function serve(whenReady, request, response) {
+  const send = (status, json) => response.writeHead(status, { 'content-type': 'application/json' }).end(`${JSON.stringify(json)}\n`);
+  try {
+    send(200, await answer(await whenReady, request));
+  } catch (error) {
+    // The message of any other error might quote the request.
+    const { status, type, message } = error instanceof Refusal ? error : new Refusal(500, 'InternalFailure', 'The request has failed.');
+    send(status, { __type: type, message });
+  }
+}
+
+// The start.
+
+async function prepare(address) {
+  await startEmulators();
+  await makeTable();
+  const deployment = fs.existsSync(deploymentFile) ? JSON.parse(fs.readFileSync(deploymentFile)) : await makeDeployment();
+  Object.assign(deployment, { identityEndpoint: address, tableEndpoint: address });
+  replaceFile(deploymentFile, `${JSON.stringify(deployment, null, 2)}\n`);
+  return deployment;
+}
+
+async function main() {
+  const { values } = parseArgs({ options: { port: { type: 'string' }, data: { type: 'string' } } });
+  const folder = values.data ?? path.join(process.env.XDG_DATA_HOME || path.join(os.homedir(), '.local/share'), 'grovlin/player_services');
+  process.umask(0o077);
+  fs.mkdirSync(folder, { recursive: true });
+  process.chdir(folder);
+
+  // The port comes first: a second start fails here, before it touches the files of the first.
+  const server = http.createServer();
+  await once(server.listen(Number(values.port ?? 64004), '127.0.0.1'), 'listening');
+  const address = `http://localhost:${server.address().port}`;
+  const whenReady = prepare(address);
+  server.on('request', (request, response) => serve(whenReady, request, response));
+  await whenReady;
+  console.log(`serving the player services at ${address}`);
+}
+
+process.noDeprecation = true;
+process.env.AWS_SDK_JS_SUPPRESS_MAINTENANCE_MODE_MESSAGE = '1';
+main().catch((error) => {
+  console.error(String(error.message).split('\n')[0]);
+  process.exit(1);
+});

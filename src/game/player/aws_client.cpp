@@ -1,0 +1,164 @@
+#include "game/player/aws_client.h"
+
+#include <curl/curl.h>
+
+#include <nlohmann/json.hpp>
+
+#include "cloud/core/updater.h"
+#include "engine/engine.h"
+#include "game/player/deployment_settings.h"
+
+namespace tessary::game {
+namespace {
+
+constexpr size_t maxAwsAnswerSize = 4 << 20;  // a row has 400 kB, and grows when it is escaped
+constexpr long maxConnectionsToService = 32;  // further calls wait, so that sign-ins cannot use up the sockets
+
+long WholeMilliseconds(TimeSpan span) { return std::chrono::ceil<std::chrono::milliseconds>(span).count(); }
+
+std::string TextMember(const Json& json, const char* name) {
+    const auto found = json.find(name);
+    return found != json.end() && found->is_string() ? found->get<std::string>() : std::string();
+}
+
+}  // namespace
+
+AwsService AwsService::Identity(const DeploymentSettings& settings) {
+    return {settings.identityEndpoint, "AWSCognitoIdentityProviderService", "application/x-amz-json-1.1"};
+}
+
+AwsService AwsService::Table(const DeploymentSettings& settings) {
+    return {settings.tableEndpoint, "DynamoDB_20120810", "application/x-amz-json-1.0", "dynamodb",
+            settings.accessKeyId,   settings.CRED_SECRET};
+}
+
+std::string AwsException::ForLog(const Exception& error) {
+    const auto* const failedCall = dynamic_cast<const AwsException*>(&error);
+    return failedCall ? failedCall->summary_ : error.ToString();
+}
+
+/// One request and what has arrived of its answer.
+class AwsClient::Transfer {
+public:
+    Transfer(const AwsService& service, std::string operation, const Json& request) : operation_(std::move(operation)) {
+        if (!handle) throw IOException("No request can be made.");
+        // No header may be named without a value: some versions sign it, and then leave it out.
+        headers_ = curl_slist_append(headers_, ("Content-Type: " + service.contentType).c_str());
+        headers_ =
+            curl_slist_append(headers_, Format("X-Amz-Target: {0}.{1}", service.targetPrefix, operation_).c_str());
+        body_ = TessaryJson::SerializeObject(request);
+        curl_easy_setopt(handle, CURLOPT_URL, service.endpoint.c_str());
+        curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headers_);
+        curl_easy_setopt(handle, CURLOPT_POSTFIELDS, body_.c_str());
+        curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
+        curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, &Transfer::Receive);
+        curl_easy_setopt(handle, CURLOPT_WRITEDATA, this);
+        // What is not encrypted stays on this machine, whatever proxy the environment names.
+        if (!service.endpoint.starts_with("https:")) curl_easy_setopt(handle, CURLOPT_PROXY, "");
+        if (service.signingName.empty()) return;
+        curl_easy_setopt(handle, CURLOPT_AWS_SIGV4, ("aws:amz:us-east-1:" + service.signingName).c_str());
+        curl_easy_setopt(handle, CURLOPT_USERNAME, service.accessKeyId.c_str());
+        curl_easy_setopt(handle, CURLOPT_PASSWORD, service.secretAccessKey.c_str());
+    }
+    Transfer(const Transfer&) = delete;
+    ~Transfer() {
+        curl_easy_cleanup(handle);
+        curl_slist_free_all(headers_);
+    }
+
+    Json ReadAnswer(CURLcode code) const {
+        if (code != CURLE_OK) Fail(curl_easy_strerror(code), curl_easy_strerror(code));
+        long status = 0;
+        curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
+        Json answer = ParseOrNull();
+        if (status / 100 == 2 && answer.is_object()) return answer;
+
+        std::string message = TextMember(answer, "message");
+        if (message.empty()) message = TextMember(answer, "Message");
+        if (message.empty()) message = Format("The service gave no usable answer (status {0}).", status);
+        const std::string type = TextMember(answer, "__type");
+        Fail(message, Format("status {0}, {1}", status, type.empty() ? "no usable answer" : type.substr(0, 100)));
+    }
+
+    CURL* const handle = curl_easy_init();
+    TaskSource<Json> result;
+    double deadline = 0;
+    std::optional<CURLcode> end;
+
+private:
+    static size_t Receive(const char* octets, size_t, size_t count, void* transfer) {
+        std::string& answer = static_cast<Transfer*>(transfer)->answer_;
+        if (answer.size() + count > maxAwsAnswerSize) return 0;
+        answer.append(octets, count);
+        return count;
+    }
+
+    Json ParseOrNull() const {
+        try {
+            return TessaryJson::DeserializeObject(answer_);
+        } catch (const JsonException&) {
+            return nullptr;
+        }
+    }
+
+    [[noreturn]] void Fail(std::string message, std::string_view cause) const {
+        throw AwsException(std::move(message), Format("{0} has failed: {1}", operation_, cause));
+    }
+
+    const std::string operation_;
+    std::string body_, answer_;
+    curl_slist* headers_ = nullptr;
+};
+
+AwsClient::AwsClient(engine::Engine& engine) : engine_(engine) {
+    [[maybe_unused]] static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
+    multi_ = curl_multi_init();
+    curl_multi_setopt(multi_, CURLMOPT_MAX_HOST_CONNECTIONS, maxConnectionsToService);
+}
+
+AwsClient::~AwsClient() {
+    for (const auto& transfer : running_) curl_multi_remove_handle(multi_, transfer->handle);
+    curl_multi_cleanup(multi_);
+}
+
+Task<Json> AwsClient::Call(const AwsService& service, std::string operation, const Json& request) {
+    if (running_.empty()) updates_ = Updater::RegisterForUpdate([this] { Update(); });
+    Transfer& transfer = *running_.emplace_back(std::make_unique<Transfer>(service, std::move(operation), request));
+    transfer.deadline = engine_.clock.FrameUnscaledTime() + TimeoutSeconds;
+    curl_multi_add_handle(multi_, transfer.handle);
+    return transfer.result.GetTask();
+}
+
+Json AwsClient::CallAndWait(const AwsService& service, std::string operation, const Json& request, TimeSpan timeout) {
+    Transfer transfer(service, std::move(operation), request);
+    curl_easy_setopt(transfer.handle, CURLOPT_TIMEOUT_MS, WholeMilliseconds(timeout));
+    return transfer.ReadAnswer(curl_easy_perform(transfer.handle));
+}
+
+void AwsClient::Wait(TimeSpan timeout) {
+    curl_multi_poll(multi_, nullptr, 0, static_cast<int>(WholeMilliseconds(timeout)), nullptr);
+    Update();
+}
+
+void AwsClient::Update() {
+    int count = 0;
+    curl_multi_perform(multi_, &count);
+    while (const CURLMsg* const message = curl_multi_info_read(multi_, &count))
+        for (const auto& transfer : running_)
+            if (transfer->handle == message->easy_handle) transfer->end = message->data.result;
+
+    // Who waits goes on in the next drain, so no call begins meanwhile.
+    std::erase_if(running_, [&](const std::unique_ptr<Transfer>& transfer) {
+        if (!transfer->end && engine_.clock.FrameUnscaledTime() < transfer->deadline) return false;
+        curl_multi_remove_handle(multi_, transfer->handle);
+        try {
+            transfer->result.SetResult(transfer->ReadAnswer(transfer->end.value_or(CURLE_OPERATION_TIMEDOUT)));
+        } catch (const AwsException&) {
+            transfer->result.SetException(std::current_exception());
+        }
+        return true;
+    });
+    if (running_.empty()) updates_.Reset();
+}
+
+}  // namespace tessary::game

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "foundation/event.h"
+#include "foundation/json.h"
+#include "foundation/tasks/task.h"
+
+namespace tessary::engine {
+class Engine;
+}
+
+namespace tessary::game {
+
+struct DeploymentSettings;
+
+/// One of the AWS services that speak JSON, and how to reach it.
+struct AwsService {
+    static AwsService Identity(const DeploymentSettings& settings);
+    static AwsService Table(const DeploymentSettings& settings);
+
+    std::string endpoint, targetPrefix, contentType;
+    std::string signingName;  ///< empty when its requests are not signed
+    std::string accessKeyId, secretAccessKey;
+};
+
+/// A call has failed. Its message is the service's own, or the reason why none came, and is meant for the player.
+class AwsException : public Exception {
+public:
+    AwsException(std::string message, std::string summary)
+        : Exception(std::move(message)), summary_(std::move(summary)) {}
+
+    /// The text form of any error for the log. Of this kind it tells operation, status and type alone, because a
+    /// service's message may quote the request.
+    static std::string ForLog(const Exception& error);
+
+private:
+    std::string summary_;
+};
+
+/// Calls AWS services through libcurl, which signs, without a thread: engine.Get<AwsClient>(). Calls that still run
+/// when the engine goes never end.
+class AwsClient {
+public:
+    static constexpr double TimeoutSeconds = 30;  ///< by the engine's unscaled clock
+
+    explicit AwsClient(engine::Engine& engine);
+    ~AwsClient();
+
+    /// The answer is an object. Fails with an AwsException.
+    Task<Json> Call(const AwsService& service, std::string operation, const Json& request);
+    /// The same for a program that ends, and has no frame left.
+    static Json CallAndWait(const AwsService& service, std::string operation, const Json& request, TimeSpan timeout);
+
+    // For those whose time stands still while an answer is due.
+    size_t RunningCalls() const { return running_.size(); }
+    /// Waits until something arrives, so long at most, and does the work of a frame.
+    void Wait(TimeSpan timeout);
+
+private:
+    class Transfer;
+    void Update();
+
+    engine::Engine& engine_;
+    void* multi_;
+    std::vector<std::unique_ptr<Transfer>> running_;
+    Subscription updates_;  ///< while a call runs
+};
+
+}  // namespace tessary::game

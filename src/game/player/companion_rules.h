@@ -1,0 +1,27 @@
+#pragma once
+
+#include <cstdint>
+
+#include "foundation/vectors.h"
+
+/// What the player service decides about companions, as functions over plain data.
+namespace tessary::game {
+
+class PlayerRecord;
+
+inline constexpr Vector3 spawnSpots[] = {{420, 1.98f, 465}, {203, -300, 20}, {788, -300, 11}};
+
+/// Where the story has a trainer begin, and begin again after his companion's death. It logs its choice.
+Vector3 getPlayerSpawnPoint(const PlayerRecord& record);
+
+/// What the defeat of a creature pays, before it is cut to a whole number.
+float ExperienceGain(int32_t level, int32_t expYield, bool isWild);
+
+struct CompanionWhereabouts {
+    bool isTrainerGrounded = true, isGrounded = true, isInBattle = false, isDead = false;
+    float heightAboveTrainer = 0;
+};
+/// Whether it has fallen or strayed, and must be brought back.
+bool IsLost(const CompanionWhereabouts& companion);
+
+}  // namespace tessary::game

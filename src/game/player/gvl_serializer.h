@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "foundation/vectors.h"
+
+namespace tessary::game {
+
+/// A position as the text in which it travels to a trainer who signs in: "420,1.98,465".
+struct GvlSerializer {
+    static std::string serialize(const Vector3& position);
+    /// Fails with a FormatException unless it begins with three finite numbers.
+    static Vector3 deserializeVector3(std::string_view text);
+};
+
+}  // namespace tessary::game

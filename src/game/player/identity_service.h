@@ -1,0 +1,32 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "game/player/aws_client.h"
+
+namespace tessary::game {
+
+/// Asks the identity service who a player is. The player service owns it. The messages of its failures are meant for
+/// the player.
+class IdentityService {
+public:
+    using Attributes = std::map<std::string, std::string>;
+
+    IdentityService(AwsClient& client, const DeploymentSettings& settings);
+
+    /// Checks the password, and gives an access token.
+    Task<std::string> DoLogin(const std::string& email, const std::string& password);
+    Task<Attributes> GetUserAttributes(const std::string& accessToken);
+
+    /// Proves to the service that a request comes from the game server.
+    static std::string CreateSecretHash(std::string_view userName, std::string_view appClientId,
+                                        std::string_view appClientSecret);
+
+private:
+    AwsClient& client_;
+    const AwsService service_;
+    const std::string appClientId_, appClientSecret_;
+};
+
+}  // namespace tessary::game

@@ -1,0 +1,71 @@
+#include "foundation/numbers.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/find.h"
+#include "game/player/grovlin_item.h"
+#include "game/player/item_database.h"
+#include "game/player/player_handler.h"
+#include "game/player/service_commands.h"
+#include "game/player/trainer.h"
+
+namespace tessary::game {
+namespace {
+
+/// An entry with any other id would make each later sign-in of the player fail.
+bool MayBeStored(const std::string& itemId) {
+    if (PlayerRecord::IsItemId(itemId)) return true;
+    EngineConsole::Warning(Format("[server] refusing an item with the id \"{0}\"", itemId));
+    return false;
+}
+
+}  // namespace
+
+/// Changes the record, and the trainer's inventory with it.
+void PlayerHandler::Give(const Player& player, std::string_view itemId, std::string_view itemName, int32_t change,
+                         bool showsNotice) {
+    TellHolder<&MPlayerController::TakeItemSuccess>(player.entry->trainer, std::string(itemId), std::string(itemName),
+                                                    player.record->AddItem(itemId, change), showsNotice);
+}
+
+void PlayerHandler::PickItem(engine::Ref<TessarySync> playerSync, engine::Ref<TessarySync> itemSync) {
+    // An item that a client has made and holds is none of this world.
+    if (!HasAuthority() || !itemSync || !itemSync->HasStateAuthority()) return;
+    const auto item = itemSync->GetObject().Get<GrovlinItem>();
+    if (!item || item->taken || !MayBeStored(item->itemId)) return;
+    item->taken = true;
+    EngineConsole::Log("[server] taking item: " + item->itemName);
+    const Player player = Find(playerSync);
+    if (!player) return;
+    EngineConsole::Log(
+        Format("[server] sending item to player: {0} | {1} | {2}", item->itemId, item->itemName, item->amount));
+    Give(player, item->itemId, item->itemName, item->amount, item->uiAlert);
+    item->OnPickUp(playerSync);
+    item->Destroy();
+}
+
+void PlayerHandler::DropItem(engine::Ref<TessarySync> playerSync, const std::string& itemId) {
+    const Player player = Find(playerSync);
+    if (!player) return;
+    const std::optional<Vector3> position = player.record->Position();
+    if (!position)
+        throw InvalidOperationException(Format("{0} has no stored place to drop an item at.", player.entry->email));
+    const bool isFood = itemId == appleItemId;
+    const Vector3 place = *position + playerSync->GetTransform().Forward() * 1.5f + Vector3(0, 1, 0);
+    engine::Instantiate(isFood ? foodTemplate : gemTemplate, {place, Quaternion(1, 0, 0, 0)});
+    if (PlayerRecord::IsItemId(itemId) && player.record->HasItem(itemId)) Give(player, itemId, "", -1, false);
+    if (const auto companion = PartOf<GrovlinController>(player.entry->companion); companion && isFood)
+        companion->EatFood();
+}
+
+void PlayerHandler::BuyItem(engine::Ref<TessarySync> playerSync, const std::string& itemId, const std::string& itemName,
+                            int32_t spentCoins, int32_t amount) {
+    if (!HasAuthority()) return;
+    const std::string id = ToValidUtf8(itemId);
+    EngineConsole::Log("[server] buying item: " + id);
+    const Player player = Find(playerSync);
+    if (!player || !player.record->HasItem(coinItemId)) return;
+    if (!MayBeStored(id) || !HasRoom(*player.record, PlayerRecord::FullSize, id)) return;
+    Give(player, id, itemName, amount, true);
+    Give(player, coinItemId, "", SaturateSubtract(0, spentCoins), false);
+}
+
+}  // namespace tessary::game

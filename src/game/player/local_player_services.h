@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <string>
+
+namespace tessary {
+class ChildProcess;
+}
+
+namespace tessary::game {
+
+/// Runs the program local/player_services, the stand-in for table, identity service and account request, for as long as
+/// this object lives. For development and tests; it needs Node, and the repository around the content folder.
+class LocalPlayerServices {
+public:
+    static constexpr uint16_t DefaultPort = 64004;
+
+    /// Returns when they answer. Port 0 lets the system choose. Throws, with the program's last words, when it ends.
+    explicit LocalPlayerServices(std::filesystem::path dataFolder, uint16_t port = 0);
+    ~LocalPlayerServices();
+
+    uint16_t Port() const { return port_; }
+    /// For DeploymentSettings::Load, or the game server's --deployment.
+    std::filesystem::path DeploymentFile() const { return dataFolder_ / "deployment.json"; }
+    /// For the trainer's accountCreationEndpoint.
+    std::string AccountEndpoint() const;
+
+private:
+    void Stop();
+
+    std::filesystem::path dataFolder_;
+    uint16_t port_ = 0;
+    std::unique_ptr<ChildProcess> process_;
+};
+
+}  // namespace tessary::game

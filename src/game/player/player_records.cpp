@@ -1,0 +1,178 @@
+#include "game/player/player_records.h"
+
+#include <cmath>
+#include <nlohmann/json.hpp>
+
+#include "foundation/numbers.h"
+
+namespace tessary::game {
+namespace {
+
+bool IsStoredFloat(const Json& json) { return json.is_number() && std::isfinite(json.get<float>()); }
+bool IsStoredInteger(const Json& json) {
+    return json.is_number_integer() && json.get<double>() == SaturateCast<int32_t>(json.get<double>());
+}
+bool IsStoredPlace(const Json& json) {
+    return json.is_array() && json.size() >= 3 && std::all_of(json.begin(), json.end(), IsStoredFloat);
+}
+bool IsStoredTextList(const Json& json) {
+    return json.is_array() && std::all_of(json.begin(), json.end(), [](const Json& text) { return text.is_string(); });
+}
+
+struct KnownKey {
+    std::string_view key, tag;
+    bool (*fits)(const Json&);
+};
+constexpr KnownKey knownKeys[] = {
+    {PlayerRecord::Place, "floatList", IsStoredPlace},   {PlayerRecord::Items, "strList", IsStoredTextList},
+    {PlayerRecord::Quests, "strList", IsStoredTextList}, {PlayerRecord::Health, "float", IsStoredFloat},
+    {PlayerRecord::Mana, "float", IsStoredFloat},        {PlayerRecord::Experience, "int", IsStoredInteger},
+};
+
+void CheckRecord(const std::string& email, const Json& record) {
+    if (!record.is_object()) throw JsonException(Format("The record of {0} is no object", email));
+    for (const auto& [key, tag, fits] : knownKeys)
+        if (const auto value = record.find(key); value != record.end() && !fits(*value))
+            throw JsonException(Format("\"{0}\" in the record of {1} is no {2}", key, email, tag));
+}
+
+/// By way of its text; otherwise 0.1 would be stored as 0.10000000149011612.
+double AsWritten(float value) {
+    const double written = ParseDouble(ToText(value)).value_or(value);
+    return static_cast<float>(written) == value ? written : value;
+}
+
+std::string_view TextOfElement(const Json& element) { return element.get_ref<const std::string&>(); }
+
+auto FindElement(auto& list, std::string_view key) {
+    return std::find_if(list.begin(), list.end(), [&](const Json& element) {
+        const std::string_view text = TextOfElement(element);
+        return text.starts_with(key) && text.substr(key.size()).starts_with(':');
+    });
+}
+
+std::string_view BeforeColon(std::string_view text) { return text.substr(0, text.find(':')); }
+
+}  // namespace
+
+PlayerRecord::PlayerRecord(std::string email, uint64_t& changeCount)
+    : email_(std::move(email)), json_(std::make_unique<Json>(Json::object())), changeCount_(changeCount) {}
+
+PlayerRecord::~PlayerRecord() = default;
+
+size_t PlayerRecord::Size() const { return TessaryJson::SerializeObject(*json_).size(); }
+
+const Json* PlayerRecord::Find(std::string_view key) const {
+    const auto found = json_->find(key);
+    return found == json_->end() ? nullptr : &*found;
+}
+
+Json& PlayerRecord::Change(std::string_view key) {
+    ++changeCount_;
+    return (*json_)[std::string(key)];
+}
+
+std::optional<Vector3> PlayerRecord::Position() const {
+    const Json* const place = Find(Place);
+    if (!place) return std::nullopt;
+    return Vector3((*place)[0].get<float>(), (*place)[1].get<float>(), (*place)[2].get<float>());
+}
+
+void PlayerRecord::SetPosition(const Vector3& position) {
+    if (!std::isfinite(position.x) || !std::isfinite(position.y) || !std::isfinite(position.z)) return;
+    Json& place = Change(Place);
+    for (int axis = 0; axis < 3; ++axis) place[static_cast<size_t>(axis)] = AsWritten(position[axis]);
+}
+
+std::optional<float> PlayerRecord::Float(std::string_view key) const {
+    const Json* const value = Find(key);
+    return value ? std::optional(value->get<float>()) : std::nullopt;
+}
+
+void PlayerRecord::SetFloat(std::string_view key, float value) {
+    if (std::isfinite(value)) Change(key) = AsWritten(value);
+}
+
+std::optional<int32_t> PlayerRecord::Integer(std::string_view key) const {
+    const Json* const value = Find(key);
+    return value ? std::optional(value->get<int32_t>()) : std::nullopt;
+}
+
+void PlayerRecord::SetInteger(std::string_view key, int32_t value) { Change(key) = value; }
+
+std::vector<PlayerRecord::Entry> PlayerRecord::Entries(std::string_view list) const {
+    std::vector<Entry> entries;
+    const Json* const elements = Find(list);
+    if (!elements) return entries;
+    for (const Json& element : *elements) {
+        const std::string_view text = TextOfElement(element);
+        Entry& entry = entries.emplace_back(Entry{BeforeColon(text)});
+        if (entry.key.size() < text.size()) entry.value = BeforeColon(text.substr(entry.key.size() + 1));
+    }
+    return entries;
+}
+
+std::optional<std::string_view> PlayerRecord::Value(std::string_view list, std::string_view key) const {
+    const Json* const elements = Find(list);
+    if (!elements) return std::nullopt;
+    const auto found = FindElement(*elements, key);
+    if (found == elements->end()) return std::nullopt;
+    return BeforeColon(TextOfElement(*found).substr(key.size() + 1));
+}
+
+void PlayerRecord::SetValue(std::string_view list, std::string_view key, std::string_view value) {
+    std::string text = Format("{0}:{1}", key, value);
+    Json& elements = Change(list);
+    if (const auto found = FindElement(elements, key); found != elements.end()) {
+        *found = std::move(text);
+    } else {
+        elements.push_back(std::move(text));
+    }
+}
+
+bool PlayerRecord::IsItemId(std::string_view itemId) { return !itemId.empty() && BeforeColon(itemId) == itemId; }
+
+int32_t PlayerRecord::AmountOf(const Entry& item) {
+    if (const auto amount = ParseInteger<int32_t>(Trim(item.value.value_or("")))) return *amount;
+    throw FormatException(Format("The item \"{0}\" has no amount.", item.key));
+}
+
+int32_t PlayerRecord::AddItem(std::string_view itemId, int32_t change) {
+    const int32_t before = AmountOf({itemId, Value(Items, itemId).value_or("0")}), after = SaturateAdd(before, change);
+    SetValue(Items, itemId, ToText(after));
+    return after - before;
+}
+
+PlayerRecord* PlayerRecords::Find(std::string_view email) {
+    const auto found = byEmail_.find(email);
+    return found == byEmail_.end() ? nullptr : found->second;
+}
+
+PlayerRecord& PlayerRecords::FindOrAdd(std::string_view email) {
+    if (PlayerRecord* const found = Find(email)) return *found;
+    PlayerRecord& record = records_.emplace_back(std::string(email), changeCount_);
+    byEmail_[record.Email()] = &record;
+    return record;
+}
+
+std::string PlayerRecords::Save() const {
+    std::string text = "{";
+    for (const PlayerRecord& record : records_) {
+        if (text.size() > 1) text += ',';
+        WriteJson(text, std::string_view(record.email_));
+        text += ':';
+        WriteJson(text, std::as_const(*record.json_));
+    }
+    return text += '}';
+}
+
+void PlayerRecords::Load(std::string_view text) {
+    Json all = TessaryJson::DeserializeObject(text);
+    if (!all.is_object()) throw JsonException("The snapshot is no object");
+    ForEachMember(all, CheckRecord);
+    byEmail_.clear();
+    records_.clear();
+    for (auto& [email, record] : all.get_ref<Json::object_t&>()) *FindOrAdd(email).json_ = std::move(record);
+}
+
+}  // namespace tessary::game

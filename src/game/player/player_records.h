@@ -1,0 +1,92 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "foundation/json.h"
+#include "foundation/vectors.h"
+
+namespace tessary::game {
+
+/// What lasts of one player. It is a JSON object, so that its order and the keys of other versions survive, and it
+/// holds only what was written so far. Nothing gets into it that could not be loaded again.
+class PlayerRecord {
+public:
+    static constexpr std::string_view Place = "pos", Items = "items", Quests = "quests";
+    static constexpr std::string_view Health = "companion.hp", Mana = "companion.mp", Experience = "companion.exp";
+    /// All records share one row of the table, so one of this size is full.
+    static constexpr size_t FullSize = 8000;
+
+    /// An element of the lists Items and Quests, "key:value", cut at a second ":". Good until the list changes.
+    struct Entry {
+        std::string_view key;
+        std::optional<std::string_view> value;
+    };
+
+    PlayerRecord(std::string email, uint64_t& changeCount);
+    ~PlayerRecord();
+
+    const std::string& Email() const { return email_; }
+    size_t Size() const;  ///< of its text, in octets
+
+    // What is not finite is not stored.
+    std::optional<Vector3> Position() const;
+    void SetPosition(const Vector3& position);
+    std::optional<float> Float(std::string_view key) const;
+    void SetFloat(std::string_view key, float value);
+    std::optional<int32_t> Integer(std::string_view key) const;
+    void SetInteger(std::string_view key, int32_t value);
+
+    std::vector<Entry> Entries(std::string_view list) const;
+    /// Of the first element that begins with the key and ":".
+    std::optional<std::string_view> Value(std::string_view list, std::string_view key) const;
+    /// Replaces that element, or appends one.
+    void SetValue(std::string_view list, std::string_view key, std::string_view value);
+
+    /// False for an id that would make its entry unreadable.
+    static bool IsItemId(std::string_view itemId);
+    /// Fails with a FormatException unless the entry has a whole number.
+    static int32_t AmountOf(const Entry& item);
+    bool HasItem(std::string_view itemId) const { return Value(Items, itemId).has_value(); }
+    /// Gives the change that was made, for an amount stops at the limits of 32 bits. It may go below 0.
+    int32_t AddItem(std::string_view itemId, int32_t change);
+
+private:
+    friend class PlayerRecords;
+    const Json* Find(std::string_view key) const;
+    Json& Change(std::string_view key);
+
+    std::string email_;
+    std::unique_ptr<Json> json_;
+    uint64_t& changeCount_;
+};
+
+/// The records of all players by e-mail address, in the order in which they came. Plain data: no objects, no network.
+class PlayerRecords {
+public:
+    PlayerRecords() = default;
+    PlayerRecords(const PlayerRecords&) = delete;
+
+    /// Null for none. Good until the next Load.
+    PlayerRecord* Find(std::string_view email);
+    PlayerRecord& FindOrAdd(std::string_view email);
+
+    /// Goes up with everything that is written into a record.
+    uint64_t ChangeCount() const { return changeCount_; }
+    /// The text of a snapshot.
+    std::string Save() const;
+    /// Replaces all records. Fails with a JsonException, and changes nothing, when a known key has the wrong type.
+    void Load(std::string_view text);
+
+private:
+    uint64_t changeCount_ = 0;
+    std::deque<PlayerRecord> records_;
+    std::unordered_map<std::string_view, PlayerRecord*> byEmail_;
+};
+
+}  // namespace tessary::game

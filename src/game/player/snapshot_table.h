@@ -1,0 +1,38 @@
+#pragma once
+
+#include "game/player/aws_client.h"
+
+namespace tessary::game {
+
+class PlayerRecords;
+
+/// Makes the records last: each upload appends one row with all of them to the table, and the newest row is the state.
+/// The player service owns it. Failed uploads are logged, and their changes count as not written.
+class SnapshotTable {
+public:
+    static constexpr TimeSpan LastWait = std::chrono::seconds(5);
+
+    SnapshotTable(AwsClient& client, AwsService service, PlayerRecords& records)
+        : client_(client), service_(std::move(service)), records_(records) {}
+
+    /// The newest snapshot replaces the records; without one they stay. Fails when it cannot be had or read.
+    Task<> Load();
+    // These write only when the table lacks a change, and never before a load has succeeded: that would bury the state.
+    void Upload();
+    void UploadAndWait();
+
+private:
+    bool IsBehind() const;
+    Task<> Write();
+    Json NextRow();
+
+    AwsClient& client_;
+    const AwsService service_;
+    PlayerRecords& records_;
+    bool isLoaded_ = false;
+    uint64_t writtenChanges_ = 0;
+    int64_t lastTimestamp_ = 0;
+    TaskOwner tasks_;
+};
+
+}  // namespace tessary::game

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "game/player/deployment_settings.h"
+#include "web/web_server.h"
+
+namespace tessary::game {
+
+/// Table, identity service and account request for tests that do not need the real emulators: a few answers from
+/// memory, which can also be late, wrong or missing. The operations are "Query", "PutItem", "InitiateAuth", "GetUser"
+/// and "accounts". It answers on the network thread, for a game server that ends waits for its last upload.
+class ScriptedServices {
+public:
+    static constexpr int32_t Cut = 0;  ///< as a status: the connection ends without an answer
+
+    ScriptedServices();
+    ~ScriptedServices();
+
+    DeploymentSettings Settings() const;
+    std::string AccountEndpoint() const;
+
+    /// The user name is what stands before the "@".
+    void AddAccount(const std::string& email, const std::string& password);
+    /// A row of the table, with the text of all records.
+    void AddSnapshot(const std::string& data, int64_t timestamp = 1);
+    /// The text of the newest row; empty without one.
+    std::string NewestSnapshot() const;
+    /// How many requests were answered, well or not.
+    size_t CountOf(const std::string& operation) const;
+
+    /// Until Mend, this is the answer, and nothing is done.
+    void Answer(const std::string& operation, int32_t status, std::string body = {});
+    /// Until Mend, requests wait, and the time of the test goes on.
+    void Hold(const std::string& operation);
+    /// All is well again, and who has waited gets his answer.
+    void Mend();
+    size_t HeldCount() const;
+
+private:
+    void Serve(const std::shared_ptr<HttpExchange>& exchange);
+    HttpResponse Work(const std::string& operation, const std::string& body);
+
+    mutable std::mutex lock_;
+    std::map<std::string, std::string> passwords_;
+    std::map<int64_t, std::string> rows_;
+    std::map<std::string, size_t> counts_;
+    std::map<std::string, std::optional<HttpResponse>> troubles_;  ///< none holds
+    std::vector<std::shared_ptr<HttpExchange>> held_;
+    WebServer server_;
+};
+
+}  // namespace tessary::game
