@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "foundation/platform.h"
+#include "game/player/aws_client.h"
 #include "game/start.h"
 #include "local/replication/server.h"
 #include "tests/local/replication/world.h"
@@ -21,7 +22,39 @@ GameTest::GameTest(local::ServerSettings settings) : NetworkTest(std::move(setti
     WriteContent("project", project.erase(at, next - at));
 }
 
-void GameTest::StartEngine(engine::Engine& engine) { Start(engine); }
+GameTest::~GameTest() {
+    // The services must still be there when a game server ends.
+    subscriptions.Reset();
+    services.Mend();
+    games.clear();
+}
+
+void GameTest::StartEngine(engine::Engine& engine) {
+    Start(engine);
+    engine.Get<Deployment>().settings = deployment;
+}
+
+void GameTest::RunFrame() {
+    NetworkTest::RunFrame();
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    for (const auto& game : games) {
+        AwsClient* const client = game->engine->Find<AwsClient>();
+        while (client && client->RunningCalls() > services.HeldCount()) {
+            ASSERT_LT(std::chrono::steady_clock::now(), limit) << "a service does not answer";
+            client->Wait(std::chrono::milliseconds(5));
+        }
+    }
+}
+
+void GameTest::Stop(TestGame& game) {
+    std::erase_if(games, [&](const auto& other) { return other.get() == &game; });
+}
+
+void GameTest::Kill(TestGame& game) {
+    if (const auto service = ServiceOf(game)) service->dryRun = true;
+    game.Lose(1);
+    Stop(game);
+}
 
 TestGame& GameTest::StartGameServer() {
     TestGame& server = AddGameIn("World");

@@ -3,6 +3,7 @@
 #include "game/player/player_handler.h"
 #include "game/player/trainer.h"
 #include "schema/project/templates.h"
+#include "tests/game/scripted_services.h"
 #include "tests/toolkit/network_fixture.h"
 
 namespace tessary::game {
@@ -21,10 +22,17 @@ protected:
     static constexpr Vector3 arrival{420, 1.98f, 465};  ///< where the trainers stand
 
     explicit GameTest(local::ServerSettings settings = {});
+    ~GameTest() override;
     void StartEngine(engine::Engine& engine) override;
+    /// The time stands still while the player service waits for an answer that is not held back.
+    void RunFrame() override;
 
     /// The scene World, connected as a simulator.
     TestGame& StartGameServer();
+    /// Ends that game in good order; a game server writes its last snapshot.
+    void Stop(TestGame& game);
+    /// Ends it as a killed process does: nobody hears another word of it.
+    void Kill(TestGame& game);
     /// The scene Client, connected; it returns when all games in the world have its trainer.
     TestGame& AddPlayer();
 
@@ -35,6 +43,10 @@ protected:
     static Sync SyncOf(const engine::Ref<engine::Component>& component);
     /// What stands for the same entity in another game; none while there is nothing.
     Sync CopyOf(const Sync& sync, const TestGame& game) const;
+
+    ScriptedServices services;
+    /// What games that start get. For the real emulators, load that of a LocalPlayerServices that outlives the games.
+    DeploymentSettings deployment = services.Settings();
 };
 
 }  // namespace tessary::game

@@ -95,7 +95,7 @@ protected:
     bool RunUntil(const std::function<bool()>& condition, double seconds = 10);
     /// The default is long enough for anything to travel there and back.
     void Run(double seconds = 0.5);
-    void RunFrame();
+    virtual void RunFrame();
 
     /// The warnings and errors of log and console since the last question; those of the log hold "logId=Name".
     std::vector<std::string> TakeProblems() { return std::exchange(problems_, {}); }

@@ -48,7 +48,7 @@ void RestoreCompanion(engine::SceneObject& companion, engine::SceneObject& train
 
 }  // namespace
 
-void PlayerHandler::SpawnCompanion(Thing trainer) {
+void PlayerHandler::SpawnCompanion(engine::Ref<engine::SceneObject> trainer) {
     EngineConsole::Log("[SpawnCompanion] Starting companion spawn process");
     if (!HasAuthority()) return EngineConsole::Log("[SpawnCompanion] Error: No state authority");
     const auto sync = FindAround<TessarySync>(trainer);
@@ -62,7 +62,7 @@ void PlayerHandler::SpawnCompanion(Thing trainer) {
         return TellHolder<&MPlayerController::LoginError>(receiver, Format("Invalid Token: {0}", entity));
     }
 
-    Thing companion;
+    engine::Ref<engine::SceneObject> companion;
     try {
         companion = MakeCompanion(player);
         NeededPart<TessarySync>(*companion).tessaryTag = "user:" + player.entry->userName;
@@ -81,7 +81,7 @@ void PlayerHandler::SpawnCompanion(Thing trainer) {
     }
 }
 
-PlayerHandler::Thing PlayerHandler::MakeCompanion(const Player& player) {
+engine::Ref<engine::SceneObject> PlayerHandler::MakeCompanion(const Player& player) {
     const Vector3 position = player.record->Position().value_or(player.entry->trainer->GetTransform().Position());
     try {
         return engine::Instantiate(companionTemplate,
@@ -92,16 +92,16 @@ PlayerHandler::Thing PlayerHandler::MakeCompanion(const Player& player) {
     }
 }
 
-void PlayerHandler::KillGrovlin(Thing grovlin) {
+void PlayerHandler::KillGrovlin(engine::Ref<engine::SceneObject> grovlin) {
     EngineConsole::Log("[KillGrovlin] Starting kill sequence for grovlin");
     const auto brain = PartOf<GrovlinController>(grovlin);
     if (!brain) return;
-    const Thing trainer = brain->player;
+    const engine::Ref<engine::SceneObject> trainer = brain->player;
     Vector3 respawn = spawnSpots[0];
     if (const Player player = Find(trainer)) {
         respawn = getPlayerSpawnPoint(*player.record);
         if (std::ranges::any_of(brain->possibleAttackers,
-                                [](const Thing& foe) { return bool(TrainerOfCreature(foe)); })) {
+                                [](const auto& foe) { return bool(TrainerOfCreature(foe)); })) {
             EngineConsole::Log(Format("[DropItem] Dropping item: {0}", gemItemId));
             try {
                 DropItem(player.entry->sync, std::string(gemItemId));
@@ -129,7 +129,7 @@ void PlayerHandler::DespawnPlayer(engine::Ref<TessaryBridge>, const NetworkEntit
     TellHolder<&GrovlinController::DestroyGrovlin>(companion, 0.0f);
 }
 
-void PlayerHandler::RelocateCompanion(Thing trainer) {
+void PlayerHandler::RelocateCompanion(engine::Ref<engine::SceneObject> trainer) {
     const Player player = HasAuthority() ? Find(trainer) : Player{};
     if (!player) return;
     EngineConsole::Log("[server] relocating companion");
@@ -165,12 +165,12 @@ engine::Routine PlayerHandler::MakeGrovlinFollowPlayer(engine::Ref<GrovlinContro
     if (companion) companion->SetPlayerTargetAndFollow();
 }
 
-void PlayerHandler::UpdateGrovlinStats(Thing gvl) {
+void PlayerHandler::UpdateGrovlinStats(engine::Ref<engine::SceneObject> gvl) {
     const auto log = [this](std::string_view pattern, const auto&... values) {
         if (logsStats_) EngineConsole::Log(Format(pattern, values...));
     };
     log("[UpdateGrovlinStats][s1] Updating gvl hp");
-    const Thing trainer = TrainerOfCreature(gvl);
+    const engine::Ref<engine::SceneObject> trainer = TrainerOfCreature(gvl);
     if (!trainer) return;
     log("[s2] Updating gvl hp");
     const auto sync = FindAround<TessarySync>(trainer);

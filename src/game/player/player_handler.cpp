@@ -72,7 +72,9 @@ PlayerHandler::Player PlayerHandler::Find(const engine::Ref<TessarySync>& traine
     return {&found->second, &playerInfo.FindOrAdd(found->second.email)};
 }
 
-PlayerHandler::Player PlayerHandler::Find(const Thing& trainer) { return Find(FindAround<TessarySync>(trainer)); }
+PlayerHandler::Player PlayerHandler::Find(const engine::Ref<engine::SceneObject>& trainer) {
+    return Find(FindAround<TessarySync>(trainer));
+}
 
 Task<> PlayerHandler::FetchPlayerInfo() {
     co_await OwnedBy(GetTaskOwner());

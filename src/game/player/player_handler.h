@@ -63,13 +63,11 @@ public:
     void OnDestroyed() override { End(); }
 
 private:
-    using Thing = engine::Ref<engine::SceneObject>;
-
     /// A trainer who has signed in.
     struct ConnectedPlayer {
         std::string ToString() const { return Format("({0}, {1})", email, userName); }
 
-        Thing companion;  ///< the newest
+        engine::Ref<engine::SceneObject> companion;  ///< the newest
         std::string email;
         engine::Ref<MPlayerController> trainer;
         engine::Ref<TessarySync> sync;  ///< the trainer's
@@ -88,7 +86,7 @@ private:
     // player_handler.cpp
     bool HasAuthority() const;
     Player Find(const engine::Ref<TessarySync>& trainer);
-    Player Find(const Thing& trainer);
+    Player Find(const engine::Ref<engine::SceneObject>& trainer);
     Task<> FetchPlayerInfo();
     engine::Routine Repeat(double seconds, void (PlayerHandler::*work)());
     void ForEachPlayer(std::string_view failure, void (PlayerHandler::*work)(ConnectedPlayer&));
@@ -104,7 +102,7 @@ private:
     void Welcome(Entity entity, const ConnectedPlayer& player);
 
     // companions.cpp
-    Thing MakeCompanion(const Player& player);
+    engine::Ref<engine::SceneObject> MakeCompanion(const Player& player);
     void CheckCompanions();
     void CheckCompanion(ConnectedPlayer& player);
     engine::Routine MakeGrovlinFollowPlayer(engine::Ref<GrovlinController> companion, double delay);

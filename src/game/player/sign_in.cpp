@@ -14,7 +14,8 @@ constexpr int32_t firstCoins = 10;
 
 }  // namespace
 
-void PlayerHandler::PlayerLogin(Thing trainer, const std::string& email, const std::string& password) {
+void PlayerHandler::PlayerLogin(engine::Ref<engine::SceneObject> trainer, const std::string& email,
+                                const std::string& password) {
     const auto sync = FindAround<TessarySync>(trainer);
     if (!HasAuthority() || !identity_ || !sync) return;
     ConnectedPlayer player{

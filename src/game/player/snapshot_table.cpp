@@ -16,6 +16,7 @@ constexpr const char* tableOfSnapshots = "gvl";
 /// A value as the table has it: a text or a number.
 struct TableValue {
     std::string S, N;
+    bool operator==(const TableValue&) const = default;
     void DescribeJson(JsonRecord& json) { json("S", S)("N", N); }
 };
 struct SnapshotRow {
