@@ -24,7 +24,7 @@ const ClassInfo& FindRegistered(const std::string& name) {
 
 /// The placement and the structure of an object; all else is a described member.
 void LoadObjectMember(SceneObject& object, const std::string& name, const Json& json, const ContentReader& reader) {
-    if (name == "components" || name == "children" || name == "template") return;
+    if (name == "components" || name == "children" || name == "template" || name == "part") return;
     if (name != "position" && name != "angles" && name != "scale")
         return LoadMember(&object, SceneObject::Class(), name, json, reader);
     Transform& transform = object.GetTransform();
@@ -78,10 +78,15 @@ Ref<SceneObject> ContentFile::CreateTemplate() {
 
 void ContentFile::CreateObject(const Json& json, SceneObject* parent, std::string path) {
     const std::string name = ReadText(json, "name"), source = ReadText(json, "template");
+    const std::string part = ReadText(json, "part");
     Ref<SceneObject> object;
-    path += name;
+    path += part.empty() ? name : part;
     LoadAt("object", path, [&] {
-        if (source.empty()) {
+        if (!part.empty()) {
+            const Ref<Transform> found = parent && parent->IsAlive() ? parent->GetTransform().Find(part) : nullptr;
+            if (!found) throw ContentException("there is no such part");
+            object = found->GetObject();
+        } else if (source.empty()) {
             if (name.empty()) throw ContentException("it has no name");
             object = lifecycle_.CreateObject(name);
         } else {
@@ -93,7 +98,7 @@ void ContentFile::CreateObject(const Json& json, SceneObject* parent, std::strin
             roots_.push_back(object);
         } else if (!parent->IsAlive()) {  // the setters of a template may destroy anything
             DestroyNow(object);
-        } else if (object) {
+        } else if (object && part.empty()) {
             lifecycle_.Attach(*object, &parent->GetTransform(), {});
         }
         entries_.push_back({path, object, &json});

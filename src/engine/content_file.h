@@ -16,8 +16,9 @@ namespace tessary::engine {
 ///      "children": [{"name": "Lamb", "template": "creatures/Lamb", "active": false}]}
 ///
 /// An entry for a component that came with the template, or that another component requires, changes that one; any
-/// other adds one. How values are written, references above all, is told in value_type.h. Failures are
-/// ContentExceptions that name file, object, component and field.
+/// other adds one. Likewise a child {"part": "Head/Ear", ...} changes what came with the template at that path. How
+/// values are written, references above all, is told in value_type.h. Failures are ContentExceptions that name file,
+/// object, component and field.
 class ContentFile final : public ContentReader {
 public:
     ContentFile(Lifecycle& lifecycle, const std::string& file);

@@ -6,6 +6,7 @@
 #include "game/player/grovlin_item.h"
 #include "game/player/player_handler.h"
 #include "game/player/trainer.h"
+#include "game/screen/classes.h"
 #include "game/world/draw_grass.h"
 #include "game/world/grass.h"
 #include "game/world/grass_tile.h"
@@ -20,6 +21,7 @@ void RegisterGameClasses() {
     engine::RegisterPackageClasses();
     RegisterQueryClasses();
     RegisterWorldDialogClasses();
+    RegisterScreenClasses();
     engine::RegisterClasses({&PlayerHandler::Class(), &MPlayerController::Class(), &GrovlinItem::Class()});
     engine::RegisterClasses({&GrovlinController::Class(), &Owner::Class()});
     engine::RegisterClasses({&Land::Class(), &InstancedIndirectGrassRenderer::Class(),

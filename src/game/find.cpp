@@ -31,7 +31,7 @@ void SetText(const Ref<SceneObject>& labelled, std::string_view text) {
 }
 
 void PlaySound(const Ref<SceneObject>& object, std::string_view path) {
-    const Ref<engine::AudioSource> source = PartOf<engine::AudioSource>(object);
+    const Ref<engine::AudioSource> source = object ? object->Get<engine::AudioSource>(engine::Where::Parents) : nullptr;
     if (!source) return;
     if (const auto clip = object->GetEngine().assets.Load<engine::AudioClip>(path)) source->PlayOnce(clip);
 }

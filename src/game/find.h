@@ -51,7 +51,7 @@ void Enable(const engine::Ref<engine::Component>& component, bool isEnabled);
 void SetText(const engine::Ref<engine::TextLabel>& label, std::string_view text);
 void SetText(const engine::Ref<engine::SceneObject>& labelled, std::string_view text);
 
-/// Plays the clip of that path once, at the audio source of the object. Nothing when one of the three is missing.
+/// Plays the clip of that path once, at the audio source on the object or above it. Nothing when any is missing.
 void PlaySound(const engine::Ref<engine::SceneObject>& object, std::string_view path);
 
 }  // namespace tessary::game

@@ -214,5 +214,21 @@ TEST_F(Content, AnObjectCanStandForATemplateAndChangeIt) {
     EXPECT_EQ(keepers[2]->home, Vector3(0, 0, 0));
 }
 
+TEST_F(Content, APartChangesWhatCameWithTheTemplate) {
+    WriteContent("Farm", R"({"name": "Farm", "children": [{"name": "Barn", "children": [
+        {"name": "Loft", "components": [{"class": "Test.Keeper", "mood": "Angry"}]}]}]})");
+    WriteContent("scenes/Village", R"({"objects": [{"name": "Mill", "template": "Farm", "children": [
+        {"part": "Barn/Loft", "components": [{"class": "Test.Keeper", "home": "2,2,2"}]}]}]})");
+    WriteContent("scenes/Ruin", R"({"objects": [{"template": "Farm", "children": [{"part": "Loft"}]}]})");
+    Restart();
+    engine->scenes.LoadNow("Village");
+    const std::vector<Ref<Keeper>> keepers = engine->scenes.FindAll<Keeper>();
+    ASSERT_EQ(keepers.size(), 1u);
+    EXPECT_EQ(keepers[0]->GetTransform().Parent()->Name(), "Barn");
+    EXPECT_EQ(keepers[0]->mood, Mood::Angry);
+    EXPECT_EQ(keepers[0]->home, Vector3(2, 2, 2));
+    EXPECT_THROW(engine->scenes.LoadNow("Ruin"), ContentException);
+}
+
 }  // namespace
 }  // namespace tessary::engine

@@ -59,7 +59,8 @@ void PlayerHandler::SpawnCompanion(engine::Ref<engine::SceneObject> trainer) {
     if (!player) {
         EngineConsole::Log(Format(
             "[SpawnCompanion] Error: Player not found in connectedPlayers dictionary with EntityID: {0}", entity));
-        return TellHolder<&MPlayerController::LoginError>(receiver, Format("Invalid Token: {0}", entity));
+        TellHolder<&MPlayerController::LoginError>(receiver, Format("Invalid Token: {0}", entity));
+        return;
     }
 
     engine::Ref<engine::SceneObject> companion;

@@ -1,15 +1,84 @@
 #include "game/player/trainer.h"
 
 #include "engine/describe.h"
+#include "engine_extras/looks/renderer.h"
+#include "engine_extras/screen/elements.h"
+#include "engine_extras/screen/text_label.h"
 #include "foundation/log/console.h"
+#include "game/find.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/animals/animal_input.h"
+#include "packages/animals/runtime_set.h"
+#include "packages/camera_rig.h"
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary::game {
+
+using engine::Ref;
+
+namespace {
+
+/// Of the trainer's methods with one name, that with these parameters.
+template <class... Parameters>
+constexpr auto overload = [](void (MPlayerController::*method)(Parameters...)) { return method; };
+
+bool IsShiny(const engine::Material& material) {
+    const std::string shader = ToLower(material.shader);
+    const auto isOn = [&](const char* name) { return material.floats.contains(name) && material.floats.at(name) != 0; };
+    return shader.find("unlit") == shader.npos && shader.find("simple") == shader.npos &&
+           (isOn("_SpecularHighlights") || isOn("_EnvironmentReflections"));
+}
+
+}  // namespace
 
 const engine::ClassInfo& MPlayerController::Class() {
     using Self = MPlayerController;
     static const engine::ClassInfo info =
         engine::Describe<Self, Component>("Harvell.Controller.AI.MPlayerController")
+            .Field<&Self::dryRun>("dryRun")
+            .Field<&Self::debug>("debug")
+            .Field<&Self::accountCreationEndpoint>("accountCreationEndpoint")
+            .Field<&Self::emailInput>("emailInput")
+            .Field<&Self::passwordInput>("passwordInput")
+            .Field<&Self::connectButton>("connectButton")
+            .Field<&Self::manualLoginButton>("manualLoginButton")
+            .Field<&Self::errorDialog>("errorDialog")
+            .Field<&Self::playerName>("playerName")
+            .Field<&Self::playerLevel>("playerLevel")
+            .Field<&Self::playerNameFloat>("playerNameFloat")
+            .Field<&Self::playerLevelFloat>("playerLevelFloat")
+            .Field<&Self::onLoginSuccess>("onLoginSuccess")
+            .Field<&Self::onLoginSuccessAndFreeToPlay>("onLoginSuccessAndFreeToPlay")
+            .Field<&Self::onSignedOut>("onSignedOut")
+            .Field<&Self::itemsSet>("itemsSet")
+            .Field<&Self::takeItemButton>("takeItemButton")
+            .Field<&Self::coinsText>("coinsText")
+            .Field<&Self::gemsText>("gemsText")
+            .Field<&Self::OnLocalCoinPickup>("OnLocalCoinPickup")
+            .Field<&Self::cmMainTarget>("cmMainTarget")
+            .Field<&Self::mobileCanvas>("mobileCanvas")
+            .Field<&Self::meatObject>("meatObject")
+            .Field<&Self::OnBattleStart>("OnBattleStart")
+            .Field<&Self::OnBattleEnd>("OnBattleEnd")
+            .Field<&Self::cameraBrain>("cameraBrain")
+            .Field<&Self::statSet>("statSet")
+            .Field<&Self::damageableSet>("damageableSet")
+            .Field<&Self::UIHealthEvent>("UIHealthEvent")
+            .Field<&Self::UIMPEvent>("UIMPEvent")
+            .Field<&Self::companionLevelText>("companionLevelText")
+            .Field<&Self::expSlider>("expSlider")
+            .Field<&Self::levelUpPanel>("levelUpPanel")
+            .Field<&Self::companionBaseAttack>("companionBaseAttack")
+            .Field<&Self::companionBaseDefense>("companionBaseDefense")
+            .Field<&Self::companionBaseHealth>("companionBaseHealth")
+            .Field<&Self::companionBaseMana>("companionBaseMana")
+            .Field<&Self::spherePrefab>("spherePrefab")
+            .Field<&Self::companionExpUI>("companionExpUI")
+            .Field<&Self::sphereTravelTime>("sphereTravelTime")
+            .Field<&Self::poolSize>("poolSize")
+            .Field<&Self::OnFloatingSpheresSent>("OnFloatingSpheresSent")
+            .Field<&Self::OnFloatingSpheresReceived>("OnFloatingSpheresReceived")
+            // Commands.
             .Method<&Self::AssignCompanion>("AssignCompanion", "companion")
             .Method<&Self::LoginError>("LoginError", "errorStr")
             .Method<&Self::CompanionDied>("CompanionDied", "spawnPoint")
@@ -22,29 +91,78 @@ const engine::ClassInfo& MPlayerController::Class() {
             .Method<&Self::AddStat>("AddStat", "syncObj", "statName", "value", "localGvl")
             .Method<&Self::RemoveStat>("RemoveStat", "syncObj", "statName", "value", "localGvl")
             .Method<&Self::UpdateCompanionExp>("UpdateCompanionExp", "exp", "newLevel")
-            .Method<&Self::SendFloatingSpheresToCompanionExpUI>("SendFloatingSpheresToCompanionExpUI", "from")
+            .Method<overload<Ref<TessarySync>>(&Self::SendFloatingSpheresToCompanionExpUI)>(
+                "SendFloatingSpheresToCompanionExpUI", "from")
             .Method<&Self::SendBattleMoveNotification>("SendBattleMoveNotification", "type", "gvlName", "moveName")
-            .Method<&Self::LoginSuccess>("LoginSuccess", "posStr", "username", "_address");
+            .Method<&Self::LoginSuccess>("LoginSuccess", "posStr", "username", "_address")
+            // For controls and events. An event that brings an object takes the first overload that fits.
+            .Method<&Self::ConnectToWorld>("ConnectToWorld")
+            .Method<&Self::SetManualLogin>("SetManualLogin")
+            .Method<overload<ObjectRef>(&Self::PickItem)>("PickItem", "obj")
+            .Method<overload<>(&Self::PickItem)>("PickItem")
+            .Method<&Self::DropItem>("DropItem", "itemId")
+            .Method<&Self::RefreshUI>("RefreshUI")
+            .Method<&Self::SpawnCompanion>("SpawnCompanion")
+            .Method<&Self::OrderFollowPlayer>("OrderFollowPlayer")
+            .Method<overload<>(&Self::OrderAttackNow)>("OrderAttackNow")
+            .Method<overload<int32_t>(&Self::OrderAttackNow)>("OrderAttackNow", "attack")
+            .Method<&Self::GiveFood>("GiveFood")
+            .Method<&Self::MP_GiveFood>("MP_GiveFood")
+            .Method<&Self::RequestCompanionAuthority>("RequestCompanionAuthority")
+            .Method<&Self::AbandonCompanionAuthority>("AbandonCompanionAuthority")
+            .Method<&Self::MoveTo>("MoveTo", "pos")
+            .Method<&Self::TransportTo>("TransportTo", "tp")
+            .Method<&Self::OpenBrowser>("OpenBrowser", "url")
+            .Method<&Self::RefreshGrovlinStats>("RefreshGrovlinStats")
+            .Method<overload<ObjectRef>(&Self::SendFloatingSpheresToCompanionExpUI)>(
+                "SendFloatingSpheresToCompanionExpUI", "from")
+            .Method<&Self::ShowTimeSlider>("ShowTimeSlider", "targetObject")
+            .Method<&Self::StartConversation>("StartConversation")
+            .Method<&Self::ContinueDialogue>("ContinueDialogue")
+            .Method<&Self::OnStartConversationAnimation>("OnStartConversationAnimation", "actor")
+            .Method<&Self::OnEndConversationAnimation>("OnEndConversationAnimation", "actor")
+            .Method<&Self::IncrementMainProgress>("IncrementMainProgress", "condition");
     return info;
 }
 
-void MPlayerController::Notify(const std::string& text) { EngineConsole::Log(ToValidUtf8(text)); }
-
-void MPlayerController::AssignCompanion(engine::Ref<engine::SceneObject>) {}
-void MPlayerController::LoginError(const std::string&) {}
-void MPlayerController::CompanionDied(const Vector3&) {}
-void MPlayerController::NewDamageEvent(engine::Ref<TessarySync>, float, bool) {}
-void MPlayerController::SetBattleUI() {}
-void MPlayerController::SetQuestVariable(const std::string&, const std::string&) {}
-void MPlayerController::TakeItemSuccess(const std::string&, const std::string&, int32_t, bool) {}
-void MPlayerController::ClearBattleUI(bool) {}
-void MPlayerController::AddStat(engine::Ref<TessarySync>, const std::string&, float, engine::Ref<engine::SceneObject>) {
+void MPlayerController::OnWake() {
+    if (!IsOwn()) return;
+    StartRoutine(CheckCompanionIntegrity());
+    WatchItemsNearby();
+    FillSpherePool();
+    if (debug) LogShinyMaterials();
+    LoadStoredSignIn();
 }
-void MPlayerController::RemoveStat(engine::Ref<TessarySync>, const std::string&, float,
-                                   engine::Ref<engine::SceneObject>) {}
-void MPlayerController::UpdateCompanionExp(int32_t, bool) {}
-void MPlayerController::SendFloatingSpheresToCompanionExpUI(engine::Ref<TessarySync>) {}
-void MPlayerController::SendBattleMoveNotification(const std::string&, const std::string&, const std::string&) {}
-void MPlayerController::LoginSuccess(const std::string&, const std::string&, const std::string&) {}
+
+void MPlayerController::LogShinyMaterials() const {
+    for (const auto& renderer : GetEngine().scenes.FindAll<engine::Renderer>(engine::Inactive::Include))
+        for (const auto& material : renderer->materials)
+            if (material && IsShiny(*material))
+                EngineConsole::Log(Format("{0} -> {1}", *material, renderer->GetObject()));
+}
+
+Ref<TessarySync> MPlayerController::Sync() const { return GetObject().Get<TessarySync>(); }
+
+bool MPlayerController::IsOwn() const {
+    const Ref<TessarySync> sync = Sync();
+    return !sync || sync->HasStateAuthority();
+}
+
+Ref<engine::AnimalController> MPlayerController::Animal() const { return GetObject().Get<engine::AnimalController>(); }
+
+Ref<engine::CameraRig> MPlayerController::Rig() const { return FindAround<engine::CameraRig>(cameraBrain); }
+
+void MPlayerController::AllowInput(bool isAllowed) const { Enable(GetObject().Get<engine::AnimalInput>(), isAllowed); }
+
+void MPlayerController::Place(const Vector3& position) const {
+    const Ref<engine::AnimalController> animal = Animal();
+    animal ? animal->Teleport(position) : GetTransform().SetPosition(position);
+}
+
+engine::RoutineHandle MPlayerController::StartSequence(engine::Routine routine) {
+    const engine::RoutineHandle started = StartRoutine(std::move(routine));
+    std::erase_if(sequences_, [](const engine::RoutineHandle& each) { return each.IsDone(); });
+    return sequences_.emplace_back(started);
+}
 
 }  // namespace tessary::game

@@ -1,41 +1,226 @@
 #pragma once
 
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "engine/scene_object.h"
+#include "engine/stored_event.h"
 
 namespace tessary {
+class TessaryBridge;
 class TessarySync;
-}
+struct WorldData;
+template <class T>
+struct RequestResponse;
+}  // namespace tessary
+
+namespace tessary::engine {
+class AnimalController;
+class CameraRig;
+class RuntimeSet;
+class Slider;
+struct TextLabel;
+}  // namespace tessary::engine
 
 namespace tessary::game {
 
-/// The figure of one player. His own client holds it and hears what the player service and the creatures tell him;
-/// everybody else has a copy.
+class GrovlinItem;
+class PlayerHandler;
+
+/// What a client knows of one kind of its items; the rest stands in the item database.
+struct InventoryItem {
+    std::string itemId, itemName;
+    int32_t amount = 0;
+};
+
+/// The figure of one player. His own client holds it: there it signs in, hears what the player service and the
+/// creatures tell him, and shows that. Everybody else has a copy, which does nothing. The scene sets the references,
+/// and any of them may be empty. In commands, any object may arrive as none.
 class MPlayerController : public engine::Component {
 public:
+    using ObjectRef = engine::Ref<engine::SceneObject>;
+    using LabelRef = engine::Ref<engine::TextLabel>;
+
     static const engine::ClassInfo& Class();
+    void OnWake() override;
+    void OnUpdate() override;
 
-    // Commands. Any object may arrive as none.
+    engine::Ref<TessarySync> Sync() const;
 
-    virtual void AssignCompanion(engine::Ref<engine::SceneObject> companion);
+    // ---- From the connect control to the start of play: connecting.cpp
+
+    void ConnectToWorld();
+    /// Lets the player type address and password of an account that he has.
+    void SetManualLogin();
+    /// Signs in over a bridge that has connected, and again whenever it connects.
+    void Login(engine::Ref<TessaryBridge> connected);
+    /// Signed in, and free to walk.
+    bool IsPlaying() const { return stage_ == Stage::Playing; }
+
+    virtual void LoginSuccess(const std::string& posStr, const std::string& username, const std::string& address);
     virtual void LoginError(const std::string& errorStr);
-    virtual void CompanionDied(const Vector3& spawnPoint);
-    virtual void NewDamageEvent(engine::Ref<TessarySync> syncObj, float damage, bool isCritical);
-    virtual void SetBattleUI();
-    virtual void Notify(const std::string& text);
-    virtual void SetQuestVariable(const std::string& key, const std::string& value);
+
+    bool dryRun = false;  ///< play without a network
+    bool debug = true;    ///< log the materials that shine, when it wakes
+    std::string accountCreationEndpoint;
+    ObjectRef emailInput, passwordInput;  ///< text fields, each shown and hidden with its parent
+    ObjectRef connectButton, manualLoginButton;
+    ObjectRef errorDialog;  ///< its child "Text" tells why
+    LabelRef playerName, playerLevel, playerNameFloat, playerLevelFloat;
+    engine::StoredEvent<> onLoginSuccess, onLoginSuccessAndFreeToPlay;
+    engine::StoredEvent<> onSignedOut;  ///< an attempt has failed, or play has ended with its connection
+
+    std::string email, address = "0x0";
+    bool isCreateAccount = false;
+
+    // ---- Items: inventory.cpp
+
+    bool HasItem(const std::string& itemId, double amount) const;
+    int32_t ItemCount(std::string_view itemId) const;
+    int32_t GetCoins() const;
+    /// The first of the items nearby.
+    void PickItem();
+    void PickItem(ObjectRef object);
+    void DropItem(const std::string& itemId);
+    void RefreshUI();
+
     virtual void TakeItemSuccess(const std::string& itemId, const std::string& itemName, int32_t amount, bool uiAlert);
+
+    engine::Ref<engine::RuntimeSet> itemsSet;  ///< those within reach
+    ObjectRef takeItemButton;
+    LabelRef coinsText, gemsText;
+    engine::StoredEvent<> OnLocalCoinPickup;
+
+    std::vector<InventoryItem> inventory;  ///< built from what the service sends, and from nothing else
+
+    // ---- The companion, and being moved: orders.cpp
+
+    void SpawnCompanion();
+    void OrderFollowPlayer();
+    void OrderAttackNow() { OrderAttackNow(-1); }
+    void OrderAttackNow(int32_t attack);  ///< the id of a move
+    void GiveFood();
+    void MP_GiveFood();
+    void RequestCompanionAuthority();
+    void AbandonCompanionAuthority();
+    void MoveTo(ObjectRef place);
+    void TransportTo(ObjectRef place);
+    void OpenBrowser(const std::string& url);
+
+    virtual void AssignCompanion(ObjectRef creature);
+    virtual void CompanionDied(const Vector3& spawnPoint);
+
+    ObjectRef cmMainTarget, mobileCanvas, meatObject;
+
+    ObjectRef companion;
+
+    // ---- Battle and experience: battle_display.cpp
+
+    bool isInBattle() const { return isBattle_; }
+    void RefreshGrovlinStats();
+    void SwitchCameraTarget(bool toMainTarget, float delay);
+    void SendFloatingSpheresToCompanionExpUI(ObjectRef from);
+    void CreateTravelingSpheres(const Vector3& worldPosition, ObjectRef targetUI, int32_t count);
+    /// Switches a button off for five seconds, and shows them on its child "Time Slider".
+    void ShowTimeSlider(ObjectRef targetObject);
+
+    virtual void SetBattleUI();
     virtual void ClearBattleUI(bool avoidEvents);
     virtual void AddStat(engine::Ref<TessarySync> syncObj, const std::string& statName, float value,
-                         engine::Ref<engine::SceneObject> localGvl);
+                         ObjectRef localGvl);
     virtual void RemoveStat(engine::Ref<TessarySync> syncObj, const std::string& statName, float value,
-                            engine::Ref<engine::SceneObject> localGvl);
+                            ObjectRef localGvl);
+    virtual void NewDamageEvent(engine::Ref<TessarySync> syncObj, float damage, bool isCritical);
     virtual void UpdateCompanionExp(int32_t exp, bool newLevel);
     virtual void SendFloatingSpheresToCompanionExpUI(engine::Ref<TessarySync> from);
     virtual void SendBattleMoveNotification(const std::string& type, const std::string& gvlName,
                                             const std::string& moveName);
-    virtual void LoginSuccess(const std::string& posStr, const std::string& username, const std::string& address);
+    virtual void Notify(const std::string& text);
+
+    engine::StoredEvent<> OnBattleStart, OnBattleEnd;
+    ObjectRef cameraBrain;                                   ///< has the camera rig
+    engine::Ref<engine::RuntimeSet> statSet, damageableSet;  ///< foes with a bar; those who were hit
+    engine::StoredEvent<float> UIHealthEvent, UIMPEvent;     ///< of the companion, from 0 to 1
+    LabelRef companionLevelText;
+    engine::Ref<engine::Slider> expSlider;
+    ObjectRef levelUpPanel;
+    int32_t companionBaseAttack = 10, companionBaseDefense = 5, companionBaseHealth = 100, companionBaseMana = 100;
+    ObjectRef spherePrefab, companionExpUI;
+    float sphereTravelTime = 1;
+    int32_t poolSize = 20;
+    engine::StoredEvent<> OnFloatingSpheresSent, OnFloatingSpheresReceived;
+
+    // ---- Talk and story: talking.cpp
+
+    void StartConversation();
+    void ContinueDialogue();
+    void OnStartConversationAnimation(engine::Ref<engine::Transform> actor);
+    void OnEndConversationAnimation(engine::Ref<engine::Transform> actor);
+    void IncrementMainProgress(const std::string& condition);
+
+    virtual void SetQuestVariable(const std::string& key, const std::string& value);
+
+private:
+    enum class Stage { Idle, Connecting, Asked, Playing };  ///< Asked: the service has got the sign-in
+
+    bool IsOwn() const;
+    engine::Ref<engine::AnimalController> Animal() const;
+    engine::Ref<engine::CameraRig> Rig() const;
+    void AllowInput(bool isAllowed) const;
+    void Place(const Vector3& position) const;
+    void LogShinyMaterials() const;
+    /// It ends with this sign-in at the latest.
+    engine::RoutineHandle StartSequence(engine::Routine routine);
+
+    void LoadStoredSignIn();
+    void UseBridge(TessaryBridge& bridge);
+    engine::Routine WaitForCloudService(int32_t waitTime);
+    void OnWorldsFetched(const RequestResponse<std::vector<WorldData>>& response);
+    void BeginSignIn();
+    void EndSequences();
+    engine::Routine SignIn();
+    Task<> CreateAccount(std::string newEmail);
+    bool TrySendLogin(const std::string& password);
+    engine::Routine StartPlay();
+    void EndAttempt(const std::string& why);
+
+    void WatchItemsNearby();
+    void ShowCounters() const;
+
+    engine::Routine CheckCompanionIntegrity();
+    bool HasCompanionStrayed() const;
+    engine::Routine TryAuthority(bool isRequest);
+    void OnCompanionAuthorityGained();
+    engine::Routine ShowDeath(Vector3 spawnPoint);
+    engine::Routine Transport(ObjectRef place);
+
+    engine::Routine SwitchCamera(bool toMainTarget, float delay);
+    engine::Routine FollowBattleHeading();
+    engine::Routine PauseInput();
+    void ShowLevelUp(int32_t level);
+    engine::Routine ShowLevelUpPanel();
+    void FillSpherePool();
+    engine::Routine SendSpheres(ObjectRef from);
+    engine::Routine MoveSphereToUI(Vector3 from, ObjectRef targetUI, float delay);
+
+    engine::Routine UseSelectionSoon();
+    engine::Routine LookOverShoulder();
+
+    // What belongs to one sign-in.
+    Stage stage_ = Stage::Idle;
+    engine::Ref<PlayerHandler> signedInAt_;
+    std::vector<engine::RoutineHandle> sequences_;
+    engine::RoutineHandle authorityRoutine_, death_, cameraSwitch_, battleHeading_, shoulderShot_;
+    bool isBattle_ = false;
+    bool hasLostCompanion_ = false;  ///< the next one comes back from the dead
+
+    engine::Ref<TessaryBridge> bridge_;
+    bool hasWorlds_ = false;                 ///< the last fetch has named some
+    std::optional<Task<>> accountCreation_;  ///< outlasts its attempt, for it alone knows the new password
+    engine::Ref<engine::Transform> spherePoolParent_;
+    std::vector<ObjectRef> spherePool_;
+    Subscription companionAuthority_;
 };
 
 }  // namespace tessary::game

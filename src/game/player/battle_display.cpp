@@ -1,0 +1,283 @@
+#include "engine_extras/looks/camera.h"
+#include "engine_extras/screen/controls.h"
+#include "engine_extras/screen/elements.h"
+#include "engine_extras/screen/rectangle.h"
+#include "engine_extras/screen/screen.h"
+#include "foundation/fixed_text.h"
+#include "foundation/log/console.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/find.h"
+#include "game/level.h"
+#include "game/player/dialogue_sync.h"
+#include "game/player/trainer.h"
+#include "game/screen/motion.h"
+#include "game/screen/move_banners.h"
+#include "game/screen/notifications.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/animals/damageable.h"
+#include "packages/animals/runtime_set.h"
+#include "packages/camera_rig.h"
+#include "packages/dice.h"
+#include "toolkit/sync/tessary_sync.h"
+
+namespace tessary::game {
+
+using engine::Ref;
+using engine::SceneObject;
+
+namespace {
+
+Ref<SceneObject> CreatureMeant(const Ref<TessarySync>& sync, const Ref<SceneObject>& local) {
+    return sync ? Ref(sync->GetObject()) : local;
+}
+
+engine::Stat* StatNamed(const Ref<SceneObject>& creature, std::string_view name) {
+    const Ref<engine::Stats> stats = PartOf<engine::Stats>(creature);
+    return stats ? stats->Find(name) : nullptr;
+}
+
+/// Up to so far to either side, in x and y.
+Vector3 Scattered(IRandom& random, float reach) {
+    const double x = random.NextDouble(), y = random.NextDouble();
+    return Vector3(2 * x - 1, 2 * y - 1, 0) * reach;
+}
+
+engine::Routine CoolDown(Ref<engine::Control> button, Ref<engine::Slider> slider) {
+    if (button) button->isInteractable = false;
+    slider->SetValue(1);
+    slider->GetObject().SetActive(true);
+    for (Motion wait(5); !wait.IsOver();) {
+        co_await engine::NextFrame();
+        if (!slider) co_return;
+        wait.Advance(slider->GetEngine().clock.DeltaTime());
+        slider->SetValue(1 - wait.Share());
+    }
+    slider->GetObject().SetActive(false);
+    if (button) button->isInteractable = true;
+}
+
+}  // namespace
+
+void MPlayerController::SetBattleUI() {
+    OnBattleStart.Raise();
+    isBattle_ = true;
+    RefreshUI();
+    if (companion && IsOwn()) SwitchCameraTarget(false, 0);
+}
+
+void MPlayerController::ClearBattleUI(bool avoidEvents) {
+    if (std::exchange(isBattle_, false) && !avoidEvents) OnBattleEnd.Raise();
+    RefreshUI();
+    if (companion && IsOwn()) SwitchCameraTarget(true, 4);
+}
+
+/// The last word counts: a way back that still waits would take the camera out of the next battle.
+void MPlayerController::SwitchCameraTarget(bool toMainTarget, float delay) {
+    cameraSwitch_.Stop();
+    cameraSwitch_ = StartSequence(SwitchCamera(toMainTarget, delay));
+}
+
+engine::Routine MPlayerController::SwitchCamera(bool toMainTarget, float delay) {
+    if (delay > 0) co_await engine::Seconds(delay);
+    Show(ChildAt(GetObject(), "Internal Components/CM Main Target"), toMainTarget);
+    if (const auto rig = Rig()) rig->isRecentring = !toMainTarget && companion;
+    battleHeading_.Stop();
+    if (!companion) co_return;
+    Show(ChildAt(companion, "Internal Components/CM Target"), !toMainTarget);
+    if (toMainTarget) {
+        StartSequence(PauseInput());
+    } else {
+        battleHeading_ = StartSequence(FollowBattleHeading());
+    }
+}
+
+engine::Routine MPlayerController::PauseInput() {
+    AllowInput(false);
+    co_await engine::Seconds(0.5);
+    AllowInput(true);
+}
+
+engine::Routine MPlayerController::FollowBattleHeading() {
+    const Ref<GrovlinController> creature = PartOf<GrovlinController>(companion);
+    const Ref<engine::CameraRig> rig = Rig();
+    while (creature && rig) {
+        if (creature->currentTarget) {
+            const Vector3 way = creature->currentTarget->Position() - creature->GetTransform().Position();
+            const float turn = std::remainder(glm::degrees(std::atan2(way.x, way.z)) - rig->headingBias, 360.0f);
+            if (std::isfinite(turn)) rig->headingBias += turn * std::min(1.0f, 2 * GetEngine().clock.DeltaTime());
+        }
+        co_await engine::NextFrame();
+    }
+}
+
+void MPlayerController::AddStat(Ref<TessarySync> syncObj, const std::string& statName, float value,
+                                ObjectRef localGvl) {
+    const ObjectRef creature = CreatureMeant(syncObj, localGvl);
+    if (!creature) return EngineConsole::Warning("[AddStat] Failed to find gvl object");
+    engine::Stat* const stat = StatNamed(creature, statName);
+    if (!stat) return;
+    const bool isMana = statName == "Mana";
+    if (const Ref<GrovlinController> brain = creature->Get<GrovlinController>();
+        brain && (isMana || statName == "Health"))
+        stat->maximum = isMana ? brain->maxMana : brain->maxHealth;
+    const float before = stat->value;
+    stat->Change(engine::StatChange::Set, value);
+    if (syncObj && !syncObj->HasStateAuthority() && stat->value == before) stat->onChanged.Raise(value);
+
+    if (statSet && !isMana && value == 0) statSet->Remove(creature);
+    if (statSet && !isMana && value != 0 && creature != companion) statSet->Add(creature);
+    if (syncObj && creature == companion) (isMana ? UIMPEvent : UIHealthEvent).Raise(stat->Normalized());
+}
+
+void MPlayerController::RemoveStat(Ref<TessarySync> syncObj, const std::string&, float, ObjectRef localGvl) {
+    if (const ObjectRef creature = CreatureMeant(syncObj, localGvl))
+        EngineConsole::Log(Format("remove gvl found: {0}", *creature));
+}
+
+void MPlayerController::RefreshGrovlinStats() {
+    if (const engine::Stat* health = StatNamed(companion, "Health")) UIHealthEvent.Raise(health->Normalized());
+    if (const engine::Stat* mana = StatNamed(companion, "Mana")) UIMPEvent.Raise(mana->Normalized());
+}
+
+/// On a copy the damageable is switched off: it shows the hit, and Health comes with AddStat.
+void MPlayerController::NewDamageEvent(Ref<TessarySync> syncObj, float damage, bool isCritical) {
+    if (!syncObj || syncObj->HasStateAuthority()) return;
+    EngineConsole::Log(Format("receiving damage event:{0}", damage));
+    const Ref<engine::Damageable> victim = FindAround<engine::Damageable>(syncObj->GetObject());
+    if (!victim) return;
+    EngineConsole::Log(Format("applying damage event:{0}", damage));
+    if (damageableSet) damageableSet->Add(victim->GetObject());
+    victim->Receive(
+        {.modifier = {engine::Stat::Health, engine::StatChange::Add, damage, damage}, .isCritical = isCritical});
+}
+
+void MPlayerController::UpdateCompanionExp(int32_t exp, bool newLevel) {
+    const int32_t level = LevelOf(exp);
+    EngineConsole::Log(Format("[player] updating companion exp: {0} | {1}", exp, level));
+    SetText(companionLevelText, ToText(level));
+    if (expSlider) {
+        const int64_t current = ExperienceOf(level), next = ExperienceOf(level + 1);
+        EngineConsole::Log(Format("[player] currentLevelExp: {0} | nextLevelExp: {1}", current, next));
+        const float progress = static_cast<float>(exp - current) / static_cast<float>(next - current);
+        EngineConsole::Log(Format("[player] progress: {0}", progress));
+        expSlider->SetValue(progress);
+    }
+    if (newLevel) ShowLevelUp(level);
+    if (const auto story = FindOne<GvlDialogueSync>(GetEngine())) story->ExecuteConditions();
+}
+
+void MPlayerController::ShowLevelUp(int32_t level) {
+    SetText(ChildAt(levelUpPanel, "LevelUp_Badge/LevelUpBadge/Level Text"), ToText(level));
+    const std::pair<double, std::string_view> gains[] = {{companionBaseAttack * 0.1, "ATK"},
+                                                         {companionBaseDefense * 0.05, "DEF"},
+                                                         {companionBaseHealth * 0.1, "HP"},
+                                                         {companionBaseMana * 0.1, "MP"}};
+    const ObjectRef list = ChildAt(levelUpPanel, "RewardItem");
+    for (size_t i = 0; list && i < list->GetTransform().ChildCount(); ++i) {
+        SceneObject& row = list->GetTransform().Child(i).GetObject();
+        if (i < std::size(gains))
+            SetText(ChildAt(row, "Text"), Format("+{0} {1}", ToFixed(gains[i].first * level, 1), gains[i].second));
+        if (i == std::size(gains)) Show(row, level == 2);  // the new move
+    }
+    StartSequence(ShowLevelUpPanel());
+}
+
+engine::Routine MPlayerController::ShowLevelUpPanel() {
+    co_await engine::Seconds(1);
+    Show(levelUpPanel, false);  // one that is still there begins anew
+    Show(levelUpPanel, true);
+    PlaySound(GetObject(), "SFX/level-up");
+}
+
+void MPlayerController::SendFloatingSpheresToCompanionExpUI(Ref<TessarySync> from) {
+    EngineConsole::Log("[player] sending floating spheres to companion exp ui");
+    if (from) SendFloatingSpheresToCompanionExpUI(ObjectRef(from->GetObject()));
+}
+
+void MPlayerController::SendFloatingSpheresToCompanionExpUI(ObjectRef from) {
+    if (from) StartSequence(SendSpheres(from));
+}
+
+engine::Routine MPlayerController::SendSpheres(ObjectRef from) {
+    Vector3 place = from->GetTransform().Position();
+    if (const auto animal = Animal()) animal->TurnToward(place - GetTransform().Position());
+    co_await engine::Seconds(1);
+    if (from) place = from->GetTransform().Position();
+    CreateTravelingSpheres(place, companionExpUI, 10);
+    OnFloatingSpheresSent.Raise();
+}
+
+void MPlayerController::CreateTravelingSpheres(const Vector3& worldPosition, ObjectRef targetUI, int32_t count) {
+    FillSpherePool();
+    if (!targetUI || !spherePoolParent_) return;
+    for (int32_t i = 0; i < count; ++i) StartRoutine(MoveSphereToUI(worldPosition, targetUI, 0.1f * i));
+}
+
+void MPlayerController::FillSpherePool() {
+    if (spherePoolParent_ || !spherePrefab) return;
+    spherePoolParent_ = GetEngine().Create("SpherePool").GetTransform();
+    spherePoolParent_->SetParent(GetTransform(), engine::Transform::Keep::LocalValues);
+    for (int32_t i = 0; i < poolSize; ++i)
+        Show(spherePool_.emplace_back(Instantiate(spherePrefab, {.parent = spherePoolParent_})), false);
+}
+
+/// The way lies in the world, and ends a metre before the camera. The sphere is the point of the screen that shows it.
+engine::Routine MPlayerController::MoveSphereToUI(Vector3 from, ObjectRef targetUI, float delay) {
+    co_await engine::Seconds(delay);
+    const ObjectRef canvas = GetEngine().scenes.FindByName("Canvas");
+    const Ref<engine::Camera> camera = engine::Camera::Main(GetEngine());
+    const Ref<engine::Rectangle> target = PartOf<engine::Rectangle>(targetUI);
+    if (!canvas || !camera || !target) co_return;
+    if (spherePool_.empty()) spherePool_.emplace_back(Instantiate(spherePrefab, {.parent = spherePoolParent_}));
+    const ObjectRef sphere = spherePool_.back();
+    spherePool_.pop_back();
+    sphere->GetTransform().SetParent(canvas->GetTransform(), engine::Transform::Keep::LocalValues);
+    sphere->SetActive(true);
+
+    engine::Screen& screen = GetEngine().Get<engine::Screen>();
+    const auto goal = [&] { return camera->ScreenToWorld(Vector3(screen.BoxOf(*target).middle, 1)); };
+    const Vector3 start = from + Scattered(GetEngine().Get<engine::Dice>(), 0.5f);
+    const Vector3 middle = (start + goal()) / 2.0f + Scattered(GetEngine().Get<engine::Dice>(), 1);
+    for (Motion flight(sphereTravelTime);
+         sphere && camera && target && flight.Advance(GetEngine().clock.DeltaTime());) {
+        const float eased = 1 - std::pow(1 - flight.Share(), 3.0f), turn = 10 * flight.Elapsed();
+        const Vector3 place = flight.Share() < 0.5f ? glm::mix(start, middle, std::min(2 * eased, 1.0f))
+                                                    : glm::mix(middle, goal(), 2 * eased - 1);
+        const Vector3 point = camera->WorldToScreen(place + Vector3(std::sin(turn), std::cos(turn), 0) * 0.1f);
+        sphere->GetTransform().SetLocalScale(Vector3(point.z > 0 ? 1 - eased : 0));
+        if (const auto rectangle = sphere->Get<engine::Rectangle>(); rectangle && point.z > 0)
+            screen.MoveTo(*rectangle, Vector2(point));
+        co_await engine::NextFrame();
+    }
+    if (!sphere) co_return;
+    sphere->SetActive(false);
+    sphere->GetTransform().SetParent(spherePoolParent_, engine::Transform::Keep::LocalValues);
+    spherePool_.push_back(sphere);
+    OnFloatingSpheresReceived.Raise();
+}
+
+void MPlayerController::SendBattleMoveNotification(const std::string& type, const std::string& gvlName,
+                                                   const std::string& moveName) {
+    if (moveName.empty() || !isBattle_) return;
+    EngineConsole::Log(
+        ToValidUtf8(Format("[player] sending battle move notification: {0} | {1} | {2}", type, gvlName, moveName)));
+    if (const auto banners = FindOne<BattleNotificationsManager>(GetEngine()))
+        banners->ShowNotification(type, gvlName, moveName);
+}
+
+void MPlayerController::Notify(const std::string& text) {
+    if (const auto lines = FindOne<Notifications>(GetEngine())) lines->Notify(text);
+}
+
+void MPlayerController::ShowTimeSlider(ObjectRef targetObject) {
+    if (!targetObject) return EngineConsole::Log("ShowTimeSlider: Target object is null");
+    const ObjectRef bar = ChildAt(targetObject, "Time Slider");
+    if (!bar) return EngineConsole::Log("ShowTimeSlider: 'Time Slider' not found in " + targetObject->Name());
+    const Ref<engine::Slider> slider = bar->Get<engine::Slider>();
+    if (!slider)
+        return EngineConsole::Log("ShowTimeSlider: Slider component not found on 'Time Slider' in " +
+                                  targetObject->Name());
+    StartRoutine(CoolDown(targetObject->Get<engine::Control>(), slider));
+}
+
+}  // namespace tessary::game

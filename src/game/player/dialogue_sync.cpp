@@ -1,0 +1,221 @@
+#include "game/player/dialogue_sync.h"
+
+#include "engine/describe.h"
+#include "foundation/log/console.h"
+#include "foundation/numbers.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/player/requests.h"
+#include "game/player/trainer.h"
+#include "game/screen/notifications.h"
+#include "packages/animals/ai_brain.h"
+#include "packages/animals/ai_control.h"
+#include "packages/dialogue/dialogue.h"
+
+namespace tessary::game {
+
+using engine::LuaArguments;
+using engine::LuaValue;
+using engine::NumberArgument;
+using engine::Ref;
+using engine::TextArgument;
+
+namespace {
+
+int32_t IntegerArgument(LuaArguments arguments, size_t index) {
+    return SaturateCast<int32_t>(NumberArgument(arguments, index));
+}
+
+/// Throws for a text that is no JSON array of integers.
+std::vector<int32_t> ReadIntegers(const std::string& text) {
+    if (!Trim(text).starts_with('[')) throw JsonException(Format("\"{0}\" is not a list", text));
+    return TessaryJson::DeserializeObject<std::vector<int32_t>>(text);
+}
+
+/// The functions for lists of integers, which variables hold as text.
+void RegisterListFunctions(engine::Dialogue& story) {
+    story.Register("Len", [](LuaArguments list) { return int64_t(ReadIntegers(TextArgument(list, 0)).size()); });
+    story.Register("ResetArray", [&story](LuaArguments arguments) {
+        story.Set(TextArgument(arguments, 0), std::string("[]"));
+        return LuaValue();
+    });
+    story.Register("Add", [&story](LuaArguments arguments) {
+        const std::string variable = TextArgument(arguments, 0);
+        std::vector<int32_t> list = ReadIntegers(engine::LuaText(story.Get(variable)));
+        list.push_back(IntegerArgument(arguments, 1));
+        story.Set(variable, TessaryJson::SerializeObject(list));
+        return LuaValue();
+    });
+    story.Register("Contains", [&story](LuaArguments arguments) {
+        const std::string variable = TextArgument(arguments, 0);
+        try {
+            const std::vector<int32_t> list = ReadIntegers(engine::LuaText(story.Get(variable)));
+            return std::ranges::count(list, IntegerArgument(arguments, 1)) > 0;
+        } catch (const JsonException&) {
+            EngineConsole::Error(Format("Variable {0} is not a list", variable));
+            return false;
+        }
+    });
+}
+
+engine::SceneObject& ObjectNamed(const engine::Engine& engine, const std::string& name) {
+    if (const auto found = engine.scenes.FindByName(name)) return *found;
+    throw engine::MissingObjectException(Format("There is no object \"{0}\"", name));
+}
+
+}  // namespace
+
+const engine::ClassInfo& GvlDialogueSync::Class() {
+    using Self = GvlDialogueSync;
+    static const engine::ClassInfo info = engine::Describe<Self, Component>("Harvell.Controller.AI.GvlDialogueSync")
+                                              .Field<&Self::player>("player")
+                                              .Field<&Self::conditions>("conditions")
+                                              .Method<&Self::ExecuteConditions>("ExecuteConditions")
+                                              .Method<&Self::PlaySequence>("PlaySequence", "sequence")
+                                              .Method<&Self::DebugLog>("DebugLog", "text")
+                                              .Method<&Self::RunLuaCode>("RunLuaCode", "luaCode");
+    return info;
+}
+
+engine::Dialogue& GvlDialogueSync::Story() const { return GetEngine().Get<engine::Dialogue>(); }
+
+Ref<MPlayerController> GvlDialogueSync::Trainer() const { return PartOf<MPlayerController>(player); }
+
+void GvlDialogueSync::OnWake() {
+    RegisterFunctions();
+    Listen(Story().onQuestChanged, [this](const std::string& title) { OnQuestStateChange(title); });
+    Listen(Story().onVariableChanged, [this](const std::string& name, const LuaValue& value) {
+        if (active) OnVariableChanged("var#" + name, engine::LuaText(value));
+    });
+}
+
+void GvlDialogueSync::OnStart() {
+    const auto watch = [this](Component& owner, const std::vector<Condition>& list) {
+        for (const Condition& each : list) watched_.push_back({owner, &each, "return " + each.condition});
+    };
+    watch(*this, conditions);
+    for (const auto& observer : GetEngine().scenes.FindAll<GvlConditionObserver>(engine::Inactive::Include))
+        watch(*observer, observer->conditions);
+}
+
+void GvlDialogueSync::RegisterFunctions() {
+    RegisterListFunctions(Story());
+    // The interpreter outlives the scene. A call after that fails in Lua.
+    const auto add = [this](const char* name, LuaValue (*function)(GvlDialogueSync&, LuaArguments)) {
+        Story().Register(name, [self = Ref(this), function](LuaArguments given) { return function(*self, given); });
+    };
+    add("HasCoin",
+        [](auto& self, auto given) -> LuaValue { return NumberArgument(given, 0) <= self.Trainer()->GetCoins(); });
+    add("HasItem", [](auto& self, auto given) -> LuaValue {
+        return self.Trainer()->HasItem(TextArgument(given, 0), NumberArgument(given, 1));
+    });
+    add("ItemCount",
+        [](auto& self, auto given) -> LuaValue { return int64_t{self.Trainer()->ItemCount(TextArgument(given, 0))}; });
+    add("GetCompanionLevel", [](auto& self, auto) -> LuaValue { return int64_t{self.GetCompanionLevel()}; });
+    add("BuyItem", [](auto& self, auto given) {
+        self.BuyItem(TextArgument(given, 0), TextArgument(given, 1), IntegerArgument(given, 2),
+                     IntegerArgument(given, 3));
+        return LuaValue();
+    });
+    add("UpdateQuestState", [](auto& self, auto given) {
+        self.UpdateQuestState(TextArgument(given, 0), TextArgument(given, 1));
+        return LuaValue();
+    });
+    add("MoveToTarget", [](auto& self, auto given) {
+        self.MoveToTarget(TextArgument(given, 0), TextArgument(given, 1));
+        return LuaValue();
+    });
+    add("Rotate", [](auto& self, auto given) {
+        const engine::Transform& reference = ObjectNamed(self.GetEngine(), TextArgument(given, 1)).GetTransform();
+        ObjectNamed(self.GetEngine(), TextArgument(given, 0)).GetTransform().SetRotation(reference.Rotation());
+        return LuaValue();
+    });
+}
+
+void GvlDialogueSync::TrackQuestVariables() {
+    active = true;
+    ExecuteConditions();
+}
+
+void GvlDialogueSync::PauseTracking() {
+    active = false;
+    ++pauses_;
+}
+
+void GvlDialogueSync::OnVariableChanged(const std::string& variable, const std::string& value) {
+    const std::string_view name = std::string_view(variable).substr(variable.starts_with("var#") ? 4 : 0);
+    if (name == "Alert" || name == "PlayerName") return;
+    if (variable.size() > mostOctetsInCommand || value.size() > mostOctetsInCommand) {
+        EngineConsole::Warning(Format("{0} is too long to be stored; its last stored value stays.", variable));
+    } else {
+        AskService<&PlayerHandler::UpdateQuestVariable>(GetEngine(), PartOf<TessarySync>(player), variable, value);
+    }
+    // A condition that sets a variable would otherwise call itself.
+    if (!isEvaluating_) ExecuteConditions();
+}
+
+void GvlDialogueSync::OnQuestStateChange(const std::string& title) {
+    if (!active) return;
+    const std::string state = Story().QuestState(title);
+    OnVariableChanged("quest#" + title, state);
+    const bool isNew = state == "Active";
+    if (!isNew && state != "Success") return;
+    if (const auto notices = FindOne<NotificationManager>(GetEngine()))
+        notices->ShowNotification("quest", isNew ? "New Quest" : "Quest Completed!", title, 5);
+    PlaySound(player, isNew ? "SFX/new-item" : "SFX/quest-completed");
+}
+
+void GvlDialogueSync::ExecuteConditions() {
+    if (!IsActive()) return;
+    engine::Dialogue& story = Story();
+    isEvaluating_ = true;
+    for (const auto& [owner, condition, chunk] : watched_) {
+        if (!owner) continue;
+        const bool holds = engine::IsTrue(story.TryRun(chunk));
+        if (!owner) continue;
+        const engine::StoredEvent<>& event = holds ? condition->events : condition->onFalse;
+        if (event.HasHandlers())
+            StartRoutine(RaiseLater(owner, &event, holds ? condition->delay : condition->falseDelay));
+    }
+    isEvaluating_ = false;
+}
+
+engine::Routine GvlDialogueSync::RaiseLater(Ref<Component> owner, const engine::StoredEvent<>* event, float delay) {
+    const uint32_t pausesBefore = pauses_;
+    co_await engine::Seconds(delay);
+    if (owner && pauses_ == pausesBefore) event->Raise();
+}
+
+void GvlDialogueSync::BuyItem(const std::string& id, const std::string& name, int32_t price, int32_t amount) {
+    const Ref<TessarySync> sync = PartOf<TessarySync>(player);
+    EngineConsole::Log(Format("buying: {0} | {1} | {2}", sync ? sync->ToString() : "", id, price));
+    if (AskService<&PlayerHandler::BuyItem>(GetEngine(), sync, id, name, price, amount) && price > 0)
+        PlaySound(player, "SFX/buy");
+}
+
+void GvlDialogueSync::UpdateQuestState(const std::string& title, const std::string& state) {
+    if (ToLower(Story().QuestState(title)) != ToLower(state)) Story().SetQuestState(title, state);
+}
+
+void GvlDialogueSync::MoveToTarget(const std::string& objectName, const std::string& targetName) const {
+    EngineConsole::Log(Format("Moving to target: {0} -> {1}", objectName, targetName));
+    engine::SceneObject &object = ObjectNamed(GetEngine(), objectName), &target = ObjectNamed(GetEngine(), targetName);
+    engine::AIControl& control = *FindAround<engine::AIControl>(object);
+    EngineConsole::Log(Format("Moving to target: {0}", control));
+    EngineConsole::Log(Format("Moving to target: {0}", target));
+    control.SetTarget(target.GetTransform(), true);
+    FindAround<engine::AIBrain>(object)->Play(GetEngine().assets.Load<engine::AIState>("Moves/State - Patrol"));
+}
+
+int32_t GvlDialogueSync::GetCompanionLevel() const {
+    const Ref<GrovlinController> companion = PartOf<GrovlinController>(Trainer()->companion);
+    EngineConsole::Log(companion ? Format("companion level: {0}", companion->level) : "companion is null");
+    return companion ? companion->level : 1;
+}
+
+void GvlDialogueSync::PlaySequence(const std::string& sequence) { Story().PlaySequence(sequence); }
+
+void GvlDialogueSync::DebugLog(const std::string& text) { EngineConsole::Log(text); }
+
+void GvlDialogueSync::RunLuaCode(const std::string& luaCode) { Story().TryRun(luaCode); }
+
+}  // namespace tessary::game

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "game/player/conditions.h"
+
+namespace tessary::engine {
+class Dialogue;
+}
+
+namespace tessary::game {
+
+class MPlayerController;
+
+inline constexpr std::string_view mainProgressVariable = "main.progress";
+
+/// Joins the story to the game, once in a player's scene: gives Lua the game's functions, sends changes of variables
+/// and quests to the player service, announces quests, and evaluates the conditions of the scene.
+class GvlDialogueSync : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnWake() override;
+    void OnStart() override;
+
+    /// From now on changes are sent. Before, the service is still telling what it has stored.
+    void TrackQuestVariables();
+    /// Also drops the events of conditions that still wait.
+    void PauseTracking();
+    /// The name is that in the record: "var#" or "quest#" first.
+    void OnVariableChanged(const std::string& variable, const std::string& value);
+    void OnQuestStateChange(const std::string& title);
+    void ExecuteConditions();
+
+    /// Whether he has the coins is for the conversation to ask.
+    void BuyItem(const std::string& id, const std::string& name, int32_t price, int32_t amount);
+    void UpdateQuestState(const std::string& title, const std::string& state);
+    void PlaySequence(const std::string& sequence);
+    void DebugLog(const std::string& text);
+    void RunLuaCode(const std::string& luaCode);
+
+    engine::Ref<engine::SceneObject> player;  ///< the trainer of this client
+    std::vector<Condition> conditions;        ///< its own; those of the observers follow them
+    bool active = false;                      ///< it is tracking
+
+private:
+    struct Watched {
+        engine::Ref<Component> owner;
+        const Condition* condition;
+        std::string chunk;
+    };
+
+    engine::Dialogue& Story() const;
+    engine::Ref<MPlayerController> Trainer() const;
+    void RegisterFunctions();
+    void MoveToTarget(const std::string& objectName, const std::string& targetName) const;
+    int32_t GetCompanionLevel() const;
+    engine::Routine RaiseLater(engine::Ref<Component> owner, const engine::StoredEvent<>* event, float delay);
+
+    std::vector<Watched> watched_;
+    uint32_t pauses_ = 0;
+    bool isEvaluating_ = false;
+};
+
+}  // namespace tessary::game

@@ -1,0 +1,115 @@
+#include "engine_extras/looks/renderer.h"
+#include "engine_extras/physics/collider.h"
+#include "engine_extras/screen/text_label.h"
+#include "foundation/log/console.h"
+#include "foundation/numbers.h"
+#include "game/player/dialogue_sync.h"
+#include "game/player/grovlin_item.h"
+#include "game/player/item_database.h"
+#include "game/player/requests.h"
+#include "game/player/trainer.h"
+#include "game/screen/notifications.h"
+#include "packages/animals/runtime_set.h"
+#include "packages/dialogue/dialogue.h"
+
+namespace tessary::game {
+
+using engine::Ref;
+
+namespace {
+
+/// "-1,280"
+std::string WithThousands(int32_t number) {
+    std::string text = ToText(number);
+    const size_t firstDigit = number < 0;
+    for (size_t at = text.size(); at > firstDigit + 3;) text.insert(at -= 3, ",");
+    return text;
+}
+
+template <class T>
+void SwitchOffAll(const engine::SceneObject& object) {
+    for (const Ref<T>& component : object.GetAll<T>(engine::Where::Children)) component->SetEnabled(false);
+}
+
+}  // namespace
+
+void MPlayerController::TakeItemSuccess(const std::string& itemId, const std::string& itemName, int32_t amount,
+                                        bool uiAlert) {
+    if (uiAlert) {
+        if (const auto notices = FindOne<NotificationManager>(GetEngine()))
+            notices->ShowNotification("item", "New item", Format("{0} {1}", amount, itemName), 5);
+        PlaySound(GetObject(), "SFX/new-item");
+    }
+    if (IsOwn()) {
+        EngineConsole::Log("item successfully taken: " + ToValidUtf8(itemId));
+        auto entry = std::ranges::find(inventory, itemId, &InventoryItem::itemId);
+        if (entry == inventory.end()) entry = inventory.insert(entry, {itemId, itemName});
+        entry->amount = SaturateAdd(entry->amount, amount);
+        ShowCounters();
+    }
+    if (const auto story = FindOne<GvlDialogueSync>(GetEngine())) story->ExecuteConditions();
+    GetEngine().Get<engine::Dialogue>().RefreshTracker();
+}
+
+void MPlayerController::ShowCounters() const {
+    SetText(coinsText, WithThousands(GetCoins()));
+    SetText(gemsText, ToText(ItemCount(gemItemId)));
+}
+
+bool MPlayerController::HasItem(const std::string& itemId, double amount) const {
+    const auto entry = std::ranges::find(inventory, itemId, &InventoryItem::itemId);
+    return entry != inventory.end() && amount <= entry->amount;
+}
+
+int32_t MPlayerController::ItemCount(std::string_view itemId) const {
+    const auto entry = std::ranges::find(inventory, itemId, &InventoryItem::itemId);
+    return entry == inventory.end() ? 0 : entry->amount;
+}
+
+int32_t MPlayerController::GetCoins() const { return ItemCount(coinItemId); }
+
+void MPlayerController::WatchItemsNearby() {
+    if (!itemsSet) return;
+    Listen(itemsSet->onAdded, [this](const ObjectRef& object) {
+        const Ref<GrovlinItem> item = PartOf<GrovlinItem>(object);
+        if (item && item->itemId != coinItemId) Show(takeItemButton, true);
+    });
+    Listen(itemsSet->onEmptied, [this] { RefreshUI(); });
+}
+
+void MPlayerController::RefreshUI() {
+    EngineConsole::Log("calling refresh UI");
+    Show(takeItemButton, false);
+}
+
+void MPlayerController::PickItem() {
+    if (!itemsSet) return;
+    const auto first =
+        std::ranges::find_if(itemsSet->All(), [](auto& each) { return bool(PartOf<GrovlinItem>(each)); });
+    PickItem(first == itemsSet->All().end() ? nullptr : *first);
+}
+
+void MPlayerController::PickItem(ObjectRef object) {
+    const Ref<GrovlinItem> item = PartOf<GrovlinItem>(object);
+    EngineConsole::Log("trying to pick item: " + (item ? item->ToString() : ""));
+    const Ref<TessarySync> sync = Sync();
+    if (!sync || !sync->HasInputAuthority() || !item || !item->active || item->taken) return;
+    // The service would mark it as taken, and give it to nobody.
+    if (stage_ == Stage::Connecting) return;
+
+    if (item->itemId == coinItemId) {
+        OnLocalCoinPickup.Raise();
+        SwitchOffAll<engine::Renderer>(*object);
+        SwitchOffAll<engine::TextLabel>(*object);
+        SwitchOffAll<engine::Collider>(*object);
+    }
+    AskService<&PlayerHandler::PickItem>(GetEngine(), sync, object->Get<TessarySync>());
+    RefreshUI();
+    if (itemsSet) itemsSet->Remove(object);
+}
+
+void MPlayerController::DropItem(const std::string& itemId) {
+    if (HasItem(itemId, 1)) AskService<&PlayerHandler::DropItem>(GetEngine(), Sync(), itemId);
+}
+
+}  // namespace tessary::game

@@ -1,0 +1,193 @@
+#include "engine_extras/open_url.h"
+#include "foundation/log/console.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/player/conditions.h"
+#include "game/player/item_database.h"
+#include "game/player/requests.h"
+#include "game/player/trainer.h"
+#include "game/screen/effects.h"
+#include "packages/animals/ai_brain.h"
+#include "packages/animals/ai_control.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/camera_rig.h"
+#include "packages/dialogue/dialogue.h"
+
+namespace tessary::game {
+
+using engine::Ref;
+
+namespace {
+
+constexpr int32_t orderGesture = 62;  ///< an ability of the mode Action
+
+bool IsHeldHere(const Ref<engine::SceneObject>& object) {
+    const Ref<TessarySync> sync = PartOf<TessarySync>(object);
+    return sync && sync->HasStateAuthority();
+}
+
+}  // namespace
+
+void MPlayerController::SpawnCompanion() { AskService<&PlayerHandler::SpawnCompanion>(GetEngine(), GetObject()); }
+
+void MPlayerController::AssignCompanion(ObjectRef creature) {
+    if (!IsOwn()) return;
+    companion = creature;
+    OrderFollowPlayer();
+    ClearBattleUI(true);
+    if (const auto brain = PartOf<GrovlinController>(companion)) UpdateCompanionExp(brain->exp, false);
+    Show(mobileCanvas, true);
+    Show(cmMainTarget, true);
+    PlaySound(GetObject(), std::exchange(hasLostCompanion_, false) ? "SFX/come-back" : "SFX/sprig");
+}
+
+void MPlayerController::OrderFollowPlayer() {
+    TellHolder<&GrovlinController::SetPlayerTargetAndFollow>(PartOf<GrovlinController>(companion));
+    if (isBattle_) ClearBattleUI(false);
+}
+
+void MPlayerController::OrderAttackNow(int32_t attack) {
+    constexpr void (GrovlinController::*withAnyMove)() = &GrovlinController::AttackNow;
+    constexpr void (GrovlinController::*withMove)(int32_t) = &GrovlinController::AttackNow;
+    const Ref<GrovlinController> creature = PartOf<GrovlinController>(companion);
+    if (!creature) return;
+    if (!hasWorlds_) creature->AttackNow(attack);
+    attack == -1 ? TellHolder<withAnyMove>(creature) : TellHolder<withMove>(creature, attack);
+    if (const auto animal = Animal(); animal && !isBattle_)
+        animal->ActivateMode(engine::AnimalMode::Action, orderGesture);
+}
+
+void MPlayerController::GiveFood() {
+    AskService<&PlayerHandler::DropItem>(GetEngine(), Sync(), std::string(appleItemId));
+    if (const auto creature = PartOf<GrovlinController>(companion); creature && IsHeldHere(companion))
+        creature->EatFood();
+}
+
+void MPlayerController::MP_GiveFood() {
+    if (!meatObject) return;
+    const engine::Transform& own = GetTransform();
+    meatObject->GetTransform().SetRotation(own.Rotation());
+    meatObject->GetTransform().SetPosition(own.Position() + own.Forward() * 1.5f + Vector3(0, 1, 0));
+    meatObject->SetActive(true);
+    if (const auto brain = FindAround<engine::AIBrain>(companion))
+        brain->Play(GetEngine().assets.Load<engine::AIState>("Moves/State - Eat Food"));
+}
+
+engine::Routine MPlayerController::CheckCompanionIntegrity() {
+    for (;;) {
+        co_await engine::Seconds(2);
+        if (!HasCompanionStrayed()) continue;
+        EngineConsole::Log("[local] companion not grounded or far in Y: relocating...");
+        companion->Get<GrovlinController>()->StopMoving();
+        companion->Get<engine::AnimalController>()->Teleport(GetTransform().Position() - Vector3(0, 0, 5));
+        co_await engine::Seconds(0.5);
+        OrderFollowPlayer();
+    }
+}
+
+/// Only of one that this client holds; the game server watches over the others.
+bool MPlayerController::HasCompanionStrayed() const {
+    if (isBattle_ || !IsHeldHere(companion) || !Animal() || !Animal()->Grounded()) return false;
+    const Ref<GrovlinController> creature = companion->Get<GrovlinController>();
+    const Ref<engine::AnimalController> animal = companion->Get<engine::AnimalController>();
+    if (!creature || !animal || animal->ActiveState().empty() || animal->IsDead()) return false;
+    const Vector3 apart = glm::abs(companion->GetTransform().Position() - GetTransform().Position());
+    return (apart.y > 5 || !animal->Grounded() || apart.x > 50) &&
+           (apart.x > 50 || apart.y > 50 || !creature->BattleState);
+}
+
+void MPlayerController::RequestCompanionAuthority() {
+    authorityRoutine_.Stop();
+    authorityRoutine_ = StartSequence(TryAuthority(/*isRequest*/ true));
+}
+
+void MPlayerController::AbandonCompanionAuthority() {
+    authorityRoutine_.Stop();
+    authorityRoutine_ = StartSequence(TryAuthority(/*isRequest*/ false));
+}
+
+engine::Routine MPlayerController::TryAuthority(bool isRequest) {
+    for (int attempt = 0; attempt < 60; ++attempt) {
+        if (companion)
+            EngineConsole::Log(Format("trying {0} companion authority...", isRequest ? "Requesting" : "Abandoning"));
+        const Ref<TessarySync> sync = PartOf<TessarySync>(companion);
+        if (sync && isRequest && !sync->HasStateAuthority()) {
+            companionAuthority_ = sync->OnStateAuthority.Subscribe([this] { OnCompanionAuthorityGained(); });
+            sync->RequestAuthority(AuthorityType::State);
+            co_return;
+        }
+        if (sync && !isRequest && sync->HasStateAuthority()) {
+            AskService<&PlayerHandler::AbandonCompanionAuthority>(GetEngine(), Sync(), sync);
+            co_return;
+        }
+        co_await engine::Seconds(1);
+    }
+}
+
+void MPlayerController::OnCompanionAuthorityGained() {
+    companionAuthority_.Reset();
+    if (const auto creature = PartOf<GrovlinController>(companion)) creature->player = GetObject();
+    if (const auto animal = PartOf<engine::AnimalController>(companion)) animal->Reset();
+    OrderFollowPlayer();
+}
+
+void MPlayerController::CompanionDied(const Vector3& spawnPoint) {
+    if (!IsOwn()) return;
+    hasLostCompanion_ = true;
+    death_.Stop();
+    death_ = StartSequence(ShowDeath(spawnPoint));
+}
+
+engine::Routine MPlayerController::ShowDeath(Vector3 spawnPoint) {
+    const Ref<ImageFadeOverTime> fade = FindOne<ImageFadeOverTime>(GetEngine());
+    const ObjectRef veil = fade ? &fade->GetObject() : nullptr;
+    Show(veil, true);
+    co_await engine::Seconds(5);
+    Place(Vector3(-1000));
+    co_await engine::Seconds(0.3);
+    EngineConsole::Log(Format("resetting player position: {0}", spawnPoint));
+    Place(spawnPoint);
+    co_await engine::Seconds(5);
+    Show(veil, false);
+    SpawnCompanion();
+}
+
+void MPlayerController::MoveTo(ObjectRef place) {
+    if (!place) return;
+    EngineConsole::Log(Format("Moving player to: {0} | {1}", place->Name(), place->GetTransform().Position()));
+    Place(place->GetTransform().Position());
+}
+
+void MPlayerController::TransportTo(ObjectRef place) {
+    if (!place) return;
+    StartSequence(Transport(place));
+    GetEngine().Get<engine::Dialogue>().PlaySequence(
+        Format("Fade(stay,1);\nSetVariable(Alert,{0});\nShowAlert(4.5)@0.5;\nFade(unstay,1)@2;", place->Name()));
+}
+
+engine::Routine MPlayerController::Transport(ObjectRef place) {
+    co_await engine::Seconds(1.1);
+    if (!place) co_return;
+    const Vector3 arrival = place->GetTransform().Position();
+    Place(arrival);
+    GetTransform().SetRotation(place->GetTransform().Rotation());
+    co_await engine::Seconds(1);
+
+    const Ref<engine::AIControl> walker = GetObject().Get<engine::AIControl>();
+    const Ref<engine::CameraRig> rig = Rig();
+    Enable(walker, true);
+    if (walker) walker->GoTo(arrival + GetTransform().Forward() * 3.0f);
+    if (rig) rig->isRecentring = true, rig->headingBias = GetTransform().EulerAngles().y;
+    co_await engine::Seconds(1);
+
+    Enable(walker, false);
+    AllowInput(true);
+    if (rig) rig->isRecentring = false;
+    if (const auto conditions = PartOf<GvlGeneralConditions>(place)) conditions->TryConditions();
+    co_await engine::Seconds(2);
+
+    AskService<&PlayerHandler::RelocateCompanion>(GetEngine(), GetObject());
+}
+
+void MPlayerController::OpenBrowser(const std::string& url) { engine::OpenURL(url); }
+
+}  // namespace tessary::game

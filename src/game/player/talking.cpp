@@ -1,0 +1,89 @@
+#include "foundation/log/console.h"
+#include "foundation/numbers.h"
+#include "game/find.h"
+#include "game/player/dialogue_sync.h"
+#include "game/player/trainer.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/dialogue/dialogue.h"
+#include "packages/dialogue/selector.h"
+
+namespace tessary::game {
+
+using engine::Ref;
+
+namespace {
+
+engine::LuaValue StoredValue(const std::string& text) {
+    if (const std::optional<int32_t> number = ParseInteger<int32_t>(text)) return int64_t{*number};
+    if (text == "True" || text == "False") return text == "True";
+    return ToValidUtf8(text);
+}
+
+std::string StoredQuestState(const std::string& text) {
+    for (const char* state : {"Active", "Success", "Failure", "Abandoned", "Grantable", "ReturnToNPC"})
+        if (text == state) return text;
+    return "Unassigned";
+}
+
+}  // namespace
+
+void MPlayerController::SetQuestVariable(const std::string& key, const std::string& value) {
+    if (!IsOwn()) return;
+    engine::Dialogue& dialogue = GetEngine().Get<engine::Dialogue>();
+    if (const std::vector<std::string_view> pieces = Split(key, '#'); pieces.size() >= 2) {
+        const std::string name(pieces[1]);
+        if (pieces[0] == "var") dialogue.Set(name, StoredValue(value));
+        if (pieces[0] == "quest") {
+            const std::string state = StoredQuestState(value);
+            EngineConsole::Log(Format("quest successfully processed: {0} | quest | {1} | {2}", key, name, state));
+            dialogue.SetQuestState(name, state);
+        }
+    }
+    dialogue.RefreshTracker();
+}
+
+void MPlayerController::StartConversation() { StartSequence(UseSelectionSoon()); }
+
+engine::Routine MPlayerController::UseSelectionSoon() {
+    co_await engine::Seconds(1);
+    if (const auto selector = FindAround<engine::Selector>(GetObject())) selector->UseSelection();
+    EngineConsole::Log("Start conv... ");
+}
+
+void MPlayerController::ContinueDialogue() {
+    EngineConsole::Log("Continue...");
+    GetEngine().Get<engine::Dialogue>().PlaySequence("Continue();");
+}
+
+void MPlayerController::OnStartConversationAnimation(Ref<engine::Transform> actor) {
+    Show(cameraBrain, false);
+    const Ref<engine::AnimalController> own = Animal();
+    if (const auto other = actor ? actor->GetObject().Get<engine::AnimalController>() : nullptr; own && other) {
+        const Vector3 way = actor->Position() - GetTransform().Position();
+        own->TurnToward(way);
+        other->TurnToward(-way);
+    }
+    shoulderShot_.Stop();
+    shoulderShot_ = StartSequence(LookOverShoulder());
+}
+
+engine::Routine MPlayerController::LookOverShoulder() {
+    co_await engine::Seconds(0.5);
+    GetEngine().Get<engine::Dialogue>().PlaySequence("Camera(OTS Left2,Vivi,1.0); None()@600;");
+}
+
+void MPlayerController::OnEndConversationAnimation(Ref<engine::Transform>) {
+    shoulderShot_.Stop();
+    Show(cameraBrain, true);
+}
+
+void MPlayerController::IncrementMainProgress(const std::string& condition) {
+    engine::Dialogue& dialogue = GetEngine().Get<engine::Dialogue>();
+    if (!engine::IsTrue(dialogue.TryRun("return " + condition))) return;
+    const std::string variable(mainProgressVariable);
+    const int32_t progress = SaturateCast<int32_t>(engine::LuaNumber(dialogue.Get(variable)));
+    EngineConsole::Log(Format("Incrementing mainprogress: {0}", progress));
+    dialogue.Set(variable, int64_t{SaturateAdd(progress, 1)});
+}
+
+}  // namespace tessary::game

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "engine/scene_object.h"
+
+namespace tessary::engine {
+class Damageable;
+}
+
+namespace tessary::game {
+
+class MPlayerController;
+
+/// Shows what a trainer knows of the battle: the plate of the foe in his stat set, and the hits of those in his
+/// damageable set as numbers over their heads. It stands on an object that stays active.
+class BattleScreen : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnStart() override;
+    void OnUpdate() override;
+
+    engine::Ref<MPlayerController> trainer;
+    engine::Ref<engine::SceneObject> foePlate;    ///< with "Name", "Level" and the bar "Health"
+    engine::Ref<engine::Component> questTracker;  ///< switched off during a battle
+
+private:
+    engine::Ref<engine::SceneObject> Foe() const;
+    void Introduce(engine::SceneObject& foe);
+    void ShowHitsOf(const engine::Ref<engine::Damageable>& victim);
+    engine::Routine RaiseNumber(Vector3 from, float amount, bool isCritical);
+
+    engine::Ref<engine::SceneObject> shownFoe_;
+    bool wasBattle_ = false;
+};
+
+}  // namespace tessary::game

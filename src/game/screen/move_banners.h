@@ -1,0 +1,63 @@
+#pragma once
+
+#include <array>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "engine/engine.h"
+
+namespace tessary::engine {
+struct AudioClip;
+class AudioSource;
+}  // namespace tessary::engine
+
+namespace tessary::game {
+
+/// Announces the moves of a battle, on the two banners "Notif" and "Notif2" below it in turn, each with a sound of the
+/// move. A scene has one.
+class BattleNotificationsManager : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnWake() override;
+
+    /// An element that is not known shows as "Neutral".
+    void ShowNotification(const std::string& type, const std::string& gvlName, const std::string& moveName);
+    void TestAllNotifications();
+    void TestNotification();
+
+    /// The asset at a path whose capitals and blanks may be written otherwise; none when there is none.
+    template <class T>
+    engine::Ref<T> LoadResourceWithCaseVariations(std::string_view path) const {
+        for (const std::string& spelling : SpellingsOf(path))
+            if (const engine::Ref<T> found = GetEngine().assets.Load<T>(spelling)) return found;
+        return nullptr;
+    }
+
+    bool IsPlayingSound() const;
+
+private:
+    struct Slot {
+        engine::Ref<engine::SceneObject> banner;
+        Vector3 position{0, 0, 0};
+        engine::RoutineHandle showing;
+    };
+    /// The variations of one move's sound, of which none comes again before all have come.
+    struct SoundSet {
+        std::vector<engine::Ref<engine::AudioClip>> all, unplayed;
+    };
+
+    static std::vector<std::string> SpellingsOf(std::string_view path);
+    void Preload();
+    void FindSlots();
+    void PlayMoveSound(const std::string& moveName);
+    engine::Routine PopUp(engine::Ref<engine::SceneObject> banner);
+    engine::Routine ShowSamples();
+
+    std::array<Slot, 2> slots_;
+    size_t currentNotifIndex_ = 0;
+    std::map<std::string, SoundSet> sounds_;
+    engine::Ref<engine::AudioSource> audioSource_;
+};
+
+}  // namespace tessary::game

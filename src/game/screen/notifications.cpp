@@ -1,0 +1,85 @@
+#include "game/screen/notifications.h"
+
+#include "engine/describe.h"
+#include "engine_extras/screen/rectangle.h"
+#include "engine_extras/screen/text_label.h"
+#include "game/find.h"
+#include "game/screen/effects.h"
+
+namespace tessary::game {
+
+using engine::Ref;
+using engine::SceneObject;
+
+const engine::ClassInfo& Notifications::Class() {
+    static const engine::ClassInfo info = engine::Describe<Notifications, Component>("Notifications")
+                                              .Field<&Notifications::lineTemplate>("lineTemplate")
+                                              .Method<&Notifications::Notify>("Notify", "text");
+    return info;
+}
+
+void Notifications::Notify(const std::string& text) {
+    if (!lineTemplate || !IsActive()) return;
+    SceneObject& line = Instantiate(lineTemplate, {.parent = GetTransform()});
+    SetText(line, ToValidUtf8(text));
+    line.SetActive(true);
+    StartRoutine(Float(line));
+    PlaySound(GetObject(), "SFX/notice");
+}
+
+engine::Routine Notifications::Float(Ref<SceneObject> line) {
+    constexpr Vector3 start(0, -240, 0), end(0, -250, 0);
+    constexpr float travelSeconds = 0.3f;
+    const Ref<engine::Rectangle> rectangle = line->Get<engine::Rectangle>();
+    const Ref<engine::TextLabel> label = line->Get<engine::TextLabel>();
+    const engine::Clock& clock = GetEngine().clock;
+    for (Motion in(travelSeconds); rectangle && label && in.Advance(clock.DeltaTime());) {
+        rectangle->anchoredPosition = glm::mix(start, end, in.Share());
+        label->color.a = label->outline.a = in.Share();
+        co_await engine::NextFrame();
+    }
+    co_await engine::Seconds(1);
+    for (Motion out(travelSeconds); label && out.Advance(clock.DeltaTime());) {
+        label->color.a = label->outline.a = 1 - out.Share();
+        co_await engine::NextFrame();
+    }
+    Destroy(line);
+}
+
+const engine::ClassInfo& NotificationManager::Class() {
+    using Self = NotificationManager;
+    static const engine::ClassInfo info =
+        engine::Describe<Self, Component>("NotificationManager")
+            .Method<&Self::ShowNotification>("ShowNotification", "type", "title", "info", "seconds")
+            .Method<&Self::ShowRandomNotif>("ShowRandomNotif");
+    return info;
+}
+
+void NotificationManager::ShowNotification(const std::string& type, const std::string& title, const std::string& info,
+                                           float seconds) {
+    const Ref<SceneObject> panel = ChildAt(GetObject(), type == "quest" ? "QuestNotif" : "ItemNotif");
+    Show(panel, false);
+    if (const auto slide = PartOf<RectTransformLerp>(panel)) slide->delayBeforeSecondLerp = seconds;
+    if (const auto rectangle = PartOf<engine::Rectangle>(panel)) rectangle->anchoredPosition = {0, -450, 0};
+    SetText(ChildAt(panel, "Text_Value"), ToValidUtf8(info));
+    SetText(ChildAt(panel, "Text_Title"), title);
+    Show(panel, true);
+}
+
+void NotificationManager::ShowRandomNotif() {
+    ShowNotification("item", "Title number 1", "data for the notification", 3);
+}
+
+const engine::ClassInfo& GvlUsableManager::Class() {
+    static const engine::ClassInfo info =
+        engine::Describe<GvlUsableManager, Component>("GvlUsableManager")
+            .Method<&GvlUsableManager::SetHandButtonActive>("SetHandButtonActive", "isActive");
+    return info;
+}
+
+void GvlUsableManager::SetHandButtonActive(bool isActive) {
+    for (const auto& button : GetEngine().scenes.FindByTag("HandButton", engine::Inactive::Include))
+        Show(button, isActive);
+}
+
+}  // namespace tessary::game

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "engine/scene_object.h"
+#include "engine_extras/screen/controls.h"
+
+namespace tessary::engine {
+class AnimalInput;
+struct Rectangle;
+}  // namespace tessary::engine
+
+/// Playing without keys. All touch controls but the stick are plain buttons.
+namespace tessary::game {
+
+/// A disc on the screen that steers while the pointer holds it.
+class TouchStick : public engine::Component, public engine::PointerTarget {
+public:
+    static const engine::ClassInfo& Class();
+    void OnUpdate() override;
+    void OnDisabled() override { OnPointerUp(); }
+    void OnPointerDown() override { isHeld_ = true; }
+    void OnPointerUp() override;
+
+    engine::Ref<engine::AnimalInput> input;
+    engine::Ref<engine::Rectangle> knob;
+    float travel = 40;  ///< of the knob, in units; there the walk is at full speed
+
+private:
+    void Tilt(const Vector2& axis);
+
+    bool isHeld_ = false;
+};
+
+/// From the first touch of a finger on, shows the stick and hides the signs "Key" below its object.
+class TouchControls : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnUpdate() override;
+
+    engine::Ref<engine::SceneObject> stick;
+};
+
+}  // namespace tessary::game
