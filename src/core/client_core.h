@@ -99,6 +99,8 @@ public:
     bool IsConnected() const { return ConnectionState() == ConnectionState::Connected; }
     bool IsConnecting() const { return ConnectionState() == ConnectionState::Connecting; }
     bool IsDisconnected() const { return ConnectionState() == ConnectionState::Disconnected; }
+    /// The first stage of an attempt, in which the client still counts as disconnected.
+    bool IsLookingUpHost() const { return pendingLookup_.has_value(); }
     tessary::ClientID ClientID() const { return connection_.ClientID(); }
     tessary::ConnectionType ConnectionType() const { return lastConnectionType_; }
     const std::string& Hostname() const { return hostname_; }

@@ -8,6 +8,8 @@
 #include "toolkit/connections/connection_event_handler.h"
 #include "toolkit/input/tessary_input.h"
 #include "toolkit/runtime_settings_asset.h"
+#include "toolkit/scenes/scene_loader.h"
+#include "toolkit/scenes/tessary_scene.h"
 #include "toolkit/shared_instances.h"
 #include "toolkit/simulator_framerate.h"
 #include "toolkit/sync/component_actions.h"
@@ -35,6 +37,8 @@ void Toolkit::Start(engine::Engine& engine) {
         &TessaryBridge::Class(),
         &TessaryInput::Class(),
         &TessaryNode::Class(),
+        &TessaryScene::Class(),
+        &TessarySceneLoader::Class(),
         &TessarySync::Class(),
         &TessarySyncConfig::Class(),
         &TessarySyncInstantiator::Class(),

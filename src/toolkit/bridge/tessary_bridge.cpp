@@ -19,6 +19,7 @@
 #include "toolkit/entities/uniqueness_manager.h"
 #include "toolkit/input/fixed_update_input.h"
 #include "toolkit/input/input_manager.h"
+#include "toolkit/scenes/scene_manager.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
@@ -91,12 +92,18 @@ void TessaryBridge::OnWake() {
         }
     }
     InitializeClient();
+    sceneManager_ = std::make_unique<TessarySceneManager>(*this);
 }
 
 void TessaryBridge::LinkToMasterBridge(TessaryBridge& master) {
+    const uint32_t sceneId = ResolveSceneId();
     master.instantiationScene_ = Scene();
-    master.overrideSceneId_ = ResolveSceneId();
-    if (!master.IsConnected()) master.SetInitialScene(ResolveSceneId());
+    master.overrideSceneId_ = sceneId;
+    if (!master.IsConnected()) master.SetInitialScene(sceneId);
+    // The initial scene is not enough when the server has heard another already, or another index was set before.
+    TessarySceneManager* const scenes = master.SceneManager();
+    if (scenes && (!master.client_->IsDisconnected() || scenes->GetClientScene() != sceneId))
+        scenes->SetClientScene(sceneId);
     engine::Destroy(*this);
 }
 

@@ -34,6 +34,7 @@ class Stats;
 class TessaryClientConnectionManager;
 class TessaryInputManager;
 class TessaryRelayManager;
+class TessarySceneManager;
 class TessarySyncConfig;
 class UniquenessManager;
 struct CheckedEndpoint;
@@ -163,6 +164,7 @@ public:
     /// Null once the bridge is disposed. With an empty project id it opens nothing.
     const std::shared_ptr<tessary::CloudService>& CloudService() const { return cloud_; }
     TessaryClientConnectionManager* ClientConnections() const { return clientConnections_.get(); }
+    TessarySceneManager* SceneManager() const { return sceneManager_.get(); }
     const tessary::Logger& Logger() const { return logger_; }
     engine::Ref<engine::SceneObject> GlobalQueryGameObject;  ///< while connected, with enableClientConnections
 
@@ -223,6 +225,7 @@ private:
     std::unique_ptr<tessary::EntitiesManager> entities_;
     std::unique_ptr<tessary::FloatingOriginManager> floatingOrigin_;
     std::unique_ptr<TessaryClientConnectionManager> clientConnections_;
+    std::unique_ptr<TessarySceneManager> sceneManager_;
     std::shared_ptr<TessaryRelayManager> relayManager_;
     Subscriptions subscriptions_;
     Subscription onPlaySessionStarted_;

@@ -5,6 +5,7 @@
 #include "engine/engine.h"
 #include "toolkit/bridge/bridge_store.h"
 #include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/scenes/scene_loader.h"
 
 namespace tessary {
 namespace {
@@ -23,6 +24,7 @@ const engine::ClassInfo& ConnectionEventHandler::Class() {
     static const engine::ClassInfo info =
         engine::Describe<Handler, Component>("Tessary.Toolkit.ConnectionEventHandler")
             .Mark(NonBindableAttribute{})
+            .Field<&Handler::loader>("loader")
             .Field<&Handler::deactivateOnClientConnected>("deactivateOnClientConnected")
             .Field<&Handler::destroyOnClientConnected>("destroyOnClientConnected")
             .Field<&Handler::onClientConnected>("onClientConnected")
@@ -40,6 +42,9 @@ const engine::ClassInfo& ConnectionEventHandler::Class() {
 
 void ConnectionEventHandler::OnWake() {
     bridge_ = GetEngine().Get<TessaryBridgeStore>().TryGetBridge(GetObject().GetScene());
+    if (!loader) return;
+    Listen(loader->onLoaded, std::bind_front(&ConnectionEventHandler::Register, this));
+    Listen(loader->onBeforeUnload, std::bind_front(&ConnectionEventHandler::Unregister, this));
 }
 
 void ConnectionEventHandler::Register(Bridge bridge) {

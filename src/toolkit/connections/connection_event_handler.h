@@ -10,6 +10,7 @@
 namespace tessary {
 
 class TessaryBridge;
+class TessarySceneLoader;
 
 /// Lets a scene react to the connection of its bridge without code: with stored listeners, and with objects that go
 /// when it connects. First comes what is set for every peer, then what is set for clients or for simulators. Nothing
@@ -20,6 +21,7 @@ public:
     using Objects = std::vector<engine::Ref<engine::SceneObject>>;
     static const engine::ClassInfo& Class();
 
+    engine::Ref<TessarySceneLoader> loader;  ///< it also follows the bridge of the scene that this one loads
     Objects deactivateOnConnected, destroyOnConnected;
     Objects deactivateOnClientConnected, destroyOnClientConnected;
     Objects deactivateOnSimulatorConnected, destroyOnSimulatorConnected;

@@ -12,6 +12,7 @@
 #include "toolkit/impl.h"
 #include "toolkit/input/input_manager.h"
 #include "toolkit/input/tessary_input.h"
+#include "toolkit/sync/baked_script.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
 
@@ -123,6 +124,8 @@ EntitiesManager::Record EntitiesManager::CreateEntity(const TessarySync& sync, c
     const bool isFromGroup = !uniqueId.empty() && sync.IsChildFromSyncGroup();
     std::vector<ComponentRecord> components =
         Impl::CreateInitialComponents(sync, uniqueId, isFromGroup, client_.NetworkTime().ClientSimulationFrame());
+    if (const TessarySyncBaked* const script = sync.BakedScript(); script && sync.UsesLODsAtRuntime())
+        script->CreateEntity(sync.ArchetypeName());
     const Record record = AddRecord(client_.CreateEntity(components));
     record->state = std::make_shared<NetworkEntityState>(record->entity, AuthorityType::Full, false, uniqueId);
     return record;

@@ -160,8 +160,7 @@ void TessarySyncBaked::BakeBindings(TessarySync& sync) const {
     sync.bindings.MarkChanged();
 }
 
-void TessarySyncBaked::CreateEntity(bool usesLodsAtRuntime, std::string_view archetypeName) const {
-    if (!usesLodsAtRuntime) return;
+void TessarySyncBaked::CreateEntity(std::string_view archetypeName) const {
     Log::GetLogger(Name()).Warning(
         Warning::ToolkitBakedSyncCreateEntityMissingArchetype,
         Format("Unable to find archetype {0} in dictionary. Please, bake manually (tessary > Bake)", archetypeName));

@@ -83,8 +83,8 @@ public:
     /// Gives an object or a template the bindings that it lacks, and the value bindings their fields. Throws
     /// InvalidOperationException, and bakes none, when a component or an animator parameter is missing.
     void BakeBindings(TessarySync& sync) const;
-    /// For a new entity. The schema has no archetypes, so all that levels of detail get is a warning.
-    void CreateEntity(bool usesLodsAtRuntime, std::string_view archetypeName) const;
+    /// For a new entity with levels of detail. The schema has no archetypes, so all that it gets is a warning.
+    void CreateEntity(std::string_view archetypeName) const;
 
 private:
     friend class BakedScripts;

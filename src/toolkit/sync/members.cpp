@@ -67,6 +67,13 @@ const Binding* TessarySync::GetBakedValueBinding(const engine::ValueType& type, 
     return nullptr;
 }
 
+void TessarySync::SetObservedLodLevel(int32_t lod) {
+    if (UsesLODsAtRuntime()) return archetype.SetObservedLodLevel(lod);
+    GetLogger().Warning(Warning::ToolkitSyncSetLODNoLODSupport,
+                        "The method 'SetObservedLodLevel' was called, but this entity doesn't use LODs.",
+                        {{"LOD", lod}});
+}
+
 engine::Component* TessarySync::SyncOn(const engine::SceneObject& object) const {
     return object.Get<TessarySync>().OrNull();
 }

@@ -63,7 +63,18 @@ void TessarySyncUpdater::OnStateLost() {
 
 // Receiving.
 
-void TessarySyncUpdater::ApplyUpdate(const ComponentChanges& changes, uint32_t) {
+void TessarySyncUpdater::ApplyUpdate(const ComponentChanges& changes, uint32_t lod) {
+    const Epoch::Watch binding(sync_.binding_);
+    ApplyComponentChanges(changes);
+    if (binding.HasEnded() || !sync_.UsesLODsAtRuntime()) return;
+    try {
+        sync_.SetObservedLodLevel(static_cast<int32_t>(lod));
+    } catch (...) {
+        sync_.LogException("OnLODChanged", *CurrentException());
+    }
+}
+
+void TessarySyncUpdater::ApplyComponentChanges(const ComponentChanges& changes) {
     if (changes.Count() == 0) return;
     // Authority may arrive before the object, or before the last of the former holder's changes.
     const bool isOwn = sync_.HasStateAuthority();

@@ -56,6 +56,7 @@ public:
 private:
     ClientCore& Client() const;
     StageTime Now() const;
+    void ApplyComponentChanges(const ComponentChanges& changes);
     void ApplyComponentDestroy(uint32_t componentType);
     void ApplySingleUpdate(const ComponentRecord& record, const Vector3& floatingOriginDelta);
     bool ApplyInternalUpdate(const ComponentRecord& record);

@@ -62,6 +62,7 @@ const engine::ClassInfo& TessarySync::Class() {
             .Field<&Sync::bindings>("bindings")
             .Field<&Sync::usingReflection>("usingReflection")
             .Field<&Sync::bakedScriptType>("bakedScriptType")
+            .Field<&Sync::archetype>("archetype")
             .Field<&Sync::componentActions>("componentActions")
             .Field<&Sync::OnConnectedEntityChanged>("OnConnectedEntityChanged")
             .Field<&Sync::OnRigidbody3DPositionUpdate>("OnRigidbody3DPositionUpdate")

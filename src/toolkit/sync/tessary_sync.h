@@ -10,6 +10,7 @@
 #include "engine/walked_list.h"
 #include "foundation/epoch.h"
 #include "foundation/log/log.h"
+#include "toolkit/archetypes/toolkit_archetype.h"
 #include "toolkit/bridge/interpolation_loop.h"
 #include "toolkit/entities/network_entity_state.h"
 #include "toolkit/sync/command_sender.h"
@@ -67,6 +68,7 @@ public:
     BindingList bindings;
     bool usingReflection = true;  ///< false: it has the script that bakedScriptType names (baked_script.h)
     std::string bakedScriptType;
+    ToolkitArchetype archetype;  ///< its levels of detail
     /// Run in this order after OnStateAuthority and after OnStateRemote.
     std::vector<std::unique_ptr<ComponentAction>> componentActions;
 
@@ -154,6 +156,12 @@ public:
     const Binding* GetBakedValueBinding(const engine::ValueType& type, std::string_view bindingName = {});
     /// Forgets the samples of all members, on request after showing the newest.
     void ResetInterpolation(bool setToLastSamples);
+
+    // Its levels of detail, which need a script.
+
+    bool UsesLODsAtRuntime() const { return archetype.GeneratesArchetypeDefinition && !usingReflection; }
+    std::string ArchetypeName() const { return "_" + AssetId(); }
+    void SetObservedLodLevel(int32_t lod);  ///< only a warning when it uses none
 
     // Its commands: see CommandSender for the forms.
 

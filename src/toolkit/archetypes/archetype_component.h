@@ -1,0 +1,51 @@
+#pragma once
+
+#include "bindings/binding_list.h"
+
+namespace tessary {
+
+/// What a ToolkitArchetype knows of one component: in how many levels of detail it takes part, and its bindings, which
+/// it shares with the networked object.
+class ArchetypeComponent {
+public:
+    static const engine::ClassInfo& Class();
+    ArchetypeComponent() = default;
+    /// Active at every level.
+    ArchetypeComponent(engine::Component& component, int32_t maxLods);
+
+    const engine::Ref<engine::Component>& Component() const { return component_; }
+    /// Counted from level 0 on; at the levels beyond, the component takes no bits.
+    int32_t LodStepsActive() const { return lodStepsActive_; }
+    int32_t MaxLods() const { return maxLods_; }
+    const BindingList::Entries& Bindings() const { return bindings_; }
+
+    /// From an editor, a component that was active at every level is so at the new one too.
+    void AddLODStep(int32_t step, bool fromEditor);
+    void RemoveLODStep(int32_t step);
+    /// Takes the number of the last level.
+    void UpdateLODCountToArchetype(int32_t archetypeLODs);
+    /// With all levels before it, or all after it. Level 0 stays active.
+    void SetLodActive(bool isActive, int32_t lodStep);
+
+    /// The binding has its level-of-detail data already. Whether that has changed.
+    bool AddBinding(const std::shared_ptr<Binding>& binding, SchemaType type);
+    void RemoveBinding(const Binding& binding);
+    void ClearBindings() { bindings_.clear(); }
+
+    bool HasSyncedBindings() const { return !bindings_.empty(); }
+    int32_t GetTotalActiveBindings() const { return static_cast<int32_t>(bindings_.size()); }
+    int32_t GetTotalActiveMethodBindings() const;
+    int32_t GetTotalActiveValueBindings() const { return GetTotalActiveBindings() - GetTotalActiveMethodBindings(); }
+    bool ShouldBeIncludedInArchetype() const { return GetTotalActiveValueBindings() > 0; }
+    int32_t GetTotalBitsOfLOD(int32_t lodStep) const;
+    /// Those of the list that have the names of its own.
+    std::vector<Binding*> GetAllBindingsOnSync(const BindingList& onSync) const;
+
+private:
+    engine::Ref<engine::Component> component_;
+    int32_t lodStepsActive_ = 0;
+    int32_t maxLods_ = 0;
+    BindingList::Entries bindings_;
+};
+
+}  // namespace tessary

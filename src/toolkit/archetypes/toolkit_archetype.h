@@ -1,0 +1,85 @@
+#pragma once
+
+#include <list>
+#include <map>
+
+#include "toolkit/archetypes/archetype_component.h"
+
+namespace tessary {
+
+class TessarySync;
+
+/// The levels of detail of one networked object, which owns and stores it. A running game only reads
+/// GeneratesArchetypeDefinition and hears OnLODChanged; all else is for tools, and needs UpdateBoundVariables first.
+///
+///     "archetype": {"lodLevels": [{"distance": 0}, {"distance": 10}], "GeneratesArchetypeDefinition": true}
+class ToolkitArchetype {
+public:
+    static const engine::ClassInfo& Class();
+
+    /// It has several levels, or a member that does not travel in the default way. Validation sets it.
+    bool GeneratesArchetypeDefinition = false;
+
+    // The level at which the server sends the object to this client.
+
+    Event<int32_t> OnLODChanged;  ///< with the new level, while LastObservedLodLevel is still the old one
+    int32_t LastObservedLodLevel() const { return lastObservedLodLevel_; }
+    void SetObservedLodLevel(int32_t newObservedLodLevel);
+
+    // Levels. An index that names none is an ArgumentOutOfRangeException.
+
+    const std::vector<ArchetypeLODStep>& LODLevels() const { return lodLevels_; }
+    void AddLODLevel(bool fromEditor);  ///< at 0, 10, 20, 40, ...
+    /// Other levels give way, so that the distances still ascend.
+    void SetLodLevelDistance(float newDistance, int32_t lodStep);
+    void RemoveLodLevel(int32_t index);
+
+    // Validation. Each tells whether it has changed what is stored.
+
+    void Setup(TessarySync& owner);
+    /// There is a level 0, at the distance 0.
+    bool Validate();
+    /// Follows the components and bindings that the object has now, and gives each binding a step for each level.
+    bool UpdateBoundVariables(TessarySync& owner);
+    bool RefreshGeneratesArchetypeDefinitionFlag();
+
+    // Components and their bindings.
+
+    const std::vector<engine::Ref<engine::Component>>& CachedComponents() const { return cachedComponents_; }
+    const std::list<ArchetypeComponent>& BoundComponents() const { return boundComponents_; }
+    /// Null for none. It stays where it is until its component is gone.
+    ArchetypeComponent* GetBoundComponentByComponent(const engine::Component& component);
+    static bool IsBindValid(const Binding& binding, const engine::Component& component);
+    /// Gives the object a new binding for the same member, or takes that away.
+    void SetBindingActive(const Binding& binding, bool active);
+
+    int32_t GetTotalActiveBitsOfLOD(int32_t lodStep) const;
+    int32_t GetLargestLOD() const;
+    int32_t GetTotalBindings(bool methods) const;
+
+private:
+    void CheckLevel(int32_t index, std::string_view parameter) const;
+    int32_t LevelCount() const { return static_cast<int32_t>(lodLevels_.size()); }
+    bool UpdateBindableComponents();
+    void IndexBoundComponents();
+    static bool UpdateBinding(const std::shared_ptr<Binding>& binding, ArchetypeComponent& boundComponent);
+
+    std::vector<ArchetypeLODStep> lodLevels_;
+    std::list<ArchetypeComponent> boundComponents_;
+
+    engine::Ref<TessarySync> owner_;
+    std::vector<engine::Ref<engine::Component>> cachedComponents_;
+    std::map<int64_t, ArchetypeComponent*> indexedBoundComponents_;  ///< by the instance id of the component
+    int32_t lastObservedLodLevel_ = 0;
+};
+
+/// Changes the bindings of an object, and lets its archetype follow.
+namespace TessarySyncBindingHelper {
+
+/// Null when it has such a binding already.
+Binding* AddBinding(TessarySync& sync, engine::Component& component, const Descriptor& descriptor);
+bool RemoveBinding(TessarySync& sync, const engine::Component& component, const Descriptor& descriptor);
+
+}  // namespace TessarySyncBindingHelper
+
+}  // namespace tessary

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <optional>
+
+#include "engine/scenes.h"
+#include "engine/stored_event.h"
+#include "toolkit/scenes/loaded_scenes.h"
+
+namespace tessary {
+
+class TessaryBridge;
+
+struct TessarySceneLoaderConfig {
+    ConnectionType connectionType = ConnectionType::Client;
+    std::string sceneName;
+    int32_t localPhysicsMode = -1;
+    engine::UnloadOptions unloadSceneOptions = engine::UnloadOptions::None;
+};
+
+/// Loads a scene with a bridge of its own beside the others, such as a simulator beside the player, and unloads it
+/// again. A TessaryScene in that scene connects it. Loading and unloading are routines of the loader, and wait for
+/// each other.
+class TessarySceneLoader final : public engine::Component {
+public:
+    using Bridge = engine::Ref<TessaryBridge>;
+    static const engine::ClassInfo& Class();
+
+    /// On a new object, or on the given one; none when that is gone.
+    static TessarySceneLoader& CreateInstance(engine::Engine& engine, std::string name = "Local Client Loader");
+    static engine::Ref<TessarySceneLoader> CreateInstance(const engine::Ref<engine::SceneObject>& object);
+
+    // Settings.
+
+    ConnectionType connectionType = ConnectionType::Simulator;
+    std::string sceneName;
+    int32_t localPhysicsMode = 0;  ///< see engine::LoadOptions; the scene's own world moves with exactly 1 or 2
+    engine::UnloadOptions unloadSceneOptions = engine::UnloadOptions::None;
+
+    TessarySceneLoader& Configure(const TessarySceneLoaderConfig& config);
+    TessarySceneLoader& Configure(std::string name, ConnectionType type = ConnectionType::Client);
+    /// An attached loader loads when the bridge of its own scene connects, for the same endpoint, and unloads when
+    /// that disconnects. One that stands in a loaded scene itself does neither, so a scene can load a copy of itself.
+    bool Attach() const { return attach_; }
+    void SetAttach(bool attach);
+
+    engine::StoredEvent<Bridge> onLoaded;        ///< with the scene's bridge, before that connects
+    engine::StoredEvent<Bridge> onBeforeUnload;  ///< it has disconnected; none when no TessaryScene was at work
+
+    TessarySceneLoader& Load(const EndpointData& endpoint);
+    /// The scene that it has loaded last, or the given one of those that it has loaded.
+    TessarySceneLoader& Unload(std::optional<engine::Scene> scene = {});
+
+    // Those that it has begun last.
+    const engine::Scene& Scene() const { return scene_; }
+    const engine::RoutineHandle& LoadingCoroutine() const { return loading_; }
+    const engine::RoutineHandle& UnloadingCoroutine() const { return unloading_; }
+
+    void OnEnabled() override { UpdateAttachState(); }
+    void OnDisabled() override { subscriptions_.Reset(); }
+
+private:
+    // Content files give the options as a number.
+    int32_t UnloadBits() const { return static_cast<int32_t>(unloadSceneOptions); }
+    void SetUnloadBits(int32_t bits) { unloadSceneOptions = static_cast<engine::UnloadOptions>(bits); }
+
+    void UpdateAttachState();
+    bool FollowsItsBridge() const;
+    engine::Routine DoLoadScene(TessarySceneData data, engine::RoutineHandle unloading);
+    engine::Routine DoUnloadScene(std::optional<engine::Scene> chosen, engine::RoutineHandle loading);
+    void EnsureListener(const engine::Scene& scene);
+
+    bool attach_ = false;
+    Bridge bridge_;  ///< of its own scene
+    engine::Scene scene_;
+    engine::RoutineHandle loading_, unloading_;
+    Subscriptions subscriptions_;
+};
+
+}  // namespace tessary

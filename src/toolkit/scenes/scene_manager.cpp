@@ -1,0 +1,126 @@
+#include "toolkit/scenes/scene_manager.h"
+
+#include "core/client_core.h"
+#include "engine/engine.h"
+#include "toolkit/bridge/bridge_store.h"
+#include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/connections/client_connections.h"
+#include "toolkit/sync/tessary_sync.h"
+
+namespace tessary {
+namespace {
+
+Logger SceneLogger() { return Log::GetLogger<TessarySceneManager>(); }
+
+std::optional<int32_t> FindBuildIndex(const TessaryBridge& bridge, std::string_view scenePath) {
+    const int32_t index = bridge.GetEngine().scenes.BuildIndexOf(scenePath);
+    if (index >= 0) return index;
+    SceneLogger().Error(Error::ToolkitSceneInvalidScene, {{"scenePath", scenePath}});
+    return std::nullopt;
+}
+
+void LogInvalidScene(int32_t buildIndex) {
+    SceneLogger().Error(Error::ToolkitSceneInvalidScene, {{"sceneBuildIndex", buildIndex}});
+}
+
+// An object that is destroyed meanwhile is neither waited for nor moved.
+
+bool CanBeCarried(const engine::Ref<TessarySync>& sync) { return sync && !sync->GetTransform().Parent(); }
+bool IsStillToTake(const engine::Ref<TessarySync>& sync) { return CanBeCarried(sync) && !sync->HasStateAuthority(); }
+bool IsStillToLeave(const engine::Ref<TessarySync>& sync) {
+    return sync && sync->IsSynchronizedWithNetwork() && sync->HasStateAuthority();
+}
+
+void TakeToCarry(TessarySync& sync) {
+    if (sync.GetTransform().Parent()) {
+        SceneLogger().Warning(Warning::ToolkitSceneLoadSceneMoveNonRootEntity, {{"entity", sync}});
+    } else if (sync.IsOrphaned()) {
+        sync.Adopt();
+    } else if (!sync.HasStateAuthority()) {
+        sync.RequestAuthority(AuthorityType::State);
+    }
+}
+
+}  // namespace
+
+TessarySceneManager::TessarySceneManager(TessaryBridge& bridge)
+    : bridge_(bridge),
+      subscription_(bridge.ClientConnections()->OnMyClientConnection.Subscribe(
+          [this](const std::shared_ptr<TessaryClientConnection>& mine) { SendPendingScene(*mine); })) {}
+
+void TessarySceneManager::SetClientScene(uint32_t newSceneIndex) {
+    lastSetScene_ = pendingNewScene_ = newSceneIndex;
+    if (bridge_.enableClientConnections) bridge_.SetInitialScene(newSceneIndex);
+    if (const auto mine = bridge_.ClientConnections()->GetMine()) SendPendingScene(*mine);
+}
+
+void TessarySceneManager::SetClientScene(int32_t newSceneIndex) {
+    if (newSceneIndex < 0) return SceneLogger().Warning(Warning::ToolkitSceneNegativeIndex, {{"index", newSceneIndex}});
+    SetClientScene(static_cast<uint32_t>(newSceneIndex));
+}
+
+uint32_t TessarySceneManager::GetClientScene() const {
+    return lastSetScene_.value_or(bridge_.Client()->InitialScene());
+}
+
+void TessarySceneManager::SendPendingScene(const TessaryClientConnection& mine) {
+    if (const auto scene = std::exchange(pendingNewScene_, {})) mine.SendConnectionSceneUpdate(*scene);
+}
+
+engine::Routine TessarySceneManager::LoadScene(Bridge bridge, int32_t sceneBuildIndex, Objects bringAlong,
+                                               Objects leaveBehind, engine::LoadMode loadSceneMode) {
+    engine::Scenes& scenes = bridge->GetEngine().scenes;
+    for (const auto& sync : bringAlong)
+        if (sync) TakeToCarry(*sync);
+    for (const auto& sync : leaveBehind)
+        if (IsStillToLeave(sync)) sync->AbandonAuthority();
+    while (std::ranges::any_of(bringAlong, IsStillToTake) || std::ranges::any_of(leaveBehind, IsStillToLeave))
+        co_await engine::NextFrame();
+    co_await engine::NextFrame();
+
+    // The load first: when it cannot begin, the objects stay where they are.
+    const engine::SceneOperation load = scenes.Load(sceneBuildIndex, {.mode = loadSceneMode});
+    for (const auto& sync : bringAlong)
+        if (CanBeCarried(sync)) scenes.KeepAcrossLoads(sync->GetObject());
+    co_await load;
+    co_await engine::NextFrame();
+
+    const engine::Scene& scene = load.GetScene();
+    if (!scene.IsLoaded()) co_return LogInvalidScene(sceneBuildIndex);
+    if (bridge && bridge->IsReady()) {
+        bridge->SceneManager()->SetClientScene(sceneBuildIndex);
+        bridge->SetInstantiationScene(scene);
+    }
+    for (const auto& sync : bringAlong)
+        if (CanBeCarried(sync)) scenes.Move(sync->GetObject(), scene);
+}
+
+std::optional<engine::Routine> TessarySceneManager::LoadScene(Bridge bridge, std::string_view scenePath,
+                                                              Objects bringAlong, Objects leaveBehind,
+                                                              engine::LoadMode loadSceneMode) {
+    const std::optional<int32_t> index = FindBuildIndex(*bridge, scenePath);
+    if (!index) return std::nullopt;
+    return LoadScene(bridge, *index, std::move(bringAlong), std::move(leaveBehind), loadSceneMode);
+}
+
+engine::Routine TessarySceneManager::LoadSceneAdditive(Bridge bridge, int32_t sceneBuildIndex, bool mergeScenes) {
+    engine::Engine& engine = bridge->GetEngine();
+    engine::SceneOperation load;
+    try {
+        load = engine.scenes.Load(sceneBuildIndex, {.mode = engine::LoadMode::Additive});
+    } catch (const ArgumentException&) {
+        co_return LogInvalidScene(sceneBuildIndex);
+    }
+    engine.Get<TessaryBridgeStore>().RegisterBridge(bridge, load.GetScene(), bridge->mainBridge);
+    co_await load;
+    if (mergeScenes && bridge && load.GetScene().IsLoaded()) engine.scenes.Merge(load.GetScene(), bridge->Scene());
+}
+
+std::optional<engine::Routine> TessarySceneManager::LoadSceneAdditive(Bridge bridge, std::string_view scenePath,
+                                                                      bool mergeScenes) {
+    const std::optional<int32_t> index = FindBuildIndex(*bridge, scenePath);
+    if (!index) return std::nullopt;
+    return LoadSceneAdditive(bridge, *index, mergeScenes);
+}
+
+}  // namespace tessary

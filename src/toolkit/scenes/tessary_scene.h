@@ -1,0 +1,62 @@
+#pragma once
+
+#include "engine/scene_object.h"
+#include "engine/stored_event.h"
+#include "foundation/log/log.h"
+#include "toolkit/scenes/loaded_scenes.h"
+
+namespace tessary {
+
+class ClientCore;
+class ConnectionException;
+class TessaryBridge;
+
+/// Connects the bridge of a scene that a TessarySceneLoader has loaded, tries again after a loss, and steps the
+/// scene's own physics. When it is denied or has tried enough, it has the scene unloaded. In any other scene it
+/// switches itself off.
+class TessaryScene final : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+
+    bool connect = true;
+    float reconnectDelay = 3;  ///< in real seconds
+    int32_t maxRetries = 2;
+    std::vector<engine::Ref<engine::SceneObject>> deactivateOnLoad;  ///< such as a second camera
+    engine::StoredEvent<> onLoaded;
+
+    const engine::Ref<TessaryBridge>& Bridge() const { return bridge_; }
+    bool IsConnected() const;
+
+    void OnWake() override;
+    void OnEnabled() override;
+    void OnStart() override;
+    void OnFixedUpdate() override;
+    void OnDisabled() override;
+
+private:
+    /// Null in a scene that no loader has loaded.
+    LoadedScenes::Record* FindRecord() const;
+    ClientCore* Client() const;
+    void Warn(Warning event) const;
+    void Register(LoadedScenes::Record& record);
+
+    void TryConnect();
+    bool AwaitsAnswer() const;
+    void StartReconnecting();
+    engine::Routine Reconnect(float delay);
+    void OnConnect();
+    void OnDisconnect(ConnectionCloseReason reason);
+    void OnConnectionError(const ConnectionException& exception);
+    void GiveUp();
+
+    engine::Ref<TessaryBridge> bridge_;
+    /// What has come of the last TryConnect. When it had nothing to do, only an event of the client settles it.
+    enum class Attempt : uint8_t { Settled, NotMade, Made } attempt_ = Attempt::Settled;
+    engine::RoutineHandle reconnecting_;
+    Subscriptions subscriptions_;
+};
+
+/// The error for a denial, or that for any other failure.
+void LogSceneConnectionError(const Logger& logger, const ConnectionException& exception);
+
+}  // namespace tessary

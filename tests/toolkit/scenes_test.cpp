@@ -1,0 +1,363 @@
+#include <random>
+
+#include "core/client_core.h"
+#include "engine_extras/classes.h"
+#include "tests/local/replication/world.h"
+#include "tests/toolkit/toolkit_support.h"
+#include "toolkit/connections/connection_event_handler.h"
+#include "toolkit/scenes/scene_loader.h"
+#include "toolkit/scenes/scene_manager.h"
+#include "toolkit/scenes/tessary_scene.h"
+#include "wire/transports/transport_conditioner.h"
+#include "wire/transports/udp_transport.h"
+
+namespace tessary {
+namespace {
+
+using engine::Ref;
+using testing::AllOf;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+struct MadeTransports final : ITransportFactory {
+    explicit MadeTransports(std::function<std::shared_ptr<ITransport>()> make) : make(std::move(make)) {}
+    std::shared_ptr<ITransport> Create(uint16_t, std::shared_ptr<ITrafficCounter>, const Logger&) override {
+        return make();
+    }
+    std::function<std::shared_ptr<ITransport>()> make;
+};
+
+/// The scene "Second" has a bridge, a TessaryScene, a networked post, a falling stone and an attached loader of itself.
+class SceneLoaderTest : public NetworkTest {
+protected:
+    SceneLoaderTest() {
+        engine::RegisterExtraClasses();
+        AddTemplate("post");
+        const std::string bridge =
+            R"({"name": "Link", "components": [{"class": "Tessary.Toolkit.TessaryBridge", "controlTimeScale": false}]})";
+        WriteContent("scenes/Bare", R"({"objects": [)" + bridge + "]}");
+        WriteContent("scenes/Empty", R"({"objects": []})");
+        WriteContent("scenes/Second", R"({"objects": [)" + bridge + R"(, {"name": "Camera"},
+            {"name": "Post", "template": "templates/post"},
+            {"name": "Stone", "components": [{"class": "OrvelEngine.Rigidbody"}]},
+            {"name": "Listener", "components": [
+                {"class": "Tessary.Toolkit.TessaryScene", "reconnectDelay": 0.5, "deactivateOnLoad": ["Camera"]}]},
+            {"name": "Loader", "components": [
+                {"class": "Tessary.Toolkit.TessarySceneLoader", "attach": true, "sceneName": "Second"}]}]})");
+        game = &AddGame();
+        loader = TessarySceneLoader::CreateInstance(*game->engine).Configure("Second");
+        subscriptions.Listen(loader->onLoaded, [this](const Ref<TessaryBridge>& loaded) {
+            second = loaded;
+            second->SetTransportFactory(network);
+        });
+    }
+
+    bool AwaitConnected(double seconds = 10) {
+        return RunUntil([&] { return second && second->IsConnected(); }, seconds);
+    }
+    bool AwaitUnloaded() {
+        return RunUntil([&] { return !loader->Scene().IsValid(); }, 60);
+    }
+    Ref<engine::SceneObject> Find(std::string_view name) const { return game->engine->scenes.FindByName(name); }
+    LoadedScenes& Loaded() const { return game->engine->Get<LoadedScenes>(); }
+
+    TestGame* game;
+    Ref<TessarySceneLoader> loader;
+    Ref<TessaryBridge> second;
+    std::shared_ptr<ITransportFactory> network = world->MakeNetwork();
+};
+
+TEST_F(SceneLoaderTest, AnAttachedSceneComesAndGoesWithTheFirstClient) {
+    engine::SceneObject& object = game->engine->Create("Handler");
+    object.SetActive(false);
+    auto& handler = object.Add<ConnectionEventHandler>();
+    handler.loader = loader;
+    object.SetActive(true);
+    std::vector<std::string> events;
+    const auto note = [&](const char* what) {
+        return [&, what](const Ref<TessaryBridge>& bridge, auto...) { events.push_back(what + bridge->Name()); };
+    };
+    subscriptions.Listen(handler.onConnected, note("connected "));
+    subscriptions.Listen(handler.onDisconnected, note("disconnected "));
+    subscriptions.Listen(loader->onBeforeUnload, note("unloading "));
+
+    loader->SetAttach(true);
+    Connect(*game);
+    ASSERT_TRUE(AwaitConnected());
+    Run();
+    EXPECT_THAT(Loaded().Scenes(), ElementsAre(loader->Scene()));  // its own loader has done nothing
+    EXPECT_NE(second->ClientID(), game->bridge->ClientID());
+    EXPECT_EQ(game->All("post").size(), 2u);  // that of the scene, and the first client's copy of it
+    EXPECT_FALSE(Find("Camera"));
+
+    game->bridge->Disconnect();
+    ASSERT_TRUE(AwaitUnloaded());
+    Run();
+    EXPECT_THAT(events, ElementsAre("connected Bridge", "connected Link", "disconnected Bridge", "disconnected Link",
+                                    "unloading Link"));
+    EXPECT_FALSE(second);
+    EXPECT_THAT(game->All("post", engine::Inactive::Include), IsEmpty());
+    EXPECT_THAT(Loaded().Scenes(), IsEmpty());
+    subscriptions.Reset();
+}
+
+TEST_F(SceneLoaderTest, ItReconnectsAfterALossButNotAfterAGracefulClose) {
+    network = std::make_shared<MadeTransports>(
+        [this] { return std::make_shared<UdpTransport>(nullptr, Logger(), world->clock); });
+    loader->Configure("Second", ConnectionType::Simulator).Load(Endpoint(ConnectionType::Simulator));
+    ASSERT_TRUE(AwaitConnected());
+    Run();
+    second->Client()->DebugSetNetworkCondition({.sendDropRate = 1, .receiveDropRate = 1});
+    ASSERT_TRUE(RunUntil([&] { return !second->IsConnected(); }, 30));
+    second->Client()->DebugSetNetworkCondition({});
+    ASSERT_TRUE(AwaitConnected());
+    EXPECT_EQ(second->ConnectionType(), ConnectionType::Simulator);
+    EXPECT_THAT(TakeProblems(), Contains(HasSubstr("Trying to reconnect in 0.5 seconds...")).Times(1));
+
+    second->Disconnect();
+    EXPECT_FALSE(AwaitConnected(2));
+    EXPECT_TRUE(loader->Scene().IsLoaded());
+}
+
+TEST_F(SceneLoaderTest, ADeniedSceneIsUnloadedWithoutAnotherAttempt) {
+    EndpointData endpoint = Endpoint();
+    endpoint.schemaId = std::string(40, '0');
+    loader->Load(endpoint);
+    ASSERT_TRUE(AwaitUnloaded());
+    const std::vector<std::string> problems = TakeProblems();
+    EXPECT_THAT(problems, Contains(Logged("ToolkitSceneConnectionDenied")));
+    EXPECT_THAT(problems, Contains(Logged("ToolkitSceneReconnect")).Times(0));
+}
+
+TEST_F(SceneLoaderTest, ItGivesUpWhenItsAttemptsFailWithOrWithoutAnEvent) {
+    network = std::make_shared<MadeTransports>(
+        []() -> std::shared_ptr<ITransport> { throw Exception("There is no network."); });
+    for (const EndpointData& endpoint : {Endpoint(), EndpointData()}) {
+        loader->Load(endpoint);
+        ASSERT_TRUE(AwaitUnloaded());
+        const std::vector<std::string> problems = TakeProblems();
+        EXPECT_THAT(problems, Contains(Logged("ToolkitSceneReconnect")).Times(2));
+        EXPECT_THAT(problems.back(), AllOf(Logged("ToolkitSceneFailedToReconnect"), HasSubstr("retries=2")));
+        RunFrame();
+    }
+}
+
+TEST_F(SceneLoaderTest, EachLoadGetsItsOwnSceneWhateverElseHappensToTheList) {
+    const engine::Scene other = game->engine->scenes.Create("Other");
+    loader->Load(Endpoint());
+    const engine::Scene first = loader->Scene();
+    game->engine->scenes.Unload(other);
+    loader->Configure("Second", ConnectionType::Simulator).Load(Endpoint(ConnectionType::Simulator));
+    ASSERT_TRUE(AwaitConnected());
+    Run();
+    ASSERT_THAT(Loaded().Scenes(), ElementsAre(first, loader->Scene()));
+    const Ref<TessaryScene> listener = Loaded().Find(first)->listener;
+    EXPECT_TRUE(listener->IsConnected());
+    EXPECT_EQ(listener->Bridge()->ConnectionType(), ConnectionType::Client);
+    EXPECT_EQ(second->ConnectionType(), ConnectionType::Simulator);
+
+    // The one that is denied goes, not the one that was loaded last.
+    listener->Bridge()->Client()->OnConnectionError.Raise(ConnectionDeniedException(ConnectionCloseReason::Unknown));
+    Run();
+    EXPECT_THAT(Loaded().Scenes(), ElementsAre(loader->Scene()));
+    EXPECT_THAT(TakeProblems(), Contains(Logged("ToolkitSceneConnectionDenied")));
+}
+
+TEST_F(SceneLoaderTest, OnlyAnExactPhysicsModeIsStepped) {
+    for (const auto& [mode, falls] : {std::pair{2, true}, {1, false}, {-1, false}}) {
+        loader->localPhysicsMode = mode;
+        loader->Load(Endpoint());
+        Run();
+        EXPECT_EQ(Find("Stone")->GetTransform().Position().y < -0.5f, falls) << mode;
+        loader->Unload();
+        ASSERT_TRUE(AwaitUnloaded());
+        RunFrame();
+    }
+}
+
+TEST_F(SceneLoaderTest, WhatIsMissingOrTooMuchIsToldByName) {
+    loader->Configure("Nowhere").Load(Endpoint());
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("There is no scene \"Nowhere\"")));
+    EXPECT_EQ(Loaded().loadOperations, 0);
+
+    loader->Configure("Empty").Load(Endpoint());
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSceneMissingBridge"), Logged("ToolkitSceneMissingClient"),
+                                            Logged("ToolkitSceneMissingScene")));
+
+    loader->Configure("Bare").Load(Endpoint());
+    ASSERT_TRUE(AwaitConnected());
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSceneMissingScene")));
+    EXPECT_EQ(game->engine->scenes.Active(), game->scene);
+    EXPECT_FALSE(second->GetObject().Add<TessaryScene>().IsEnabled());
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSceneAlreadyExists")));
+    EXPECT_FALSE(game->bridge->GetObject().Add<TessaryScene>().IsEnabled());  // no loader has loaded this scene
+}
+
+/// The first client comes and goes at random moments. The variable TESSARY_SEEDS says how many seeds are played.
+class RandomLoadsTest : public SceneLoaderTest, public testing::WithParamInterface<int> {};
+
+TEST_P(RandomLoadsTest, TheSceneIsThereExactlyWhileTheFirstClientIsConnected) {
+    std::mt19937 random(GetParam());
+    loader->SetAttach(true);
+    for (int change = 0; change < 20 + GetParam() % 2; ++change) {
+        game->bridge->IsConnected() ? game->bridge->Disconnect() : Connect(*game);
+        for (int frames = random() % 4 ? random() % 4 : random() % 30; frames > 0; --frames) RunFrame();
+    }
+    Run(3);
+    const size_t expected = game->bridge->IsConnected();
+    EXPECT_EQ(game->engine->scenes.Count(), 1 + expected);
+    EXPECT_EQ(Loaded().Scenes().size(), expected);
+    EXPECT_EQ(second && second->IsConnected(), expected);
+    EXPECT_EQ(game->All("post").size(), 2 * expected);
+    EXPECT_EQ(Loaded().loadOperations, 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomLoadsTest,
+                         testing::Range(0, getenv("TESSARY_SEEDS") ? atoi(getenv("TESSARY_SEEDS")) : 4));
+
+/// Anna has a main bridge and changes scenes; Bert watches.
+class SceneManagerTest : public NetworkTest {
+protected:
+    SceneManagerTest() {
+        AddTemplate("post");
+        AddTemplate("chest", {.sync = R"("lifetimeType": "Persistent")"});
+        WriteContent("scenes/Meadow", R"({"objects": [{"name": "Post", "template": "templates/post"}]})");
+        WriteContent("scenes/Cave", R"({"objects": []})");
+        WriteContent("scenes/Tower", R"({"objects": [{"name": "Link", "components": [
+            {"class": "Tessary.Toolkit.TessaryBridge", "sceneIdentifier": 9}]}]})");
+        WriteContent("project", R"({"preloaded": ["registry"], "scenes": ["Meadow", "Cave", "Tower"]})");
+        bert = &Join();
+        local::TestClient& watcher = JoinPlain();
+        watcher.Create(Definition::GenerateGlobalQueryComponent());
+        Run();
+        const auto hear = [this](Entity, IncomingEntityUpdate& update) {
+            if (const auto scene = update.Components.TryGet(FindField<uint32_t>("ConnectionScene", "value")))
+                heard.push_back(*scene);
+        };
+        subscriptions.Listen(watcher.core->OnEntityCreated, hear);
+        subscriptions.Listen(watcher.core->OnEntityUpdated, hear);
+        anna = &AddGame([](TessaryBridge& bridge) { bridge.mainBridge = true; });
+    }
+
+    /// Anna's scene, as a plain client has heard it last.
+    uint32_t Heard() {
+        Run();
+        return heard.empty() ? UINT32_MAX : heard.back();
+    }
+    bool Finish(std::optional<engine::Routine> routine) {
+        const engine::RoutineHandle handle = anna->bridge->StartRoutine(std::move(routine.value()));
+        return RunUntil([&] { return handle.IsDone(); });
+    }
+
+    TestGame *anna, *bert;
+    std::vector<uint32_t> heard;
+};
+
+TEST_F(SceneManagerTest, TheServerHearsTheLastIndexAlsoAfterAReconnect) {
+    TessarySceneManager& manager = *anna->bridge->SceneManager();
+    anna->bridge->SetInitialScene(2);
+    EXPECT_EQ(manager.GetClientScene(), 2u);
+    anna->bridge->Connect(Endpoint());
+    ASSERT_TRUE(RunUntil([&] { return anna->bridge->IsConnected(); }));
+    manager.SetClientScene(3);  // the own connection is not there yet
+    manager.SetClientScene(5);
+    EXPECT_EQ(Heard(), 5u);
+    EXPECT_THAT(heard, Contains(3u).Times(0));
+
+    manager.SetClientScene(6);
+    manager.SetClientScene(-1);
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSceneNegativeIndex")));
+    EXPECT_EQ(Heard(), 6u);
+    anna->bridge->Disconnect();
+    heard.clear();
+    Connect(*anna);
+    EXPECT_EQ(Heard(), 6u);
+}
+
+TEST_F(SceneManagerTest, TheMainBridgeAnnouncesASceneThatItTakesOver) {
+    Connect(*anna);
+    EXPECT_EQ(Heard(), 0u);
+    anna->engine->scenes.Load("Tower");
+    EXPECT_EQ(Heard(), 9u);
+
+    anna->bridge->Disconnect();
+    anna->bridge->SceneManager()->SetClientScene(4);
+    anna->engine->scenes.Load("Tower");
+    Run();
+    Connect(*anna);
+    EXPECT_EQ(Heard(), 9u);
+    EXPECT_EQ(anna->bridge->SceneManager()->GetClientScene(), 9u);
+}
+
+TEST_F(SceneManagerTest, CarriedObjectsKeepTheirEntitiesAndTheOthersStayBehind) {
+    Connect(*anna);
+    const Sync own = anna->Spawn("post"), left = anna->Spawn("chest"), child = anna->Spawn("post");
+    child->GetTransform().SetParent(own->GetTransform());
+    anna->Spawn("post");  // ends with its scene
+    bert->Spawn("chest");
+    const Sync orphan = bert->Spawn("chest");
+    Run();
+    orphan->AbandonAuthority();
+    Run();
+    TakeProblems();  // the child syncs no placement
+    const std::vector<Sync> carried{own, child, anna->All("chest").at(1), anna->All("chest").at(2)};
+    std::vector<Entity> entities;
+    for (const Sync& sync : carried) entities.push_back(sync->EntityID());
+
+    ASSERT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, "Cave", carried, {left})));
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSceneLoadSceneMoveNonRootEntity")));
+    const engine::Scene cave = anna->engine->scenes.Find("Cave");
+    for (size_t i = 0; i < carried.size(); ++i) {
+        EXPECT_EQ(carried[i]->GetObject().GetScene(), cave);
+        EXPECT_EQ(carried[i]->EntityID(), entities[i]);
+        EXPECT_TRUE(carried[i]->HasStateAuthority());
+    }
+    EXPECT_FALSE(left);
+    EXPECT_EQ(anna->bridge->InstantiationScene(), cave);
+    EXPECT_EQ(Heard(), 1u);
+    EXPECT_EQ(bert->All("post").size(), 2u);
+    EXPECT_EQ(bert->All("chest").size(), 3u);
+    EXPECT_EQ(std::ranges::count_if(bert->All("chest"), &TessarySync::IsOrphaned), 1);
+}
+
+TEST_F(SceneManagerTest, AnObjectThatEndsWhileItIsWaitedForIsSkipped) {
+    Connect(*anna);
+    const Sync berts = bert->Spawn("post");
+    Run();
+    const Sync copy = anna->First("post"), own = anna->Spawn("post");
+    const engine::Scene earlier = anna->engine->scenes.Load("Cave", {.mode = engine::LoadMode::Additive}).GetScene();
+    engine::DestroyNow(berts->GetObject());
+
+    ASSERT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, 1, {copy, own}, {}, engine::LoadMode::Additive)));
+    EXPECT_FALSE(copy);
+    EXPECT_EQ(own->GetObject().GetScene().Name(), "Cave");
+    EXPECT_NE(own->GetObject().GetScene(), earlier);
+}
+
+TEST_F(SceneManagerTest, AnAddedSceneJoinsTheBridgeAndIsMergedOnRequest) {
+    TestGame& carl = Join();
+    carl.bridge->StartRoutine(TessarySceneManager::LoadSceneAdditive(carl.bridge, 0));
+    carl.bridge->StartRoutine(TessarySceneManager::LoadSceneAdditive(carl.bridge, "Meadow").value());
+    Run();
+    EXPECT_EQ(bert->All("post").size(), 2u);
+    ASSERT_EQ(carl.engine->scenes.Count(), 2u);
+    EXPECT_EQ(carl.All("post").at(0)->GetObject().GetScene(), carl.scene);
+    EXPECT_EQ(carl.All("post").at(1)->GetObject().GetScene().Name(), "Meadow");
+}
+
+TEST_F(SceneManagerTest, UnknownScenesAreErrorsByName) {
+    EXPECT_FALSE(TessarySceneManager::LoadScene(anna->bridge, "Moon"));
+    EXPECT_FALSE(TessarySceneManager::LoadSceneAdditive(anna->bridge, "Mars"));
+    EXPECT_TRUE(Finish(TessarySceneManager::LoadSceneAdditive(anna->bridge, 7)));
+    const Sync own = anna->Spawn("post");
+    EXPECT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, 8, {own})));
+    EXPECT_EQ(own->GetObject().GetScene(), anna->scene);
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("scenePath=Moon"), HasSubstr("scenePath=Mars"),
+                                            HasSubstr("sceneBuildIndex=7"), HasSubstr("There is no scene 8")));
+}
+
+}  // namespace
+}  // namespace tessary

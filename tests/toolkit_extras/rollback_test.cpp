@@ -1,0 +1,293 @@
+#include "apps/rollback_game.h"
+#include "core/client_core.h"
+#include "foundation/files.h"
+#include "foundation/platform.h"
+#include "tests/local/replication/world.h"
+#include "tests/toolkit/toolkit_support.h"
+#include "toolkit/input/input_manager.h"
+#include "wire/transports/transport_conditioner.h"
+
+namespace tessary {
+namespace {
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+TEST(StateStoreTest, ItKeepsAnUnbrokenRowOfFrames) {
+    SimulationStateStore<int> store;
+    const auto states = [&] { return std::vector<int>(store.begin(), store.end()); };
+    int state = 1;
+    EXPECT_FALSE(store.TryRollback(10, state));
+    EXPECT_EQ(state, 0);
+    for (int frame = 10; frame < 16; ++frame) store.Add(frame, frame);
+    EXPECT_THAT([&] { store.Add(0, 17); }, testing::ThrowsMessage<ArgumentException>(HasSubstr("16, Was: 17")));
+    store.Acknowledge(9);
+    store.Acknowledge(11);
+    EXPECT_FALSE(store.TryRollback(11, state) || store.TryRollback(17, state));
+    EXPECT_THAT(states(), ElementsAre(11, 12, 13, 14, 15));
+    EXPECT_TRUE(store.TryRollback(14, state));
+    EXPECT_EQ(state, 13);
+    EXPECT_THAT(states(), ElementsAre(13));
+    store.Add(14, 14);
+    store.Acknowledge(99);
+    EXPECT_THAT(states(), ElementsAre(14));
+    EXPECT_EQ(store.OldestFrame(), 14);
+}
+
+/// A race whose game code does something else too, at each of its turns.
+struct TroubledRace final : Race {
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<TroubledRace, Race>("TroubledRace");
+        return info;
+    }
+    using Race::LocalClient;
+    using Race::SetSimulationEnabled;
+    using Race::StateStore;
+
+    void OnBeforeSimulate() override { trouble(); }
+    void SetInputs(TessaryClientConnection& client) override { Race::SetInputs(client), trouble(); }
+    void Simulate(int64_t frame) override { Race::Simulate(frame), trouble(); }
+    void Rollback(int64_t frame, const RaceState& to) override { ++rollbacks, trouble(), Race::Rollback(frame, to); }
+    RaceState CreateState() override { return trouble(), Race::CreateState(); }
+    void OnPauseChange(bool isPaused) override { pauses += isPaused; }
+
+    TessaryInput& InputOf(size_t player) const { return *AllClients().at(player)->Sync()->Input(); }
+
+    std::function<void()> trouble = [] {};
+    int rollbacks = 0, pauses = 0;
+};
+
+class RollbackTest : public NetworkTest {
+protected:
+    RollbackTest() {
+        engine::RegisterClasses({&MoveCarrier::Class()});
+        for (const std::string path : {"examples/Racer", "examples/RacerConfig"})
+            WriteContent(path, ReadFile(Platform::Current().contentPath / (path + ".json")));
+        WriteContent("registry", R"({"class": "Tessary.Toolkit.TessarySyncConfigRegistry",
+                                     "storedConfigs": ["examples/RacerConfig"]})");
+        WriteContent("project", R"({"preloaded": ["registry"]})");
+    }
+
+    void Enter(size_t players) {
+        while (races.size() < players) {
+            TestGame& game = AddGame();
+            Race::RegisterScript(*game.engine);
+            game.bridge->ClientConnectionEntry = game.Config("racer");
+            races.push_back(&game.bridge->GetObject().Add<TroubledRace>());
+            races.back()->chance.seed(static_cast<uint32_t>(chance()));
+            Connect(game);
+        }
+        Run(1);
+        for (const Race* race : races) ASSERT_EQ(race->AllClients().size(), players);
+    }
+    void Move(bool isMoving) {
+        for (Race* race : races) race->isMoving = isMoving;
+    }
+    void ExpectAgreement() {
+        Move(false);
+        Run(2);
+        EXPECT_NE(races[0]->state, RaceState());
+        for (const TroubledRace* race : races) {
+            EXPECT_THAT(race->CompareWith(*races[0]), testing::Pair(testing::Gt(100), 0));
+            EXPECT_EQ(race->state, races[0]->state);
+            EXPECT_LT(race->StateStore.Count(), 40);
+            EXPECT_FALSE(race->tessaryBridge->NetworkTime()->Pause);
+        }
+    }
+
+    std::mt19937 chance;
+    std::vector<TroubledRace*> races;
+};
+
+/// TESSARY_SEEDS says how many are played.
+class RandomRacesTest : public RollbackTest, public testing::WithParamInterface<int> {};
+
+TEST_P(RandomRacesTest, EndInAgreementDespiteLossFailuresAndAnOutage) {
+    chance.seed(static_cast<uint32_t>(GetParam()));
+    Enter(static_cast<size_t>(2 + GetParam() % 3));
+    for (const auto& game : games) game->network->Seed(chance()), game->network->Lose(0.1f, 0.05f);
+    for (TroubledRace* race : races)
+        race->trouble = [this] {
+            if (chance() % 100 == 0) throw Exception("of the game");
+        };
+    Move(true);
+    Run(2);
+    TessaryInput& unready = *races[1]->LocalClient()->Sync()->Input();
+    unready.ProcessingEnabled = false;
+    Run(0.2);
+    unready.ProcessingEnabled = true;
+
+    ClientCore& cutOff = *games[chance() % games.size()]->bridge->Client();
+    cutOff.DebugSetNetworkCondition(GetParam() % 2 ? Condition{.sendDropRate = 1} : Condition{.receiveDropRate = 1});
+    Run(1);
+    cutOff.DebugSetNetworkCondition({});
+    Run(2);
+    for (TroubledRace* race : races) race->trouble = [] {};
+    ExpectAgreement();
+    int pauses = 0;
+    for (const TroubledRace* race : races) {
+        EXPECT_GT(race->rollbacks, 5);
+        pauses += race->pauses;
+    }
+    EXPECT_GT(pauses, 0);
+    EXPECT_THAT(TakeProblems(), AllOf(Not(testing::IsEmpty()), testing::Each(HasSubstr("of the game"))));
+}
+
+int RaceSeedCount() {
+    const char* const count = std::getenv("TESSARY_SEEDS");
+    return count ? std::atoi(count) : 3;
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomRacesTest, testing::Range(0, RaceSeedCount()));
+
+TEST_F(RollbackTest, InputsForAbsurdFramesHarmNobody) {
+    Enter(2);
+    Move(true);
+    for (int round = 0; round < 10; ++round) {
+        Run(0.1);
+        TessaryInput& remote = races[0]->InputOf(1);
+        const int64_t last = remote.LastReceivedFrame();
+        for (const int64_t frame : {INT64_MIN, 0L, last - 10, last, last + 500, INT64_MAX})
+            remote.HandleInputReceived({100}, frame);
+    }
+    ExpectAgreement();
+}
+
+TEST_F(RollbackTest, APeerWhoWasSilentCannotAskForASnapshotThatIsGone) {
+    Enter(2);
+    TestGame& silent = AddGame();
+    Race::RegisterScript(*silent.engine);
+    silent.bridge->ClientConnectionEntry = silent.Config("racer");
+    Connect(silent);
+    Run(1);
+    TessaryInput& input = races[0]->InputOf(2);
+    int stale = 0;
+    subscriptions.Listen(input.OnStaleInput(), [&](auto&, int64_t) { ++stale; });
+    input.HandleInputReceived({1}, input.CurrentSimulationFrame() - 20);
+    Run(0.2);
+    EXPECT_EQ(stale, 1);
+    EXPECT_TRUE(games[0]->bridge->IsConnected());
+}
+
+TEST_F(RollbackTest, ARollbackWithoutItsSnapshotDisconnectsAndTheNextConnectBeginsAnew) {
+    Enter(2);
+    games[1]->isFrozen = true;
+    Run(1);
+    ASSERT_TRUE(games[0]->bridge->NetworkTime()->Pause);
+    races[0]->StateStore.Acknowledge(INT64_MAX);
+    TessaryInput& remote = races[0]->InputOf(1);
+    for (int i = 0; i < 10; ++i) remote.HandleInputReceived({1}, remote.LastReceivedFrame() + 1);
+    const TessaryInputDebugger* const debugger = races[0]->Debugger();
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Failed to rollback state store")));
+    EXPECT_FALSE(games[0]->bridge->IsConnected() || races[0]->LocalClient() || games[0]->First("racer"));
+    EXPECT_EQ(races[0]->StateStore.Count(), 0);
+
+    games[1]->isFrozen = false;
+    Connect(*games[0]);
+    Run(2);
+    EXPECT_NE(races[0]->Debugger(), debugger);
+    Move(true);
+    Run(1);
+    ExpectAgreement();
+}
+
+TEST_F(RollbackTest, FramesWhileItIsOffOrTheClockJumpsAreNotMadeUpFor) {
+    Enter(1);
+    TroubledRace& race = *races[0];
+    NetworkTime& clock = *games[0]->bridge->NetworkTime();
+    race.SetSimulationEnabled(false);
+    const size_t simulated = race.history.size();
+    Run();
+    EXPECT_EQ(race.history.size(), simulated);
+    race.SetSimulationEnabled(true);
+    Run();
+    clock.SetServerSimulationFrame(clock.ClientSimulationFrame().Frame + 100'000, {});
+    Run(2);  // in which the server puts it back
+    EXPECT_EQ(race.rollbacks, 0);
+    EXPECT_EQ(race.StateStore.NewestFrame(), clock.ClientFixedSimulationFrame().Frame);
+}
+
+TEST_F(RollbackTest, GameCodeMayDisconnectAtEachOfItsTurns) {
+    Enter(1);
+    for (int turn = 0; turn < 4; ++turn) {
+        races[0]->trouble = [this, left = turn]() mutable {
+            if (left-- == 0) games[0]->bridge->Disconnect();
+        };
+        Run(0.1);
+        EXPECT_EQ(races[0]->StateStore.Count(), 0);
+        Connect(*games[0]);
+        Run();
+        EXPECT_GT(races[0]->StateStore.Count(), 0);
+    }
+}
+
+TEST_F(RollbackTest, WithoutABridgeItSaysSo) {
+    engine::Engine& engine = *AddGame().engine;
+    engine.scenes.SetActive(engine.scenes.Create("Without bridge"));
+    engine.Create("Race").Add<Race>();
+    RunFrame();
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitInputBridgeNotFound")));
+}
+
+struct HashedPlace : IHashable {
+    explicit HashedPlace(uint64_t place) : place(place) {}
+    Hash128 ComputeHash() const override { return {1, place}; }
+    void DescribeJson(JsonRecord& json) {
+        if (place == 0) throw Exception("of the state");
+        json("place", place);
+    }
+    uint64_t place;
+};
+
+TEST_F(RollbackTest, TheDumpShowsTheFramesAroundARollback) {
+    Enter(1);
+    NetworkTime& clock = *games[0]->bridge->NetworkTime();
+    TessaryInput& input = races[0]->InputOf(0);
+    std::string dump;
+    auto debugger = std::make_unique<TessaryInputDebugger>(*games[0]->bridge->InputManager(),
+                                                           [&](const std::string& text) { dump = text; });
+    input.Buffer()->Reset();
+    debugger->FramesToKeep = 2;
+    debugger->AddInput(input, "me");
+    for (int64_t frame = 9; frame <= 11; ++frame) {
+        clock.Reset(frame * 6 / 5 + 1, true);
+        ASSERT_EQ(input.CurrentSimulationFrame(), frame);
+        input.SetDelay(0);
+        input.SetInteger("move", static_cast<int32_t>(frame));
+        debugger->PushSample();
+        debugger->AddState(frame, HashedPlace(1));
+        debugger->AddInputs(frame, debugger->Inputs(), frame == 10);
+        debugger->PushSample();
+    }
+    debugger->SetInputBufferStates();
+    debugger->AddEvent(InputDebugEvent::Rollback, 9);
+    for (const uint64_t place : {2, 255}) debugger->AddState(10, HashedPlace(place));
+    debugger->AddInputs(10, debugger->Inputs(), true);
+    debugger->AcknowledgeFrame(INT64_MAX);
+    debugger->Dump();
+
+    EXPECT_THAT(dump, testing::StartsWith("{\n  \"10\": {\n    \"Frame\": 10,"));
+    std::erase_if(dump, [](char c) { return c == ' ' || c == '\n' || c == '"'; });
+    for (size_t at = 0; (at = dump.find("Time:", at)) != std::string::npos;) dump.replace(at += 5, 12, "T");
+    EXPECT_EQ(dump,
+              "{10:{Frame:10,AckFrame:9,ReceiveFrame:9,AckedAt:0,MispredictionFrame:-1,"
+              "Hash:000000000000000100000000000000ff,Time:T,UpdatedAt:11,UpdatedState:{place:255},"
+              "UpdatedInputs:{me:10},InitialState:{place:1},InitialInputs:{me:10},InputBufferStates:null,Events:[]},"
+              "11:{Frame:11,AckFrame:10,ReceiveFrame:10,AckedAt:11,MispredictionFrame:-1,Hash:null,Time:T,"
+              "InitialState:{place:1},InitialInputs:null,InputBufferStates:{me:{LastFrame:11,LastSentFrame:-1,"
+              "LastReceivedFrame:-1,LastAcknowledgedFrame:-1,MispredictionFrame:null,QueueCount:3,ShouldPause:false}},"
+              "Events:[{Event:Rollback,Time:T,Data:9}]}}");
+
+    debugger->OnDump = [](const std::string&) { throw IOException("The disk is full"); };
+    debugger->Dump();
+    debugger->AddState(11, HashedPlace(0));
+    debugger->Dump();
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Failed to dump the"), HasSubstr("Failed to serialize the")));
+    debugger.reset();
+    EXPECT_EQ(input.Debugger, nullptr);
+}
+
+}  // namespace
+}  // namespace tessary
