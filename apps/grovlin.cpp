@@ -1,17 +1,20 @@
-// uses: game
+// uses: display game
 
 // The game, in all its roles: the scene World makes it the game server, the scene Client a player.
 
-#include "apps/grovlin/stroller.h"
-#include "apps/grovlin/warden.h"
+#include <thread>
+
+#include "apps/grovlin/visitor.h"
 #include "apps/output.h"
-#include "cloud/cloud_service.h"
-#include "cloud/core/auth_client.h"
-#include "cloud/services/worlds_service.h"
+#include "cloud/services/endpoint_records.h"
+#include "display/loudspeaker.h"
+#include "display/window.h"
 #include "foundation/platform.h"
 #include "foundation/program.h"
+#include "foundation/random.h"
 #include "foundation/settings/runtime_settings.h"
 #include "foundation/settings/simulator.h"
+#include "game/player/deployment_settings.h"
 #include "game/start.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/shared_instances.h"
@@ -21,84 +24,97 @@ using namespace tessary::engine;
 
 namespace {
 
-/// One run of the game. It lasts until it is stopped or has no world any more.
-class Game {
-public:
-    explicit Game(const std::string& scene) {
-        game::Start(engine_);
-        engine_.scenes.LoadNow(scene);
-        bridge_ = engine_.scenes.FindFirst<TessaryBridge>();
-        subscriptions_.Listen(bridge_->onConnectionError,
-                              [this](auto, const ConnectionException& error) { Fail(error.Message()); });
-        subscriptions_.Listen(bridge_->onDisconnected, [this](auto, ConnectionCloseReason reason) {
-            Fail(Format("The connection has ended: {0}.", reason));
-        });
-        RoutineRunner::StartRoutine(engine_, QuitWhenAsked());
-    }
+Routine QuitWhenAsked(Engine& engine) {
+    co_await Until(&Program::IsStopping);
+    engine.Quit();
+}
 
-    void Serve() {
-        engine_.Create("Warden").Add<outing::Warden>();
-        bridge_->JoinWorld(WorldData::GetLocalWorld(RuntimeSettings::Instance().localHost));
-        Run();
-    }
+void Begin(Engine& engine, std::string_view scene) {
+    game::Start(engine);
+    engine.scenes.LoadNow(scene);
+    RoutineRunner::StartRoutine(engine, QuitWhenAsked(engine));
+}
 
-    void Play(const std::string& name) {
-        const Ref<game::MPlayerController> trainer = engine_.scenes.FindFirst<game::MPlayerController>();
-        outing::NameOf(*trainer) = name;
-        trainer->GetObject().Add<outing::Stroller>();
-        RoutineRunner::StartRoutine(engine_, JoinFirstWorld(name));
-        Run();
-    }
+/// Until it is stopped or has no world any more.
+void Serve(const std::string& deploymentFile, bool logsStats) {
+    SimulatorUtility::SetIsSimulator(true);
+    std::string failure;
+    Engine engine({.content = Platform::Current().contentPath});
+    engine.Get<game::Deployment>().settings = game::DeploymentSettings::Load(
+        deploymentFile.empty() ? game::DeploymentSettings::DefaultPath() : std::filesystem::path(deploymentFile));
+    engine.Get<game::Deployment>().logsStats = logsStats;
+    Begin(engine, "World");
 
-private:
-    Routine JoinFirstWorld(std::string name) {
-        const std::shared_ptr<CloudService> cloud = bridge_->CloudService();
-        co_await cloud->WaitForLogin();
-        const auto fetch = cloud->Worlds().WaitForFetchWorlds();
-        co_await fetch;
-        const WorldsService::Worlds& worlds = fetch.Response().Result;
-        if (worlds.empty()) co_return Fail("The cloud has named no world.");
-        Say("{0} logs in as guest {1} and joins \"{2}\".", name, cloud->AuthClient().UserId(), worlds.front().Name);
-        bridge_->JoinWorld(worlds.front());
-    }
+    TessaryBridge& bridge = *engine.scenes.FindFirst<TessaryBridge>();
+    const auto fail = [&](std::string why) {
+        if (failure.empty()) failure = std::move(why);
+        engine.Quit();
+    };
+    Subscriptions subscriptions;
+    subscriptions.Listen(bridge.onConnectionError,
+                         [&](auto, const ConnectionException& error) { fail(error.Message()); });
+    subscriptions.Listen(bridge.onDisconnected, [&](auto, ConnectionCloseReason reason) {
+        fail(Format("The connection has ended: {0}.", reason));
+    });
+    bridge.JoinWorld(WorldData::GetLocalWorld(RuntimeSettings::Instance().localHost));
+    engine.Run();
+    if (!failure.empty() && !Program::IsStopping()) throw Exception(failure);
+}
 
-    Routine QuitWhenAsked() {
-        co_await Until(&Program::IsStopping);
-        engine_.Quit();
-    }
+/// Until the window is closed.
+void Play() {
+    Engine engine({.content = Platform::Current().contentPath});
+    if (!engine.Get<Window>().Open()) throw Exception("There is no window to play in; try --walkthrough.");
+    engine.Get<Loudspeaker>().Open();
+    Begin(engine, "Client");
+    engine.Run();
+}
 
-    void Fail(std::string why) {
-        if (failure_.empty()) failure_ = std::move(why);
-        engine_.Quit();
-    }
+/// A new player plays by himself, without a screen.
+void WalkThrough(const std::filesystem::path& pictures) {
+    Engine engine({.content = Platform::Current().contentPath});
+    if (!pictures.empty() && !engine.Get<Window>().Open({.isOffscreen = true}))
+        throw Exception("Nothing can be drawn.");
+    Begin(engine, "Client");
+    auto last = std::chrono::steady_clock::now();
+    game::Visitor visitor(engine, [&] {
+        std::this_thread::sleep_until(last + std::chrono::microseconds(16'667));
+        const auto now = std::chrono::steady_clock::now();
+        if (!engine.RunFrame(std::chrono::duration<double>(now - std::exchange(last, now)).count()))
+            throw Exception("The walkthrough was stopped.");
+    });
+    visitor.onScene = [&](std::string_view name) {
+        if (!pictures.empty()) engine.Get<Window>().TakePicture().Save(pictures / Format("{0}.png", name));
+    };
+    const auto tell = [&](std::string_view what) {
+        Say("> {0} He has {1} coins.", what, visitor.Read("Trainer/coinsText"));
+    };
 
-    void Run() {
-        engine_.Run();
-        if (!failure_.empty() && !Program::IsStopping()) throw Exception(failure_);
-    }
-
-    std::string failure_;
-    Engine engine_{{.content = Platform::Current().contentPath}};
-    Ref<TessaryBridge> bridge_;
-    Subscriptions subscriptions_;
-};
+    visitor.SignIn(Format("visitor-{0}@example.com", NewGuid().substr(0, 6)));
+    tell(visitor.Read("Trainer/playerName") + " has an account and a companion.");
+    visitor.AskForTheQuest();
+    tell("The guide has given him the quest " + visitor.Read("mobileCanvas/Quest Tracker/Text_Title") + ".");
+    visitor.BuyAnApple();
+    tell("He has bought an apple: " + visitor.Read("NotificationManager/QuestNotif/Text_Title"));
+    visitor.Feed();
+    tell("He has fed his companion. In his bag: " + visitor.LookIntoTheBag() + ".");
+}
 
 }  // namespace
 
 int main() {
     SendConsoleToOutput();
-    std::string scene = "Client", name = "Anna";
+    std::string scene = "Client", deployment, pictures;
+    bool logsStats = false, isWalkthrough = false;
     Program program("The game: a player, who finds his world in the cloud, or the game server of the local world.");
     program.Option("--scene NAME", "Client for a player, World for the game server", scene)
-        .Option("--name NAME", "of the player", name);
+        .Option("--deployment FILE", "the game server's services and secrets (default: in the data folder)", deployment)
+        .Option("--log-stats", "the game server also logs each report of a companion's Health", logsStats)
+        .Option("--walkthrough", "a new player plays by himself, without a window", isWalkthrough)
+        .Option("--pictures FOLDER", "where the walkthrough saves what he sees", pictures);
     return program.CatchStopSignals().Run([&] {
         if (scene != "Client" && scene != "World") throw UsageException("The scene is Client or World.");
-        if (scene == "World") {
-            SimulatorUtility::SetIsSimulator(true);
-            Game(scene).Serve();
-        } else {
-            Game(scene).Play(name);
-        }
+        scene == "World" ? Serve(deployment, logsStats) : isWalkthrough ? WalkThrough(pictures) : Play();
         return 0;
     });
 }

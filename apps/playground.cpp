@@ -1,31 +1,27 @@
 // uses: game
 
-// The smallest thing to play: a local cloud, a game server, two players, and a window in the terminal on their world.
+// All that one needs to play on this machine: the player services, a cloud, a game server, and the game in its window.
 
 #include <list>
 #include <thread>
 
-#include "apps/grovlin/outing.h"
-#include "apps/terminal_map.h"
-#include "cloud/services/endpoint_records.h"
+#include "apps/output.h"
 #include "foundation/platform.h"
 #include "foundation/program.h"
-#include "foundation/settings/runtime_settings.h"
-#include "game/creatures/grovlin_controller.h"
-#include "game/start.h"
-#include "toolkit/bridge/tessary_bridge.h"
+#include "game/player/local_player_services.h"
 #include "toolkit_extras/native_process.h"
 
 using namespace tessary;
-using namespace tessary::engine;
+using Clock = std::chrono::steady_clock;
 
 namespace {
 
 /// The programs that the playground has started. They end with it, the youngest first.
 class Cast {
 public:
+    explicit Cast(bool isVerbose) : isVerbose_(isVerbose) {}
     ~Cast() {
-        for (Member& member : members_) member.process->Terminate(2000);
+        for (Member& member : members_) member.process->Terminate(7000);  // a game server takes up to 5 s to save
     }
 
     void Start(std::string role, const std::string& program, ProcessStart start = {}) {
@@ -35,14 +31,19 @@ public:
         members_.push_front({std::move(role), std::move(process)});
     }
 
-    /// Throws, with its last words, when one has ended.
-    void Hear(const std::function<void(const std::string& line)>& onLine) {
-        for (Member& member : members_) {
-            const bool hasEnded = member.process->HasExited();
-            member.process->ReadOutput();
-            while (const auto line = member.process->TakeLine()) onLine(member.lastWords = *line);
-            if (hasEnded && !Program::IsStopping())
-                throw Exception(Format("{0} has ended too early. {1}", member.role, member.lastWords));
+    /// Listens until the youngest says that, or ends well, or the time is over, or the playground is stopped. Throws,
+    /// with its last words, when any other has ended.
+    void Follow(std::string_view awaited, Clock::time_point end = Clock::time_point::max()) {
+        for (bool isOver = false; !isOver && !Program::IsStopping() && Clock::now() < end;) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            for (Member& member : members_) {
+                const bool hasEnded = member.process->HasExited();
+                isOver |= Hear(member, awaited);
+                if (!hasEnded || Program::IsStopping()) continue;
+                if (&member != &members_.front() || !awaited.empty() || member.process->ExitCode() != 0)
+                    throw Exception(Format("{0} has ended too early. {1}", member.role, member.lastWords));
+                isOver = true;
+            }
         }
     }
 
@@ -52,88 +53,66 @@ private:
         std::unique_ptr<NlProcess> process;
         std::string lastWords;
     };
+
+    /// Passes on the story of a walkthrough and the trouble in the log. True when the awaited words were said.
+    bool Hear(Member& member, std::string_view awaited) const {
+        bool hasSaid = false;
+        member.process->ReadOutput();
+        while (const auto line = member.process->TakeLine()) {
+            member.lastWords = *line;
+            hasSaid |= !awaited.empty() && line->find(awaited) != line->npos;
+            if (line->starts_with("> ")) {
+                Say("{0}", line->substr(2));
+            } else if (isVerbose_ || line->find("logId=") != line->npos) {
+                Say("{0}: {1}", member.role, *line);
+            }
+        }
+        return hasSaid;
+    }
+
+    bool isVerbose_;
     std::list<Member> members_;
 };
 
-/// One more client, which only looks: what it draws are the objects of its own scene.
-class Playground {
-public:
-    Playground() {
-        game::Start(engine_);
-        RuntimeSettings::Instance().projectID.clear();  // an onlooker needs no account
-        engine_.scenes.Create("Playground");
-        bridge_ = engine_.Create("Bridge").Add<TessaryBridge>();
-    }
+/// With a data folder of his own, he is new each time and leaves the user's account alone.
+ProcessStart WalkthroughStart(const std::string& pictures) {
+    const std::filesystem::path folder = Platform::Current().persistentDataPath / "walkthrough";
+    std::filesystem::remove_all(folder);
+    ProcessStart start{.arguments = {"--walkthrough"}, .environment = {{"XDG_DATA_HOME", folder}}};
+    if (!pictures.empty()) start.arguments.insert(start.arguments.end(), {"--pictures", pictures});
+    return start;
+}
 
-    void Run(double seconds) {
-        cast_.Start("The cloud", "cloud-server");
-        RunUntil([&] { return isServing_; });
-        if (!isServing_) return;
-        bridge_->JoinWorld(WorldData::GetLocalWorld(RuntimeSettings::Instance().localHost));
-        cast_.Start("The game server", "grovlin", {.arguments = {"--scene", "World"}});
-        const double start = engine_.clock.UnscaledTime();
-        StartPlayer("Anna");
-        RunUntil([&] { return engine_.clock.UnscaledTime() >= start + std::min(2.0, seconds / 4); });
-        StartPlayer("Ben");
-        RunUntil([&] { return engine_.clock.UnscaledTime() >= start + seconds; });
-    }
-
-private:
-    /// With a data folder of his own, each finds his own account again.
-    void StartPlayer(const std::string& name) {
-        const std::string folder = Platform::Current().persistentDataPath / "players" / name;
-        cast_.Start(name, "grovlin", {.arguments = {"--name", name}, .environment = {{"XDG_DATA_HOME", folder}}});
-    }
-
-    void RunUntil(const std::function<bool()>& isOver) {
-        while (!Program::IsStopping() && !isOver()) {
-            std::this_thread::sleep_until(lastFrame_ + std::chrono::microseconds(16'667));
-            const auto now = std::chrono::steady_clock::now();
-            engine_.RunFrame(std::chrono::duration<double>(now - std::exchange(lastFrame_, now)).count());
-            cast_.Hear([this](const std::string& line) { Tell(line); });
-            if (engine_.clock.FrameCount() % 6 == 0) map_.Draw(Marks());
-        }
-    }
-
-    void Tell(const std::string& line) {
-        isServing_ |= line.find("serving the cloud") != std::string::npos;
-        const bool isOfTheLog = line.find("(tessary)") != std::string::npos;
-        if (!isOfTheLog || line.find("logId=") != std::string::npos) map_.Say(line);  // of the log, only trouble
-    }
-
-    /// Later ones cover earlier ones.
-    std::vector<TerminalMap::Mark> Marks() const {
-        std::vector<TerminalMap::Mark> marks;
-        const auto add = [&](const Component& thing, const std::string& name, char sign) {
-            const Vector3 place = thing.GetTransform().Position() - outing::middle;
-            marks.push_back({name, place.x, place.z, sign});
-        };
-        for (const auto& item : engine_.scenes.FindAll<game::GrovlinItem>())
-            add(*item, item->itemName, item->itemId == "coin1" ? '$' : 'o');
-        for (const auto& creature : engine_.scenes.FindAll<game::GrovlinController>())
-            add(*creature, outing::NameOf(*creature), 's');
-        for (const auto& trainer : engine_.scenes.FindAll<game::MPlayerController>())
-            add(*trainer, outing::NameOf(*trainer), 0);
-        return marks;
-    }
-
-    TerminalMap map_{"Grovlin: Anna and Ben walk through a world on this machine. Ctrl-C ends it.", outing::reach + 1};
-    Cast cast_;
-    bool isServing_ = false;
-    Engine engine_{{.content = Platform::Current().contentPath}};
-    Ref<TessaryBridge> bridge_;
-    std::chrono::steady_clock::time_point lastFrame_ = std::chrono::steady_clock::now();
-};
+bool HasScreen() { return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY") || std::getenv("SDL_VIDEODRIVER"); }
 
 }  // namespace
 
 int main() {
-    double seconds = 30;
-    Program program("Starts a local cloud, a game server and two players, and shows their world.");
-    program.Option("--seconds N", "how long", seconds);
+    double seconds = 0;
+    bool isWalkthrough = false, isVerbose = false;
+    std::string pictures;
+    Program program("Starts the local services, a game server and the game. All end when its window is closed.");
+    program.Option("--seconds N", "ends after so long; 0 for never", seconds)
+        .Option("--walkthrough", "a new player plays by himself, as he does where there is no screen", isWalkthrough)
+        .Option("--pictures FOLDER", "a walkthrough that saves what he sees", pictures)
+        .Option("--verbose", "shows all that the programs say", isVerbose);
     return program.CatchStopSignals().Run([&] {
-        Playground().Run(seconds);
-        Say("Everything that was started has ended.");
+        const game::LocalPlayerServices services(Platform::Current().persistentDataPath / "player_services",
+                                                 game::LocalPlayerServices::DefaultPort);
+        Cast cast(isVerbose);
+        cast.Start("The cloud", "cloud-server");
+        cast.Follow("serving the cloud");
+        cast.Start("The game server", "grovlin",
+                   {.arguments = {"--scene", "World", "--deployment", services.DeploymentFile()}});
+        if (isWalkthrough || !pictures.empty() || !HasScreen()) {
+            Say("A new player plays by himself, without a window.");
+            cast.Start("The game", "grovlin", WalkthroughStart(pictures));
+        } else {
+            Say("Type any e-mail address and press Play. W A S D walk, the right mouse button turns the camera.");
+            cast.Start("The game", "grovlin");
+        }
+        const std::chrono::duration<double> limit(seconds > 0 ? std::min(seconds, 1e9) : 1e9);
+        cast.Follow({}, Clock::now() + std::chrono::duration_cast<Clock::duration>(limit));
         return 0;
     });
 }

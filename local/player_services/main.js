@@ -227,6 +227,10 @@ async function main() {
   console.log(`serving the player services at ${address}`);
 }
 
+// Ctrl-C reaches a game server at the same moment, which then needs the table for its last snapshot. Whoever has started
+// both ends this one sooner.
+if (!process.stdout.isTTY) process.on('SIGINT', () => setTimeout(process.exit, 7000));
+
 process.noDeprecation = true;
 process.env.AWS_SDK_JS_SUPPRESS_MAINTENANCE_MODE_MESSAGE = '1';
 main().catch((error) => {

@@ -85,7 +85,7 @@ bool MayCarryPassword(std::string_view url) {
 /// What the endpoint has answered, fit for the log and the screen: it may be long, and may repeat the request.
 std::string Harmless(std::string text, const std::string& password) {
     for (size_t at; (at = text.find(password)) != text.npos;) text.replace(at, password.size(), "***");
-    return ToValidUtf8(text.substr(0, 200));
+    return ToValidUtf8(Trim(text).substr(0, 200));
 }
 
 std::string WhyRefused(const HttpResponse& response) {
@@ -147,7 +147,7 @@ void MPlayerController::ConnectToWorld() {
 void MPlayerController::UseBridge(TessaryBridge& bridge) {
     bridge_ = bridge;
     const auto fail = [this](const std::string& why) {
-        if (stage_ != Stage::Idle) EndAttempt(why);
+        if (stage_ != Stage::Idle && bridge_ && bridge_->IsReady()) EndAttempt(why);  // not at the end of the game
     };
     Listen(bridge.onConnected, [this](const Ref<TessaryBridge>& connected) { Login(connected); });
     Listen(bridge.onConnectionError, [fail](auto, const ConnectionException& error) { fail(error.Message()); });
