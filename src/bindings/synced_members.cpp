@@ -174,7 +174,7 @@ void SyncedMembers::Restart() {
     isInitialSyncDone_ = false;
     ResetInterpolation(false);
     for (size_t i = 0; i < members_.size(); ++i) {
-        members_[i].isRetired = false;
+        members_[i].isRetired = members_[i].hasValue = false;
         MarkAsReadyToSend(i);
     }
 }
@@ -272,6 +272,7 @@ void SyncedMembers::Add(Source source, Member* formerMember, Source* formerSourc
     member.field = binding.bakedRecord ? binding.bakedField : 0;
     member.width = PlainWidth(source);
     member.isRetired = isInitialSyncDone_ && binding.GetSyncMode() == SyncMode::CreationOnly;
+    member.hasValue = formerMember && formerMember->hasValue;
     if (source.value && source.value->IsInterpolated()) interpolated_.push_back(static_cast<uint16_t>(members_.size()));
     members_.push_back(member);
     sources_.push_back(std::move(source));
@@ -327,6 +328,9 @@ void SyncedMembers::GetComponentUpdates(RecordList& updates, double time, Absolu
         ClearAllSampleTimes();
         forceSerialize = true;
     }
+
+    if (!isInitialSyncDone_)
+        for (Member& member : members_) member.hasValue = true;
 
     Sender sender(*this, updates, time, frame, forceSerialize);
     for (RecordGroup& group : groups_) {
@@ -391,13 +395,15 @@ bool SyncedMembers::Receive(const ComponentRecord& record, AbsoluteSimulationFra
     const auto group = std::ranges::find(groups_, &record.Type(), &RecordGroup::type);
     if (group == groups_.end()) return false;
     for (size_t i = group->first; i < group->end && !walk.HasEnded(); ++i) {
-        const Member& member = members_[i];
-        if (member.isRetired || !(record.FieldsMask >> member.field & 1)) continue;
+        Member& member = members_[i];
+        if ((member.isRetired && member.hasValue) || !(record.FieldsMask >> member.field & 1)) continue;
+        member.hasValue = true;
         if (member.live) {
             ReceivePlain(i, record);
         } else {
             sources_[i].value->ReceiveComponentData(record, member.field, clientFrame, floatingOriginDelta);
         }
+        if (member.isRetired && group->component && !walk.HasEnded()) SetToLastSample(i);  // no stage visits it
     }
     return true;
 }

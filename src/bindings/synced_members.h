@@ -25,7 +25,8 @@ public:
     void Activate(bool usingReflection);
     /// For another entity: all is sent again, also what is sent at creation only, and nothing has been received.
     void Restart();
-    /// From now on, members that are sent at creation only neither send nor receive.
+    /// From now on, members that are sent at creation only neither send nor receive, save a first value that
+    /// is still to come: the creation of a large entity takes several packets.
     void EndInitialSync();
 
     // With state authority.
@@ -78,6 +79,7 @@ private:
         bool isSent : 1 = false;
         bool isReceived : 1 = false;
         bool isRetired : 1 = false;
+        bool hasValue : 1 = false;  ///< one has been sent or received for this entity
     };
     /// What the walks over plain members need not see. It has the index of its member.
     struct Source {

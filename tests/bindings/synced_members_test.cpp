@@ -303,12 +303,32 @@ TEST_F(SyncedMembersTest, CreationOnlyMembersKeepTheirSlotAndReturnForTheNextEnt
     for (Sync* sync : {&own, &copy}) sync->members.EndInitialSync();
     lamp.serial = 2, lamp.level = 3;
     Bind({"mood"});
-    EXPECT_THAT(Step(), testing::UnorderedElementsAre("GenericFieldInt1", "GenericFieldInt2")) << "a new binding disturbs no other";
+    EXPECT_THAT(Step(), testing::UnorderedElementsAre("GenericFieldInt1", "GenericFieldInt2"))
+        << "a new binding disturbs no other";
     EXPECT_EQ(std::pair(lampCopy.serial, lampCopy.level), std::pair(1, 3));
 
     for (Sync* sync : {&own, &copy}) sync->members.Restart();
     EXPECT_EQ(Step().size(), 3u);
     EXPECT_EQ(lampCopy.serial, 2);
+}
+
+TEST_F(SyncedMembersTest, ACreationOnlyMemberTakesAFirstValueThatComesLateAndNoSecond) {
+    const auto creationOnly = [](Binding& binding) { binding.syncMode = SyncMode::CreationOnly; };
+    Bind({"serial", "tessaryPosition"}, creationOnly);
+    Activate();
+    copy.members.EndInitialSync();
+    for (const int32_t value : {1, 2}) {
+        lamp.serial = value;
+        own.GetTransform().SetPosition(Vector3(value));
+        EXPECT_EQ(Step().size(), 2u);
+        EXPECT_EQ(lampCopy.serial, 1);
+        EXPECT_EQ(copy.GetTransform().Position(), Vector3(1));
+    }
+
+    own.members.EndInitialSync();
+    copy.members.Restart();
+    EXPECT_EQ(Step(copy, own).size(), 2u);
+    EXPECT_EQ(lamp.serial, 2) << "who has sent the first value takes no other";
 }
 
 TEST_F(SyncedMembersTest, BakedMembersShareARecordAndAreQuantisedAndClamped) {

@@ -4,6 +4,7 @@
 #include "cloud/services/lobbies/lobbies_service.h"
 #include "cloud/services/lobbies/lobby_session.h"
 #include "tests/cloud/cloud_fixture.h"
+#include "tests/seed_count.h"
 
 namespace tessary {
 namespace {
@@ -402,8 +403,7 @@ TEST_F(LobbiesTest, AListenerMayThrowLogOutOrDestroyTheService) {
 /// Whatever the players do at once, and whatever garbage one of them sends, each session ends up as the server's lobby.
 TEST_F(LobbiesTest, RandomVisitsEndInAgreement) {
     const Member members[] = {NewMember(), NewMember(), NewMember(), NewMember()}, vandal = NewMember();
-    const char* given = std::getenv("TESSARY_SEEDS");
-    for (uint32_t seed = 0; seed < ParseInteger<uint32_t>(given ? given : "3").value_or(0); ++seed) {
+    for (int seed = 0; seed < SeedCount(3); ++seed) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
         const auto any = [&](const auto& list) { return list[random() % std::size(list)]; };

@@ -11,6 +11,7 @@
 #include "foundation/settings/prefs.h"
 #include "foundation/settings/simulator.h"
 #include "tests/cloud/cloud_fixture.h"
+#include "tests/seed_count.h"
 #include "web/http_client.h"
 
 namespace tessary {
@@ -407,8 +408,7 @@ TEST_F(LoginTest, TheServerRefusesBodiesThatDoNotFit) {
 
 /// Whatever goes wrong in between, every request ends, and in the end everybody plays as who he was.
 TEST_F(LoginTest, RandomTroubleEndsInAgreement) {
-    const char* given = std::getenv("TESSARY_SEEDS");
-    for (uint32_t seed = 0; seed < ParseInteger<uint32_t>(given ? given : "2").value_or(0); ++seed) {
+    for (int seed = 0; seed < SeedCount(2); ++seed) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
         std::array<std::shared_ptr<CloudService>, 2> clients;

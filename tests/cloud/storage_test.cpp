@@ -2,6 +2,7 @@
 #include "cloud/services/storage/cloud_storage.h"
 #include "foundation/vectors.h"
 #include "tests/cloud/cloud_fixture.h"
+#include "tests/seed_count.h"
 
 namespace tessary {
 namespace {
@@ -231,8 +232,7 @@ TEST_F(StorageTest, NothingWaitsForEverWhenACallbackDestroysTheService) {
 
 /// In the end each object is as the last change that was reported left it, or as a later one that had no answer did.
 TEST_F(StorageTest, RandomWorkEndsInAgreement) {
-    const char* given = std::getenv("TESSARY_SEEDS");
-    for (uint32_t seed = 0; seed < ParseInteger<uint32_t>(given ? given : "2").value_or(0); ++seed) {
+    for (int seed = 0; seed < SeedCount(2); ++seed) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
         Become(Format("player{0}", seed));

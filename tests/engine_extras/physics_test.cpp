@@ -7,6 +7,7 @@
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
 #include "tests/engine/engine_fixture.h"
+#include "tests/seed_count.h"
 
 namespace tessary::engine {
 namespace {
@@ -455,8 +456,7 @@ private:
 };
 
 TEST_F(PhysicsChaos, TheEventsEndInAgreementWithTheGeometry) {
-    const char* const wanted = std::getenv("SEEDS");
-    for (int seed = 0; seed < (wanted ? std::atoi(wanted) : 5) && !HasFailure(); ++seed) {
+    for (int seed = 0; seed < SeedCount(5) && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         Run(seed);
     }

@@ -13,6 +13,7 @@
 #include "packages/classes.h"
 #include "packages/dice.h"
 #include "tests/engine/engine_fixture.h"
+#include "tests/seed_count.h"
 
 namespace tessary::engine {
 namespace {
@@ -96,8 +97,7 @@ protected:
 };
 
 TEST_F(Animals, TwoMeetTheStrongerWinsAndTheOtherFallsOnceAndGetsUpAfterReset) {
-    const char* const wanted = std::getenv("SEEDS");
-    for (int seed = 0; seed < (wanted ? std::atoi(wanted) : 3); ++seed) {
+    for (int seed = 0; seed < SeedCount(3); ++seed) {
         SCOPED_TRACE(seed);
         Begin(seed);
         Dice& dice = engine->Get<Dice>();

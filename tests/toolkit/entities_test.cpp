@@ -110,6 +110,36 @@ TEST_F(EntitiesTest, AnObjectThatComesLateGetsAllThatHappenedMeanwhile) {
     EXPECT_TRUE(bert.First("lamb")->HasStateAuthority());
 }
 
+TEST_F(EntitiesTest, OnlySoManyCommandsWaitForObjects) {
+    constexpr size_t each = EntitiesManager::MaxHeldCommandsPerEntity, all = EntitiesManager::MaxHeldCommands;
+    engine::RegisterClasses({&LateListener::Class()});
+    AddTemplate("lamb", {.components = R"({"class": "Test.LateListener"})"});
+    TestGame &anna = Join(), &bert = Join();
+    LateProvider& provider = LateProvider::Install(bert.Config("lamb"));
+    const Sync lamb = anna.Spawn("lamb");
+    Run();
+    for (size_t i = 0; i <= each; ++i, RunFrame())
+        lamb->SendCommand<LateListener>("Hear", MessageTarget::Other, {ToText(i)});
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitBridgeCanNotHandleCommand")));
+    provider.Deliver();
+    EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->heard, SizeIs(each));
+
+    // Those that have run, and those of entities that are gone, leave their room to others.
+    std::vector<Entity> waiting;
+    subscriptions.Listen(bert.bridge->Client()->OnEntityCreated, [&](Entity id, auto&) { waiting.push_back(id); });
+    for (int round = 0; round < 2; ++round) {
+        for (const Sync& old : anna.All("lamb")) old->ReleaseInstance();
+        for (size_t i = 0; i <= all / each; ++i) anna.Spawn("lamb");
+        Run(1);
+        size_t held = 0;
+        for (const Entity id : std::exchange(waiting, {}))
+            for (size_t i = 0; i < each; ++i)
+                held += bert.bridge->EntitiesManager()->AddDelayedCommand(local::Say(""), MessageTarget::Other, id);
+        EXPECT_EQ(held, all);
+    }
+}
+
 TEST_F(EntitiesTest, ATemplateThatComesAfterTheEndOfItsEntityMakesNothing) {
     AddTemplate("lamb");
     TestGame &anna = Join(), &bert = Join();
@@ -191,6 +221,23 @@ TEST_F(EntitiesTest, ChildrenAppearAfterTheirParentWhoeverComesFirst) {
     CreatePlain(plain, {"lamb", {5, 0, 0}, second});
     Run();
     EXPECT_THAT(bert.All("lamb"), SizeIs(4));
+}
+
+TEST_F(EntitiesTest, ChildrenThatAreGoneKeepNoOthersWaiting) {
+    AddTemplate("cart");
+    AddTemplate("lamb");
+    TestGame& bert = Join();
+    LateProvider& carts = LateProvider::Install(bert.Config("cart"));
+    local::TestClient& plain = JoinPlain();
+    CreatePlain(plain, {"lamb", {}, CreatePlain(plain, {"cart"})});
+    Run();
+    const Entity shortLived = CreatePlain(plain, {"lamb", {}, CreatePlain(plain, {"cart"})});
+    Run();
+    plain.Destroy(shortLived);
+    Run();
+    carts.Deliver();
+    bert.bridge->ReceiveFromNetwork();
+    EXPECT_THAT(bert.All("lamb"), SizeIs(1));
 }
 
 TEST_F(EntitiesTest, AChildWaitsOnlyWhileItsParentIsKnown) {
@@ -294,6 +341,77 @@ TEST_F(EntitiesTest, AnEntityOfAnotherTemplateDoesNotGetTheObjectWithItsId) {
     plain.Destroy(impostor);
     Run();
     EXPECT_EQ(bert.bridge->UniquenessManager()->TryGetUniqueObject("north"), gate);
+}
+
+TEST_F(EntitiesTest, ForgedChildrenOfGroupsCaptureNoObjectOfThisPeer) {
+    AddUniqueTemplate();
+    AddTemplate("lamb");
+    TestGame& bert = Join();
+    local::TestClient& plain = JoinPlain();
+    CreatePlain(plain, {.assetId = "lamb", .isFromGroup = true});
+    CreatePlain(plain, {.assetId = "lamb", .uniqueId = "north", .isFromGroup = true});
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitEntitiesManagerInstantiationException")));
+    EXPECT_TRUE(bert.Spawn("lamb")->HasStateAuthority());
+    EXPECT_TRUE(bert.Spawn("gate")->HasStateAuthority());
+}
+
+TEST_F(EntitiesTest, AnEntityTooManyTakesItsObjectAlong) {
+    AddTemplate("lamb");
+    world->server->AddRoom(local::RoomSettings{.maxEntities = 5});
+    TestGame& anna = Join();
+    Run();
+    for (int i = 0; i < 8; ++i) anna.Spawn("lamb");
+    Run();
+    const size_t left = anna.All("lamb").size();
+    EXPECT_TRUE(left > 0 && left < 5) << left;
+    EXPECT_THAT(TakeProblems(),
+                testing::AllOf(SizeIs(8 - left), testing::Each(Logged("ToolkitEntitiesManagerMaxEntities"))));
+}
+
+TEST_F(EntitiesTest, AQueryTooManyKeepsItsObject) {
+    TestGame& anna = Join([](TessaryBridge& bridge) { bridge.enableClientConnections = false; });
+    for (int i = 0; i < 50; ++i) Impl::CreateLiveQuery(*anna.bridge->Client(), 1, {}, 1);
+    Run();
+    anna.bridge->enableClientConnections = true;
+    anna.bridge->EntitiesManager()->InitializeGlobalQuery();
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitEntitiesManagerMaxQueries")));
+    EXPECT_TRUE(anna.bridge->GlobalQueryGameObject);
+    EXPECT_EQ(anna.bridge->EntityCount(), 1u);
+}
+
+/// A member whose setter fails on request.
+struct BrittleDial : engine::Component {
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<BrittleDial, Component>("Test.BrittleDial")
+                                                  .Property<&BrittleDial::Value, &BrittleDial::SetValue>("value")
+                                                  .Mark(SyncAttribute{});
+        return info;
+    }
+    int32_t Value() const { return value; }
+    void SetValue(int32_t newValue) { value = isBroken ? throw Exception("stuck") : newValue; }
+    int32_t value = 0;
+    bool isBroken = false;
+};
+
+TEST_F(EntitiesTest, AnObjectThatFailsInAStageHoldsUpNoneBehindIt) {
+    engine::RegisterClasses({&BrittleDial::Class()});
+    AddTemplate("dial", {.components = R"({"class": "Test.BrittleDial"})"});
+    TestGame &anna = Join(), &bert = Join();
+    const auto dial = [](const TestGame& game, size_t i) {
+        return game.All("dial")[i]->GetObject().Get<BrittleDial>();
+    };
+    for (int i = 0; i < 2; ++i) anna.Spawn("dial"), Run();
+    dial(bert, 0)->isBroken = true;
+    dial(anna, 0)->value = dial(anna, 1)->value = 7;
+    Run();
+    EXPECT_EQ(dial(bert, 1)->value, 7);
+    EXPECT_THAT(TakeProblems(),
+                testing::AllOf(testing::Not(IsEmpty()), testing::Each(Logged("ToolkitBridgeException"))));
+    dial(bert, 0)->isBroken = false;
+    RunFrame();
+    EXPECT_EQ(dial(bert, 0)->value, 7);
 }
 
 TEST_F(EntitiesTest, TheObjectsOfTheServerGetEntitiesOnlyFromSimulatorsAndHosts) {

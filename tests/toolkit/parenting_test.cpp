@@ -2,6 +2,7 @@
 
 #include "core/component_changes.h"
 #include "schema/definition.h"
+#include "tests/seed_count.h"
 #include "tests/toolkit/network_fixture.h"
 #include "toolkit/impl.h"
 #include "toolkit/sync/sync_updater.h"
@@ -249,8 +250,7 @@ TEST_F(ParentingTest, APathThatLeadsNowhereEndsAtTheParentEntity) {
 
 /// TESSARY_SEEDS=300 runs more of them.
 class RandomParenting : public ParentingTest, public testing::WithParamInterface<int> {};
-INSTANTIATE_TEST_SUITE_P(Seeds, RandomParenting,
-                         testing::Range(0, std::getenv("TESSARY_SEEDS") ? std::atoi(std::getenv("TESSARY_SEEDS")) : 3));
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomParenting, testing::Range(0, SeedCount(3)));
 
 TEST_P(RandomParenting, UnderLossAllHangInTheSamePlaceInTheEnd) {
     std::mt19937 random(GetParam());

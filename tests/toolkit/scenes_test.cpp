@@ -215,8 +215,7 @@ TEST_P(RandomLoadsTest, TheSceneIsThereExactlyWhileTheFirstClientIsConnected) {
     EXPECT_EQ(Loaded().loadOperations, 0);
 }
 
-INSTANTIATE_TEST_SUITE_P(Seeds, RandomLoadsTest,
-                         testing::Range(0, getenv("TESSARY_SEEDS") ? atoi(getenv("TESSARY_SEEDS")) : 4));
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomLoadsTest, testing::Range(0, SeedCount(4)));
 
 /// Anna has a main bridge and changes scenes; Bert watches.
 class SceneManagerTest : public NetworkTest {

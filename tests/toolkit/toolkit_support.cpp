@@ -50,15 +50,11 @@ void RecordEvents(TessarySync& sync, std::vector<std::string>& events, Subscript
     record(sync.OnAuthTransferComplete, "transferred");
 }
 
-int SeedCount() {
-    const char* const count = std::getenv("TESSARY_SEEDS");
-    return count ? std::atoi(count) : 5;
-}
-
 Entity CreatePlain(local::TestClient& client, const PlainEntity& entity) {
     std::vector<ComponentRecord> records;
     records.push_back(Component(position, entity.position));
     records.push_back(Component(FindField<int32_t>("AssetId", "value"), NetworkIdOf(entity.assetId)));
+    if (entity.isFromGroup) records.back().Set(FindField<bool>("AssetId", "isFromGroup"), true, 1);
     if (entity.parent.IsValid()) records.push_back(Component(parent, entity.parent));
     if (!entity.uniqueId.empty()) records.push_back(Component(local::unique, entity.uniqueId));
     return client.CreateFrom(std::move(records));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "tests/seed_count.h"
 #include "tests/toolkit/network_fixture.h"
 #include "toolkit/templates/object_instantiators.h"
 
@@ -43,11 +44,9 @@ struct PlainEntity {
     Vector3 position{0, 0, 0};
     Entity parent;
     std::string uniqueId;
+    bool isFromGroup = false;
 };
 Entity CreatePlain(local::TestClient& client, const PlainEntity& entity);
-
-/// How many seeds a random run plays: a few, or what the variable TESSARY_SEEDS says.
-int SeedCount();
 
 /// Matches a line of TakeProblems by its log event.
 inline auto Logged(const std::string& event) { return testing::HasSubstr("logId=" + event); }

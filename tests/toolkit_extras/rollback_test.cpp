@@ -3,6 +3,7 @@
 #include "foundation/files.h"
 #include "foundation/platform.h"
 #include "tests/local/replication/world.h"
+#include "tests/seed_count.h"
 #include "tests/toolkit/toolkit_support.h"
 #include "toolkit/input/input_manager.h"
 #include "wire/transports/transport_conditioner.h"
@@ -135,11 +136,7 @@ TEST_P(RandomRacesTest, EndInAgreementDespiteLossFailuresAndAnOutage) {
     EXPECT_THAT(TakeProblems(), AllOf(Not(testing::IsEmpty()), testing::Each(HasSubstr("of the game"))));
 }
 
-int RaceSeedCount() {
-    const char* const count = std::getenv("TESSARY_SEEDS");
-    return count ? std::atoi(count) : 3;
-}
-INSTANTIATE_TEST_SUITE_P(Seeds, RandomRacesTest, testing::Range(0, RaceSeedCount()));
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomRacesTest, testing::Range(0, SeedCount(3)));
 
 TEST_F(RollbackTest, InputsForAbsurdFramesHarmNobody) {
     Enter(2);

@@ -170,6 +170,7 @@ void EntitiesManager::Unbind(EntityRecord& record) {
     record.state.reset();
     record.creation.reset();
     Discard(record.updates);
+    heldCommandCount_ -= record.commands.size();
     Discard(record.commands);
 }
 
@@ -209,7 +210,9 @@ void EntitiesManager::ApplyDelayedUpdates(Entity entity) {
 bool EntitiesManager::AddDelayedCommand(const CommandRecord& command, MessageTarget target, Entity entity) {
     EntityRecord* const record = Find(entity);
     if (!record || !record->AwaitsObject()) return false;
+    if (record->commands.size() == MaxHeldCommandsPerEntity || heldCommandCount_ == MaxHeldCommands) return false;
     record->commands.emplace_back(command.Clone(), target);
+    ++heldCommandCount_;
     return true;
 }
 
@@ -217,6 +220,7 @@ void EntitiesManager::ApplyDelayedCommands(Entity entity) {
     const Record record = Hold(entity);
     if (!record || !record->IsBound())
         return logger_.Error(Error::ToolkitEntitiesManagerDelayedCommands, {{"id", entity}});
+    heldCommandCount_ -= record->commands.size();
     for (const auto& [command, target] : std::exchange(record->commands, {})) {
         try {
             if (record->IsBound()) record->state->Sync->ReceiveCommand(command, target);

@@ -33,6 +33,8 @@ struct SpawnInfo;
 class EntitiesManager {
 public:
     using State = std::shared_ptr<NetworkEntityState>;
+    /// An object may never come, and any peer can send commands to its entity.
+    static constexpr size_t MaxHeldCommandsPerEntity = 256, MaxHeldCommands = 16384;
 
     explicit EntitiesManager(TessaryBridge& bridge);
     ~EntitiesManager();
@@ -72,7 +74,7 @@ public:
 
     // For the bridge.
 
-    /// False, and nothing is held, unless the entity waits for its object.
+    /// False, and nothing is held, unless the entity waits for its object and there is room.
     bool AddDelayedCommand(const CommandRecord& command, MessageTarget target, Entity entity);
     /// The floating origin has moved by so much.
     void ShiftHeldUpdates(const Vector3& delta);
@@ -139,6 +141,7 @@ private:
     std::unordered_map<std::string, Waiting> waitingByUniqueId_;
     std::vector<std::vector<Waiting>> releasedChildren_;  ///< of one parent each; the last come first
     std::vector<Waiting> earlyChildren_;                  ///< their parents may still come in this Receive
+    size_t heldCommandCount_ = 0;
     Entity connectionEntityID_;
     Subscriptions subscriptions_;
 };

@@ -102,6 +102,7 @@ void EntitiesManager::InstantiateNetworkedEntity(const Record& record, const eng
         std::optional<SpawnInfo> info = Impl::GetSpawnInfo(record->creation->Components, RegistryOf(bridge_), logger_);
         if (!info) return;
         info->assetId = record->assetId;  // a connection brings none
+        if (info->isFromGroup && info->uniqueId.empty()) throw Exception("The child of a group has no unique id.");
         // Its object comes with that of the group, which may be its parent.
         if (info->isFromGroup && record->phase == EntityRecord::Phase::Arrived) Queue(record, true);
         if (!DelayInstantiationDependingOnParent(record, info->connectedEntity))
@@ -170,6 +171,9 @@ void EntitiesManager::ReleaseChildren(EntityRecord& parent) {
 
 void EntitiesManager::Update() {
     LoadTemplates(std::exchange(earlyChildren_, {}));
+    // Children that are gone must not use up a turn: a peer can make and destroy them faster than turns come.
+    std::erase_if(releasedChildren_,
+                  [](const auto& children) { return std::ranges::all_of(children, &Waiting::expired); });
     if (releasedChildren_.empty()) return;
     const std::vector<Waiting> children = std::move(releasedChildren_.back());
     releasedChildren_.pop_back();
@@ -215,7 +219,7 @@ EntitiesManager::Record EntitiesManager::FindWaitingEntity(const std::string& as
         if (meant && meant->phase == EntityRecord::Phase::Waiting && meant->assetId == assetId) return meant;
     }
     if (const auto byId = waitingByUniqueId_.find(uniqueId); byId != waitingByUniqueId_.end())
-        return byId->second.lock();
+        if (Record record = byId->second.lock(); record && record->assetId == assetId) return record;
     const auto queue = waitingByAssetId_.find(assetId);
     return queue == waitingByAssetId_.end() ? nullptr : FirstWaiting(queue->second);
 }

@@ -19,7 +19,6 @@ bool IsTeleport(const ValueBinding* binding, const T& from, const T& to) {
 
 }  // namespace
 
-// No object stands in a sync group yet.
 TessarySync::Self TessarySync::ConnectedEntity() const { return updater_->Parent().ConnectedEntity(); }
 
 bool TessarySync::HasParentWithTessarySync() const {
