@@ -2,7 +2,6 @@
 
 #include "engine/class_info.h"
 #include "game/creatures/grovlin_controller.h"
-#include "game/creatures/owner.h"
 #include "game/player/grovlin_item.h"
 #include "game/player/player_handler.h"
 #include "game/player/trainer.h"
@@ -23,7 +22,7 @@ void RegisterGameClasses() {
     RegisterWorldDialogClasses();
     RegisterScreenClasses();
     engine::RegisterClasses({&PlayerHandler::Class(), &MPlayerController::Class(), &GrovlinItem::Class()});
-    engine::RegisterClasses({&GrovlinController::Class(), &Owner::Class()});
+    RegisterCreatureClasses();
     engine::RegisterClasses({&Land::Class(), &InstancedIndirectGrassRenderer::Class(),
                              &Near_InstancedIndirectGrassRenderer::Class(), &InstancedIndirectGrassPosDefine::Class(),
                              &DrawGrass::Class()});

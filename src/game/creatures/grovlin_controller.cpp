@@ -1,9 +1,66 @@
 #include "game/creatures/grovlin_controller.h"
 
 #include "engine/describe.h"
+#include "engine_extras/looks/animator.h"
+#include "foundation/fixed_text.h"
+#include "game/creatures/ai_states.h"
+#include "game/creatures/effect_parts.h"
+#include "game/creatures/gvl_spawner.h"
+#include "game/creatures/move.h"
+#include "game/creatures/owner.h"
+#include "game/creatures/telling.h"
+#include "game/find.h"
 #include "game/level.h"
+#include "game/player/dialogue_sync.h"
+#include "game/player/trainer.h"
+#include "packages/animals/ai_control.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/animals/attack_trigger.h"
+#include "packages/animals/thrower.h"
 
 namespace tessary::game {
+
+using engine::Ref;
+using engine::Routine;
+
+namespace {
+
+constexpr float healthOfMeal = 100;
+constexpr std::string_view internalsOfCreature = "Internal Components";
+
+/// The creature that an object is a part or an effect of; otherwise the object itself.
+Ref<engine::SceneObject> WhoIsBehind(const Ref<engine::SceneObject>& object) {
+    if (const auto animal = FindAround<engine::AnimalController>(object)) return animal->GetObject();
+    const Ref<Owner> mark = FindAround<Owner>(object);
+    return mark ? mark->owner : object;
+}
+
+/// The base is what the value was at the first time.
+float Scaled(std::optional<float>& base, float value, float factor) {
+    if (!base) base = value;
+    return *base * factor;
+}
+
+std::string FactorText(std::string_view what, float factor) { return Format("{0} x{1}", what, ToFixed(factor, 2)); }
+
+}  // namespace
+
+void RegisterCreatureClasses() {
+    RegisterMoveClasses();
+    engine::RegisterClasses({&GrovlinController::Class(), &GvlSpawner::Class(), &SceneStart::Class()});
+    engine::RegisterClasses(
+        {&FightState::Class(), &MoveState::Class(), &EatState::Class(), &FollowState::Class(), &GoHomeState::Class()});
+    engine::RegisterClasses({&Owner::Class(), &GvlExtras::Class(), &GvlMultiObjectMake::Class(), &MoveToTarget::Class(),
+                             &DeleteComponents::Class(), &PhysicsApplier::Class()});
+}
+
+const engine::ClassInfo& RemoteEvent::Class() {
+    static const engine::ClassInfo info = engine::Describe<RemoteEvent>("RemoteEvent")
+                                              .Field<&RemoteEvent::modeId>("modeId")
+                                              .Field<&RemoteEvent::onEnter>("onEnter")
+                                              .Field<&RemoteEvent::onExit>("onExit");
+    return info;
+}
 
 const engine::ClassInfo& GrovlinController::Class() {
     using Self = GrovlinController;
@@ -15,27 +72,330 @@ const engine::ClassInfo& GrovlinController::Class() {
             .Field<&Self::maxHealth>("maxHealth")
             .Field<&Self::maxMana>("maxMana")
             .Field<&Self::currentTarget>("currentTarget")
+            .Field<&Self::grovlinName>("grovlinName")
+            .Field<&Self::team>("team")
+            .Field<&Self::safeDistance>("safeDistance")
+            .Field<&Self::safeZones>("safeZones")
+            .Field<&Self::Moves>("Moves")
+            .Field<&Self::moveConditions>("moveConditions")
+            .Field<&Self::DefaultState>("DefaultState")
+            .Field<&Self::items>("items")
+            .Field<&Self::remoteEvents>("remoteEvents")
+            .Field<&Self::onBattleStart>("onBattleStart")
+            .Field<&Self::onBattleWon>("onBattleWon")
+            .Field<&Self::player>("player")
+            .Field<&Self::spawner>("spawner")
             .Method<static_cast<void (Self::*)()>(&Self::AttackNow)>("AttackNow")
             .Method<static_cast<void (Self::*)(int32_t)>(&Self::AttackNow)>("AttackNow", "modeId")
+            .Method<static_cast<void (Self::*)(SceneRef)>(&Self::AttackNow)>("AttackNow", "obj")
             .Method<&Self::SetGrovlinTarget>("SetGrovlinTarget", "target")
+            .Method<&Self::SetPlayerTarget>("SetPlayerTarget")
             .Method<&Self::SetPlayerTargetAndFollow>("SetPlayerTargetAndFollow")
             .Method<&Self::DestroyGrovlin>("DestroyGrovlin", "time")
             .Method<&Self::AddExp>("AddExp", "newExp")
-            .Method<static_cast<void (Self::*)(engine::Ref<engine::SceneObject>)>(&Self::AttackNow)>("AttackNow", "obj")
-            .Method<&Self::SetPlayerTarget>("SetPlayerTarget");
+            .Method<&Self::DoneEating>("DoneEating")
+            .Method<&Self::RegenerateHealth>("RegenerateHealth", "amount")
+            .Method<&Self::GrovlinDefaultState>("GrovlinDefaultState")
+            .Method<&Self::ResetPatrolWayPoint>("ResetPatrolWayPoint")
+            .Method<&Self::Evolve>("Evolve")
+            .Method<&Self::ClearBattleUIAfterDelay>("ClearBattleUIAfterDelay")
+            .Method<&Self::LerpHealth>("LerpHealth", "value")
+            .Method<&Self::OnDie>("OnDie")
+            .Method<&Self::Respawn>("Respawn")
+            .Method<&Self::ActivateEffect>("ActivateEffect", "effect")
+            .Method<&Self::ActivateEffectOnTarget>("ActivateEffectOnTarget", "effect")
+            .Method<&Self::DestroyEffect>("DestroyEffect", "effect")
+            .Method<&Self::FireProjectile>("FireProjectile", "delay")
+            .Method<&Self::RotateToTarget>("RotateToTarget")
+            .Method<&Self::Transport>("Transport");
     return info;
 }
 
-void GrovlinController::SetExp(int32_t initExp) { exp = initExp, level = LevelOf(initExp); }
-void GrovlinController::StopMoving() {}
-void GrovlinController::EatFood() {}
-void GrovlinController::AttackNow() {}
-void GrovlinController::AttackNow(int32_t) {}
-void GrovlinController::SetGrovlinTarget(engine::Ref<engine::SceneObject>) {}
-void GrovlinController::SetPlayerTargetAndFollow() {}
-void GrovlinController::DestroyGrovlin(float time) { engine::Destroy(GetObject(), time); }
-void GrovlinController::AddExp(int32_t newExp) { SetExp(newExp); }
-void GrovlinController::AttackNow(engine::Ref<engine::SceneObject>) {}
-void GrovlinController::SetPlayerTarget() {}
+// Trainer, spawner and experience come after the wake: nothing here may depend on them.
+void GrovlinController::OnWake() {
+    if (grovlinName.empty()) grovlinName = getGrovlinName();
+    knowsNeighbours_ = false;
+    FindNeighbours();
+    ListenToNeighbours();
+    StartRoutine(UpdateEveryXSeconds(1));
+}
+
+void GrovlinController::ListenToNeighbours() {
+    if (const auto damageable = FindAround<engine::Damageable>(GetObject()))
+        Listen(damageable->onReceived, [this](float amount) {
+            if (Health() > 0) hasDied_ = false;  // it has been brought back to life
+            SendDamageEvent(amount);
+        });
+    if (const auto thrower = FindAround<engine::Thrower>(GetObject()))
+        Listen(thrower->onThrown, [this](const SceneRef& shot) { PrepareShot(*shot); });
+    if (!Animal) return;
+    for (engine::AnimalMode& mode : Animal->modes) {
+        if (mode.id == mode.Attack || mode.id == mode.SecondAttack)
+            Listen(mode.onEntered, [this] { CastAttackEvent(); });
+        if (mode.id == mode.Hurt) Listen(mode.onEntered, [this] { AddHealthStat(GetObject()); });
+    }
+}
+
+std::string GrovlinController::getGrovlinName() const {
+    constexpr std::string_view prefix = "[Network] ";
+    std::string name = Name();
+    for (size_t at; (at = name.find(prefix)) != std::string::npos;) name.erase(at, prefix.size());
+    return name.substr(0, name.find(' '));
+}
+
+// What copies do.
+
+void GrovlinController::OnUpdate() {
+    if (HasAuthority()) {
+        const Ref<TessarySync> trainer = PartOf<TessarySync>(player);
+        if (!trainer || !trainer->HasStateAuthority()) return;
+    }
+    if (!animator) return;
+    if (level > lastLevel_) RunConditions();
+    ReplayTriggers();
+}
+
+void GrovlinController::RunConditions() {
+    Note("trying to execute conditions: {0} | {1}", level, lastLevel_);
+    lastLevel_ = level;
+    try {
+        FindOne<GvlDialogueSync>(GetEngine())->ExecuteConditions();
+    } catch (const std::exception& failure) {
+        EngineConsole::Error(Format("Error executing conditions: {0}", failure.what()));
+    }
+}
+
+void GrovlinController::ReplayTriggers() {
+    if (!state_) state_ = animator->Find<int32_t>(engine::HashName("State"));
+    if (!mode_) mode_ = animator->Find<int32_t>(engine::HashName("Mode"));
+    if (state_ && *state_ != lastState_) {
+        lastState_ = *state_;
+        animator->SetTrigger(engine::HashName("StateOn"));
+        if (lastState_ == engine::AnimalController::Death) PlaySound(GetObject(), "SFX/death");
+    }
+    if (mode_ && *mode_ != lastMode_) {
+        RaiseRemoteEvents(std::exchange(lastMode_, *mode_), &RemoteEvent::onExit);
+        if (animator) animator->SetTrigger(engine::HashName("ModeOn"));
+        RaiseRemoteEvents(lastMode_, &RemoteEvent::onEnter);
+    }
+}
+
+void GrovlinController::RaiseRemoteEvents(int32_t mode, engine::StoredEvent<> RemoteEvent::*event) {
+    for (RemoteEvent& remote : remoteEvents)
+        if (remote.modeId == mode) (remote.*event).Raise();
+}
+
+// Its neighbours.
+
+void GrovlinController::FindNeighbours() {
+    if (std::exchange(knowsNeighbours_, true)) return;
+    sync = GetObject().Get<TessarySync>();
+    animator = GetObject().Get<engine::Animator>();
+    stats_ = GetObject().Get<engine::Stats>();
+    Animal = FindAround<engine::AnimalController>(GetObject());
+    AIControl = FindAround<engine::AIControl>(GetObject());
+    AIBrain = FindAround<engine::AIBrain>(GetObject());
+}
+
+bool GrovlinController::HasAuthority() {
+    FindNeighbours();
+    return sync && sync->HasStateAuthority();
+}
+
+bool GrovlinController::IsCopy() { return !HasAuthority() && sync; }
+
+bool GrovlinController::IsDead() {
+    FindNeighbours();
+    return Animal && Animal->IsDead();
+}
+
+GrovlinController::SceneRef GrovlinController::Target() {
+    FindNeighbours();
+    return AIControl && AIControl->target ? &AIControl->target->GetObject() : nullptr;
+}
+
+engine::Stat* GrovlinController::FindStat(std::string_view name) {
+    FindNeighbours();
+    return stats_ ? stats_->Find(name) : nullptr;
+}
+
+float GrovlinController::ValueOf(std::string_view stat) {
+    const engine::Stat* const found = FindStat(stat);
+    return found ? found->value : 0;
+}
+
+void GrovlinController::AddTo(std::string_view stat, float amount) {
+    if (engine::Stat* const found = FindStat(stat)) found->Change(engine::StatChange::Add, amount);
+}
+
+void GrovlinController::Play(const Ref<engine::AIState>& state) {
+    if (!IsDead() && AIBrain && state) AIBrain->Play(state);
+}
+
+void GrovlinController::Play(std::string_view statePath) { Play(GetEngine().assets.Load<engine::AIState>(statePath)); }
+
+// Orders.
+
+void GrovlinController::StopMoving() { Play(states::stop); }
+void GrovlinController::EatFood() { Play(states::eat); }
+
+void GrovlinController::DoneEating() {
+    if (IsDead()) return;
+    const bool isEating = AIBrain && dynamic_cast<EatState*>(AIBrain->Playing().OrNull());
+    if (isEating && AIBrain->target && AIBrain->target->GetObject().tag == foodTag) {
+        engine::SceneObject& food = AIBrain->target->GetObject();
+        food.tag.clear();  // it lies there until the frame ends, and must not feed a second one
+        engine::Destroy(food);
+        AddTo("Health", healthOfMeal);
+        DespiteFailure("Error in done eating: {0}", [&] { AddHealthStat(GetObject()); });
+    } else {
+        Note("Error in done eating: {0} has no food", Name());
+    }
+    Play(DefaultState);
+    Note("Done eating");
+}
+
+void GrovlinController::SetGrovlinTarget(SceneRef target) {
+    if (!target || IsDead()) return;
+    lastDamage = engine::UtcFileTime();
+    target = WhoIsBehind(target);
+    if (!target || !AIControl || target == Target() || target == SceneRef(GetObject())) return;
+    const Ref<GrovlinController> creature = target->Get<GrovlinController>();
+    if (creature && !team.empty() && creature->team == team) return;
+    AIControl->SetTarget(target->GetTransform(), false);
+    if (creature) Play(states::fight);
+}
+
+void GrovlinController::SetPlayerTarget() { SetGrovlinTarget(player); }
+
+void GrovlinController::SetPlayerTargetAndFollow() {
+    if (!HasAuthority() || IsDead()) return;
+    Note("Player calling");
+    if (AIControl) AIControl->SetTarget(player ? &player->GetTransform() : nullptr, false);
+    Play(states::follow);
+}
+
+void GrovlinController::DestroyGrovlin(float time) {
+    Note("trying estroying grovlin in {0} seconds", time);
+    if (!HasAuthority()) return;
+    Note("destroying grovlin in {0} seconds", time);
+    engine::Destroy(GetObject(), time);
+}
+
+void GrovlinController::RegenerateHealth(float amount) {
+    if (IsCopy() || IsDead()) return;
+    NoteDetail(*this, "[gvl] regenerating health: {0} | {1}", amount, Health());
+    AddTo("Health", amount);
+    AddHealthStat(GetObject());
+}
+
+void GrovlinController::GrovlinDefaultState() {
+    Play(DefaultState);
+    BattleState.reset();
+}
+
+void GrovlinController::ResetPatrolWayPoint() {
+    if (IsDead() || !spawner || !AIControl) return;
+    AIControl->SetTarget(spawner->wayPoint1 ? &spawner->wayPoint1->GetTransform() : nullptr, true);
+}
+
+Routine GrovlinController::SetActiveAfter(SceneRef obj, bool active, float seconds) {
+    co_await engine::Seconds(seconds);
+    Show(obj, active);
+}
+
+void GrovlinController::SetTimeMultiplier(float multiplier, float revertTime) {
+    revert_.Stop();
+    SetPace(multiplier);
+    if (revertTime > 0) revert_ = StartRoutine(RevertTimeMultiplier(revertTime));
+}
+
+void GrovlinController::SetPace(float multiplier) {
+    FindNeighbours();
+    if (Animal && Animal->IsEnabled()) {
+        Animal->timeMultiplier = multiplier;
+    } else if (animator) {
+        animator->speed = multiplier;
+    }
+}
+
+Routine GrovlinController::RevertTimeMultiplier(float seconds) {
+    co_await engine::Seconds(seconds);
+    SetPace(1);
+    Note("[gvl][timemult] Reverting time multiplier: {0}", Name());
+}
+
+void GrovlinController::Evolve() { Note("Evolving..."); }
+
+// Experience and level.
+
+void GrovlinController::AddExp(int32_t newExp) {
+    if (!HasAuthority() || !player || IsDead()) return;
+    Note("[gvl] adding exp: {0}", newExp);
+    exp = newExp;
+    const bool hasRisen = LevelOf(exp) > level;
+    if (hasRisen) {
+        level = LevelOf(exp);
+        Note("[gvl] level up: {0}", level);
+        UpdateLevelText();
+    }
+    if (!player->Get<TessarySync>()) return;
+    Note("[gvl] sending updateCompanionExp: {0}", Name());
+    Tell<&MPlayerController::UpdateCompanionExp>(player->Get<MPlayerController>(), exp, hasRisen);
+}
+
+void GrovlinController::SetExp(int32_t initExp) {
+    exp = initExp;
+    level = LevelOf(exp);
+    UpdateLevelText();
+    std::vector<std::string> changes;
+    ScaleStats(changes);
+    ScaleWeapons(changes);
+    Note("[{0}] Level {1} | Modified: {2}", Name(), level, Join(changes, ", "));
+    if (PartOf<TessarySync>(player))
+        Tell<&MPlayerController::UpdateCompanionExp>(player->Get<MPlayerController>(), exp, false);
+}
+
+void GrovlinController::UpdateLevelText() {
+    SetText(ChildAt(ChildAt(GetObject(), internalsOfCreature), "Name/lvl"), Format("lvl. {0}", level));
+}
+
+void GrovlinController::ScaleStats(std::vector<std::string>& changes) {
+    const auto scale = [&](std::string_view name, std::optional<float>& base, float& synced) {
+        engine::Stat* const stat = FindStat(name);
+        if (!stat) return;
+        synced = stat->maximum = Scaled(base, stat->maximum, StrengthAt(level));
+        stat->Change(engine::StatChange::Set, stat->value);  // the maximum may have fallen below it
+        changes.push_back(FactorText(name, StrengthAt(level)));
+    };
+    scale("Health", baseHealth_, maxHealth);
+    scale("Mana", baseMana_, maxMana);
+    if (const auto damageable = FindAround<engine::Damageable>(GetObject())) {
+        damageable->multiplier = Scaled(baseDamageMultiplier_, damageable->multiplier, VulnerabilityAt(level));
+        changes.push_back(FactorText("Damage Received", VulnerabilityAt(level)));
+    }
+}
+
+void GrovlinController::ScaleWeapons(std::vector<std::string>& changes) {
+    const SceneRef internals = ChildAt(GetObject(), internalsOfCreature);
+    if (!internals) return;
+    const float strength = StrengthAt(level);
+
+    const auto throwers = internals->GetAll<engine::Thrower>(engine::Where::Children, engine::Inactive::Include);
+    for (const auto& thrower : throwers) {
+        const float base = baseDamageMultipliers_.try_emplace(thrower, thrower->damageMultiplier).first->second;
+        thrower->damageMultiplier = base * strength;
+    }
+    if (!throwers.empty()) changes.push_back(FactorText("Projectile Damage", strength));
+
+    const auto triggers = internals->GetAll<engine::AttackTrigger>(engine::Where::Children, engine::Inactive::Include);
+    for (const auto& trigger : triggers) {
+        engine::StatModifier& blow = trigger->damage.modifier;
+        std::tie(blow.minimum, blow.maximum) =
+            baseDamages_.try_emplace(trigger, blow.minimum, blow.maximum).first->second;
+        blow.Scale(strength);
+    }
+    if (!triggers.empty()) changes.push_back(FactorText("Melee Damage", strength));
+}
 
 }  // namespace tessary::game

@@ -1,13 +1,57 @@
 #pragma once
 
-#include "engine/scene_object.h"
+#include <optional>
+#include <unordered_map>
+
+#include "engine/stored_event.h"
+#include "engine_extras/looks/particle_system.h"
+#include "game/creatures/rules.h"
+#include "game/player/grovlin_item.h"
+
+namespace tessary::engine {
+class AIBrain;
+class AIControl;
+struct AIState;
+class AnimalController;
+class Animator;
+class AttackTrigger;
+struct Stat;
+struct Stats;
+class Thrower;
+}  // namespace tessary::engine
 
 namespace tessary::game {
 
-/// The brain of a creature, wild or a companion. The game server holds all creatures; copies show what arrives.
-class GrovlinController : public engine::Component {
-public:
+struct Move;
+class MPlayerController;
+
+/// Who takes part in one fight. All of them share the record.
+struct BattleState : std::enable_shared_from_this<BattleState> {
+    void AddCompanion(const engine::Ref<engine::SceneObject>& object);
+    void AddEnemy(const engine::Ref<engine::SceneObject>& object);
+    std::string ToString() const;
+
+    std::vector<engine::Ref<engine::SceneObject>> Companions, Enemies;
+};
+
+/// What copies do when a mode of the creature begins and ends.
+struct RemoteEvent {
     static const engine::ClassInfo& Class();
+
+    int32_t modeId = 0;
+    engine::StoredEvent<> onEnter, onExit;
+};
+
+/// The brain of a creature, wild or a companion. The game server holds all creatures; copies show what arrives. What
+/// it does from moment to moment is a state of its AI brain (ai_states.h). The dead take no order, move or meal.
+class GrovlinController : public engine::Component, public engine::ParticleTarget {
+public:
+    using SceneRef = engine::Ref<engine::SceneObject>;
+
+    static const engine::ClassInfo& Class();
+    void OnWake() override;
+    void OnUpdate() override;
+    void OnParticleHit(engine::SceneObject& source) override;
 
     // Synced. Nothing runs when they are written: a new exp does not change the level.
 
@@ -15,29 +59,180 @@ public:
     int32_t level = 1;
     int32_t exp = 0;  ///< in total
     float maxHealth = 100, maxMana = 100;
-    engine::Ref<engine::Transform> currentTarget;
+    engine::Ref<engine::Transform> currentTarget;  ///< of its last move
+
+    // From the template.
+
+    std::string grovlinName;    ///< without one, the first word of the object's name
+    std::string team;           ///< creatures of one team never fight each other
+    int32_t safeDistance = 40;  ///< a wild one gives up a foe that is farther away
+    std::vector<SafeZone> safeZones{{330, 410, 473, 555}};
+    std::vector<engine::Ref<Move>> Moves;
+    std::vector<MoveCondition> moveConditions;
+    engine::Ref<engine::AIState> DefaultState;  ///< after a fight or a meal
+    std::vector<GvlItem> items;                 ///< its drop table
+    std::vector<RemoteEvent> remoteEvents;
+    engine::StoredEvent<> onBattleStart, onBattleWon;
 
     // Only where it has authority.
 
-    engine::Ref<engine::SceneObject> player;                          ///< its trainer; none for a wild one
-    std::shared_ptr<struct BattleState> BattleState;                  ///< the running fight
-    std::vector<engine::Ref<engine::SceneObject>> possibleAttackers;  ///< those that have chosen it as their target
+    SceneRef player;  ///< its trainer; none for a wild one
+    engine::Ref<GvlSpawner> spawner;
+    std::shared_ptr<game::BattleState> BattleState;  ///< the running fight
+    std::vector<SceneRef> possibleAttackers;         ///< those that have chosen it as their target
+    int32_t nextMove = MoveOption::NoOrder;          ///< the id that its trainer has ordered
+    engine::Ref<Move> currentMove;
+    SceneRef currentEffect;
+    std::unordered_map<engine::Ref<engine::AIState>, double> moveCooldowns;  ///< until when
+    double nextRoundAt = 0;  ///< so that a new order, which begins the fight state anew, brings no faster blows
+    int64_t lastDamage = 0;  ///< the file time at which it was last given a target
 
-    /// For a creature that was just made. The level follows, and with it the maxima of Health and Mana.
-    void SetExp(int32_t initExp);
-    void StopMoving();
-    void EatFood();
+    // Its neighbours. They are looked up at their first use, for commands may come before the wake.
+
+    engine::Ref<TessarySync> sync;
+    engine::Ref<engine::Animator> animator;
+    engine::Ref<engine::AnimalController> Animal;
+    engine::Ref<engine::AIControl> AIControl;
+    engine::Ref<engine::AIBrain> AIBrain;
 
     // Commands; not every template has all. Any object may arrive as none.
 
     virtual void AttackNow();
     virtual void AttackNow(int32_t modeId);
-    virtual void SetGrovlinTarget(engine::Ref<engine::SceneObject> target);
+    virtual void AttackNow(SceneRef obj);
+    /// Turns on that object, or on the creature that it is a part or an effect of.
+    virtual void SetGrovlinTarget(SceneRef target);
+    virtual void SetPlayerTarget();
     virtual void SetPlayerTargetAndFollow();
     virtual void DestroyGrovlin(float time);
+    /// The new total. The level may rise; what follows from it comes with the next spawn.
     virtual void AddExp(int32_t newExp);
-    virtual void AttackNow(engine::Ref<engine::SceneObject> obj);
-    virtual void SetPlayerTarget();
+
+    // Orders and level: grovlin_controller.cpp
+
+    std::string getGrovlinName() const;
+    bool IsDead();
+    /// 0 for a stat that it lacks.
+    float Health() { return ValueOf("Health"); }
+    float Mana() { return ValueOf("Mana"); }
+    /// For a creature that was just made. The level follows, and with it the maxima of Health and Mana, and damage.
+    void SetExp(int32_t initExp);
+    void UpdateLevelText();
+    void StopMoving();
+    void EatFood();
+    void DoneEating();
+    void RegenerateHealth(float amount);
+    void GrovlinDefaultState();
+    void ResetPatrolWayPoint();
+    engine::Routine SetActiveAfter(SceneRef obj, bool active, float seconds);
+    void SetTimeMultiplier(float multiplier, float revertTime);
+    void Evolve();
+
+    // Fights: battle.cpp
+
+    /// Living creatures with one of the tags of those paths, save for its own team.
+    std::vector<SceneRef> listObjectsWithTag(std::span<const std::string_view> tags, const SceneRef& avoid);
+    bool IsInsideSafeZone(const Vector3& position) const { return IsInside(safeZones, position); }
+    /// One round, which ends the fight or begins a move. The fight state runs it.
+    engine::Routine BattleMakeDecision();
+    void CastAttackEvent();
+
+    // Reports to the trainer whose companion is involved: reports.cpp
+
+    /// The companion that this creature is, fights or is attacked by.
+    static engine::Ref<GrovlinController> getRelatedPlayer(const SceneRef& grovlin);
+    void ChangeHealthStat(const SceneRef& grovlin, std::string_view type, const std::string& stat,
+                          const SceneRef& externalObj);
+    void AddHealthStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "add", "Health", nullptr); }
+    void AddMPStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "add", "Mana", nullptr); }
+    void RemoveHealthStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "remove", "Health", nullptr); }
+    /// Comes before Health changes.
+    void SendDamageEvent(float dmg);
+    void SetBattleUI();
+    void ClearBattleUI();
+    void ClearBattleUIAfterDelay();
+    void SendMoveNotification();
+    void SendNotifToPlayer(const std::string& text);
+    /// Despite its name it adds to Mana, within a second.
+    void LerpHealth(float value);
+
+    // Death: death.cpp
+
+    /// Counts once for each life, and not on copies.
+    void OnDie();
+    void Respawn();
+    void DropItems();
+
+    // What the states of moves call: effects.cpp
+
+    virtual void ActivateEffect(SceneRef effect);
+    virtual void ActivateEffectOnTarget(SceneRef effect);
+    virtual void DestroyEffect(SceneRef effect);
+    virtual void FireProjectile(float delay);
+    void RotateToTarget();
+    void Transport();
+
+private:
+    void FindNeighbours();
+    bool HasAuthority();
+    bool IsCopy();
+    SceneRef Target();
+    engine::Stat* FindStat(std::string_view name);
+    float ValueOf(std::string_view stat);
+    void AddTo(std::string_view stat, float amount);
+    void Play(const engine::Ref<engine::AIState>& state);
+    void Play(std::string_view statePath);
+
+    void ListenToNeighbours();
+    void RunConditions();
+    void ReplayTriggers();
+    void RaiseRemoteEvents(int32_t mode, engine::StoredEvent<> RemoteEvent::*event);
+    void ScaleStats(std::vector<std::string>& changes);
+    void ScaleWeapons(std::vector<std::string>& changes);
+    void SetPace(float multiplier);
+    engine::Routine RevertTimeMultiplier(float seconds);
+
+    Fighter AsFighter();
+    bool FindFoe();
+    bool HasLivingTarget();
+    bool EndsFight();
+    bool BeginsFight();
+    void EndFight();
+    void LeaveFight();
+    std::vector<MoveOption> OptionsOf(std::span<const engine::Ref<Move>> moves);
+    void Perform(Move& move);
+
+    engine::Routine UpdateEveryXSeconds(float seconds);
+    engine::Ref<MPlayerController> RelatedTrainer(const SceneRef& grovlin);
+    void _SendDamageEvent(const SceneRef& grovlin, float damage, bool isCritical, const SceneRef& externalObj);
+    engine::Routine RefillMana(float amount);
+
+    void PayKiller();
+    engine::Routine ReportDeath();
+    engine::Routine MakeRoom();
+
+    engine::Routine MakeEffect(SceneRef effect, SceneRef anchor);
+    void TakeOwnership(engine::SceneObject& made);
+    void Affect(const SceneRef& target);
+    engine::Routine FireAfter(float delay);
+    void PrepareShot(engine::SceneObject& shot);
+    engine::Routine MoveBy(Vector3 offset);
+
+    engine::Ref<engine::Stats> stats_;
+    bool knowsNeighbours_ = false;
+    const int32_t *state_ = nullptr, *mode_ = nullptr;  ///< in the animator
+    int32_t lastState_ = 0, lastMode_ = 0, lastLevel_ = 1;
+    float lastHP_ = -1, lastMP_ = -1;  ///< as the trainer knows them
+    bool hasDied_ = false;
+    engine::RoutineHandle revert_;
+
+    // As they were before the level first scaled them.
+    std::optional<float> baseHealth_, baseMana_, baseDamageMultiplier_;
+    std::unordered_map<engine::Ref<engine::Thrower>, float> baseDamageMultipliers_;
+    std::unordered_map<engine::Ref<engine::AttackTrigger>, std::pair<float, float>> baseDamages_;
 };
+
+/// All classes of this folder.
+void RegisterCreatureClasses();
 
 }  // namespace tessary::game

@@ -25,6 +25,8 @@ public:
     void GoTo(const Vector3& position);
     void Stop();
 
+    /// It walks to its target, or stays with it.
+    bool IsFollowing() const { return isFollowing_; }
     /// It is where it was last sent.
     bool HasArrived() const { return hasArrived_; }
     /// Over the ground; infinite without a target.

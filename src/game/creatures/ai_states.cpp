@@ -1,0 +1,199 @@
+#include "game/creatures/ai_states.h"
+
+#include "engine/describe.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/find.h"
+#include "packages/animals/ai_control.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/animals/stats.h"
+
+namespace tessary::game {
+
+using engine::AIBrain;
+using engine::Ref;
+using engine::Routine;
+
+namespace {
+
+constexpr double secondsToReachFoe = 1, secondsToReachFood = 15;
+constexpr double secondsToCatchBreath = 0.6;  ///< of a wild one that has missed its foe, which can so get away
+constexpr double secondsBetweenLooks = 0.5;
+constexpr float distanceToFood = 0.7f;
+
+/// A routine that ends with the state that has started it.
+class Errand {
+public:
+    Errand(engine::Component& owner, Routine routine) : handle(owner.StartRoutine(std::move(routine))) {}
+    Errand(const Errand&) = delete;
+    ~Errand() { handle.Stop(); }
+
+    engine::RoutineHandle handle;
+};
+
+/// What a state works with. Any of it may be gone after a wait.
+struct Actor {
+    explicit Actor(AIBrain& brain)
+        : creature(FindAround<GrovlinController>(brain.GetObject())),
+          control(brain.Control()),
+          animal(brain.Animal()),
+          clock(brain.GetEngine().clock) {}
+    explicit operator bool() const { return creature && control && animal; }
+
+    /// Also over when the time is up, or the actor gone.
+    template <class Condition>
+    auto Until(Condition condition, double seconds) const {
+        return engine::Until(
+            [=, this, end = clock.Time() + seconds] { return !*this || condition() || clock.Time() >= end; });
+    }
+
+    const Ref<GrovlinController> creature;
+    const Ref<engine::AIControl> control;
+    const Ref<engine::AnimalController> animal;
+    const engine::Clock& clock;
+};
+
+Ref<engine::AIState> StateAt(const AIBrain& brain, std::string_view path) {
+    return brain.GetEngine().assets.Load<engine::AIState>(path);
+}
+
+Ref<engine::Transform> NearestFood(const engine::Transform& eater) {
+    const auto all = eater.GetEngine().scenes.FindByTag(foodTag);
+    const auto nearest = std::ranges::min_element(
+        all, {}, [&](const auto& food) { return glm::distance(food->GetTransform().Position(), eater.Position()); });
+    return nearest == all.end() ? nullptr : &(*nearest)->GetTransform();
+}
+
+}  // namespace
+
+const engine::ClassInfo& FightState::Class() {
+    static const engine::ClassInfo info = engine::Describe<FightState, AIState>("FightState");
+    return info;
+}
+
+Routine FightState::Run(Ref<AIBrain> brain) {
+    const Actor actor(*brain);
+    for (;;) {
+        // At least a frame: a hit that begins this state may be about to kill, and the target must stay the killer.
+        co_await engine::Until([&] { return !actor || actor.clock.Time() >= actor.creature->nextRoundAt; });
+        if (!actor) co_return;
+        brain->target = actor.control->target;
+        const Errand round(*actor.creature, actor.creature->BattleMakeDecision());
+        co_await round.handle;
+    }
+}
+
+const engine::ClassInfo& MoveState::Class() {
+    static const engine::ClassInfo info = engine::Describe<MoveState, AIState>("MoveState")
+                                              .Field<&MoveState::mode>("mode")
+                                              .Field<&MoveState::seconds>("seconds")
+                                              .Field<&MoveState::reach>("reach")
+                                              .Field<&MoveState::effectOnTarget>("effectOnTarget")
+                                              .Field<&MoveState::projectileDelay>("projectileDelay");
+    return info;
+}
+
+Routine MoveState::Run(Ref<AIBrain> brain) {
+    const Actor actor(*brain);
+    const auto isInReach = [&] { return reach <= 0 || actor.control->DistanceToTarget() <= reach; };
+    if (actor && !isInReach()) {
+        actor.control->SetTarget(actor.control->target, true);
+        co_await actor.Until(isInReach, secondsToReachFoe);
+    }
+    if (!actor) co_return;
+    if (isInReach()) {
+        Strike(*actor.creature);
+        co_await engine::Seconds(seconds);
+    } else if (!actor.creature->player) {
+        actor.control->Stop();
+        co_await engine::Seconds(secondsToCatchBreath);
+    }
+    brain->Play(StateAt(*brain, states::fight));
+}
+
+void MoveState::Strike(GrovlinController& creature) const {
+    creature.nextRoundAt = GetEngine().clock.Time() + seconds;
+    creature.RotateToTarget();
+    creature.AIControl->Stop();
+    creature.Animal->ActivateMode(mode);
+    if (effectOnTarget) creature.ActivateEffectOnTarget(effectOnTarget);
+    if (projectileDelay) creature.FireProjectile(*projectileDelay);
+}
+
+const engine::ClassInfo& EatState::Class() {
+    static const engine::ClassInfo info =
+        engine::Describe<EatState, AIState>("EatState").Field<&EatState::seconds>("seconds");
+    return info;
+}
+
+Routine EatState::Run(Ref<AIBrain> brain) {
+    const Actor actor(*brain);
+    const Ref<engine::Transform> food = brain->target = NearestFood(brain->GetTransform());
+    if (actor && food) {
+        const Vector3 way = food->Position() - brain->GetTransform().Position();
+        actor.control->GoTo(food->Position() - engine::Normalized(Vector3(way.x, 0, way.z)) * distanceToFood);
+        co_await actor.Until([&] { return !food || actor.control->HasArrived(); }, secondsToReachFood);
+    }
+    if (actor && food && actor.control->HasArrived()) {
+        actor.animal->TurnToward(food->Position() - brain->GetTransform().Position());
+        actor.animal->ActivateMode(engine::AnimalMode::Action);
+        co_await engine::Seconds(seconds);
+    } else {
+        brain->target = nullptr;
+    }
+    if (actor) actor.creature->DoneEating();
+}
+
+const engine::ClassInfo& FollowState::Class() {
+    static const engine::ClassInfo info = engine::Describe<FollowState, AIState>("FollowState")
+                                              .Field<&FollowState::restSeconds>("restSeconds")
+                                              .Field<&FollowState::health>("health")
+                                              .Field<&FollowState::mostHealth>("mostHealth")
+                                              .Field<&FollowState::mana>("mana");
+    return info;
+}
+
+Routine FollowState::Run(Ref<AIBrain> brain) {
+    const Actor actor(*brain);
+    for (double restedAt = actor.clock.Time() + restSeconds; actor; co_await engine::Seconds(secondsBetweenLooks)) {
+        GrovlinController& creature = *actor.creature;
+        if (!creature.player && creature.DefaultState && creature.DefaultState.OrNull() != this) {
+            brain->Play(creature.DefaultState);  // anybody can call a wild one
+            co_return;
+        }
+        brain->target = creature.player ? &creature.player->GetTransform() : nullptr;
+        if (actor.control->target != brain->target || !actor.control->IsFollowing())
+            actor.control->SetTarget(brain->target, true);
+        if (actor.clock.Time() < restedAt) continue;
+        restedAt += restSeconds;
+        Recover(creature);
+    }
+}
+
+void FollowState::Recover(GrovlinController& creature) const {
+    if (const auto stats = creature.GetObject().Get<engine::Stats>())
+        stats->Apply({engine::Stat::Mana, engine::StatChange::Add, mana});
+    if (creature.Health() < mostHealth) creature.RegenerateHealth(std::min(health, mostHealth - creature.Health()));
+}
+
+const engine::ClassInfo& GoHomeState::Class() {
+    static const engine::ClassInfo info = engine::Describe<GoHomeState, AIState>("GoHomeState");
+    return info;
+}
+
+Routine GoHomeState::Run(Ref<AIBrain> brain) {
+    const Actor actor(*brain);
+    const Ref<engine::AIState> patrol = StateAt(*brain, states::patrol);
+    // Again and again, for anybody can give it a target that is no foe, which stops it.
+    while (actor) {
+        actor.control->SetTarget(nullptr, false);
+        actor.creature->ResetPatrolWayPoint();
+        brain->target = actor.control->target;
+        std::optional<Errand> walk;
+        if (patrol && brain->target) walk.emplace(*brain, patrol->Run(brain));
+        do {
+            co_await engine::Seconds(secondsBetweenLooks);
+        } while (actor && actor.control->IsFollowing());
+    }
+}
+
+}  // namespace tessary::game

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <string_view>
+
+#include "engine/scene_object.h"
+#include "packages/animals/ai_brain.h"
+
+/// What a creature does from moment to moment. Each state is an asset that all creatures share, and each leads on to
+/// another one or goes on for ever: nothing that a peer orders may leave a creature standing.
+namespace tessary::game {
+
+class GrovlinController;
+
+namespace states {
+inline constexpr std::string_view fight = "Moves/State - In Fight", stop = "Moves/State - Stop",
+                                  eat = "Moves/State - Eat Food", follow = "Moves/State - Follow Custom Player",
+                                  patrol = "Moves/State - Patrol";
+}
+inline constexpr std::string_view foodTag = "Food";
+
+/// Runs one round after the other, until a round plays a move or ends the fight.
+struct FightState : engine::AIState {
+    static const engine::ClassInfo& Class();
+    engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;
+};
+
+/// Performs a move, and returns to the fight.
+struct MoveState : engine::AIState {
+    static const engine::ClassInfo& Class();
+    engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;
+
+    int32_t mode = 1;      ///< of the animal controller; its attack triggers strike with it
+    float seconds = 1.2f;  ///< from then until the next round
+    float reach = 0;       ///< it first walks so near, and gives up after a second; 0 for a move from afar
+    engine::Ref<engine::SceneObject> effectOnTarget;
+    std::optional<float> projectileDelay;  ///< none for a move that does not shoot
+
+private:
+    void Strike(GrovlinController& creature) const;
+};
+
+/// Walks to the nearest object with the tag of food, and eats it.
+struct EatState : engine::AIState {
+    static const engine::ClassInfo& Class();
+    engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;
+
+    float seconds = 1.5f;
+};
+
+/// Stays with the trainer, and recovers a little: enough to fight again after a death.
+struct FollowState : engine::AIState {
+    static const engine::ClassInfo& Class();
+    engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;
+
+    float restSeconds = 5;  ///< for each of these gains
+    float health = 2, mostHealth = 20, mana = 5;
+
+private:
+    void Recover(GrovlinController& creature) const;
+};
+
+/// Forgets the foe, and patrols from the first way point of its spawner.
+struct GoHomeState : engine::AIState {
+    static const engine::ClassInfo& Class();
+    engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;
+};
+
+}  // namespace tessary::game

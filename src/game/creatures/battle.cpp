@@ -1,0 +1,232 @@
+#include "game/creatures/ai_states.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/creatures/move.h"
+#include "game/creatures/telling.h"
+#include "game/find.h"
+#include "packages/animals/ai_control.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/animals/tags.h"
+#include "packages/animals/thrower.h"
+#include "packages/dice.h"
+
+namespace tessary::game {
+
+using engine::Ref;
+using engine::SceneObject;
+
+namespace {
+
+constexpr std::string_view tagsOfFoes[] = {"Tags/Enemy", "Tags/Companion"};
+constexpr float leastHealthToFight = 10;
+constexpr double secondsBetweenRounds = 0.3, secondsToWaitForMana = 0.5;
+
+bool LiesDead(const Ref<SceneObject>& object) {
+    const auto animal = FindAround<engine::AnimalController>(object);
+    return animal && animal->IsDead();
+}
+
+std::string NamesOf(const std::vector<Ref<SceneObject>>& objects) {
+    std::vector<std::string> names;
+    for (const Ref<SceneObject>& object : objects)
+        if (object) names.push_back(object->Name());
+    return Join(names, ", ");
+}
+
+void Enlist(BattleState& battle, std::vector<Ref<SceneObject>>& side, const Ref<SceneObject>& object) {
+    side.push_back(object);
+    if (const auto creature = FindAround<GrovlinController>(object)) creature->BattleState = battle.shared_from_this();
+}
+
+}  // namespace
+
+void BattleState::AddCompanion(const Ref<SceneObject>& object) { Enlist(*this, Companions, object); }
+void BattleState::AddEnemy(const Ref<SceneObject>& object) { Enlist(*this, Enemies, object); }
+
+std::string BattleState::ToString() const {
+    return Format("Companions: {0} | Enemies: {1}", NamesOf(Companions), NamesOf(Enemies));
+}
+
+// The order to attack.
+
+void GrovlinController::AttackNow() { AttackNow(MoveOption::NoOrder); }
+void GrovlinController::AttackNow(SceneRef) { AttackNow(); }
+
+void GrovlinController::AttackNow(int32_t modeId) {
+    if (!HasAuthority() || IsDead() || !AIControl) return;
+    if (!PartOf<GrovlinController>(Target()) && !FindFoe()) return;
+    if (modeId != MoveOption::NoOrder) nextMove = modeId;
+    Play(states::fight);
+}
+
+/// Makes the best one its target, or tells the trainer why there is none.
+bool GrovlinController::FindFoe() {
+    const std::vector<SceneRef> targets = listObjectsWithTag(tagsOfFoes, GetObject());
+    NoteDetail(*this, "targets: {0}", targets.size());
+    NoteDetail(*this, "{0}", NamesOf(targets));
+    if (targets.empty()) return false;
+    if (IsInsideSafeZone(GetTransform().Position())) {
+        SendNotifToPlayer("You can't attack now, you are in a Safe Zone...");
+        return false;
+    }
+
+    std::vector<Fighter> candidates;
+    for (const SceneRef& target : targets) {
+        const auto creature = target->Get<GrovlinController>();
+        candidates.push_back(creature ? creature->AsFighter() : Fighter{target->GetTransform().Position()});
+    }
+    const TargetChoice choice = ChooseTarget(GetTransform().Position(), candidates, safeZones);
+    if (!choice.index) {
+        SendNotifToPlayer(choice.hasRefusedCompanion ? "Low level trainer Grovlin... You can't attack"
+                                                     : "No Grovlin to attack nearby...");
+        return false;
+    }
+
+    const SceneRef foe = targets[*choice.index], self = GetObject();
+    AIControl->SetTarget(foe->GetTransform(), false);
+    if (const auto creature = foe->Get<GrovlinController>()) {
+        std::erase(creature->possibleAttackers, nullptr);
+        if (std::ranges::count(creature->possibleAttackers, self) == 0) creature->possibleAttackers.push_back(self);
+    }
+    ChangeHealthStat(self, "add", "Health", foe);
+    return true;
+}
+
+std::vector<Ref<SceneObject>> GrovlinController::listObjectsWithTag(std::span<const std::string_view> tags,
+                                                                    const SceneRef& avoid) {
+    std::vector<Ref<engine::Tag>> wanted;
+    for (const std::string_view path : tags) wanted.push_back(GetEngine().assets.Load<engine::Tag>(path));
+    std::vector<SceneRef> found;
+    for (const Ref<engine::Tags>& holder : GetEngine().scenes.FindAll<engine::Tags>()) {
+        const SceneRef object = holder->GetObject();
+        const auto creature = object->Get<GrovlinController>();
+        const bool isFriend = creature && !team.empty() && creature->team == team;
+        const bool isWanted = std::ranges::any_of(wanted, [&](const auto& tag) { return holder->Has(tag); });
+        if (isWanted && object != avoid && !isFriend && !LiesDead(object)) found.push_back(object);
+    }
+    return found;
+}
+
+Fighter GrovlinController::AsFighter() {
+    return {GetTransform().Position(), static_cast<bool>(player), level, Health(), Mana()};
+}
+
+// A round.
+
+engine::Routine GrovlinController::BattleMakeDecision() {
+    nextRoundAt = GetEngine().clock.Time() + secondsBetweenRounds;
+    if (EndsFight() || (!BattleState && !BeginsFight())) co_return;
+    if (player) SetBattleUI();
+
+    std::vector<Ref<Move>> moves = Moves;
+    std::erase_if(moves, [](const Ref<Move>& move) { return !move || !move->State; });
+    if (moves.empty()) {
+        EngineConsole::Warning(Format("{0} has no move to fight with.", Name()));
+        ClearBattleUI();
+        LeaveFight();
+        co_return;
+    }
+
+    IRandom& dice = GetEngine().Get<engine::Dice>();
+    const std::vector<MoveOption> options = OptionsOf(moves);
+    const MoveChoice choice =
+        ChooseMove(options, moveConditions, AsFighter(), nextMove, GetEngine().clock.Time(), dice);
+    if (choice.isFallback)
+        EngineConsole::Warning(
+            Format("No available moves meet conditions or aren't on cooldown for {0}. Using basic attack.", Name()));
+
+    std::optional<size_t> affordable;
+    while (!(affordable = ChooseAffordable(options, choice, Mana(), dice))) {
+        co_await engine::Seconds(secondsToWaitForMana);
+        if (IsDead() || !HasLivingTarget()) co_return;
+    }
+    co_await engine::NextFrame();
+    if (const Ref<Move> move = moves[*affordable]; move && !IsDead() && HasLivingTarget()) Perform(*move);
+}
+
+bool GrovlinController::HasLivingTarget() { return Target() && !LiesDead(Target()); }
+
+bool GrovlinController::EndsFight() {
+    if (IsDead()) {
+        ClearBattleUI();
+        Note("[infight] self is dead, ending battle decisions");
+        EndFight();
+        return true;
+    }
+    if (!HasLivingTarget()) {
+        ClearBattleUI();
+        Note("[infight] target is dead, calling default");
+        LeaveFight();
+        onBattleWon.Raise();
+        return true;
+    }
+    if (Target() == player) {  // whoever has made him its target, it does not fight its master
+        ClearBattleUI();
+        LeaveFight();
+        return true;
+    }
+    const float distance = glm::distance(GetTransform().Position(), Target()->GetTransform().Position());
+    if (player || distance <= static_cast<float>(safeDistance)) return false;
+    if (const auto foe = Target()->Get<GrovlinController>(); foe && foe->BattleState) ClearBattleUI();
+    Note("[infight] target is far, calling default -> {0}", distance);
+    LeaveFight();
+    return true;
+}
+
+bool GrovlinController::BeginsFight() {
+    if (player && Health() < leastHealthToFight) {
+        Note("Can't start a fight");
+        ClearBattleUI();
+        LeaveFight();
+        SendNotifToPlayer("Your Grovlin can't fight. It needs more rest...");
+        return false;
+    }
+    const auto battle = std::make_shared<game::BattleState>();
+    battle->AddCompanion(GetObject());
+    battle->AddEnemy(Target());
+    onBattleStart.Raise();
+    return true;
+}
+
+void GrovlinController::EndFight() {
+    possibleAttackers.clear();
+    BattleState.reset();
+}
+
+void GrovlinController::LeaveFight() {
+    EndFight();
+    // Also without a default state, or the fight state would go on to end this fight for ever.
+    if (!DefaultState && AIControl) AIControl->SetTarget(nullptr, false);
+    if (AIBrain) AIBrain->Play(DefaultState);
+}
+
+std::vector<MoveOption> GrovlinController::OptionsOf(std::span<const Ref<Move>> moves) {
+    std::erase_if(moveCooldowns, [&](const auto& entry) { return entry.second <= GetEngine().clock.Time(); });
+    std::vector<MoveOption> options;
+    for (const Ref<Move>& move : moves) {
+        const auto cooling = moveCooldowns.find(move->State);
+        options.push_back(
+            {move->Id, move->Energy, move->Cooldown, cooling == moveCooldowns.end() ? 0 : cooling->second});
+    }
+    return options;
+}
+
+void GrovlinController::Perform(Move& move) {
+    if (move.Cooldown > 0) moveCooldowns[move.State] = GetEngine().clock.Time() + move.Cooldown;
+    if (const auto thrower = move.Projectile ? FindAround<engine::Thrower>(GetObject()) : nullptr) {
+        thrower->power = move.ProjectilePower;
+        thrower->projectile = move.Projectile;
+    }
+    currentTarget = AIControl->target;
+    // Before the state plays, which may strike at once and then pays for the current move.
+    const Ref<Move> lastMove = std::exchange(currentMove, move);
+    if (currentMove != lastMove) SendMoveNotification();
+    Play(move.State);
+}
+
+void GrovlinController::CastAttackEvent() {
+    if (!HasAuthority() || !player || !currentMove || currentMove->Energy == 0) return;
+    AddTo("Mana", -static_cast<float>(currentMove->Energy));
+    AddMPStat(GetObject());
+}
+
+}  // namespace tessary::game

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "engine/scene_object.h"
+
+/// The small components that the effects of moves are put together from.
+namespace tessary::game {
+
+/// How a creature makes the effect on whose template this stands. Seconds.
+struct GvlExtras : engine::Component {
+    static const engine::ClassInfo& Class();
+
+    float delay = 0;   ///< until it appears
+    float delay2 = 0;  ///< until the leap of Transport
+    Vector3 addPosition{0, 0, 0};
+    float destroyAfter = 0;  ///< 0 means 7
+};
+
+/// Makes batches of objects as its children, each batch a little out of place.
+class GvlMultiObjectMake : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnStart() override;
+    void OnUpdate() override;
+
+    std::vector<engine::Ref<engine::SceneObject>> templates;  ///< one batch
+    engine::Ref<engine::Transform> moveTarget;                ///< for those with a MoveToTarget
+    engine::Ref<engine::SceneObject> owner;
+    float m_startDelay = 0;
+    int32_t m_makeCount = 0;
+    float m_makeDelay = 0;
+    Vector3 m_randomPos{0, 0, 0}, m_randomRot{0, 0, 0};  ///< to either side; metres and degrees
+
+private:
+    void MakeBatch();
+    Vector3 Jitter(const Vector3& range) const;
+
+    double startedAt_ = 0, lastBatchAt_ = 0;
+    int32_t batches_ = 0;
+};
+
+/// Flies straight at its target.
+struct MoveToTarget : engine::Component {
+    static const engine::ClassInfo& Class();
+    void OnUpdate() override;
+
+    engine::Ref<engine::Transform> target;
+    float speed = 10;
+};
+
+/// Takes the marks of an owner off a template, when it starts.
+struct DeleteComponents : engine::Component {
+    static const engine::ClassInfo& Class();
+    void OnStart() override;
+
+    engine::Ref<engine::SceneObject> cleanedTemplate;
+};
+
+/// Lets the events of a template push the rigid body of its object.
+class PhysicsApplier : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+
+    void ApplyForceX(int32_t amount) { Apply({amount, 0, 0}); }
+    void ApplyForceY(int32_t amount) { Apply({0, amount, 0}); }
+    void ApplyForceZ(int32_t amount) { Apply({0, 0, amount}); }
+
+private:
+    void Apply(const Vector3& force);
+};
+
+}  // namespace tessary::game

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "foundation/enums.h"
+#include "foundation/vectors.h"
+
+namespace tessary {
+class IRandom;
+namespace engine {
+struct ClassInfo;
+}
+}  // namespace tessary
+
+/// The rules of a fight, as functions over plain data. GrovlinController gathers the data and acts on the results.
+namespace tessary::game {
+
+/// Where no fight may start. Its bounds belong to it.
+struct SafeZone {
+    static const engine::ClassInfo& Class();
+
+    float minX = 0, minZ = 0, maxX = 0, maxZ = 0;
+};
+bool IsInside(std::span<const SafeZone> zones, const Vector3& position);
+
+/// What the rules know of a creature.
+struct Fighter {
+    Vector3 position{0, 0, 0};
+    bool isCompanion = false;
+    int32_t level = 1;
+    float health = 0, mana = 0;
+};
+
+struct TargetChoice {
+    std::optional<size_t> index;
+    bool hasRefusedCompanion = false;  ///< one was in reach, but is too young to be attacked
+};
+/// The nearest that is in reach of an order, outside the safe zones, and wild or above level 9.
+TargetChoice ChooseTarget(const Vector3& from, std::span<const Fighter> candidates, std::span<const SafeZone> zones);
+
+TESSARY_ENUM(ConditionType, int32_t, Level, Health, Mana)
+TESSARY_ENUM(Operator, int32_t, GreaterThan, LessThan, GreaterThanOrEqual, LessThanOrEqual, Equal)
+
+/// A move may be used while all conditions with its id hold.
+struct MoveCondition {
+    static const engine::ClassInfo& Class();
+
+    bool Evaluate(const Fighter& fighter) const;
+
+    int32_t moveId = 0;
+    ConditionType type = ConditionType::Level;
+    Operator op = Operator::GreaterThan;
+    float value = 0;
+};
+
+/// What the rules know of a move.
+struct MoveOption {
+    static constexpr int32_t NoOrder = -1;
+    static constexpr int32_t Basic = 9999;  ///< what a companion uses unless it is told otherwise
+
+    int32_t id = 0;
+    int32_t energy = 0;
+    float cooldown = 0;
+    double readyAt = 0;
+};
+
+/// Places in the list of moves.
+struct MoveChoice {
+    std::vector<size_t> available;
+    size_t chosen = 0;
+    bool isFallback = false;  ///< no move was available
+};
+/// There must be a move. The order is used up when its move is chosen.
+MoveChoice ChooseMove(std::span<const MoveOption> moves, std::span<const MoveCondition> conditions,
+                      const Fighter& fighter, int32_t& order, double now, IRandom& random);
+/// The chosen move, or, when the Mana does not pay for it, any available one that it pays for.
+std::optional<size_t> ChooseAffordable(std::span<const MoveOption> moves, const MoveChoice& choice, float mana,
+                                       IRandom& random);
+
+/// The factors of a level: of Health, Mana and the damage dealt, and of the damage received.
+float StrengthAt(int32_t level);
+float VulnerabilityAt(int32_t level);
+
+}  // namespace tessary::game

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "engine/engine.h"
+#include "game/player/deployment_settings.h"
+#include "game/player/service_commands.h"
+
+/// How a creature speaks: to the console, and to trainers and the player service.
+namespace tessary::game {
+
+template <class... Arguments>
+void Note(std::string_view pattern, const Arguments&... arguments) {
+    EngineConsole::Log(Format(pattern, arguments...));
+}
+
+/// For lines that come with every round, hit or second: they are not even built unless the process asks for them.
+template <class... Arguments>
+void NoteDetail(const engine::Object& speaker, std::string_view pattern, const Arguments&... arguments) {
+    const Deployment* const deployment = speaker.GetEngine().Find<Deployment>();
+    if (deployment && deployment->logsStats) Note(pattern, arguments...);
+}
+
+/// In order, or a SetBattleUI could arrive behind the ClearBattleUI that ends its fight. A receiver that is not
+/// networked is called; one that is gone hears nothing.
+template <auto command, class... Arguments>
+void Tell(const CommandSender::ReceiverOf<command>& receiver, const Arguments&... arguments) {
+    if (!receiver) return;
+    if (receiver->GetObject().template Get<TessarySync>()) {
+        TellHolder<command>(receiver, arguments...);
+    } else {
+        (*receiver.*command)(arguments...);
+    }
+}
+
+/// What a receiver on this peer throws must not end the creature's round.
+template <class Work>
+void DespiteFailure(std::string_view text, Work work) {
+    try {
+        work();
+    } catch (const std::exception& failure) {
+        Note(text, failure.what());
+    }
+}
+
+}  // namespace tessary::game
