@@ -4,6 +4,7 @@
 #include "engine_extras/looks/animator.h"
 #include "game/classes.h"
 #include "game/creatures/grovlin_controller.h"
+#include "game/player/dialogue_sync.h"
 #include "schema/registry.h"
 #include "tests/game/game_fixture.h"
 
@@ -121,6 +122,7 @@ protected:
         server = &AddGame();
         Connect(*server, ConnectionType::Simulator);
         client = &Join();
+        client->engine->Create("Dialogue").Add<GvlDialogueSync>();  // a creature whose level rises looks for it
         for (const BakedPlacement& row : TemplateRows().placements) objects.push_back(server->Spawn(row.templateId));
         Run();
     }
