@@ -1,0 +1,311 @@
+#include <set>
+
+#include "engine_extras/screen/elements.h"
+#include "engine_extras/screen/sprite.h"
+#include "engine_extras/sound/audio_clip.h"
+#include "engine_extras/sound/audio_source.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/player/dialogue_sync.h"
+#include "game/player/grovlin_item.h"
+#include "game/player/service_commands.h"
+#include "game/screen/chest_controller.h"
+#include "game/screen/effects.h"
+#include "game/screen/move_banners.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/camera_rig.h"
+#include "packages/dialogue/dialogue.h"
+#include "tests/game/trainer/play_fixture.h"
+
+namespace tessary::game {
+namespace {
+
+using engine::Ref;
+using engine::SceneObject;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+/// A player who is in, and a game server whose commands the test sends.
+class Playing : public PlayTest {
+protected:
+    Playing() { StartPlaying(); }
+
+    /// Returns when it has arrived.
+    template <auto command, class... Arguments>
+    void Command(Arguments... arguments) {
+        TellHolder<command>(TrainerAtServer(), arguments...);
+        player->Rest(0.25);
+    }
+    SceneObject& SpawnAtServer(std::string_view path, const Vector3& place) {
+        return Instantiate(gameServer->assets.Load<SceneObject>(path), {.position = place});
+    }
+    float Bar(std::string_view path) const { return player->At(path).Get<engine::Slider>()->Value(); }
+    std::string Picture(std::string_view path) const { return player->At(path).Get<engine::Image>()->sprite->Name(); }
+    /// The newest of the floating lines.
+    std::string Line() const {
+        const auto lines = player->At("Notifications").GetAll<engine::TextLabel>(engine::Where::Children);
+        return lines.empty() ? "" : lines.back()->text;
+    }
+    engine::Dialogue& Story() const { return game->Get<engine::Dialogue>(); }
+};
+
+TEST_F(Playing, ABattleShowsFoeHitsAndBannersUntilItIsCleared) {
+    const Ref<TessarySync> foe = SpawnAtServer("templates/Sprig", {424, 2, 467}).Get<TessarySync>();
+    const Ref<SceneObject> none;
+    const std::string banners = "BattleNotificationsManager/";
+    int ends = 0;
+    const Subscription listening = Trainer().OnBattleEnd.Subscribe([&] { ++ends; });
+    player->Rest(0.5);
+    Command<&MPlayerController::SendBattleMoveNotification>("Fire", "Sprig", "Spark");
+    EXPECT_FALSE(player->Sees(banners + "Notif")) << "only in a battle";
+
+    Command<&MPlayerController::SetBattleUI>();
+    EXPECT_TRUE(game->scenes.FindFirst<engine::CameraRig>()->isRecentring);
+    EXPECT_TRUE(ChildAt(Trainer().companion, "Internal Components/CM Target")->IsActive());
+    Command<&MPlayerController::AddStat>(foe, "Health", 42.0f, none);
+    EXPECT_EQ(player->Read("Foe/Level"), "lvl. 1");
+    Command<&MPlayerController::NewDamageEvent>(foe, 24.2f, true);
+    EXPECT_EQ(game->scenes.FindByName("Damage")->Get<engine::TextLabel>()->text, "24!");
+    EXPECT_FLOAT_EQ(Bar("Foe/Health"), 0.42f) << "a hit alone changes no Health";
+
+    Command<&MPlayerController::SendBattleMoveNotification>("FIRE", "sprig", "Spark");
+    Command<&MPlayerController::SendBattleMoveNotification>("Ice", "../Gvl/Sprig", "Tackle");
+    EXPECT_EQ(Picture(banners + "Notif/TypeIcon") + Picture(banners + "Notif/GrovlinIcon"), "FireSprig");
+    EXPECT_EQ(Picture(banners + "Notif2/TypeIcon") + Picture(banners + "Notif2/GrovlinIcon"), "Neutraldefault");
+    EXPECT_FLOAT_EQ(player->At(banners + "Notif/BackGlow").Get<engine::Image>()->color.r, 0xEC / 255.0f);
+    Command<&MPlayerController::SendBattleMoveNotification>("", "", "Seed Shot");
+    EXPECT_EQ(player->Read(banners + "Notif/Title") + player->Read(banners + "Notif2/Title"), "Seed ShotTackle");
+
+    Command<&MPlayerController::AddStat>(foe, "Health", 0.0f, none);
+    EXPECT_FALSE(player->Sees("Foe"));
+    Command<&MPlayerController::ClearBattleUI>(false);
+    Command<&MPlayerController::ClearBattleUI>(false);
+    Command<&MPlayerController::SetBattleUI>();
+    player->Rest(4.5);
+    EXPECT_FALSE(player->Sees(banners + "Notif"));
+    EXPECT_FALSE(Trainer().cmMainTarget->IsActive()) << "the end of the last battle leaves the next one its camera";
+    Command<&MPlayerController::ClearBattleUI>(true);
+    player->Rest(4);
+    EXPECT_TRUE(Trainer().cmMainTarget->IsActive());
+    EXPECT_EQ(ends, 1);
+
+    Trainer().AddStat(Trainer().companion->Get<TessarySync>(), "Mana", 25, none);
+    player->Rest(0.1);
+    EXPECT_THAT(Bar("Companion/Mana"), testing::AllOf(testing::Lt(1), testing::Gt(0.25f))) << "on its way";
+    Command<&MPlayerController::AddStat>(Ref<TessarySync>(), "Health", 5.0f, none);
+    EXPECT_THAT(TakeProblems(), ElementsAre("[AddStat] Failed to find gvl object"));
+}
+
+TEST_F(Playing, ExperienceFillsTheBarAndALevelShowsItsGains) {
+    for (const auto& [exp, level, share] :
+         {std::tuple(63, "3", 36 / 37.0f), {0, "1", 0}, {INT32_MIN, "1", 0}, {INT32_MAX, "1290", 1}}) {
+        Command<&MPlayerController::UpdateCompanionExp>(exp, false);
+        EXPECT_EQ(player->Read("Companion/companionLevelText"), level);
+        EXPECT_FLOAT_EQ(Bar("Companion/expSlider"), share);
+    }
+    const std::string gains = "levelUpPanel/RewardItem/";
+    Command<&MPlayerController::UpdateCompanionExp>(8, true);
+    player->WaitFor("the new move", [&] { return player->Sees(gains + "New Move"); });
+    Command<&MPlayerController::UpdateCompanionExp>(64, true);
+    player->Rest(1.5);
+    std::vector<std::string> texts;
+    for (const auto& label : player->At("levelUpPanel").GetAll<engine::TextLabel>(engine::Where::Children))
+        texts.push_back(label->text);
+    EXPECT_THAT(texts, ElementsAre("4", "Level up!", "+4.0 ATK", "+1.0 DEF", "+40.0 HP", "+40.0 MP"));
+    EXPECT_EQ(player->At("levelUpPanel").Get<engine::Rectangle>()->anchoredPosition.x, 148);
+
+    int arrived = 0;
+    const Subscription listening = Trainer().OnFloatingSpheresReceived.Subscribe([&] { ++arrived; });
+    Trainer().SendFloatingSpheresToCompanionExpUI(game->scenes.FindByName("Guide"));
+    player->Rest(1.5);
+    EXPECT_TRUE(player->Sees("Sphere"));
+    player->Rest(3);
+    EXPECT_EQ(arrived, 10);
+    EXPECT_EQ(ChildAt(Trainer().GetObject(), "SpherePool")->GetTransform().ChildCount(), 20u);
+    EXPECT_FALSE(player->Sees("levelUpPanel"));
+}
+
+TEST_F(Playing, AChestShowsTenOfItsItemsAndGivesAllAndTheBagTellsWhatEachIsGoodFor) {
+    ChestItems& chest = game->Create("Chest").Add<ChestItems>();
+    for (const char* id : {"apple1", "hpbooster", "brokenchestarmor", "riddle", "gem1"})
+        chest.items.push_back({.id = id, .name = id, .minAmount = 2, .maxAmount = 2});
+    chest.items.resize(12, {.id = "coin1", .name = "Coins", .minAmount = 200, .maxAmount = 200, .amount = 200});
+    FindOne<ChestController>(*game)->OpenChest(chest);
+    const auto rows =
+        player->At("ChestController/NewItemOverlay/Result").GetAll<engine::TextLabel>(engine::Where::Children);
+    ASSERT_EQ(rows.size(), 10u);
+    EXPECT_EQ(rows[1]->text, "hpbooster (2)");
+    EXPECT_THAT(TakeProblems(), ElementsAre("Trying to show more items than the maximum allowed!"));
+    player->Press("ChestController/NewItemOverlay/Claim");
+    FindOne<ChestController>(*game)->ClaimItems();
+    player->Rest(6);
+    EXPECT_EQ(player->Read("Trainer/coinsText"), "1,410");
+
+    const std::string slots = "InventoryManager/Panel/Items/Grid/Slot ", details = "InventoryManager/Panel/Details/";
+    player->Press("mobileCanvas/Bag");
+    EXPECT_FALSE(player->Sees(slots + "5")) << "coins have no slot";
+    const std::array<std::string, 4> kinds[] = {
+        {"1", "HP Booster", "UseButton", "This item cannot be used yet..."},
+        {"2", "Broken Chest Armor", "EquipButton", "You can't equip this item yet..."},
+        {"3", "Unknown Item", "CraftButton", "You can't craft with this item yet..."}};
+    for (const auto& [slot, name, button, notice] : kinds) {
+        player->Press(slots + slot);
+        EXPECT_EQ(player->Read(details + "Text"), name);
+        EXPECT_TRUE(player->Sees(slots + slot + "/Focus") && !player->Sees(slots + "0/Focus"));
+        player->Press(details + "Item Info/" + button);
+        EXPECT_EQ(Line(), notice);
+    }
+    EXPECT_EQ(Picture(slots + "3/GradeFrame/ItemIcon"), "default");
+    player->Press(slots + "0");
+    for (int apples = 2; apples > 0; --apples) {
+        player->Press(details + "Item Info/UseButton");
+        player->Rest(0.5);
+        player->Press("mobileCanvas/Bag");
+    }
+    player->Press(details + "Item Info/UseButton");
+    EXPECT_EQ(Line(), "This item is out of stock...");
+    player->Rest(1.2);
+    EXPECT_NE(Line(), "");
+    player->Rest(0.7);
+    EXPECT_EQ(Line(), "");
+
+    Command<&MPlayerController::TakeItemSuccess>("coin1", "", -1415, false);
+    EXPECT_EQ(player->Read("Trainer/coinsText"), "-5");
+    Command<&MPlayerController::TakeItemSuccess>("coin1", "", INT32_MIN, false);
+    EXPECT_EQ(player->Read("Trainer/coinsText"), "-2,147,483,648");
+}
+
+TEST_F(Playing, CoinsAreTakenInPassingAndOtherThingsByTheButton) {
+    SpawnAtServer("templates/Coins", {424, 2.2f, 465}).Get<GrovlinItem>()->amount = 4;
+    SpawnAtServer("templates/Gem", {428, 2.2f, 465});
+    player->WalkTo({424.5f, 465});
+    player->WaitToRead("Trainer/coinsText", "14");
+    EXPECT_FALSE(player->Sees("mobileCanvas/takeItemButton") || player->Sees("NotificationManager/ItemNotif"));
+    player->WalkTo({428, 465});
+    player->Press("mobileCanvas/takeItemButton");
+    player->WaitToRead("Trainer/gemsText", "1");
+    EXPECT_FALSE(player->Sees("mobileCanvas/takeItemButton"));
+    player->Press("mobileCanvas/Feed");
+    EXPECT_EQ(Line(), "You have no apple...");
+}
+
+TEST_F(Playing, TheDeathOfTheCompanionAndATransportMoveTheTrainerInTheDark) {
+    Command<&MPlayerController::CompanionDied>(Vector3(338, 0, 270));
+    player->Rest(2.3);
+    EXPECT_NEAR(player->At("Fade").Get<engine::Image>()->color.a, 0.5f, 0.06f);
+    player->Rest(7.5);
+    EXPECT_EQ(player->PlaceOf("Trainer"), Vector2(338, 270));
+    EXPECT_TRUE(player->Sees("Fade"));
+    player->Rest(1);
+    EXPECT_FALSE(player->Sees("Fade"));
+    EXPECT_EQ(Told("Companion spawn completed"), 2u);
+
+    SceneObject& hill = game->Create("The Hill");
+    hill.GetTransform().SetPosition({420, 2, 465});
+    GvlGeneralConditions::Entry& entry = hill.Add<GvlGeneralConditions>().conditions.emplace_back();
+    entry.condition = "HasCoin(10)";
+    bool hasHeld = false;
+    const Subscription listening = entry.onTrue.Subscribe([&] { hasHeld = true; });
+    Trainer().TransportTo(hill);
+    player->Rest(5.6);
+    EXPECT_TRUE(hasHeld);
+    EXPECT_LT(glm::distance(player->PlaceOf("Trainer"), Vector2(420, 468)), 0.7f);
+    EXPECT_EQ(Told("[server] relocating companion"), 1u);
+    EXPECT_EQ(Told("var#Alert"), 0u);
+}
+
+TEST_F(Playing, LuaHasTheFunctionsOfTheGameAndWhatItChangesIsStoredIfItFits) {
+    const std::pair<const char*, const char*> chunks[] = {
+        {"Variable.list = '[1,2]'; Add('list', 3.9); return Variable.list", "[1,2,3]"},
+        {"return Contains('list', 3) and not Contains('list', 4) and Len(Variable.list)", "3"},
+        {"return HasCoin(10) and not HasCoin(10.5) and not HasItem('apple1', 0) and ItemCount('coin1')", "10"},
+        {"return GetCompanionLevel()", "1"},
+        {"return (pcall(Add, 'PlayerName', 1)) or (pcall(Len, 'null')) or (pcall(Rotate, 'Nobody', 'Guide'))", "False"},
+        {"Variable.seen = true; for i = 1, 30 do Add('list', 100) end; return Contains('seen', 1)", "False"}};
+    for (const auto& [chunk, result] : chunks) EXPECT_EQ(engine::LuaText(Story().Run(chunk)), result) << chunk;
+    Story().Run("Rotate('Guide', 'Shopkeeper')");
+    EXPECT_NEAR(game->scenes.FindByName("Guide")->GetTransform().EulerAngles().y, 200, 0.01f);
+    EXPECT_THAT(TakeProblems(),
+                testing::IsSupersetOf({HasSubstr("var#list is too long"), HasSubstr("Variable seen is not a list")}));
+    Trainer().IncrementMainProgress("1 > 2");
+    Trainer().IncrementMainProgress("Variable.seen");
+    player->Rest(0.5);
+
+    StartPlayer();
+    player->SignIn();
+    EXPECT_EQ(Story().Run("return Len(Variable.list)"), engine::LuaValue(int64_t{17}));
+    EXPECT_EQ(Story().Get("seen"), engine::LuaValue(true));
+    EXPECT_EQ(Story().Get("main.progress"), engine::LuaValue(int64_t{1}));
+    Trainer().SetQuestVariable("quest#First Steps", "Grantable");
+    Trainer().SetQuestVariable("quest", "Active");
+    EXPECT_EQ(Story().QuestState("First Steps"), "Grantable");
+    Trainer().SetQuestVariable("quest#First Steps", "Done");
+    EXPECT_EQ(Story().QuestState("First Steps"), "Unassigned");
+}
+
+/// The player's scene alone.
+using Offline = PlayTest;
+
+TEST_F(Offline, ConditionsFireAtEachEvaluationAfterTheirDelayAndBrokenOnesHarmNobody) {
+    StartPlayer();
+    std::string heard;
+    Subscriptions listening;
+    auto& conditions = game->Create("Observer").Add<GvlConditionObserver>().conditions;
+    for (const char* text : {"not (", "Add('list', 1)", "Variable.score == 5"})
+        conditions.emplace_back().condition = text;
+    conditions.back().delay = 1;
+    listening.Listen(conditions.back().events, [&] { heard += "+"; });
+    listening.Listen(conditions.back().onFalse, [&] { heard += "-"; });
+    engine::Dialogue& story = game->Get<engine::Dialogue>();
+    story.Set("list", std::string("[]"));
+    player->Rest(0.1);
+    GvlDialogueSync& sync = *FindOne<GvlDialogueSync>(*game);
+    sync.TrackQuestVariables();
+    story.Set("score", int64_t{5});
+    story.Set("other", true);
+    story.Set("Alert", true);
+    EXPECT_EQ(heard, "");
+    player->Rest(0.5);
+    EXPECT_EQ(heard, "-");
+    player->Rest(0.6);
+    EXPECT_EQ(heard, "-++");
+    sync.ExecuteConditions();
+    sync.PauseTracking();
+    player->Rest(1.1);
+    EXPECT_EQ(heard, "-++");
+    EXPECT_EQ(TakeProblems().size(), 1u);
+}
+
+TEST_F(Offline, AMovesSoundsComeInAShuffledCycleAndButtonsGiveWayAndCoolDown) {
+    StartPlayer();
+    BattleNotificationsManager& banners = *FindOne<BattleNotificationsManager>(*game);
+    for (int cycle = 0; cycle < 5; ++cycle) {
+        std::set<std::string> played;
+        for (int i = 0; i < 3; ++i) {
+            banners.ShowNotification("", "", "Tackle");
+            const auto playing = banners.GetObject().Get<engine::AudioSource>()->Playbacks();
+            ASSERT_EQ(playing.size(), 1u);
+            played.insert(playing[0].clip->Name());
+        }
+        EXPECT_EQ(played.size(), 3u);
+    }
+    EXPECT_TRUE(banners.LoadResourceWithCaseVariations<engine::Sprite>("moves/ICONS/Seed Shot"));
+    EXPECT_TRUE(banners.LoadResourceWithCaseVariations<engine::AudioClip>("sfx/New Item") == nullptr);
+
+    Show(player->At("mobileCanvas"), true);
+    SceneObject& spark = player->At("mobileCanvas/Spark");
+    const engine::Hands hands(*game, [&] { Frame(); });
+    hands.PointAt(spark);
+    hands.Hold(true);
+    player->Rest(0.15);
+    EXPECT_FLOAT_EQ(spark.GetTransform().LocalScale().x, 0.95f);
+    hands.Hold(false);
+    player->Rest(2.5);
+    EXPECT_FLOAT_EQ(spark.GetTransform().LocalScale().x, 1);
+    EXPECT_NEAR(ChildAt(spark, "Time Slider")->Get<engine::Slider>()->Value(), 0.5f, 0.03f);
+    EXPECT_FALSE(spark.Get<engine::Button>()->IsUsable());
+    player->Rest(2.6);
+    EXPECT_TRUE(spark.Get<engine::Button>()->IsUsable() && !player->Sees("mobileCanvas/Spark/Time Slider"));
+}
+
+}  // namespace
+}  // namespace tessary::game

@@ -1,0 +1,175 @@
+#include "foundation/settings/prefs.h"
+#include "game/player/service_commands.h"
+#include "packages/dialogue/dialogue.h"
+#include "tests/game/trainer/play_fixture.h"
+#include "toolkit/bridge/tessary_bridge.h"
+
+namespace tessary::game {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+
+class SigningIn : public PlayTest {
+protected:
+    /// What the player reads when his attempt has ended.
+    std::string Refusal() {
+        player->Press("Sign In/connectButton");
+        return WaitForRefusal();
+    }
+    std::string WaitForRefusal() {
+        player->WaitForServers("the refusal", [&] { return player->Sees("errorDialog"); });
+        EXPECT_TRUE(player->Sees("manualLoginButton") && player->Sees("Sign In") && !player->Sees("mobileCanvas"));
+        EXPECT_FALSE(Bridge().IsConnected());
+        return player->Read("errorDialog/Text");
+    }
+    void TypeAccount(std::string_view email, std::string_view password) {
+        player->Press("manualLoginButton");
+        player->Fill("Sign In/Email/emailInput", email);
+        player->Fill("Sign In/Password/passwordInput", password);
+    }
+    TessaryBridge& Bridge() const { return *game->scenes.FindFirst<TessaryBridge>(); }
+    std::string Password() const { return player->At("Sign In/Password/passwordInput").Get<engine::TextField>()->text; }
+};
+
+TEST_F(SigningIn, WhoHasAnAccountReadsWhyEachAttemptFailsAndGetsInAtLast) {
+    services.AddAccount("mira@example.com", "sesame");
+    StartGameServer();
+    StartPlayer();
+    EXPECT_FALSE(player->Sees("Sign In/Password") || player->Sees("manualLoginButton"));
+    player->Fill("Sign In/Email/emailInput", "mira@example.com");
+    EXPECT_EQ(Refusal(), "This address has an account already.");
+
+    TypeAccount("mira@example.com", "barley");
+    EXPECT_THAT(player->Read("Sign In/Password/passwordInput/Text"), testing::Not(HasSubstr("barley")));
+    EXPECT_EQ(Refusal(), "Incorrect username or password.");
+
+    TypeAccount("mira@example.com", std::string(64, 'x'));
+    EXPECT_THAT(Refusal(), HasSubstr("too long"));
+    EXPECT_EQ(services.CountOf("InitiateAuth"), 1u);
+
+    TypeAccount("MIRA@example.com", "sesame");
+    player->SignIn();
+    EXPECT_FALSE(player->Sees("Sign In") || player->Sees("manualLoginButton"));
+    EXPECT_EQ(Prefs::GetString("email"), "mira@example.com");
+    EXPECT_EQ(Told("sesame") + Told("barley"), 0u);
+    TakeProblems();
+}
+
+TEST_F(SigningIn, ServicesThatFailEndTheAttemptAndTheAccountIsMadeOnce) {
+    StartGameServer();
+    StartPlayer();
+    player->Fill("Sign In/Email/emailInput", "mira@example.com");
+    for (const char* open :
+         {"http://example.com/accounts", "http://localhost.example.com/", "http://localhost:1@a.b/"}) {
+        Trainer().accountCreationEndpoint = open;
+        EXPECT_THAT(Refusal(), HasSubstr("not encrypted"));
+    }
+    Trainer().accountCreationEndpoint = accountEndpoint;
+
+    const std::tuple<const char*, int32_t, const char*, const char*> troubles[] = {
+        {"accounts", ScriptedServices::Cut, "", "does not answer"},
+        {"accounts", 503, "<html>\xFF", "503"},
+        {"InitiateAuth", 200, "{}", "new password"}};
+    for (const auto& [operation, status, body, told] : troubles) {
+        services.Answer(operation, status, body);
+        EXPECT_THAT(Refusal(), HasSubstr(told));
+        services.Mend();
+    }
+    EXPECT_THAT(Password(), MatchesRegex("[0-9a-f]{8}-[0-9a-f]"));
+
+    player->Rest(2);  // past the cloud's throttle
+    server->Run({.path = "/worlds", .status = 500});
+    EXPECT_THAT(Refusal(), HasSubstr("Error fetching Worlds: "));
+    player->Rest(2);
+    player->SignIn();
+    EXPECT_EQ(services.CountOf("accounts"), 3u);
+    EXPECT_EQ(Told(Password()), 0u);
+    EXPECT_FALSE(Prefs::HasKey("password"));
+    TakeProblems();
+}
+
+TEST_F(SigningIn, AnAccountThatIsMadeAfterItsAttemptHasEndedIsNotLost) {
+    StartGameServer();
+    StartPlayer();
+    services.Hold("accounts");
+    player->Fill("Sign In/Email/emailInput", "mira@example.com");
+    player->Press("Sign In/connectButton");
+    player->WaitForServers("the request", [&] { return services.HeldCount() == 1; });
+    Bridge().Disconnect();
+    EXPECT_THAT(WaitForRefusal(), HasSubstr("connection"));
+    services.Mend();
+    player->WaitForServers("the account", [&] { return Told("Account created successfully") == 1; });
+
+    StartPlayer();
+    player->SignIn();
+    EXPECT_EQ(services.CountOf("accounts"), 1u);
+}
+
+TEST_F(SigningIn, WaitsForAWorldAndForThePlayerServiceAndAsksOnceAfterAQuickReconnect) {
+    services.AddAccount("old@example.com", "sesame");
+    Prefs::SetString("email", "old@example.com");
+    Prefs::SetString("password", "sesame");  // as earlier versions kept it
+    StartPlayer();
+    EXPECT_FALSE(Prefs::HasKey("password") || player->Sees("Sign In/Email"));
+
+    server->Run({.path = "/worlds", .status = 200, .body = "[]"});
+    settings.localDevelopmentMode = false;
+    player->Press("Sign In/connectButton");
+    player->WaitForServers("the list", [&] { return Told("No worlds... waiting") == 1; });
+    settings.localDevelopmentMode = true;
+    player->WaitForServers("a world", [&] { return Told("failed login, trying again... ") == 3; });
+    EXPECT_FALSE(player->At("Sign In/connectButton").Get<engine::Button>()->isInteractable);
+    Bridge().Disconnect();
+    Bridge().Reconnect();
+    StartGameServer();
+    player->WaitForServers("play", [&] { return player->Sees("mobileCanvas"); });
+    player->Rest(2);
+    EXPECT_EQ(services.CountOf("InitiateAuth"), 1u);
+    EXPECT_FALSE(player->Sees("errorDialog"));
+    EXPECT_THAT(TakeProblems(), ElementsAre("No worlds... waiting"));
+}
+
+TEST_F(SigningIn, ALostConnectionAndAnotherAccountMixNothingUp) {
+    services.AddAccount("ben@example.com", "sesame");
+    StartPlaying();
+    engine::Dialogue& story = game->Get<engine::Dialogue>();
+    story.Run("UpdateQuestState('First Steps', 'Active'); Variable.clock = '12:30'; BuyItem('gem1', 'Gem', 3, 2)");
+    player->WaitToRead("Trainer/gemsText", "2");
+    TellHolder<&MPlayerController::CompanionDied>(TrainerAtServer(), Vector3(338, 0, 270));
+    player->WaitFor("the dark", [&] { return player->Sees("Fade"); });
+
+    Bridge().Disconnect();
+    WaitForRefusal();
+    EXPECT_FALSE(player->Sees("Fade"));
+    player->SignIn();
+    player->Rest(11);
+    EXPECT_EQ(player->Read("Trainer/coinsText") + " " + player->Read("Trainer/gemsText"), "7 2");
+    EXPECT_EQ(story.QuestState("First Steps"), "Active");
+    EXPECT_EQ(Told("updating quest var"), 2u) << "what was stored is not sent back";
+    EXPECT_EQ(Told("Companion spawn completed"), 2u) << "the death has ended with its connection";
+
+    Bridge().Disconnect();
+    WaitForRefusal();
+    TypeAccount("ben@example.com", "sesame");
+    player->SignIn();
+    EXPECT_EQ(player->Read("Trainer/coinsText") + " " + player->Read("Trainer/gemsText"), "10 0");
+    EXPECT_EQ(story.QuestState("First Steps"), "Unassigned");
+    EXPECT_EQ(story.Get("clock"), engine::LuaValue());
+}
+
+TEST_F(SigningIn, TheDryRunNeedsNoNetwork) {
+    StartPlayer();
+    Trainer().dryRun = true;
+    bool isFree = false;
+    const Subscription listening = Trainer().onLoginSuccessAndFreeToPlay.Subscribe([&] { isFree = true; });
+    player->Press("Sign In/connectButton");
+    player->WaitToRead("Trainer/playerName", "TEST");
+    EXPECT_EQ(player->PlaceOf("Trainer"), Vector2(338, 270));
+    EXPECT_TRUE(isFree);
+    EXPECT_FALSE(Bridge().IsConnected() || Bridge().IsConnecting());
+}
+
+}  // namespace
+}  // namespace tessary::game

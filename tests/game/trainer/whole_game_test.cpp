@@ -1,0 +1,66 @@
+#include "game/player/local_player_services.h"
+#include "tests/game/trainer/play_fixture.h"
+
+namespace tessary::game {
+namespace {
+
+/// Over both emulators, and with nothing but keys and pointer.
+class WholeGame : public PlayTest {
+protected:
+    WholeGame() {
+        deployment = DeploymentSettings::Load(emulators.DeploymentFile());
+        accountEndpoint = emulators.AccountEndpoint();
+    }
+    ~WholeGame() override { gameServer = nullptr; }
+
+    float DistanceToCompanion() const {
+        return glm::distance(Trainer().companion->GetTransform().Position(), Trainer().GetTransform().Position());
+    }
+
+    LocalPlayerServices emulators{folder / "player_services"};
+};
+
+TEST_F(WholeGame, ANewPlayerPlaysOnThroughARestartOfTheGameServerAndFindsEverythingAgain) {
+    StartGameServer();
+    StartPlayer();
+    player->SignIn("Mira@Example.com");
+    EXPECT_EQ(player->Read("Trainer/playerName"), "mira");
+    EXPECT_EQ(player->Read("Trainer/coinsText"), "10");
+    player->AskForTheQuest();
+
+    gameServer = nullptr;
+    player->WaitFor("the end of the game server", [&] { return !player->Sees("mobileCanvas"); });
+    StartGameServer();
+    player->WaitForPlay();
+    EXPECT_EQ(player->Read("mobileCanvas/Quest Tracker/Text_Title"), "First Steps");
+    EXPECT_EQ(player->Read("Trainer/coinsText"), "10");
+
+    player->BuyAnApple();
+    player->WaitToRead("NotificationManager/QuestNotif/Text_Title", "Quest Completed!");
+    EXPECT_EQ(player->LookIntoTheBag(), "Apple 1");
+    player->Feed();
+    EXPECT_EQ(player->LookIntoTheBag(), "Apple 0");
+
+    player->UseTouch();
+    player->FetchTheApple();
+    EXPECT_FALSE(player->Sees("mobileCanvas/Bag/Key"));
+    player->Rest(2);
+    EXPECT_LT(DistanceToCompanion(), 5);
+    const Vector2 place = player->PlaceOf("Trainer");
+
+    gameServer = nullptr;
+    StartPlayer();
+    StartGameServer();
+    EXPECT_FALSE(player->Sees("Sign In/Email"));
+    player->SignIn();
+    EXPECT_LT(glm::distance(player->PlaceOf("Trainer"), place), 0.5f);
+    EXPECT_LT(DistanceToCompanion(), 6);
+    EXPECT_EQ(player->Read("Trainer/coinsText"), "5");
+    EXPECT_EQ(player->LookIntoTheBag(), "Apple 1");
+    EXPECT_FALSE(player->Sees("mobileCanvas/Quest Tracker") || player->Sees("NotificationManager/QuestNotif"));
+    EXPECT_FALSE(ChildAt(game->scenes.FindByName("Guide"), "mark")->IsActive());
+    EXPECT_EQ(Told(player->At("Sign In/Password/passwordInput").Get<engine::TextField>()->text), 0u);
+}
+
+}  // namespace
+}  // namespace tessary::game
