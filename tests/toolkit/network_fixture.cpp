@@ -46,6 +46,7 @@ NetworkTest::NetworkTest(local::ServerSettings settings)
       systemServices_(std::make_unique<KestinServices>(KestinServices::Default())) {
     EngineConsole::SetSink([this](const ConsoleEntry& entry) {
         if (entry.type != ConsoleEntryType::Log) problems_.emplace_back(entry.text);
+        onConsoleLine.Raise(entry.text);
     });
     world = std::make_unique<local::World>(std::move(settings));
     runtimeSettings->OnEnable();

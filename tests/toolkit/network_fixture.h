@@ -103,7 +103,8 @@ protected:
     std::unique_ptr<RuntimeSettings> runtimeSettings;  ///< those of all games
     std::unique_ptr<local::World> world;               ///< the server, the clock and the plain clients
     std::vector<std::unique_ptr<TestGame>> games;
-    Subscriptions subscriptions;  ///< for the test's listeners; they end before the games do
+    Event<std::string_view> onConsoleLine;  ///< of any kind
+    Subscriptions subscriptions;            ///< for the test's listeners; they end before the games do
 
 private:
     TestGame& AddEngine();

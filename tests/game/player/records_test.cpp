@@ -1,0 +1,141 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "foundation/random.h"
+#include "game/level.h"
+#include "game/player/companion_rules.h"
+#include "game/player/deployment_settings.h"
+#include "game/player/grovlin_item.h"
+#include "game/player/gvl_serializer.h"
+#include "game/player/identity_service.h"
+#include "game/player/item_database.h"
+#include "game/player/player_records.h"
+
+namespace tessary::game {
+namespace {
+
+TEST(LevelTest, ChangesExactlyAtEachCube) {
+    for (int32_t level = 2; level <= 1290; ++level) {
+        ASSERT_EQ(LevelOf(ExperienceOf(level)), level);
+        ASSERT_EQ(LevelOf(ExperienceOf(level) - 1), level - 1);
+    }
+    for (const int32_t experience : {0, -27, INT32_MIN}) EXPECT_EQ(LevelOf(experience), 1);
+    EXPECT_EQ(LevelOf(INT32_MAX), 1290);
+    EXPECT_EQ(ExperienceOf(3), 27);
+    EXPECT_EQ(ExperienceOf(INT32_MAX), INT32_MAX);
+}
+
+TEST(PlayerRecordsTest, KeepOrderAndUnknownKeysAndWriteShortNumbers) {
+    PlayerRecords records;
+    records.Load(R"({"z@x":{"hat":[1,{"a":null}],"companion.exp":12,"companion.hp":100},"a@x":{}})");
+    PlayerRecord& record = *records.Find("z@x");
+    EXPECT_EQ(record.Integer(PlayerRecord::Experience), 12);
+    EXPECT_EQ(record.Float(PlayerRecord::Health), 100);
+    EXPECT_EQ(record.Position(), std::nullopt);
+
+    record.SetPosition({0.1f, 1.98f, -300});
+    record.SetPosition({1, NAN, 1});
+    record.SetFloat(PlayerRecord::Health, INFINITY);
+    records.FindOrAdd("m\"@x").SetFloat(PlayerRecord::Mana, 0.3f);
+    EXPECT_EQ(records.ChangeCount(), 2u);
+    EXPECT_EQ(records.Save(), R"({"z@x":{"hat":[1,{"a":null}],"companion.exp":12,"companion.hp":100,)"
+                              R"("pos":[0.1,1.98,-300.0]},"a@x":{},"m\"@x":{"companion.mp":0.3}})");
+
+    const Vector3 extreme{FLT_MAX, -FLT_TRUE_MIN, 7.038531e-26f};
+    record.SetPosition(extreme);
+    records.Load(records.Save());
+    EXPECT_EQ(records.Find("z@x")->Position(), extreme);
+}
+
+TEST(PlayerRecordsTest, RefuseASnapshotWithAWrongTypeAndStayAsTheyWere) {
+    PlayerRecords records;
+    records.FindOrAdd("kept");
+    for (const char* text :
+         {"", "[]", R"({"a":{)", R"({"a":3})", R"({"a":{"pos":[1,2]}})", R"({"a":{"pos":[1,2,"3"]}})",
+          R"({"a":{"pos":[1,2,1e39]}})", R"({"a":{"items":"coin1:3"}})", R"({"a":{"quests":[1]}})",
+          R"({"a":{"companion.hp":null}})", R"({"a":{"companion.mp":"1"}})", R"({"a":{"companion.exp":1.5}})",
+          R"({"a":{"companion.exp":2147483648}})"}) {
+        EXPECT_THROW(records.Load(text), JsonException) << text;
+        EXPECT_EQ(records.Save(), R"({"kept":{}})");
+    }
+}
+
+TEST(PlayerRecordsTest, FindEntriesByTheirWholeKeyAndLimitAmounts) {
+    PlayerRecords records;
+    PlayerRecord& record = records.FindOrAdd("a");
+    for (const auto& [key, value] : {std::pair{"var#ab", "1"}, {"var#a", "2"}, {"var#a", "12:30"}})
+        record.SetValue(PlayerRecord::Quests, key, value);
+    EXPECT_EQ(record.Value(PlayerRecord::Quests, "var#a"), "12");
+    EXPECT_EQ(record.Entries(PlayerRecord::Quests).at(1).value, "12");
+    EXPECT_EQ(record.AddItem("apple1", -1), -1);
+    EXPECT_EQ(record.AddItem("apple1", INT32_MIN), INT32_MIN + 1);
+    EXPECT_EQ(record.AddItem("apple", INT32_MAX), INT32_MAX);
+    EXPECT_EQ(record.AddItem("apple", 5), 0);
+    EXPECT_EQ(records.Save(),
+              R"({"a":{"quests":["var#ab:1","var#a:12:30"],"items":["apple1:-2147483648","apple:2147483647"]}})");
+}
+
+TEST(CompanionRulesTest, TheStoryChoosesTheSpawnSpot) {
+    PlayerRecords records;
+    PlayerRecord& record = records.FindOrAdd("a");
+    EXPECT_EQ(getPlayerSpawnPoint(record), Vector3(420, 1.98f, 465));
+    for (const auto& [progress, spot] :
+         {std::pair{"3", 0}, {"4", 1}, {"5", 1}, {"6", 2}, {"8", 2}, {"9", 0}, {"4.5", 0}, {"", 0}}) {
+        record.SetValue(PlayerRecord::Quests, "var#main.progress", progress);
+        EXPECT_EQ(getPlayerSpawnPoint(record), spawnSpots[spot]) << progress;
+    }
+}
+
+TEST(CompanionRulesTest, WhoIsLost) {
+    const std::pair<CompanionWhereabouts, bool> cases[] = {
+        {{.heightAboveTrainer = -4.9f}, false},
+        {{.heightAboveTrainer = -5.1f}, true},
+        {{.isGrounded = false}, true},
+        {{.isGrounded = false, .isInBattle = true, .heightAboveTrainer = 50}, false},
+        {{.isInBattle = true, .heightAboveTrainer = 50.1f}, true},
+        {{.isDead = true, .heightAboveTrainer = 99}, false},
+        {{.isTrainerGrounded = false, .heightAboveTrainer = 99}, false}};
+    for (const auto& row : cases) EXPECT_EQ(IsLost(row.first), row.second) << "row " << &row - cases;
+}
+
+TEST(ItemTest, AmountsReachBothEndsAndUnknownItemsHaveData) {
+    SystemRandom random(1);
+    std::set<int32_t> rolled;
+    for (int i = 0; i < 100; ++i) rolled.insert(Range{2, 5}.Roll(random));
+    EXPECT_THAT(rolled, testing::ElementsAre(2, 3, 4, 5));
+    EXPECT_EQ((Range{7, 3}.Roll(random)), 7);
+    EXPECT_EQ((Range{INT32_MAX, INT32_MAX}.Roll(random)), INT32_MAX);
+    EXPECT_EQ(GetItemData(gemItemId).Rarity, ItemRarity::Rare);
+    EXPECT_EQ(GetItemData(coinItemId).Name, "Unknown Item");
+}
+
+TEST(GvlSerializerTest, ReadsWhatItWritesAndNothingThatIsNoPlace) {
+    EXPECT_EQ(GvlSerializer::deserializeVector3(GvlSerializer::serialize({0.1f, -1e20f, 3})), Vector3(0.1f, -1e20f, 3));
+    for (const char* text : {"", "1,2", "1,x,3", "1,2,nan"})
+        EXPECT_THROW(GvlSerializer::deserializeVector3(text), FormatException) << text;
+}
+
+TEST(IdentityServiceTest, HashesEachCharacterOutsideAsciiAsAQuestionMark) {
+    EXPECT_EQ(IdentityService::CreateSecretHash("jörg€@example.com", "client", "secret"),
+              "4xl3tFDiLsJK4F2jWFyBChMENYfmRicgz9LKBy48BsM=");
+}
+
+TEST(DeploymentSettingsTest, NeedAllSecretsAndSafeEndpointsAndTellNoSecret) {
+    const std::string file = Format("{0}deployment-{1}.json", testing::TempDir(), getpid());
+    const auto load = [&](const std::string& rest) {
+        std::ofstream(file) << R"({"appClientId": "id", "APP_CLIENT_SECRET": "hush", "accessKeyId": "KEY")" + rest;
+        return DeploymentSettings::Load(file);
+    };
+    const auto namesOnlyTheFile = testing::ThrowsMessage<IOException>(
+        testing::AllOf(testing::HasSubstr(file), testing::Not(testing::HasSubstr("hush"))));
+    EXPECT_EQ(load(R"(, "CRED_SECRET": "hush"})").tableEndpoint, "https://dynamodb.us-east-1.amazonaws.com");
+    for (const char* rest : {"}", R"(, "CRED_SECRET": "hush)",
+                             R"(, "CRED_SECRET": "hush", "identityEndpoint": "http://localhost.example.com"})"})
+        EXPECT_THAT([&] { load(rest); }, namesOnlyTheFile) << rest;
+    std::filesystem::remove(file);
+    EXPECT_THAT([&] { DeploymentSettings::Load(file); }, namesOnlyTheFile);
+}
+
+}  // namespace
+}  // namespace tessary::game

@@ -1,0 +1,589 @@
+#include "engine/describe.h"
+#include "engine_extras/screen/text_label.h"
+#include "foundation/files.h"
+#include "foundation/random.h"
+#include "foundation/tasks/process.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/player/grovlin_item.h"
+#include "game/player/local_player_services.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/animals/stats.h"
+#include "tests/game/game_fixture.h"
+#include "tests/local/replication/world.h"
+
+namespace tessary::game {
+namespace {
+
+using testing::AllOf;
+using testing::Contains;
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::StartsWith;
+
+const std::string servicePassword = "pass-of-the-test";
+
+/// A trainer without a will of his own, who notes what the service tells him.
+struct NotingTrainer : MPlayerController {
+    using Text = const std::string&;
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<NotingTrainer, MPlayerController>("Noting.Trainer");
+        return info;
+    }
+    void OnWake() override {}
+    void OnStart() override {}
+    void OnUpdate() override {}
+    void UpdateCompanionExp(int32_t, bool) override {}
+    void AddStat(engine::Ref<TessarySync>, Text, float, engine::Ref<engine::SceneObject>) override {}
+
+    void AssignCompanion(engine::Ref<engine::SceneObject> object) override { assigned = object; }
+    void LoginError(Text error) override { heard.push_back("error " + error); }
+    void CompanionDied(const Vector3& at) override { heard.push_back(Format("died {0},{1},{2}", at.x, at.y, at.z)); }
+    void SetQuestVariable(Text key, Text value) override { heard.push_back(Format("quest {0}={1}", key, value)); }
+    void TakeItemSuccess(Text id, Text name, int32_t amount, bool alerts) override {
+        heard.push_back(Format("item {0} '{1}' {2} {3}", id, name, amount, alerts));
+        amounts[id] += amount;
+    }
+    void LoginSuccess(Text place, Text name, Text address) override {
+        heard.push_back(Format("in {0} {1} {2}", place, name, address));
+    }
+
+    std::vector<std::string> heard;
+    std::map<std::string, int64_t> amounts;
+    engine::Ref<engine::SceneObject> assigned;
+};
+
+/// The real game server, and clients that send it whatever the test likes.
+class PlayerServiceTest : public GameTest {
+protected:
+    struct Visitor {
+        engine::SceneObject& Object() const { return sync->GetObject(); }
+        std::vector<std::string> TakeHeard() const { return std::exchange(trainer->heard, {}); }
+        void Place(const Vector3& position, bool isGrounded = true) const {
+            Object().GetTransform().SetPosition(position);
+            Object().Get<engine::AnimalController>()->SetGrounded(isGrounded);
+        }
+        template <auto command>
+        void Send(auto&&... arguments) const {
+            const auto service = ServiceOf(*game);
+            SyncOf(service)->SendOrderedCommand<command>(service, MessageTarget::AuthorityOnly, arguments...);
+        }
+        void Buy(const std::string& id, int32_t price, int32_t amount) const {
+            Send<&PlayerHandler::BuyItem>(sync, id, "Name", price, amount);
+        }
+        void SetVariable(const std::string& key, const std::string& value) const {
+            Send<&PlayerHandler::UpdateQuestVariable>(sync, key, value);
+        }
+
+        TestGame* game;
+        Sync sync;
+        engine::Ref<NotingTrainer> trainer;
+    };
+
+    PlayerServiceTest() {
+        engine::RegisterClasses({&NotingTrainer::Class()});
+        std::string trainer = ReadFile(Folder() / "templates/Trainer.json");
+        const std::string& real = MPlayerController::Class().fullName;
+        for (size_t at; (at = trainer.find(real)) != std::string::npos;)
+            trainer.replace(at, real.size(), "Noting.Trainer");
+        WriteContent("templates/Trainer", trainer);
+        for (const char* name : {"anna", "ben", "cleo"}) services.AddAccount(Format("{0}@x", name), servicePassword);
+        subscriptions.Listen(onConsoleLine, [this](std::string_view line) {
+            for (const std::string& secret :
+                 {servicePassword, deployment.APP_CLIENT_SECRET, deployment.CRED_SECRET, std::string("access-token")})
+                EXPECT_EQ(line.find(secret), line.npos) << line;
+        });
+    }
+
+    void Serve(const std::string& snapshot = "") {
+        if (!snapshot.empty()) services.AddSnapshot(snapshot);
+        server = &StartGameServer();
+        service = ServiceOf(*server);
+        EXPECT_TRUE(RunUntil([&] { return service->isReady; }));
+    }
+
+    Visitor Arrive() {
+        TestGame& game = Join();
+        const Sync sync = game.Spawn(templates::trainerA, arrival);
+        const Visitor visitor{&game, sync, sync->GetObject().Get<NotingTrainer>()};
+        visitor.Object().Get<engine::AnimalController>()->SetEnabled(false);
+        visitor.Place(arrival);
+        EXPECT_TRUE(RunUntil([&] { return ServiceOf(game) && CopyOf(sync, *server); }));
+        return visitor;
+    }
+    /// What he has heard until the answer.
+    std::vector<std::string> SignIn(const Visitor& visitor, const std::string& email,
+                                    const std::string& password = servicePassword) {
+        visitor.Send<&PlayerHandler::PlayerLogin>(visitor.Object(), email, password);
+        return AwaitAnswer(visitor);
+    }
+    std::vector<std::string> AwaitAnswer(const Visitor& visitor) {
+        const auto isAnswer = [](const std::string& line) {
+            return line.starts_with("in ") || line.starts_with("error ");
+        };
+        EXPECT_TRUE(RunUntil([&] { return std::ranges::any_of(visitor.trainer->heard, isAnswer); }, 35));
+        return visitor.TakeHeard();
+    }
+    Visitor Enter(const std::string& email) {
+        const Visitor visitor = Arrive();
+        EXPECT_THAT(SignIn(visitor, email), Contains(StartsWith("in ")));
+        return visitor;
+    }
+    /// As the game server has it.
+    engine::Ref<GrovlinController> CallCompanion(const Visitor& visitor) {
+        visitor.trainer->assigned = nullptr;
+        visitor.Send<&PlayerHandler::SpawnCompanion>(visitor.Object());
+        EXPECT_TRUE(RunUntil([&] { return bool(visitor.trainer->assigned); }));
+        return CopyOf(visitor.trainer->assigned->Get<TessarySync>(), *server)->GetObject().Get<GrovlinController>();
+    }
+    static engine::Stat& StatOf(const engine::Ref<GrovlinController>& creature, std::string_view name) {
+        return *creature->GetObject().Get<engine::Stats>()->Find(name);
+    }
+    PlayerRecord& RecordOf(std::string_view email) { return service->playerInfo.FindOrAdd(email); }
+
+    TestGame* server = nullptr;
+    engine::Ref<PlayerHandler> service;
+};
+
+// Sign-in.
+
+TEST_F(PlayerServiceTest, ANewPlayerGetsCoinsAndAKnownOneAllThatHeHad) {
+    Serve(R"({"ben@x":{"pos":[1.5,2,3],"items":["apple1:2","coin1:-5"],"quests":["var#a:12:30","quest#B:Active"]},)"
+          R"("cleo@x":{"items":["gem1:1"],"quests":["var#main.progress:4"]}})");
+    const Visitor anna = Arrive();
+    EXPECT_THAT(SignIn(anna, "anna@x"), ElementsAre("item coin1 '' 10 False", "in 420,1.98,465 anna 0x0"));
+    EXPECT_THAT(SignIn(anna, "ben@x"), ElementsAre("error This trainer is signed in already."));
+    EXPECT_THAT(SignIn(Arrive(), "ben@x"), ElementsAre("item apple1 '' 2 False", "item coin1 '' -5 False",
+                                                       "quest var#a=12", "quest quest#B=Active", "in 1.5,2,3 ben 0x0"));
+    Run();
+    EXPECT_EQ(RecordOf("ben@x").Position(), Vector3(1.5f, 2, 3)) << "he has had no time to go there";
+    services.Answer("GetUser", 200, R"({"UserAttributes": [{"Name": "custom:username", "Value": "old"},
+        {"Name": "address", "Value": "0xC1"}, {"Name": "custom:username", "Value": "Cleo"}]})");
+    EXPECT_THAT(SignIn(Arrive(), "cleo@x"), ElementsAre("item gem1 '' 1 False", "item coin1 '' 10 False",
+                                                        "quest var#main.progress=4", "in 203,-300,20 Cleo 0xC1"));
+}
+
+TEST_F(PlayerServiceTest, EachFailedSignInSaysWhyAndTheNextOneWorks) {
+    Serve();
+    const Visitor anna = Arrive();
+    EXPECT_THAT(SignIn(anna, "anna@x", "wrong"), ElementsAre("error Incorrect username or password."));
+    EXPECT_THAT(SignIn(anna, std::string(200, '\xC3')), ElementsAre("error Incorrect username or password."));
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("StringTooLong")));
+    const std::tuple<const char*, int32_t, std::string, const char*> troubles[] = {
+        {"InitiateAuth", ScriptedServices::Cut, "", "Server returned nothing"},
+        {"InitiateAuth", 503, "<html>", "no usable answer (status 503)"},
+        {"InitiateAuth", 400, R"({"Message": "Not )" + servicePassword + "\"}", "Not pass"},
+        {"InitiateAuth", 200, R"({"AuthenticationResult": {"AccessToken": "access-token)", "no usable answer"},
+        {"InitiateAuth", 200, R"({"AuthenticationResult": ["access-token"]})", "no usable answer"},
+        {"InitiateAuth", 200, std::string(100'000, '['), "no usable answer"},
+        {"InitiateAuth", 200, R"({"ChallengeName": "NEW_PASSWORD_REQUIRED"})", "The account needs a new password."},
+        {"GetUser", 500, R"({"message": 3, "__type": []})", "no usable answer (status 500)"},
+        {"GetUser", 200, R"({"UserAttributes": [{"Name": "email"}]})", "The account has no user name."}};
+    for (const auto& [operation, status, body, reason] : troubles) {
+        services.Answer(operation, status, body);
+        EXPECT_THAT(SignIn(anna, "anna@x"), ElementsAre(AllOf(StartsWith("error "), HasSubstr(reason))));
+        services.Mend();
+    }
+    services.Hold("GetUser");
+    EXPECT_THAT(SignIn(anna, "anna@x"), ElementsAre("error Timeout was reached"));
+    services.Mend();
+    anna.Send<&PlayerHandler::SpawnCompanion>(anna.Object());
+    EXPECT_THAT(AwaitAnswer(anna), ElementsAre(StartsWith("error Invalid Token: ")));
+    EXPECT_EQ(service->playerInfo.Save(), "{}");
+    EXPECT_THAT(SignIn(anna, "anna@x"), Contains(StartsWith("in ")));
+}
+
+TEST_F(PlayerServiceTest, ASecondSignInIsIgnoredAndWhoLeavesHalfWayGetsNoEntry) {
+    Serve();
+    for (const char* operation : {"InitiateAuth", "GetUser"}) {
+        const Visitor anna = Arrive(), ben = Arrive();
+        services.Hold(operation);
+        for (const Visitor& visitor : {anna, anna, ben})
+            visitor.Send<&PlayerHandler::PlayerLogin>(visitor.Object(), visitor.game == ben.game ? "ben@x" : "anna@x",
+                                                      servicePassword);
+        Run();
+        EXPECT_EQ(services.HeldCount(), 2u);
+        Stop(*ben.game);
+        Run();
+        services.Mend();
+        Run();
+        EXPECT_THAT(anna.TakeHeard(), ElementsAre("item coin1 '' 10 False", StartsWith("in ")));
+        EXPECT_EQ(service->ConnectedPlayerCount(), 1u);
+        EXPECT_EQ(service->playerInfo.Find("ben@x"), nullptr);
+        Stop(*anna.game);
+    }
+}
+
+TEST_F(PlayerServiceTest, ALostConnectionEndsAllEntriesSoThatNobodyInheritsOne) {
+    Serve();
+    const Visitor anna = Enter("anna@x"), cleo = Arrive();
+    const auto companion = CallCompanion(anna);
+    services.Hold("GetUser");
+    cleo.Send<&PlayerHandler::PlayerLogin>(cleo.Object(), "cleo@x", servicePassword);
+    Run();
+    server->bridge->Disconnect();
+    Stop(*anna.game), Stop(*cleo.game);
+    Connect(*server, ConnectionType::Simulator);
+    const Visitor ben = Arrive(), other = Arrive();
+    services.Mend();
+    ben.Buy("apple1", 5, 1), other.Buy("apple1", 5, 1);
+    Run();
+    EXPECT_FALSE(companion);
+    EXPECT_EQ(service->ConnectedPlayerCount(), 0u);
+    EXPECT_FALSE(RecordOf("anna@x").HasItem("apple1"));
+    EXPECT_THAT(SignIn(ben, "ben@x"), Contains(HasSubstr(" ben ")));
+}
+
+// Items.
+
+TEST_F(PlayerServiceTest, OfOneItemThatTwoTouchOneGetsIt) {
+    Serve();
+    const Visitor anna = Enter("anna@x"), ben = Enter("ben@x"), stranger = Arrive();
+    const Sync coins = server->Spawn(templates::labelledItem, arrival), apple = server->First(templates::pickupItem);
+    const auto pile = coins->GetObject().Get<GrovlinItem>();
+    pile->amountRange = {3, 3};
+    pile->CalculateAmount();
+    Run();
+    EXPECT_EQ(CopyOf(coins, *ben.game)->GetObject().Get<engine::TextLabel>(engine::Where::Children)->text, "3 Coins");
+    for (const Visitor& visitor : {anna, ben, anna})
+        visitor.Send<&PlayerHandler::PickItem>(visitor.sync, CopyOf(coins, *visitor.game));
+    stranger.Send<&PlayerHandler::PickItem>(stranger.sync, CopyOf(apple, *stranger.game));
+    Run();
+    EXPECT_FALSE(coins || ben.game->First(templates::labelledItem));
+    EXPECT_THAT((std::set{anna.TakeHeard(), ben.TakeHeard()}),
+                ElementsAre(IsEmpty(), ElementsAre("item coin1 'Coins' 3 False")));
+    EXPECT_EQ(RecordOf("anna@x").Value(PlayerRecord::Items, "coin1"), ToText(anna.trainer->amounts["coin1"]));
+    EXPECT_EQ(RecordOf("ben@x").Value(PlayerRecord::Items, "coin1"), ToText(ben.trainer->amounts["coin1"]));
+    EXPECT_TRUE(CopyOf(apple, *anna.game)->GetObject().Get<GrovlinItem>()->taken) << "by one who is not signed in";
+}
+
+TEST_F(PlayerServiceTest, PurchasesAreBelievedAndDropsFallInFrontOfTheLastGroundedPlace) {
+    Serve();
+    const Visitor anna = Enter("anna@x");
+    Run(1.5);
+    anna.Place(arrival + Vector3(0, 3, 9), /*isGrounded*/ false);
+    Run(1.5);
+    anna.Buy("apple1", 15, 2), anna.Buy("coin1", 1, 4);
+    for (const char* id : {"apple1", "greenleaf"}) anna.Send<&PlayerHandler::DropItem>(anna.sync, id);
+    ASSERT_TRUE(RunUntil([&] { return bool(server->First(templates::textMarker1)); }));
+    for (const auto id : {templates::textMarker1, templates::positionMarker1})
+        EXPECT_LT(glm::distance(server->First(id)->GetTransform().Position(), arrival + Vector3(0, 1, 1.5f)), 0.1f);
+    Run(2);
+    EXPECT_THAT(anna.TakeHeard(),
+                ElementsAre("item apple1 'Name' 2 True", "item coin1 '' -15 False", "item coin1 'Name' 4 True",
+                            "item coin1 '' -1 False", "item apple1 '' -1 False"));
+    EXPECT_THAT(service->playerInfo.Save(), HasSubstr(R"("items":["coin1:-2","apple1:1"])"));
+    for (const auto id : {templates::textMarker1, templates::positionMarker1})
+        EXPECT_NEAR(anna.game->First(id)->GetTransform().Position().y, arrival.y, 0.2) << "it lies on the ground";
+}
+
+// Companions.
+
+TEST_F(PlayerServiceTest, ACompanionComesAsItWasEarnsExperienceAndGoesWithItsTrainer) {
+    Serve(R"({"anna@x":{"companion.exp":27,"companion.hp":115,"companion.mp":110}})");
+    const Visitor anna = Enter("anna@x"), ben = Enter("ben@x");
+    const auto companion = CallCompanion(anna), bens = CallCompanion(ben);
+    EXPECT_EQ(SyncOf(companion)->tessaryTag, "user:anna");
+    EXPECT_EQ(companion->player->Get<TessarySync>(), CopyOf(anna.sync, *server));
+    EXPECT_EQ(companion->level, 3);
+    EXPECT_EQ(StatOf(companion, "Health").value, 115);
+    EXPECT_EQ(StatOf(companion, "Mana").value, 110);
+    EXPECT_EQ(StatOf(bens, "Health").value, 100);
+    EXPECT_TRUE(CopyOf(SyncOf(companion), *ben.game));
+
+    service->AddGvlExp(SyncOf(companion), 3, 9, /*isWild*/ true);
+    service->AddGvlExp(SyncOf(companion), 3, 9, /*isWild*/ false);
+    EXPECT_EQ(companion->exp, 27 + 27 + 40);
+    for (int i = 0; i < 2; ++i) service->AddGvlExp(SyncOf(bens), INT32_MAX, INT32_MAX, false);
+    EXPECT_EQ(RecordOf("ben@x").Integer(PlayerRecord::Experience), INT32_MAX);
+
+    StatOf(companion, "Health").value = 0, StatOf(companion, "Mana").value = 7;
+    service->UpdateGrovlinStats(companion->GetObject());
+    service->AddGvlExp(SyncOf(companion), 3, 9, true);
+    EXPECT_THAT(service->playerInfo.Save(), HasSubstr(R"("companion.exp":94,"companion.hp":1.0,"companion.mp":7.0)"));
+
+    Stop(*anna.game);
+    EXPECT_TRUE(RunUntil([&] { return !companion && service->ConnectedPlayerCount() == 1; }, 1));
+    EXPECT_TRUE(bens);
+}
+
+TEST_F(PlayerServiceTest, ADeadCompanionSendsItsTrainerBackAlsoWhenTheGemCannotBeDropped) {
+    Serve(R"({"anna@x":{"items":["gem1:2"],"quests":["var#main.progress:6"]}})");
+    const Visitor anna = Enter("anna@x"), ben = Enter("ben@x");
+    const auto rival = CallCompanion(ben),
+               wild = server->Spawn(templates::creatureA1, arrival)->GetObject().Get<GrovlinController>();
+    Run(1.1);
+    const auto fallTo = [&](const engine::Ref<GrovlinController>& attacker) {
+        const auto companion = CallCompanion(anna);
+        companion->possibleAttackers = {nullptr, attacker->GetObject()};
+        StatOf(companion, "Health").value = 0;
+        service->KillGrovlin(companion->GetObject());
+        EXPECT_EQ(RecordOf("anna@x").Position(), Vector3(788, -300, 11));
+        EXPECT_EQ(RecordOf("anna@x").Float(PlayerRecord::Health), 1);
+        Run(4.5);
+        EXPECT_TRUE(companion);
+        EXPECT_TRUE(RunUntil([&] { return !companion; }, 1));
+        return anna.TakeHeard();
+    };
+    EXPECT_THAT(fallTo(wild), ElementsAre("died 788,-300,11"));
+    EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' -1 False", "died 788,-300,11"));
+    service->gemTemplate = nullptr;
+    EXPECT_THAT(fallTo(rival), ElementsAre("died 788,-300,11"));
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Could not drop the gem")));
+    EXPECT_EQ(server->All(templates::textMarker1).size(), 1u);
+}
+
+TEST_F(PlayerServiceTest, ACompanionIsBroughtToItsTrainerAndOneThatFailsIsTakenAway) {
+    Serve();
+    const Visitor anna = Enter("anna@x");
+    const auto companion = CallCompanion(anna);
+    const auto isAt = [&](Vector3 offset) {
+        return glm::distance(companion->GetTransform().Position(), arrival + offset) < 0.3f;
+    };
+    EXPECT_TRUE(isAt({0, 0, -5}));
+    anna.Send<&PlayerHandler::RelocateCompanion>(anna.Object());
+    EXPECT_TRUE(RunUntil([&] { return isAt({3, 0, 1.5f}); }, 0.5));
+    companion->GetTransform().SetPosition({-1000, -1000, -1000});
+    EXPECT_TRUE(RunUntil([&] { return isAt({0, 0, -5}); }, 5.1));
+
+    service->companionTemplate = service->gemTemplate;
+    anna.Send<&PlayerHandler::SpawnCompanion>(anna.Object());
+    EXPECT_THAT(AwaitAnswer(anna), ElementsAre(StartsWith("error Error assigning companion to player: ")));
+    EXPECT_THAT(TakeProblems(),
+                Contains(HasSubstr("Critical error during companion spawn: The companion has no Stats.")));
+    EXPECT_FALSE(server->First(templates::textMarker1));
+}
+
+// Snapshots.
+
+TEST_F(PlayerServiceTest, UploadsOnlyAfterAChangeAndATableThatFailsForAMinuteCostsNothing) {
+    services.AddSnapshot("{}", 9'000'000'000'000);  // the clock has gone back since
+    Serve();
+    const Visitor anna = Enter("anna@x");
+    Run(21);
+    EXPECT_EQ(services.CountOf("PutItem"), 1u);
+    services.Answer("PutItem", 500, R"({"__type": "InternalServerError"})");
+    anna.Buy("apple1", 5, 1);
+    Run(60);
+    EXPECT_THAT(TakeProblems(),
+                AllOf(testing::SizeIs(6), Each(HasSubstr("PutItem has failed: status 500, InternalServerError"))));
+    services.Mend();
+    Run(10.1);
+    EXPECT_THAT(services.NewestSnapshot(), HasSubstr(R"("items":["coin1:5","apple1:1"])"));
+}
+
+TEST_F(PlayerServiceTest, APoliteStopLosesNothingAndAKillOnlyTheLastSeconds) {
+    Serve();
+    const Visitor anna = Enter("anna@x");
+    anna.SetVariable("var#saved", "1");
+    Run(10.5);
+    anna.SetVariable("var#lost", "1");
+    Run();
+    Kill(*server);
+    ASSERT_TRUE(RunUntil([&] { return !ServiceOf(*anna.game); }, 30));
+    Stop(*anna.game);
+
+    Serve();
+    const Visitor again = Arrive();
+    EXPECT_THAT(SignIn(again, "anna@x"), ElementsAre("item coin1 '' 10 False", "quest var#saved=1", StartsWith("in ")));
+    Run(1.1);
+    again.Buy("apple1", 5, 1), again.Place({450, 1, 470});
+    ASSERT_TRUE(
+        RunUntil([&] { return CopyOf(again.sync, *server)->GetTransform().Position() == Vector3(450, 1, 470); }));
+    Stop(*server);
+    EXPECT_EQ(services.NewestSnapshot(),
+              R"({"anna@x":{"items":["coin1:5","apple1:1"],"quests":["var#saved:1"],"pos":[450.0,1.0,470.0]}})");
+}
+
+TEST_F(PlayerServiceTest, WithoutItsRecordsItIsNeverReadyAndBuriesNothing) {
+    const std::pair<int32_t, const char*> answers[] = {{ScriptedServices::Cut, ""},
+                                                       {200, "{}"},
+                                                       {200, R"({"Items": [{"ts": {"N": "1"}}]})"},
+                                                       {200, R"({"Items": [{"data": {"S": "{}"}}]})"}};
+    for (const auto& [status, body] : answers) {
+        services.Answer("Query", status, body);
+        TestGame& game = StartGameServer();
+        ServiceOf(game)->playerInfo.FindOrAdd("anna@x").AddItem("coin1", 10);
+        Run();
+        EXPECT_FALSE(ServiceOf(game)->isReady) << body;
+        Stop(game);
+        EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("could not load the records")));
+    }
+    EXPECT_EQ(services.CountOf("Query"), std::size(answers));
+    EXPECT_EQ(services.CountOf("PutItem"), 0u);
+}
+
+// Clients that lie.
+
+TEST_F(PlayerServiceTest, NoClientActsForAnotherOrRaisesACompanion) {
+    Serve();
+    const Visitor anna = Enter("anna@x"), ben = Enter("ben@x");
+    const auto companion = CallCompanion(ben);
+    const Sync apple = server->First(templates::pickupItem);
+    Run(2);
+    const std::string before = service->playerInfo.Save();
+    const Sync pet = CopyOf(SyncOf(companion), *ben.game), none;
+    for (const Sync& victim : {CopyOf(anna.sync, *ben.game), pet, none}) {
+        const engine::Ref<engine::SceneObject> object = victim ? &victim->GetObject() : nullptr;
+        ben.Send<&PlayerHandler::BuyItem>(victim, "apple1", "", 5, 1);
+        ben.Send<&PlayerHandler::DropItem>(victim, "apple1");
+        ben.Send<&PlayerHandler::PickItem>(victim, CopyOf(apple, *ben.game));
+        ben.Send<&PlayerHandler::UpdateQuestVariable>(victim, "a", "b");
+        ben.Send<&PlayerHandler::PlayerLogin>(object, "ben@x", "wrong");
+        ben.Send<&PlayerHandler::SpawnCompanion>(object);
+        ben.Send<&PlayerHandler::KillGrovlin>(object);
+        ben.Send<&PlayerHandler::AddGvlExp>(victim, 99, 99, true);
+    }
+    // He holds his trainer, so these arrive; and it hangs below his companion.
+    ben.Object().GetTransform().SetParent(pet->GetTransform());
+    ben.Object().Get<engine::AnimalController>()->SetGrounded(false);
+    Run();
+    ben.Send<&PlayerHandler::KillGrovlin>(ben.Object());
+    ben.Send<&PlayerHandler::AddGvlExp>(ben.sync, 99, 99, true);
+    for (const Sync& thing : {CopyOf(anna.sync, *ben.game), pet, none}) {
+        ben.Send<&PlayerHandler::PickItem>(ben.sync, thing);
+        ben.Send<&PlayerHandler::AbandonCompanionAuthority>(ben.sync, thing);
+    }
+    Run();
+    EXPECT_EQ(service->playerInfo.Save(), before);
+    EXPECT_THAT(anna.TakeHeard(), IsEmpty());
+    EXPECT_THAT(ben.TakeHeard(), IsEmpty());
+    EXPECT_FALSE(apple->GetObject().Get<GrovlinItem>()->taken);
+    EXPECT_EQ(server->All(templates::creatureA1).size(), 1u);
+    TakeProblems();
+}
+
+TEST_F(PlayerServiceTest, NoClientLocksHimselfOutOrFillsTheSnapshot) {
+    Serve();
+    const Visitor ben = Enter("ben@x");
+    for (const char* id : {"", "a:b", ":"}) ben.Buy(id, 1, 1);
+    ben.Buy("\xFF\xFE", INT32_MIN, INT32_MIN);
+    ben.SetVariable("var#main.progress", "soon");
+    Run();
+    EXPECT_THAT(TakeProblems(), AllOf(testing::SizeIs(3), Each(HasSubstr("refusing an item"))));
+    for (const std::string& value : {std::string(), std::string(63, '\1')}) {
+        for (int i = 0; i < 900; ++i) {
+            ben.SetVariable(Format("v{0}", i), value);
+            if (i % 4 == 0) ben.Buy(Format("i{0}", i), 0, 1), RunFrame();
+        }
+    }
+    Run(3);
+    EXPECT_THAT(TakeProblems(), AllOf(Not(IsEmpty()), Each(HasSubstr("the record of ben@x is full"))));
+    EXPECT_LT(RecordOf("ben@x").Size(), 2 * PlayerRecord::FullSize + 800);
+    Stop(*ben.game), Stop(*server);
+    Serve();
+    EXPECT_EQ(Enter("ben@x").trainer->amounts["coin1"], INT32_MAX);
+}
+
+/// Players trade, leave and come back over a bad network, while the table fails and the game server starts again.
+TEST_F(PlayerServiceTest, RandomTradeEndsWithInventoriesRecordsAndTableInAgreement) {
+    const char* const seeds = std::getenv("TESSARY_SEEDS");
+    const std::string emails[] = {"anna@x", "ben@x", "cleo@x"}, ids[] = {"apple1", "gem1", "coin1", "greenleaf"};
+    Serve();
+    std::vector<Visitor> players;
+    for (const std::string& email : emails) players.push_back(Enter(email));
+    for (int seed = 1; seed <= (seeds ? std::atoi(seeds) : 1); ++seed) {
+        SCOPED_TRACE(seed);
+        SystemRandom random(seed);
+        for (int step = 0; step < 40; ++step) {
+            const int32_t who = random.NextInteger(0, 3), roll = random.NextInteger(0, 40);
+            const std::string& id = ids[random.NextInteger(0, 4)];
+            Visitor& player = players[who];
+            player.game->Lose(0.2f, seed * 100 + step);
+            if (roll < 15) {
+                player.Buy(id, random.NextInteger(-5, 9), random.NextInteger(1, 4));
+            } else if (roll < 22 && RecordOf(emails[who]).Position()) {
+                player.Send<&PlayerHandler::DropItem>(player.sync, "gem1");
+            } else if (roll < 35) {
+                for (const Visitor& other : players)
+                    other.Send<&PlayerHandler::PickItem>(other.sync, other.game->First(templates::textMarker1));
+            } else if (roll < 37) {
+                services.Answer("PutItem", ScriptedServices::Cut);
+            } else if (roll < 39) {
+                player.game->Lose(0);
+                Stop(*player.game);
+                player = Enter(emails[who]);
+            } else {
+                services.Mend();
+                for (const Visitor& other : players) other.game->Lose(0), Stop(*other.game);
+                Stop(*server), Serve();
+                for (size_t i = 0; i < players.size(); ++i) players[i] = Enter(emails[i]);
+            }
+            Run(0.05);
+        }
+        services.Mend();
+        for (const Visitor& player : players) player.game->Lose(0);
+        Run(2);
+        ASSERT_TRUE(RunUntil([&] { return services.NewestSnapshot() == service->playerInfo.Save(); }, 10.1));
+        ASSERT_EQ(service->ConnectedPlayerCount(), players.size());
+        for (size_t i = 0; i < players.size(); ++i) {
+            std::map<std::string, int64_t> stored;
+            for (const auto& item : RecordOf(emails[i]).Entries(PlayerRecord::Items))
+                stored[std::string(item.key)] = PlayerRecord::AmountOf(item);
+            ASSERT_EQ(players[i].trainer->amounts, stored);
+        }
+        ASSERT_THAT(TakeProblems(), Each(HasSubstr("could not upload")));
+    }
+}
+
+// The real emulators.
+
+class LocalPlayerServicesTest : public PlayerServiceTest {
+protected:
+    ~LocalPlayerServicesTest() override { games.clear(); }
+
+    void StartServices() {
+        local.emplace(Folder() / "services");
+        deployment = DeploymentSettings::Load(local->DeploymentFile());
+    }
+    std::string RequestAccount(const std::string& email) const {
+        const std::string body = Format(R"({"message": {"email": "{0}", "pwd": "{1}"}})", email, servicePassword);
+        const std::string arguments = Format("-s --noproxy * -w %{http_code} -d {0} {1}",
+                                             ProcessUtil::QuoteArgument(body), local->AccountEndpoint());
+        return ProcessUtil::RunProcess("curl", arguments, 30'000).output;
+    }
+
+    std::optional<LocalPlayerServices> local;
+};
+
+TEST_F(LocalPlayerServicesTest, KeepAccountsAndRecordsOverAKillAndWriteNoPasswordDown) {
+    StartServices();
+    EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200"));
+    EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("409"));
+    EXPECT_THAT(RequestAccount("dora"), testing::EndsWith("400"));
+    Serve();
+    const Visitor dora = Arrive();
+    EXPECT_THAT(SignIn(dora, "dora@x", "wrong"), ElementsAre("error Invalid password"));
+    EXPECT_THAT(SignIn(dora, "dora@x"), ElementsAre("item coin1 '' 10 False", "in 420,1.98,465 dora 0x0"));
+    Run(10);  // an older row
+    dora.Buy("apple1", 5, 1);
+    Run();
+    Stop(*dora.game), Stop(*server);
+
+    StartServices();  // the program has no handler for the signal that ends it
+    Serve();
+    EXPECT_THAT(SignIn(Arrive(), "dora@x"),
+                ElementsAre("item coin1 '' 5 False", "item apple1 '' 1 False", StartsWith("in ")));
+    for (const auto& file : std::filesystem::recursive_directory_iterator(Folder() / "services")) {
+        if (!file.is_regular_file()) continue;
+        EXPECT_THAT(ReadFile(file), Not(HasSubstr(servicePassword))) << file;
+        EXPECT_EQ(file.status().permissions() & std::filesystem::perms::others_all, std::filesystem::perms::none)
+            << file;
+    }
+}
+
+TEST_F(LocalPlayerServicesTest, RefuseAGameServerWithWrongSecrets) {
+    StartServices();
+    RequestAccount("dora@x");
+    deployment.CRED_SECRET += "x", deployment.APP_CLIENT_SECRET += "x";
+    server = &StartGameServer();
+    EXPECT_THAT(SignIn(Arrive(), "dora@x"), ElementsAre("error Unable to verify secret hash for client."));
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Query has failed: status 400, InvalidSignatureException")));
+    EXPECT_THAT([&] { LocalPlayerServices(Folder() / "second", local->Port()); },
+                testing::ThrowsMessage<IOException>(HasSubstr("address already in use")));
+}
+
+}  // namespace
+}  // namespace tessary::game
