@@ -1,15 +1,19 @@
+#include <nlohmann/json.hpp>
+
 #include "engine/describe.h"
 #include "engine_extras/screen/text_label.h"
 #include "foundation/files.h"
 #include "foundation/random.h"
 #include "foundation/tasks/process.h"
 #include "game/creatures/grovlin_controller.h"
+#include "game/player/aws_client.h"
 #include "game/player/grovlin_item.h"
 #include "game/player/local_player_services.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/stats.h"
 #include "tests/game/game_fixture.h"
 #include "tests/local/replication/world.h"
+#include "tests/seed_count.h"
 
 namespace tessary::game {
 namespace {
@@ -397,6 +401,13 @@ TEST_F(PlayerServiceTest, APoliteStopLosesNothingAndAKillOnlyTheLastSeconds) {
               R"({"anna@x":{"items":["coin1:5","apple1:1"],"quests":["var#saved:1"],"pos":[450.0,1.0,470.0]}})");
 }
 
+TEST_F(PlayerServiceTest, TheLastUploadDoesNotWaitForEver) {
+    services.Hold("Query");
+    EXPECT_THAT(
+        [&] { AwsClient::CallAndWait(AwsService::Table(deployment), "Query", nullptr, std::chrono::milliseconds(50)); },
+        testing::ThrowsMessage<AwsException>(HasSubstr("Timeout")));
+}
+
 TEST_F(PlayerServiceTest, WithoutItsRecordsItIsNeverReadyAndBuriesNothing) {
     const std::pair<int32_t, const char*> answers[] = {{ScriptedServices::Cut, ""},
                                                        {200, "{}"},
@@ -455,6 +466,33 @@ TEST_F(PlayerServiceTest, NoClientActsForAnotherOrRaisesACompanion) {
     TakeProblems();
 }
 
+TEST_F(PlayerServiceTest, ATrainerAtNoPlaceHarmsNobodyElse) {
+    Serve();
+    const Visitor anna = Enter("anna@x"), ben = Arrive();
+    ben.Place(arrival, /*isGrounded*/ false);
+    Run();
+    SignIn(ben, "ben@x");
+    ben.Send<&PlayerHandler::DropItem>(ben.sync, "gem1"), ben.Buy("apple1", 1, 1);
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("has no stored place")));
+    EXPECT_THAT(ben.TakeHeard(), Contains("item apple1 'Name' 1 True"));
+
+    for (const float number : {NAN, INFINITY, FLT_MAX, -1e20f}) {
+        ben.Place(Vector3(number));
+        ben.Object().GetTransform().SetRotation({number, number, 0, 0});
+        Run(1.2);
+        ben.Send<&PlayerHandler::SpawnCompanion>(ben.Object());
+        ben.Send<&PlayerHandler::RelocateCompanion>(ben.Object());
+        ben.Send<&PlayerHandler::DropItem>(ben.sync, "gem1");
+        Run();
+    }
+    anna.Send<&PlayerHandler::DropItem>(anna.sync, "apple1");
+    Run(2);
+    EXPECT_NEAR(anna.game->First(templates::positionMarker1)->GetTransform().Position().y, arrival.y, 0.2);
+    EXPECT_NO_THROW(PlayerRecords().Load(service->playerInfo.Save()));
+    TakeProblems();
+}
+
 TEST_F(PlayerServiceTest, NoClientLocksHimselfOutOrFillsTheSnapshot) {
     Serve();
     const Visitor ben = Enter("ben@x");
@@ -479,12 +517,11 @@ TEST_F(PlayerServiceTest, NoClientLocksHimselfOutOrFillsTheSnapshot) {
 
 /// Players trade, leave and come back over a bad network, while the table fails and the game server starts again.
 TEST_F(PlayerServiceTest, RandomTradeEndsWithInventoriesRecordsAndTableInAgreement) {
-    const char* const seeds = std::getenv("TESSARY_SEEDS");
     const std::string emails[] = {"anna@x", "ben@x", "cleo@x"}, ids[] = {"apple1", "gem1", "coin1", "greenleaf"};
     Serve();
     std::vector<Visitor> players;
     for (const std::string& email : emails) players.push_back(Enter(email));
-    for (int seed = 1; seed <= (seeds ? std::atoi(seeds) : 1); ++seed) {
+    for (int seed = 1; seed <= SeedCount(1); ++seed) {
         SCOPED_TRACE(seed);
         SystemRandom random(seed);
         for (int step = 0; step < 40; ++step) {
