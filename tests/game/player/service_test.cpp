@@ -7,6 +7,7 @@
 #include "foundation/tasks/process.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/player/aws_client.h"
+#include "game/player/dialogue_sync.h"
 #include "game/player/grovlin_item.h"
 #include "game/player/local_player_services.h"
 #include "packages/animals/animal_controller.h"
@@ -109,7 +110,9 @@ protected:
     }
 
     Visitor Arrive() {
-        TestGame& game = Join();
+        TestGame& game = AddGame();
+        game.engine->Create("Dialogue").Add<GvlDialogueSync>();  // creatures above level 1 call it
+        Connect(game);
         const Sync sync = game.Spawn(templates::trainerA, arrival);
         const Visitor visitor{&game, sync, sync->GetObject().Get<NotingTrainer>()};
         visitor.Object().Get<engine::AnimalController>()->SetEnabled(false);
