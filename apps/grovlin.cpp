@@ -62,11 +62,11 @@ void Serve(const std::string& deploymentFile, bool logsStats) {
 }
 
 /// Until the window is closed.
-void Play() {
+void Play(std::string_view scene) {
     Engine engine({.content = Platform::Current().contentPath});
     if (!engine.Get<Window>().Open()) throw Exception("There is no window to play in; try --walkthrough.");
     engine.Get<Loudspeaker>().Open();
-    Begin(engine, "Client");
+    Begin(engine, scene);
     engine.Run();
 }
 
@@ -107,14 +107,15 @@ int main() {
     std::string scene = "Client", deployment, pictures;
     bool logsStats = false, isWalkthrough = false;
     Program program("The game: a player, who finds his world in the cloud, or the game server of the local world.");
-    program.Option("--scene NAME", "Client for a player, World for the game server", scene)
+    program.Option("--scene NAME", "Client for a player, World for the game server, Avatars for their room", scene)
         .Option("--deployment FILE", "the game server's services and secrets (default: in the data folder)", deployment)
         .Option("--log-stats", "the game server also logs each report of a companion's Health", logsStats)
         .Option("--walkthrough", "a new player plays by himself, without a window", isWalkthrough)
         .Option("--pictures FOLDER", "where the walkthrough saves what he sees", pictures);
     return program.CatchStopSignals().Run([&] {
-        if (scene != "Client" && scene != "World") throw UsageException("The scene is Client or World.");
-        scene == "World" ? Serve(deployment, logsStats) : isWalkthrough ? WalkThrough(pictures) : Play();
+        if (scene != "Client" && scene != "World" && scene != "Avatars")
+            throw UsageException("The scene is Client, World or Avatars.");
+        scene == "World" ? Serve(deployment, logsStats) : isWalkthrough ? WalkThrough(pictures) : Play(scene);
         return 0;
     });
 }

@@ -93,6 +93,7 @@ void ContentFile::CreateObject(const Json& json, SceneObject* parent, std::strin
             const Ref<SceneObject> original = lifecycle_.engine.assets.Load<SceneObject>(source);
             if (!original) throw ContentException(Missing("template", source));
             object = lifecycle_.Copy(*original);
+            if (object && !name.empty()) object->SetName(name);  // what stands before it in the file may refer to it
         }
         if (!parent) {
             roots_.push_back(object);

@@ -6,10 +6,7 @@
 #include "game/player/player_handler.h"
 #include "game/player/trainer.h"
 #include "game/screen/classes.h"
-#include "game/world/draw_grass.h"
-#include "game/world/grass.h"
-#include "game/world/grass_tile.h"
-#include "game/world/land.h"
+#include "game/world/classes.h"
 #include "packages/classes.h"
 #include "toolkit_extras/queries/tessary_query.h"
 #include "toolkit_extras/world_dialog/world_dialog.h"
@@ -21,11 +18,9 @@ void RegisterGameClasses() {
     RegisterQueryClasses();
     RegisterWorldDialogClasses();
     RegisterScreenClasses();
+    RegisterWorldClasses();
     engine::RegisterClasses({&PlayerHandler::Class(), &MPlayerController::Class(), &GrovlinItem::Class()});
     RegisterCreatureClasses();
-    engine::RegisterClasses({&Land::Class(), &InstancedIndirectGrassRenderer::Class(),
-                             &Near_InstancedIndirectGrassRenderer::Class(), &InstancedIndirectGrassPosDefine::Class(),
-                             &DrawGrass::Class()});
 }
 
 }  // namespace tessary::game

@@ -124,7 +124,7 @@ ShapePainter::Instance ShapePainter::Place(const Shape& shape, const glm::mat4& 
 }
 
 void ShapePainter::Paint(Instance& instance, const Material& material) {
-    const Color color = ValueOr(material.colors, "_Color", Color{1, 1, 1, 1});
+    const Color color = ValueOr(material.colors, "_BaseColor", ValueOr(material.colors, "_Color", Color{1, 1, 1, 1}));
     const bool isOn = std::ranges::find(material.keywords, "_EMISSION") != material.keywords.end();
     instance.color = Vector3(color.r * color.r, color.g * color.g, color.b * color.b);
     instance.glow = ValueOr(material.floats, "glow", 0.0f) + (isOn ? 1.5f : 0);

@@ -19,8 +19,8 @@ struct Material;
 struct Shape;
 
 /// Draws the renderers in their poses, and the clouds: what is in view, as finely as its size on the screen asks, with
-/// one call for all of one mesh. Of a material it reads the colour "_Color", the shader "water", and the floats "glow"
-/// (its own light, much stronger with "_EMISSION") and "sway" (in the wind, per metre of height).
+/// one call for all of one mesh. Of a material it reads the colour "_BaseColor" or else "_Color", the shader "water",
+/// and the floats "glow" (its own light, much stronger with "_EMISSION") and "sway" (in the wind, per metre of height).
 class ShapePainter {
 public:
     ShapePainter();

@@ -29,4 +29,9 @@ private:
     bool isOver_ = true;
 };
 
+/// For a goal that may change at any moment: one step of at most that length, which ends exactly at the goal.
+inline float MoveTowards(float value, float goal, float step) {
+    return value + step < goal ? value + step : value - step > goal ? value - step : goal;
+}
+
 }  // namespace tessary::game

@@ -1,0 +1,132 @@
+#include "game/world/background_music.h"
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "engine_extras/sound/audio_clip.h"
+#include "engine_extras/sound/audio_source.h"
+#include "game/player/trainer.h"
+#include "game/screen/motion.h"
+#include "packages/dice.h"
+
+namespace tessary::game {
+namespace {
+
+struct LiveMusic {
+    explicit LiveMusic(engine::Engine&) {}
+    engine::Ref<GvlBackgroundMusic> music;
+};
+
+}  // namespace
+
+const engine::ClassInfo& GvlBackgroundMusic::Class() {
+    using Self = GvlBackgroundMusic;
+    static const engine::ClassInfo info =
+        engine::Describe<Self, Component>("GvlBackgroundMusic")
+            .Field<&Self::initialMusicFile>("initialMusicFile")
+            .Field<&Self::defaultVolume>("defaultVolume")
+            .Field<&Self::fadeSpeed>("fadeSpeed")
+            .Field<&Self::player>("player")
+            .Method<&Self::PlayMusic>("PlayMusic", "name")
+            .Method<&Self::PlayPreviousMusic>("PlayPreviousMusic")
+            .Method<&Self::PlayAndThenContinueBackgroundMusic>("PlayAndThenContinueBackgroundMusic", "soundName")
+            .Method<&Self::PreloadSong>("PreloadSong", "name")
+            .Method<&Self::ClearCache>("ClearCache");
+    return info;
+}
+
+engine::Ref<GvlBackgroundMusic> GvlBackgroundMusic::instance(engine::Engine& engine) {
+    return engine.Get<LiveMusic>().music;
+}
+
+void GvlBackgroundMusic::OnWake() {
+    engine::Engine& engine = GetEngine();
+    if (instance(engine)) return engine::Destroy(GetObject());
+    engine.Get<LiveMusic>().music = *this;
+    GetTransform().SetParent(nullptr);
+    engine.scenes.KeepAcrossLoads(GetObject());
+    for (const auto& [path, clip] : engine.assets.LoadAll<engine::AudioClip>("Music")) musicCache_[clip->Name()] = clip;
+
+    audioSource = GetObject().Get<engine::AudioSource>();
+    if (!audioSource) return EngineConsole::Error("GvlBackgroundMusic requires an AudioSource component!");
+    audioSource->isLooping = true;
+    audioSource->volume = defaultVolume;
+    secondaryAudioSource = GetObject().Add<engine::AudioSource>();
+}
+
+void GvlBackgroundMusic::OnStart() {
+    if (!initialMusicFile.empty() && currentMusicFile.empty()) PlayMusic(initialMusicFile);
+}
+
+void GvlBackgroundMusic::OnUpdate() {
+    if (!audioSource || !secondaryAudioSource) return;
+    const bool isHushed = nextTrack_ || !nextSounds_.empty() || secondaryAudioSource->IsPlaying();
+    const float step = fadeSpeed > 0 ? GetEngine().clock.DeltaTime() * fadeSpeed : INFINITY;
+    float& volume = audioSource->volume;
+    volume = isHushed && !audioSource->IsPlaying() ? 0 : MoveTowards(volume, isHushed ? 0 : defaultVolume, step);
+    if (volume == 0) BeginWhatWaits();
+}
+
+void GvlBackgroundMusic::BeginWhatWaits() {
+    for (const auto& sound : nextSounds_) secondaryAudioSource->PlayOnce(sound);
+    nextSounds_.clear();
+    if (!nextTrack_) return;
+    audioSource->Stop();
+    audioSource->clip = std::exchange(nextTrack_, {});
+    if (!std::exchange(isFirstPlay_, false) && !isNextFromStart_)
+        audioSource->SetPosition(GetEngine().Get<engine::Dice>().NextDouble() * audioSource->clip->Length());
+    audioSource->Play();
+}
+
+bool GvlBackgroundMusic::IsBattle() const { return player && player->isInBattle(); }
+
+/// A track that is being faded out for another one no longer counts: who asks for it wants it back.
+bool GvlBackgroundMusic::IsPlayingOrOnItsWay(const std::string& key) const {
+    if (nextTrack_) return nextTrack_->Name() == key;
+    return audioSource->IsPlaying() && audioSource->clip && audioSource->clip->Name() == key;
+}
+
+void GvlBackgroundMusic::PlayMusic(const std::string& name) {
+    if (!audioSource) return;
+    std::string key = name;
+    const bool isFromStart = std::erase(key, '#') > 0;
+    if (IsPlayingOrOnItsWay(key))
+        return EngineConsole::Log("Music " + name + " is already playing - skipping transition");
+    if (IsBattle() && ToLower(name).find("battle") == std::string::npos)
+        return EngineConsole::Log("Battle music is already playing - skipping transition");
+
+    std::string former = std::exchange(currentMusicFile, name);
+    if (!former.empty()) previousMusicFile = std::move(former);
+    EngineConsole::Log("Transitioning to music: " + currentMusicFile);
+    const auto cached = musicCache_.find(key);
+    if (cached == musicCache_.end())
+        return EngineConsole::Error("Could not find audio clip: " + key + " in music cache!");
+    nextTrack_ = cached->second;
+    isNextFromStart_ = isFromStart;
+}
+
+void GvlBackgroundMusic::PlayPreviousMusic() {
+    EngineConsole::Log("Playing previous music: " + previousMusicFile);
+    if (previousMusicFile.empty()) return EngineConsole::Warning("No previous music to return to!");
+    PlayMusic(std::string(previousMusicFile));
+}
+
+void GvlBackgroundMusic::PlayAndThenContinueBackgroundMusic(const std::string& soundName) {
+    const auto sound = GetEngine().assets.Load<engine::AudioClip>(soundName);
+    if (!sound) return EngineConsole::Error("Could not load sound clip: " + soundName);
+    if (secondaryAudioSource) nextSounds_.push_back(sound);
+}
+
+void GvlBackgroundMusic::PreloadSong(const std::string& name) {
+    if (musicCache_.contains(name)) return;
+    const auto clip = GetEngine().assets.Load<engine::AudioClip>(std::string(MUSIC_PATH) + name);
+    if (!clip) return;
+    musicCache_[name] = clip;
+    EngineConsole::Log("Manually preloaded music: " + name);
+}
+
+void GvlBackgroundMusic::ClearCache() {
+    musicCache_.clear();
+    GetEngine().assets.ReleaseMemory();
+}
+
+}  // namespace tessary::game

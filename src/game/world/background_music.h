@@ -1,0 +1,60 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "engine/component.h"
+
+namespace tessary::engine {
+struct AudioClip;
+class AudioSource;
+}  // namespace tessary::engine
+
+namespace tessary::game {
+
+class MPlayerController;
+
+/// The music of one device. The first that wakes stays across scene loads; later ones destroy their objects.
+///
+/// There is one volume, which moves to its goal: 0 while another track waits or a sound plays, else defaultVolume.
+/// What waits begins at 0. So no two fades can work against each other.
+class GvlBackgroundMusic : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    static engine::Ref<GvlBackgroundMusic> instance(engine::Engine& engine);
+    static constexpr std::string_view MUSIC_PATH = "Music/";
+    void OnWake() override;
+    void OnStart() override;
+    void OnUpdate() override;
+
+    /// A name with "#" starts at its beginning, any other somewhere. A battle only admits names with "battle" in them.
+    void PlayMusic(const std::string& name);
+    void PlayPreviousMusic();
+    /// The name is a whole path, "SFX/victory". The music runs on in silence meanwhile.
+    void PlayAndThenContinueBackgroundMusic(const std::string& soundName);
+    void PreloadSong(const std::string& name);
+    void ClearCache();
+
+    bool IsBattle() const;
+
+    std::string initialMusicFile = "DefaultBGM";
+    float defaultVolume = 1;
+    float fadeSpeed = 2;  ///< volume per second; 0 means at once
+    engine::Ref<MPlayerController> player;
+
+    engine::Ref<engine::AudioSource> audioSource, secondaryAudioSource;  ///< for the music, and for the sounds
+    std::string currentMusicFile, previousMusicFile;                     ///< as they were asked for
+
+private:
+    bool IsPlayingOrOnItsWay(const std::string& key) const;
+    void BeginWhatWaits();
+
+    std::map<std::string, engine::Ref<engine::AudioClip>> musicCache_;
+    engine::Ref<engine::AudioClip> nextTrack_;
+    bool isNextFromStart_ = false;
+    bool isFirstPlay_ = true;
+    std::vector<engine::Ref<engine::AudioClip>> nextSounds_;
+};
+
+}  // namespace tessary::game

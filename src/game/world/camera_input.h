@@ -1,0 +1,26 @@
+#pragma once
+
+#include <string>
+
+#include "engine/component.h"
+#include "foundation/vectors.h"
+
+namespace tessary::game {
+
+/// From its start on, the camera rigs of its engine are turned by `delta` in place of the mouse. When it is destroyed
+/// the mouse turns them again, unless another mapper has taken over.
+class CameraInputMapper : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnStart() override;
+    void OnDestroyed() override;
+
+    float GetInputAxis(std::string_view axisName) const;
+    /// Degrees in each frame, until the next call.
+    void CameraInput(const Vector2& value) { delta = value; }
+
+    std::string TouchXInputMapTo = "Mouse X", TouchYInputMapTo = "Mouse Y";
+    Vector2 delta{0, 0};
+};
+
+}  // namespace tessary::game

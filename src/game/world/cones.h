@@ -1,0 +1,80 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "engine/scene_object.h"
+#include "engine/stored_event.h"
+
+/// Two components that watch what lies in front of their object. Each peer looks for itself.
+namespace tessary::game {
+
+struct Cone {
+    /// The offset is from the tip, which is inside, as is the border. What is no number is outside.
+    bool Holds(const Vector3& offset) const;
+
+    Vector3 forward;
+    float angle;  ///< the full opening, in degrees
+    float depth;
+};
+
+struct ObjectToCheck {
+    static const engine::ClassInfo& Class();
+
+    engine::Ref<engine::SceneObject> obj;
+    bool includeChildren = false;  ///< its direct children are watched in its place
+};
+
+/// Tells every few seconds which of its objects have entered or left the cone, so that those outside can rest.
+class TransformFrustrumInvoker : public engine::Component {
+public:
+    using Objects = std::vector<engine::Ref<engine::SceneObject>>;
+    static const engine::ClassInfo& Class();
+    void OnStart() override;
+    void OnUpdate() override;
+
+    void UpdateExpandedObjectsList();
+    void CheckObjectsInFrustum();
+
+    // Listeners for the two events. A networked object that is switched off loses its entity for good, so the last two
+    // are for local things only.
+    void ActivateAnimal(engine::Ref<engine::SceneObject> obj);
+    void DeactivateAnimal(engine::Ref<engine::SceneObject> obj);
+    void ActivateObject(engine::Ref<engine::SceneObject> obj);
+    void DeactivateObject(engine::Ref<engine::SceneObject> obj);
+
+    float frustumAngle = 90, frustumRadius = 10;
+    std::vector<ObjectToCheck> objectsToCheck;
+    Objects expandedObjectsList;
+    engine::StoredEvent<engine::Ref<engine::SceneObject>> OnObjectEnter, OnObjectExit;  ///< never for what is gone
+    float checkInterval = 2;
+
+private:
+    engine::Routine ReportThoseOutside();
+
+    Objects objectsInFrustum_, formerlyInside_;  ///< sorted by InstanceId; both are kept for their memory
+    float timer_ = 0;
+    bool isChecking_ = false;
+};
+
+/// Tells when the first object with a tag enters the cone, and when the last one has left.
+class FrustrumDetector : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnStart() override { RefreshPotentialTargets(); }
+    void OnUpdate() override;
+
+    /// Walks the scenes; it happens by itself in every 60th frame.
+    void RefreshPotentialTargets();
+    bool IsInCone(const Vector3& targetPosition) const;
+
+    float angle = 30, distance = 10;
+    std::string targetTag = "Player";
+    engine::StoredEvent<> onTargetEnter, onTargetExit;
+    bool isTargetInCone = false;
+
+private:
+    std::vector<engine::Ref<engine::SceneObject>> potentialTargets_;
+};
+
+}  // namespace tessary::game

@@ -1,0 +1,120 @@
+#include "game/world/tree_controller.h"
+
+#include "engine/describe.h"
+#include "engine/engine.h"
+#include "engine_extras/looks/renderer.h"
+#include "engine_extras/physics/collider.h"
+#include "game/creatures/drops.h"
+#include "game/find.h"
+#include "game/screen/motion.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/dice.h"
+
+namespace tessary::game {
+namespace {
+
+constexpr float growthSeconds = 0.5f;
+constexpr float longestLeafDrift = 0.9f * 0.0025f;  ///< in one frame
+
+}  // namespace
+
+const engine::ClassInfo& TreeController::Class() {
+    using Self = TreeController;
+    static const engine::ClassInfo info = engine::Describe<Self, Component>("TreeController")
+                                              .Field<&Self::scaleMultiplier>("scaleMultiplier")
+                                              .Field<&Self::currentScales>("currentScales")
+                                              .Field<&Self::maxScales>("maxScales")
+                                              .Field<&Self::fruits>("fruits")
+                                              .Field<&Self::animated>("animated")
+                                              .Field<&Self::matIndexes>("matIndexes")
+                                              .Field<&Self::isExploded>("isExploded")
+                                              .Field<&Self::onExplode>("onExplode")
+                                              .Field<&Self::onExplodeReset>("onExplodeReset")
+                                              .Field<&Self::items>("items")
+                                              .Method<&Self::Grow>("Grow")
+                                              .Method<&Self::DropFruits>("DropFruits")
+                                              .Method<&Self::DropItems>("DropItems")
+                                              .Method<&Self::SlideExplode>("SlideExplode", "collider")
+                                              .Method<&Self::ResetAfter>("ResetAfter", "seconds");
+    return info;
+}
+
+/// Not only at the wake, for routines end when a relevance cone switches the tree off.
+void TreeController::OnEnabled() {
+    if (animated && drift_.IsDone()) drift_ = StartRoutine(AnimateLeafs());
+}
+
+void TreeController::OnStart() {
+    Listen(onExplodeReset, [this] { isExploded = false; });
+}
+
+engine::Routine TreeController::AnimateLeafs() {
+    const engine::Ref<engine::Renderer> renderer = GetObject().Get<engine::Renderer>();
+    if (renderer && matIndexes.empty()) matIndexes.push_back(renderer->materials.size() >= 2 ? 1 : 0);
+    IRandom& dice = GetEngine().Get<engine::Dice>();
+    while (renderer) {
+        for (const int32_t index : matIndexes) {
+            if (index < 0 || !renderer->ShownMaterial(index)) continue;
+            renderer->OwnMaterial(index).textureOffsets["_MainTex"].x +=
+                static_cast<float>(dice.NextDouble()) * longestLeafDrift;
+        }
+        co_await engine::NextFrame();
+    }
+}
+
+void TreeController::Grow() {
+    EngineConsole::Log("Grow Called!");
+    // A growth that was broken off counts too: another whole step would lead beyond the largest size.
+    if (growth_.IsDone()) plannedScales_ = currentScales = std::max(currentScales, plannedScales_);
+    if (plannedScales_ >= maxScales || !GetObject().IsActive()) return;
+    ++plannedScales_;
+    if (growth_.IsDone()) growth_ = StartRoutine(GrowAsPlanned());
+}
+
+engine::Routine TreeController::GrowAsPlanned() {
+    while (currentScales < plannedScales_)
+        co_await StartRoutine(
+            ScaleToOverTime(GetObject(), GetTransform().LocalScale() * scaleMultiplier, growthSeconds));
+}
+
+engine::Routine TreeController::ScaleToOverTime(engine::Ref<engine::SceneObject> objectToScale, Vector3 scaleTo,
+                                                float seconds) {
+    if (!objectToScale) co_return;
+    const Vector3 start = objectToScale->GetTransform().LocalScale();
+    for (Motion motion(seconds); objectToScale && !motion.IsOver();) {
+        objectToScale->GetTransform().SetLocalScale(glm::mix(start, scaleTo, motion.Share()));
+        motion.Advance(GetEngine().clock.DeltaTime());
+        co_await engine::EndOfFrame();
+    }
+    ++currentScales;
+}
+
+void TreeController::DropFruits() {
+    EngineConsole::Log("Drop fruits Called!");
+    Show(fruits, true);
+}
+
+void TreeController::DropItems() {
+    const GvlItem* const row = ChooseDrop(items, GetEngine().Get<engine::Dice>());
+    if (!row) return;
+    EngineConsole::Log(Format("setting amount: {0} | {1}", row->minAmount, row->maxAmount));
+    MakeDrop(*row, GetTransform().Position() + Vector3(0, 1, 0));
+}
+
+void TreeController::SlideExplode(engine::Ref<engine::Collider> collider) {
+    const auto animal = collider ? collider->GetObject().Get<engine::AnimalController>() : nullptr;
+    if (!animal || isExploded) return;
+    EngineConsole::Log("Trying tree explode");
+    if (animal->ActiveAbility() != "Slide") return;
+    onExplode.Raise();
+    isExploded = true;
+}
+
+void TreeController::ResetAfter(float seconds) { StartRoutine(RaiseReset(seconds)); }
+
+engine::Routine TreeController::RaiseReset(float seconds) {
+    co_await engine::Seconds(seconds);
+    onExplodeReset.Raise();
+}
+
+}  // namespace tessary::game

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <vector>
+
+#include "engine/stored_event.h"
+#include "game/player/grovlin_item.h"
+
+namespace tessary::engine {
+class Collider;
+}
+
+namespace tessary::game {
+
+/// A fruit tree that grows, and bursts when an animal slides into it. Each peer has its own, and nothing of it travels:
+/// so only the game server's tree may drop networked items.
+class TreeController : public engine::Component {
+public:
+    static const engine::ClassInfo& Class();
+    void OnEnabled() override;
+    void OnStart() override;
+
+    /// One step, unless all are done or under way. Steps follow each other.
+    void Grow();
+    void DropFruits();
+    void DropItems();
+    void SlideExplode(engine::Ref<engine::Collider> collider);
+    /// Raises onExplodeReset so much later, for content cannot raise an event itself.
+    void ResetAfter(float seconds);
+
+    /// Ends a frame short of the goal, and then counts a step.
+    engine::Routine ScaleToOverTime(engine::Ref<engine::SceneObject> objectToScale, Vector3 scaleTo, float seconds);
+    engine::Routine AnimateLeafs();
+
+    float scaleMultiplier = 2;
+    int32_t currentScales = 0, maxScales = 1;
+    engine::Ref<engine::SceneObject> fruits;
+    bool animated = false;
+    std::vector<int32_t> matIndexes;  ///< of the materials whose texture drifts
+    bool isExploded = false;
+    engine::StoredEvent<> onExplode, onExplodeReset;
+    std::vector<GvlItem> items;
+
+private:
+    engine::Routine GrowAsPlanned();
+    engine::Routine RaiseReset(float seconds);
+
+    int32_t plannedScales_ = 0;
+    engine::RoutineHandle growth_, drift_;
+};
+
+}  // namespace tessary::game
