@@ -96,6 +96,10 @@ void WalkThrough(const std::filesystem::path& pictures) {
     tell("The guide has given him the quest " + visitor.Read("mobileCanvas/Quest Tracker/Text_Title") + ".");
     visitor.BuyAnApple();
     tell("He has bought an apple: " + visitor.Read("NotificationManager/QuestNotif/Text_Title"));
+    visitor.WinAFight();
+    tell("His companion has beaten a Mossback, and has level " + visitor.Read("Companion/companionLevelText") + ".");
+    visitor.FetchTheApple();
+    tell("He has found another apple.");
     visitor.Feed();
     tell("He has fed his companion. In his bag: " + visitor.LookIntoTheBag() + ".");
 }

@@ -61,10 +61,21 @@ public:
         Rest(1);
         onScene("feed");
     }
-    /// Through the gate, to the tree beyond the meadow.
+    /// From the shop through the gate, until the companion has reached level 2.
+    void WinAFight() {
+        for (const Vector2 point : {Vector2(447, 472), {464, 465.5f}, {480, 465}, {492, 463}}) WalkTo(point);
+        Press("mobileCanvas/Tackle");
+        WaitToRead("Foe/Name", "Mossback");
+        Rest(3);
+        WaitFor("a hit", [&] { return bool(engine_.scenes.FindByName("Damage")); });
+        onScene("battle");
+        WaitFor("the next level", [&] { return Sees("levelUpPanel"); });
+        Rest(0.5);
+        onScene("level");
+    }
+    /// From the meadow to the tree beyond it.
     void FetchTheApple() {
-        for (const Vector2 point : {Vector2(447, 472), {464, 465.5f}, {480, 465}, {494, 470}, {508, 471}})
-            WalkTo(point);
+        WalkTo({508, 471});
         WalkTo({517.5f, 477.5f}, 1.5f);
         WaitFor("the button Take", [&] { return Sees("mobileCanvas/takeItemButton"); });
         onScene("apple");

@@ -5,6 +5,7 @@
 #include "foundation/settings/simulator.h"
 #include "game/player/aws_client.h"
 #include "game/start.h"
+#include "packages/dice.h"
 #include "tests/local/replication/world.h"
 #include "toolkit/bridge/tessary_bridge.h"
 
@@ -14,6 +15,7 @@ namespace {
 std::unique_ptr<engine::Engine> EngineOfTheGame() {
     auto made = std::make_unique<engine::Engine>(engine::EngineSettings{.content = Platform::Current().contentPath});
     Start(*made);
+    made->Get<engine::Dice>().Seed(1);
     return made;
 }
 

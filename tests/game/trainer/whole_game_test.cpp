@@ -42,10 +42,12 @@ TEST_F(WholeGame, ANewPlayerPlaysOnThroughARestartOfTheGameServerAndFindsEveryth
     EXPECT_EQ(player->LookIntoTheBag(), "Apple 0");
 
     player->UseTouch();
+    player->WinAFight();
     player->FetchTheApple();
     EXPECT_FALSE(player->Sees("mobileCanvas/Bag/Key"));
     player->Rest(2);
     EXPECT_LT(DistanceToCompanion(), 5);
+    const std::string coins = player->Read("Trainer/coinsText");
     const Vector2 place = player->PlaceOf("Trainer");
 
     gameServer = nullptr;
@@ -55,7 +57,8 @@ TEST_F(WholeGame, ANewPlayerPlaysOnThroughARestartOfTheGameServerAndFindsEveryth
     player->SignIn();
     EXPECT_LT(glm::distance(player->PlaceOf("Trainer"), place), 0.5f);
     EXPECT_LT(DistanceToCompanion(), 6);
-    EXPECT_EQ(player->Read("Trainer/coinsText"), "5");
+    EXPECT_EQ(player->Read("Trainer/coinsText"), coins);
+    EXPECT_EQ(player->Read("Companion/companionLevelText"), "2");
     EXPECT_EQ(player->LookIntoTheBag(), "Apple 1");
     EXPECT_FALSE(player->Sees("mobileCanvas/Quest Tracker") || player->Sees("NotificationManager/QuestNotif"));
     EXPECT_FALSE(ChildAt(game->scenes.FindByName("Guide"), "mark")->IsActive());
