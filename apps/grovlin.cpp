@@ -9,6 +9,7 @@
 #include "cloud/services/endpoint_records.h"
 #include "display/loudspeaker.h"
 #include "display/window.h"
+#include "engine_extras/sound/audio_clip.h"
 #include "foundation/platform.h"
 #include "foundation/program.h"
 #include "foundation/random.h"
@@ -67,6 +68,9 @@ void Play(std::string_view scene) {
     if (!engine.Get<Window>().Open()) throw Exception("There is no window to play in; try --walkthrough.");
     engine.Get<Loudspeaker>().Open();
     Begin(engine, scene);
+    // Making a track's samples takes most of a second, by which the first battle's music would be late.
+    for (const auto& [path, track] : engine.assets.LoadAll<AudioClip>("Music"))
+        engine.Get<Loudspeaker>().Prepare(*track);
     engine.Run();
 }
 

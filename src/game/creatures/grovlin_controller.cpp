@@ -166,18 +166,12 @@ void GrovlinController::RunConditions() {
 }
 
 void GrovlinController::ReplayTriggers() {
-    if (!state_) state_ = animator->Find<int32_t>(engine::HashName("State"));
-    if (!mode_) mode_ = animator->Find<int32_t>(engine::HashName("Mode"));
-    if (state_ && *state_ != lastState_) {
-        lastState_ = *state_;
-        animator->SetTrigger(engine::HashName("StateOn"));
-        if (lastState_ == engine::AnimalController::Death) PlaySound(GetObject(), "SFX/death");
-    }
-    if (mode_ && *mode_ != lastMode_) {
-        RaiseRemoteEvents(std::exchange(lastMode_, *mode_), &RemoteEvent::onExit);
-        if (animator) animator->SetTrigger(engine::HashName("ModeOn"));
-        RaiseRemoteEvents(lastMode_, &RemoteEvent::onEnter);
-    }
+    replay_.Update(*animator);
+    if (replay_.state.IsChange() && replay_.state.to == engine::AnimalController::Death)
+        PlaySound(GetObject(), "SFX/death");
+    if (!replay_.mode.IsChange()) return;
+    RaiseRemoteEvents(replay_.mode.from, &RemoteEvent::onExit);
+    RaiseRemoteEvents(replay_.mode.to, &RemoteEvent::onEnter);
 }
 
 void GrovlinController::RaiseRemoteEvents(int32_t mode, engine::StoredEvent<> RemoteEvent::*event) {

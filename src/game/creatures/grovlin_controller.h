@@ -7,13 +7,13 @@
 #include "engine_extras/looks/particle_system.h"
 #include "game/creatures/rules.h"
 #include "game/player/grovlin_item.h"
+#include "game/world/trigger_replay.h"
 
 namespace tessary::engine {
 class AIBrain;
 class AIControl;
 struct AIState;
 class AnimalController;
-class Animator;
 class AttackTrigger;
 struct Stat;
 struct Stats;
@@ -220,8 +220,8 @@ private:
 
     engine::Ref<engine::Stats> stats_;
     bool knowsNeighbours_ = false;
-    const int32_t *state_ = nullptr, *mode_ = nullptr;  ///< in the animator
-    int32_t lastState_ = 0, lastMode_ = 0, lastLevel_ = 1;
+    TriggerReplay replay_;
+    int32_t lastLevel_ = 1;
     float lastHP_ = -1, lastMP_ = -1;  ///< as the trainer knows them
     bool hasDied_ = false;
     engine::RoutineHandle revert_;

@@ -8,20 +8,27 @@ namespace tessary::game {
 class TriggerReplay {
 public:
     static constexpr int32_t StateOn = engine::HashName("StateOn"), ModeOn = engine::HashName("ModeOn");
+    struct Step {
+        bool IsChange() const { return from != to; }
+        int32_t from = 0, to = 0;
+    };
 
-    /// Once a frame. The places of the integers are looked up only until they are found.
+    /// Once a frame.
     void Update(engine::Animator& animator) {
         if (std::exchange(animatorId_, animator.InstanceId()) != animator.InstanceId()) state_ = mode_ = nullptr;
         if (!state_) state_ = animator.Find<int32_t>(engine::HashName("State"));
         if (!mode_) mode_ = animator.Find<int32_t>(engine::HashName("Mode"));
-        if (state_ && *state_ != std::exchange(lastState_, *state_)) animator.SetTrigger(StateOn);
-        if (mode_ && *mode_ != std::exchange(lastMode_, *mode_)) animator.SetTrigger(ModeOn);
+        state = {state.to, state_ ? *state_ : 0};
+        mode = {mode.to, mode_ ? *mode_ : 0};
+        if (state.IsChange()) animator.SetTrigger(StateOn);
+        if (mode.IsChange()) animator.SetTrigger(ModeOn);
     }
+
+    Step state, mode;  ///< what the last update has seen
 
 private:
     int64_t animatorId_ = 0;
-    const int32_t *state_ = nullptr, *mode_ = nullptr;
-    int32_t lastState_ = 0, lastMode_ = 0;
+    const int32_t *state_ = nullptr, *mode_ = nullptr;  ///< in that animator
 };
 
 }  // namespace tessary::game

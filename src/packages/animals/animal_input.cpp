@@ -12,7 +12,9 @@ namespace tessary::engine {
 
 const ClassInfo& AnimalInput::Class() {
     static const ClassInfo info = Describe<AnimalInput, Component>("OrvelEngine.AnimalInput")
-                                      .ExecutionOrder(-20);  // an AI control that walks the animal has the last word
+                                      .ExecutionOrder(-20)  // an AI control that walks the animal has the last word
+                                      .Field<&AnimalInput::modeKey>("modeKey")
+                                      .Field<&AnimalInput::mode>("mode");
     return info;
 }
 
@@ -21,14 +23,21 @@ void AnimalInput::OnUpdate() {
     const Vector3 right = camera ? camera->Right() : Vector3(-1, 0, 0);
     const Vector2 axis = ReadAxis();
     Steer(Vector2(right.x, right.z) * axis.x + Vector2(right.z, -right.x) * axis.y);
+    if (modeKey == Key::None || !GetEngine().Get<Input>().keys.WentDown(modeKey) || IsBusy()) return;
+    const Ref<AnimalController> animal = GetObject().Get<AnimalController>();
+    if (animal && !animal->PlayingMode()) animal->ActivateMode(mode);
 }
 
 void AnimalInput::OnDisabled() { Steer({0, 0}); }
 
-Vector2 AnimalInput::ReadAxis() const {
+bool AnimalInput::IsBusy() const {
     const Dialogue* const dialogue = GetEngine().Find<Dialogue>();
     const Ref<EventSystem> events = EventSystem::Current(GetEngine());
-    if ((dialogue && dialogue->IsTalking()) || (events && events->IsTyping())) return {0, 0};
+    return (dialogue && dialogue->IsTalking()) || (events && events->IsTyping());
+}
+
+Vector2 AnimalInput::ReadAxis() const {
+    if (IsBusy()) return {0, 0};
     const Buttons<Key>& keys = GetEngine().Get<Input>().keys;
     const auto held = [&](Key letter, Key arrow) { return keys.IsHeld(letter) || keys.IsHeld(arrow); };
     return stick + Vector2(held(Key::D, Key::RightArrow) - held(Key::A, Key::LeftArrow),

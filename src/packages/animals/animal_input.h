@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/component.h"
+#include "engine_extras/key.h"
 #include "foundation/vectors.h"
 
 namespace tessary::engine {
@@ -13,9 +14,12 @@ public:
     void OnUpdate() override;
     void OnDisabled() override;
 
-    Vector2 stick{0, 0};  ///< of a control on the screen: to the right, and away from the camera
+    Vector2 stick{0, 0};      ///< of a control on the screen: to the right, and away from the camera
+    Key modeKey = Key::None;  ///< plays the mode, unless one is playing
+    int32_t mode = 0;
 
 private:
+    bool IsBusy() const;
     Vector2 ReadAxis() const;
     void Steer(const Vector2& axis);
 };

@@ -20,6 +20,7 @@
 #include "game/world/sun_controller.h"
 #include "game/world/tree_controller.h"
 #include "packages/animals/animal_controller.h"
+#include "packages/animals/animal_input.h"
 #include "packages/camera_rig.h"
 #include "packages/dice.h"
 #include "tests/engine/engine_fixture.h"
@@ -474,9 +475,35 @@ TEST_F(SceneryTest, TheNewestMapperGivesTheCameraItsAxes) {
     EXPECT_FALSE(provider);
 }
 
-using AnimatorTriggersTest = GameTest;
+using SharedSceneryTest = GameTest;
 
-TEST_F(AnimatorTriggersTest, OnlyACopySetsTriggersOnceForEachChangeAndGetsTheAxis) {
+TEST_F(SharedSceneryTest, ASlideIntoTheTreeLetsLeavesFlyHereAndOneAppleFallForAll) {
+    StartGameServer();
+    TestGame &anna = AddPlayer(), &bert = AddPlayer();
+    const size_t apples = anna.engine->scenes.FindByTag("Item").size();
+    const TreeController& tree = *anna.engine->scenes.FindFirst<TreeController>();
+    SceneObject& trainer = TrainerOf(anna)->GetObject();
+    AnimalInput& input = *trainer.Get<AnimalInput>();
+    trainer.GetTransform().SetPosition(tree.GetTransform().Position() - Vector3(2.5f, 0, 0));
+    Run(1);
+    input.SetEnabled(true);
+    input.stick = {0, 1};
+    Hands(*anna.engine, [&] { RunFrame(); }).Press(Key::Space);
+    ASSERT_TRUE(RunUntil([&] { return tree.isExploded; }));
+    EXPECT_TRUE(ChildAt(tree.GetObject(), "Leaves")->Get<ParticleSystem>()->isPlaying);
+    Run(0.3);
+    input.SetEnabled(false);
+    Run(2);
+    for (const TestGame* player : {&anna, &bert}) {
+        const auto items = player->engine->scenes.FindByTag("Item");
+        ASSERT_EQ(items.size(), apples + 1);
+        const Vector3 way = items.back()->GetTransform().Position() - tree.GetTransform().Position();
+        EXPECT_LT(glm::length(way), 2);
+        EXPECT_LT(std::abs(way.y), 0.3f) << "it lies on the ground";
+    }
+}
+
+TEST_F(SharedSceneryTest, OnlyACopySetsTriggersOnceForEachChangeAndGetsTheAxis) {
     AddTemplate("lamb", {.sync = R"("bindings": [
                              {"component": "lamb:OrvelEngine.Animator", "name": "State"},
                              {"component": "lamb:OrvelEngine.Animator", "name": "Mode"},
