@@ -3,10 +3,12 @@
 
 #include "bench/support.h"
 #include "engine/engine.h"
+#include "engine_extras/looks/terrain.h"
 #include "foundation/platform.h"
 #include "foundation/settings/development_settings.h"
 #include "foundation/settings/runtime_settings.h"
 #include "game/player/aws_client.h"
+#include "game/player/dialogue_sync.h"
 #include "game/player/player_handler.h"
 #include "game/start.h"
 #include "local/replication/server.h"
@@ -45,7 +47,9 @@ public:
         RuntimeSettings::Instance().disableKeepAlive = true;
         gameServer.Get<Deployment>().settings = services.Settings();
         gameServer.scenes.LoadNow("World");
+        terrain_ = gameServer.scenes.FindFirst<engine::Terrain>();
         client_.scenes.Create("Bench");
+        client_.Create("Dialogue").Add<GvlDialogueSync>();
         const EndpointData endpoint{
             .host = "127.0.0.1", .port = server_.UdpPort(), .region = "local", .schemaId = schemaId_};
         gameServer.scenes.FindFirst<TessaryBridge>()->Connect(endpoint, ConnectionType::Simulator);
@@ -108,7 +112,10 @@ private:
 
     void Place(size_t player) {
         const float angle = static_cast<float>(player) + static_cast<float>(frame_) * 0.01f;
-        trainers_[player]->GetTransform().SetPosition({420 + 6 * std::sin(angle), 1.9f, 465 + 6 * std::cos(angle)});
+        // All over the safe zone, in 10 rows of 20.
+        const float x = 340 + 13 * static_cast<float>(player % 10) + 6 * std::sin(angle);
+        const float z = 420 + 5 * static_cast<float>(player / 10) + 6 * std::cos(angle);
+        trainers_[player]->GetTransform().SetPosition({x, terrain_->Height(x, z), z});
         trainers_[player]->GetObject().Get<engine::AnimalController>()->SetGrounded(true);
     }
 
@@ -118,6 +125,7 @@ private:
     local::Server server_{
         {.schemaId = schemaId_, .secret = DevelopmentSettings::Load().LocalDevelopmentSecret}, Logger(), clock_};
     engine::Engine client_{{.content = Platform::Current().contentPath}};
+    engine::Ref<engine::Terrain> terrain_;
     engine::Ref<PlayerHandler> service_;
     std::vector<engine::Ref<TessarySync>> trainers_;
     size_t frame_ = 0;

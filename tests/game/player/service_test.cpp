@@ -538,7 +538,8 @@ TEST_F(PlayerServiceTest, RandomTradeEndsWithInventoriesRecordsAndTableInAgreeme
                 player.Send<&PlayerHandler::DropItem>(player.sync, "gem1");
             } else if (roll < 35) {
                 for (const Visitor& other : players)
-                    other.Send<&PlayerHandler::PickItem>(other.sync, other.game->First(templates::textMarker1));
+                    if (const Sync gem = CopyOf(server->First(templates::textMarker1), *other.game))
+                        other.Send<&PlayerHandler::PickItem>(other.sync, gem);
             } else if (roll < 37) {
                 services.Answer("PutItem", ScriptedServices::Cut);
             } else if (roll < 39) {
