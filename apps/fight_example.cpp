@@ -3,7 +3,7 @@
 // themselves. This program only listens.
 #include "apps/output.h"
 #include "engine/engine.h"
-#include "engine_extras/physics/collider.h"
+#include "engine_extras/looks/terrain.h"
 #include "foundation/fixed_text.h"
 #include "foundation/platform.h"
 #include "foundation/program.h"
@@ -44,9 +44,7 @@ int Fight() {
     Engine engine({.content = Platform::Current().contentPath});
     game::Start(engine);
     engine.scenes.Create("Arena");
-    Collider& ground = engine.Create("Ground").Add<Collider>();
-    ground.size = {100, 1, 100};
-    ground.center = {0, -0.5f, 0};
+    engine.Create("Ground").Add<Terrain>().size = {100, 1, 100};
 
     GrovlinController& sprig = Enter(engine, "Sprig", {0, 0, 0}, 8);
     Enter(engine, "Mossback", {6, 0, 0}, 64);

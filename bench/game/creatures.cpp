@@ -1,6 +1,6 @@
 #include "bench/support.h"
 #include "engine/engine.h"
-#include "engine_extras/physics/collider.h"
+#include "engine_extras/looks/terrain.h"
 #include "foundation/platform.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/start.h"
@@ -45,9 +45,7 @@ void FrameOfCreatures(benchmark::State& state, Doing doing) {
     engine::Engine engine({.content = Platform::Current().contentPath});
     Start(engine);
     engine.scenes.Create("Bench");
-    engine::Collider& ground = engine.Create("Ground").Add<engine::Collider>();
-    ground.size = {2000, 1, 2000};
-    ground.center = {0, -0.5f, 0};
+    engine.Create("Ground").Add<engine::Terrain>().size = {800, 1, 800};
     Populate(engine, doing, state.range(0));
     for (int frame = 0; frame < 180; ++frame) engine.RunFrame(creaturesFrameSeconds);
 

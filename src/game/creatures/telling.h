@@ -19,12 +19,13 @@ void NoteDetail(const engine::Object& speaker, std::string_view pattern, const A
     if (deployment && deployment->logsStats) Note(pattern, arguments...);
 }
 
-/// In order, or a SetBattleUI could arrive behind the ClearBattleUI that ends its fight. A receiver that is not
-/// networked is called; one that is gone hears nothing.
+/// In order, or a SetBattleUI could arrive behind the ClearBattleUI that ends its fight. A receiver that is in no
+/// network is called, for a command could name no object to it; one that is gone hears nothing.
 template <auto command, class... Arguments>
 void Tell(const CommandSender::ReceiverOf<command>& receiver, const Arguments&... arguments) {
     if (!receiver) return;
-    if (receiver->GetObject().template Get<TessarySync>()) {
+    const auto sync = receiver->GetObject().template Get<TessarySync>();
+    if (sync && sync->IsSynchronizedWithNetwork()) {
         TellHolder<command>(receiver, arguments...);
     } else {
         (*receiver.*command)(arguments...);

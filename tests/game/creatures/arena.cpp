@@ -1,7 +1,7 @@
 #include "tests/game/creatures/arena.h"
 
 #include "engine/describe.h"
-#include "engine_extras/physics/collider.h"
+#include "engine_extras/looks/terrain.h"
 #include "foundation/files.h"
 #include "foundation/fixed_text.h"
 #include "game/find.h"
@@ -74,9 +74,7 @@ void ArenaTest::Open(uint64_t seed) {
     game = &AddGame();
     engine::Engine& engine = *game->engine;
     engine.Get<engine::Dice>().Seed(seed);
-    engine::Collider& ground = engine.Create("Ground").Add<engine::Collider>();
-    ground.size = {2000, 1, 2000};
-    ground.center = {0, -0.5f, 0};
+    engine.Create("Ground").Add<engine::Terrain>().size = {400, 1, 400};
     engine.Create("Dialogue").Add<GvlDialogueSync>();
     service = engine.Create("Service").Add<ListeningService>();
     trainer = AddTrainer({0, 0, 0});

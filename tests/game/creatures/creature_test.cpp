@@ -95,13 +95,13 @@ TEST_F(CreatureTest, AnOrderThatComesToNothingSaysWhy) {
     const auto answer = [&] {
         TakeHeard();
         sprig->AttackNow();
-        return Join(TakeHeard(), ", ");
+        return tessary::Join(TakeHeard(), ", ");
     };
     const Creature corpse = AddDummy(), friendly = AddDummy();
     Hit(corpse, 100);
     friendly->team = sprig->team = "green";
     EXPECT_EQ(answer(), "");
-    const Creature wild = AddDummy({0, 0, 31});
+    AddDummy({0, 0, 31});
     EXPECT_EQ(answer(), "No Grovlin to attack nearby...");
     AddCompanion({3, 0, 0}, 9);
     EXPECT_EQ(answer(), "Low level trainer Grovlin... You can't attack");
@@ -136,13 +136,15 @@ TEST_F(CreatureTest, ASpecialMoveIsPaidOnceAndWaitsForItsCooldown) {
 }
 
 TEST_F(CreatureTest, ManyOrdersBringNoFasterBlows) {
-    const Creature sprig = AddCompanion(), dummy = AddDummy();
+    const Creature sprig = AddCompanion();
+    AddDummy();
     for (int i = 0; i < 12; ++i) sprig->AttackNow(), Pass(0.4);
     EXPECT_EQ(std::ranges::count_if(trainer->heard, testing::Matches(StartsWith("hit"))), 4);
 }
 
 TEST_F(CreatureTest, ARoundThatWaitsForManaEndsWithItsState) {
-    const Creature sprig = AddCompanion(), dummy = AddDummy();
+    const Creature sprig = AddCompanion();
+    AddDummy();
     sprig->Moves = {sprig->Moves[seedShot]};
     Set(sprig, "Mana", 14);
     for (int i = 0; i < 3; ++i) sprig->AttackNow(), Pass(1);
@@ -343,7 +345,7 @@ TEST_F(CreatureTest, ASlowedTargetRecoversAlsoWhenItsAttackerIsGone) {
     sprig->AttackNow(spark);
     ASSERT_TRUE(PassUntil([&] { return dummy->Health() < 100; }, 1));
     EXPECT_EQ(sprig->Health(), 100);
-    EXPECT_EQ(dummy->AIControl->target, sprig->GetTransform());
+    EXPECT_EQ(dummy->AIControl->target.OrNull(), &sprig->GetTransform());
     engine::Destroy(sprig->GetObject());
     Pass(1.8);
     EXPECT_EQ(dummy->Animal->topSpeedIndex, 1);
@@ -365,7 +367,7 @@ TEST_F(CreatureTest, AnEffectComesAndGoesByItsExtrasWhateverIsMissing) {
     Pass(0.2);
     ASSERT_THAT(All<Owner>(), SizeIs(1));
     EXPECT_EQ(All<Owner>()[0]->GetTransform().Position(), Vector3(5, 1, 0));
-    EXPECT_EQ(All<Owner>()[0]->owner, sprig->GetObject());
+    EXPECT_EQ(All<Owner>()[0]->owner.OrNull(), &sprig->GetObject());
 
     // One that does no harm tells the target who it was; its extras go while it waits.
     sprig->currentMove = game->engine->assets.Create<Move>("Taunt");
@@ -374,7 +376,7 @@ TEST_F(CreatureTest, AnEffectComesAndGoesByItsExtrasWhateverIsMissing) {
     sprig->ActivateEffectOnTarget(effect);
     engine::Destroy(extras);
     Pass(6.8);
-    EXPECT_EQ(dummy->AIControl->target, sprig->GetTransform());
+    EXPECT_EQ(dummy->AIControl->target.OrNull(), &sprig->GetTransform());
     EXPECT_THAT(All<Owner>(), SizeIs(2));
     Pass(0.8);
     EXPECT_THAT(All<Owner>(), IsEmpty());
@@ -385,13 +387,13 @@ TEST_F(CreatureTest, EachShotNamesItsOwnShooterAndAHitSpoilsTheAim) {
     first->AttackNow(seedShot), second->AttackNow(seedShot);
     Pass(0.4);
     ASSERT_THAT(All<Owner>(), SizeIs(2));
-    EXPECT_EQ(All<Owner>()[0]->owner, first->GetObject());
-    EXPECT_EQ(All<Owner>()[1]->owner, second->GetObject());
+    EXPECT_EQ(All<Owner>()[0]->owner.OrNull(), &first->GetObject());
+    EXPECT_EQ(All<Owner>()[1]->owner.OrNull(), &second->GetObject());
     EXPECT_FALSE(Template("Seed")->Get<Owner>()->owner);
 
     dummy->OnParticleHit(All<Owner>()[1]->GetObject());
     EXPECT_NEAR(dummy->Health(), 78, 2);
-    EXPECT_EQ(dummy->AIControl->target, second->GetTransform());
+    EXPECT_EQ(dummy->AIControl->target.OrNull(), &second->GetTransform());
 
     Hit(first, 1, dummy->GetObject());
     first->FireProjectile(0.1f), second->FireProjectile(0.1f);
@@ -399,7 +401,7 @@ TEST_F(CreatureTest, EachShotNamesItsOwnShooterAndAHitSpoilsTheAim) {
     Hit(second, 1, dummy->GetObject());
     Pass(0.1);
     ASSERT_THAT(All<Owner>(), SizeIs(3));
-    EXPECT_EQ(All<Owner>()[2]->owner, first->GetObject());
+    EXPECT_EQ(All<Owner>()[2]->owner.OrNull(), &first->GetObject());
 }
 
 TEST_F(CreatureTest, ItLeapsAndChangesItsPaceForATime) {
@@ -428,7 +430,7 @@ TEST_F(CreatureTest, AMakerMakesItsBatchesForItsOwner) {
         EXPECT_EQ(maker.GetTransform().ChildCount(), made);
     }
     for (const auto& child : maker.GetTransform().Children()) {
-        EXPECT_EQ(child->GetObject().Get<Owner>()->owner, trainer->GetObject());
+        EXPECT_EQ(child->GetObject().Get<Owner>()->owner.OrNull(), &trainer->GetObject());
         EXPECT_LT(DistanceOf(*child, *trainer), 0.01f);
     }
 

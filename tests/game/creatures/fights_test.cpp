@@ -255,7 +255,7 @@ private:
     bool IsCalm() const { return std::ranges::all_of(All<GrovlinController>(), IsAtRest) && All<Owner>().empty(); }
 
     void Judge() {
-        // Whoever was set on a trainer or a stone is still at it; nobody may die while the books are closed.
+        // Whoever was set on a trainer or a stone is still at it.
         for (const Creature& creature : All<GrovlinController>()) {
             SCOPED_TRACE(creature->grovlinName + " in " + StateOf(creature));
             EXPECT_FALSE(creature->IsDead());
