@@ -80,7 +80,12 @@ void MPlayerController::SwitchCameraTarget(bool toMainTarget, float delay) {
 engine::Routine MPlayerController::SwitchCamera(bool toMainTarget, float delay) {
     if (delay > 0) co_await engine::Seconds(delay);
     Show(ChildAt(GetObject(), "Internal Components/CM Main Target"), toMainTarget);
-    if (const auto rig = Rig()) rig->isRecentring = !toMainTarget && companion;
+    if (const auto rig = Rig()) {
+        rig->isRecentring = !toMainTarget && companion;
+        // A battle is seen from the side; afterwards the player looks where he was going.
+        if (rig->isRecentring && !headingBeforeBattle_) headingBeforeBattle_ = rig->heading;
+        if (toMainTarget) rig->heading = std::exchange(headingBeforeBattle_, {}).value_or(rig->heading);
+    }
     battleHeading_.Stop();
     if (!companion) co_return;
     Show(ChildAt(companion, "Internal Components/CM Target"), !toMainTarget);

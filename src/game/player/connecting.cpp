@@ -2,6 +2,7 @@
 #include "cloud/services/worlds_service.h"
 #include "engine_extras/looks/camera.h"
 #include "engine_extras/screen/controls.h"
+#include "engine_extras/screen/event_system.h"
 #include "foundation/log/console.h"
 #include "foundation/random.h"
 #include "foundation/settings/credential_store.h"
@@ -117,6 +118,12 @@ void MPlayerController::LoadStoredSignIn() {
     ShowGroupOf(emailInput, false);
 }
 
+/// So that one can type at once, or press Enter.
+void MPlayerController::OnStart() {
+    const Ref<engine::Control> first = PartOf<engine::Control>(isCreateAccount ? emailInput : connectButton);
+    if (const auto events = engine::EventSystem::Current(GetEngine()); events && first) events->Reach(first);
+}
+
 void MPlayerController::SetManualLogin() {
     for (const ObjectRef& input : {emailInput, passwordInput}) {
         PutTextIn(input, "");
@@ -150,7 +157,8 @@ void MPlayerController::UseBridge(TessaryBridge& bridge) {
         if (stage_ != Stage::Idle && bridge_ && bridge_->IsReady()) EndAttempt(why);  // not at the end of the game
     };
     Listen(bridge.onConnected, [this](const Ref<TessaryBridge>& connected) { Login(connected); });
-    Listen(bridge.onConnectionError, [fail](auto, const ConnectionException& error) { fail(error.Message()); });
+    Listen(bridge.onConnectionError,
+           [fail](auto, const ConnectionException& error) { fail("The world cannot be reached: " + error.Message()); });
     Listen(bridge.onDisconnected, [fail](auto, ConnectionCloseReason reason) {
         fail(Format("The connection to the world has ended ({0}).", reason));
     });
@@ -182,8 +190,15 @@ void MPlayerController::OnWorldsFetched(const RequestResponse<std::vector<WorldD
     }
     EngineConsole::Log(Format("worlds fetched: {0}", response.Result.size()));
     bridge_->JoinWorld(response.Result.front());
-    if (stage_ == Stage::Connecting && !bridge_->IsConnecting() && !bridge_->IsConnected())
-        EndAttempt("The world has no address that can be joined.");
+    if (stage_ == Stage::Connecting && !bridge_->IsConnected()) StartSequence(WatchJoin());
+}
+
+/// The bridge raises no event for a world without an address, nor when it is stopped before it has connected. A connect
+/// or an error ends this routine first.
+engine::Routine MPlayerController::WatchJoin() {
+    do co_await engine::NextFrame();
+    while (bridge_ && (bridge_->IsConnecting() || bridge_->IsConnected()));
+    EndAttempt("The world could not be joined.");
 }
 
 void MPlayerController::Login(Ref<TessaryBridge> connected) {
@@ -195,7 +210,15 @@ void MPlayerController::Login(Ref<TessaryBridge> connected) {
 void MPlayerController::OnUpdate() {
     if (stage_ < Stage::Asked || signedInAt_ || !bridge_ || !bridge_->IsConnected()) return;
     BeginSignIn();
-    Notify("Waiting for the game server...");
+    StartSequence(ExplainTheWait());
+}
+
+engine::Routine MPlayerController::ExplainTheWait() {
+    while (stage_ != Stage::Playing) {
+        GetEngine().Get<engine::Dialogue>().PlaySequence(
+            "SetVariable(Alert,Waiting for the game server...); ShowAlert(0.6)");
+        co_await engine::Seconds(0.5);
+    }
 }
 
 void MPlayerController::BeginSignIn() {

@@ -94,8 +94,6 @@ void MPlayerController::PickItem(ObjectRef object) {
     EngineConsole::Log("trying to pick item: " + (item ? item->ToString() : ""));
     const Ref<TessarySync> sync = Sync();
     if (!sync || !sync->HasInputAuthority() || !item || !item->active || item->taken) return;
-    // The service would mark it as taken, and give it to nobody.
-    if (stage_ == Stage::Connecting) return;
 
     if (item->itemId == coinItemId) {
         OnLocalCoinPickup.Raise();

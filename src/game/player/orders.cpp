@@ -6,6 +6,7 @@
 #include "game/player/requests.h"
 #include "game/player/trainer.h"
 #include "game/screen/effects.h"
+#include "game/world/tree_controller.h"
 #include "packages/animals/ai_brain.h"
 #include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
@@ -186,6 +187,10 @@ engine::Routine MPlayerController::Transport(ObjectRef place) {
     co_await engine::Seconds(2);
 
     AskService<&PlayerHandler::RelocateCompanion>(GetEngine(), GetObject());
+    for (const Ref<TreeController>& tree : GetEngine().scenes.FindAll<TreeController>()) {
+        if (tree) tree->onExplodeReset.Raise();
+        co_await engine::NextFrame();
+    }
 }
 
 void MPlayerController::OpenBrowser(const std::string& url) { engine::OpenURL(url); }

@@ -44,6 +44,7 @@ public:
 
     static const engine::ClassInfo& Class();
     void OnWake() override;
+    void OnStart() override;
     void OnUpdate() override;
 
     engine::Ref<TessarySync> Sync() const;
@@ -177,7 +178,9 @@ private:
     void UseBridge(TessaryBridge& bridge);
     engine::Routine WaitForCloudService(int32_t waitTime);
     void OnWorldsFetched(const RequestResponse<std::vector<WorldData>>& response);
+    engine::Routine WatchJoin();
     void BeginSignIn();
+    engine::Routine ExplainTheWait();
     void EndSequences();
     engine::Routine SignIn();
     Task<> CreateAccount(std::string newEmail);
@@ -213,6 +216,7 @@ private:
     std::vector<engine::RoutineHandle> sequences_;
     engine::RoutineHandle authorityRoutine_, death_, cameraSwitch_, battleHeading_, shoulderShot_;
     bool isBattle_ = false;
+    std::optional<float> headingBeforeBattle_;
     bool hasLostCompanion_ = false;  ///< the next one comes back from the dead
 
     engine::Ref<TessaryBridge> bridge_;

@@ -1,7 +1,11 @@
+#include "foundation/random.h"
 #include "foundation/settings/prefs.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/player/player_handler.h"
 #include "game/player/service_commands.h"
 #include "packages/dialogue/dialogue.h"
 #include "tests/game/trainer/play_fixture.h"
+#include "tests/seed_count.h"
 #include "toolkit/bridge/tessary_bridge.h"
 
 namespace tessary::game {
@@ -83,6 +87,10 @@ TEST_F(SigningIn, ServicesThatFailEndTheAttemptAndTheAccountIsMadeOnce) {
     server->Run({.path = "/worlds", .status = 500});
     EXPECT_THAT(Refusal(), HasSubstr("Error fetching Worlds: "));
     player->Rest(2);
+    player->Press("Sign In/connectButton");
+    player->WaitForServers("the join", [&] { return Bridge().IsConnecting(); });
+    Bridge().Disconnect();
+    EXPECT_EQ(WaitForRefusal(), "The world could not be joined.");
     player->SignIn();
     EXPECT_EQ(services.CountOf("accounts"), 3u);
     EXPECT_EQ(Told(Password()), 0u);
@@ -158,6 +166,41 @@ TEST_F(SigningIn, ALostConnectionAndAnotherAccountMixNothingUp) {
     EXPECT_EQ(story.QuestState("First Steps"), "Unassigned");
     EXPECT_EQ(story.Get("clock"), engine::LuaValue());
 }
+
+class SigningInAtRandom : public SigningIn, public testing::WithParamInterface<int> {};
+
+TEST_P(SigningInAtRandom, PlayerAndServiceAgreeWhateverEndsWhenever) {
+    SystemRandom random(GetParam());
+    StartPlaying();
+    engine::Dialogue& story = game->Get<engine::Dialogue>();
+    const std::function<void()> deeds[] = {[&] { story.Run("BuyItem('gem1', 'Gem', 1, 1)"); },
+                                           [&] { story.Run("Variable.steps = (Variable.steps or 0) + 1"); },
+                                           [&] { TellHolder<&MPlayerController::SetBattleUI>(TrainerAtServer()); },
+                                           [&] { Bridge().Disconnect(); },
+                                           [&] { gameServer = nullptr, StartGameServer(); }};
+    const auto comeBack = [&] { player->At("Sign In/connectButton").Get<engine::Button>()->Click(); };
+    for (int turn = 0; turn < 10; ++turn) {
+        deeds[random.NextInteger(0, std::size(deeds))]();
+        player->Rest(random.NextDouble() * random.NextDouble() * 2);
+        comeBack();
+        player->Rest(random.NextDouble() * random.NextDouble() * 4);
+    }
+    player->Rest(1);
+    player->WaitForServers("play", [&] { return comeBack(), Trainer().IsPlaying() && Trainer().companion; });
+    story.Run("BuyItem('gem1', 'Gem', 1, 1); Variable.steps = (Variable.steps or 0) + 1");
+    player->Rest(1);
+    EXPECT_EQ(Trainer().GetCoins() + Trainer().ItemCount("gem1"), 10);
+    EXPECT_EQ(game->scenes.FindAll<PlayerHandler>().size(), 1u);
+    EXPECT_EQ(FindOne<PlayerHandler>(*gameServer)->ConnectedPlayerCount(), 1u);
+    const auto creatures = gameServer->scenes.FindAll<GrovlinController>();
+    EXPECT_EQ(std::ranges::count_if(creatures, [](const auto& each) { return bool(each->player); }), 1);
+
+    gameServer = nullptr;
+    EXPECT_THAT(services.NewestSnapshot(), HasSubstr(Format("\"gem1:{0}\"", Trainer().ItemCount("gem1"))));
+    EXPECT_THAT(services.NewestSnapshot(), HasSubstr(Format("\"var#steps:{0}\"", engine::LuaText(story.Get("steps")))));
+    TakeProblems();
+}
+INSTANTIATE_TEST_SUITE_P(Seeds, SigningInAtRandom, testing::Range(1, SeedCount(1) + 1));
 
 TEST_F(SigningIn, TheDryRunNeedsNoNetwork) {
     StartPlayer();

@@ -29,7 +29,8 @@ TEST_F(WholeGame, ANewPlayerPlaysOnThroughARestartOfTheGameServerAndFindsEveryth
     player->AskForTheQuest();
 
     gameServer = nullptr;
-    player->WaitFor("the end of the game server", [&] { return !player->Sees("mobileCanvas"); });
+    player->WaitFor("the end of the game server",
+                    [&] { return player->Read("Alert") == "Waiting for the game server..."; });
     StartGameServer();
     player->WaitForPlay();
     EXPECT_EQ(player->Read("mobileCanvas/Quest Tracker/Text_Title"), "First Steps");
