@@ -1,9 +1,12 @@
-// uses: display game
+// uses: display game local_cloud
+// with: apps/grovlin/alone.cpp apps/grovlin/story.cpp apps/grovlin/local_game.cpp tests/cloud/cloud_fixture.cpp
 
 // The game, in all its roles: the scene World makes it the game server, the scene Client a player.
 
 #include <thread>
 
+#include "apps/grovlin/alone.h"
+#include "apps/grovlin/story.h"
 #include "apps/grovlin/visitor.h"
 #include "apps/output.h"
 #include "cloud/services/endpoint_records.h"
@@ -74,56 +77,60 @@ void Play(std::string_view scene) {
     engine.Run();
 }
 
-/// A new player plays by himself, without a screen.
-void WalkThrough(const std::filesystem::path& pictures) {
+/// A new player plays his first day by himself, without a screen, in the time of the world that he joins.
+void WalkThrough(const std::string& name, const std::filesystem::path& pictures) {
+    constexpr double secondsBetweenPictures = 10;
     Engine engine({.content = Platform::Current().contentPath});
-    if (!pictures.empty() && !engine.Get<Window>().Open({.isOffscreen = true}))
-        throw Exception("Nothing can be drawn.");
+    Window& window = engine.Get<Window>();
+    if (!pictures.empty()) window.Open({.isOffscreen = true});
     Begin(engine, "Client");
     auto last = std::chrono::steady_clock::now();
+    int taken = 0;
     game::Visitor visitor(engine, [&] {
         std::this_thread::sleep_until(last + std::chrono::microseconds(16'667));
         const auto now = std::chrono::steady_clock::now();
         if (!engine.RunFrame(std::chrono::duration<double>(now - std::exchange(last, now)).count()))
             throw Exception("The walkthrough was stopped.");
+        if (!window.IsOpen() || engine.clock.UnscaledTime() < (taken + 1) * secondsBetweenPictures) return;
+        const std::filesystem::path file = pictures / Format("{0}-{1}.png", name, ++taken);
+        window.TakePicture().Save(file);
+        Say("> A picture: {0}", file.string());
     });
-    visitor.onScene = [&](std::string_view name) {
-        if (!pictures.empty()) engine.Get<Window>().TakePicture().Save(pictures / Format("{0}.png", name));
-    };
-    const auto tell = [&](std::string_view what) {
-        Say("> {0} He has {1} coins.", what, visitor.Read("Trainer/coinsText"));
-    };
-
-    visitor.SignIn(Format("visitor-{0}@example.com", NewGuid().substr(0, 6)));
-    tell(visitor.Read("Trainer/playerName") + " has an account and a companion.");
-    visitor.AskForTheQuest();
-    tell("The guide has given him the quest " + visitor.Read("mobileCanvas/Quest Tracker/Text_Title") + ".");
-    visitor.BuyAnApple();
-    tell("He has bought an apple: " + visitor.Read("NotificationManager/QuestNotif/Text_Title"));
-    visitor.WinAFight();
-    tell("His companion has beaten a Mossback, and has level " + visitor.Read("Companion/companionLevelText") + ".");
-    visitor.FetchTheApple();
-    tell("He has found another apple.");
-    visitor.Feed();
-    tell("He has fed his companion. In his bag: " + visitor.LookIntoTheBag() + ".");
+    visitor.email = Format("{0}@{1}.example.com", name, NewGuid().substr(0, 8));
+    for (const game::Chapter& chapter : game::ChaptersOfTheFirstDay()) Say("> {0}", chapter.play(visitor));
 }
 
 }  // namespace
 
 int main() {
-    SendConsoleToOutput();
-    std::string scene = "Client", deployment, pictures;
-    bool logsStats = false, isWalkthrough = false;
+    // The playground shows what is marked so.
+    EngineConsole::SetSink(
+        [](const ConsoleEntry& entry) { Say("{0}{1}", entry.type == ConsoleEntryType::Log ? "" : "! ", entry.text); });
+    std::string scene = "Client", deployment, name = "mira";
+    std::string pictures = Platform::Current().contentPath.parent_path() / "build/pictures";
+    double minutes = 0;
+    bool logsStats = false, isWalkthrough = false, isAlone = false, isUnseen = false;
     Program program("The game: a player, who finds his world in the cloud, or the game server of the local world.");
     program.Option("--scene NAME", "Client for a player, World for the game server, Avatars for their room", scene)
         .Option("--deployment FILE", "the game server's services and secrets (default: in the data folder)", deployment)
         .Option("--log-stats", "the game server also logs each report of a companion's Health", logsStats)
         .Option("--walkthrough", "a new player plays by himself, without a window", isWalkthrough)
-        .Option("--pictures FOLDER", "where the walkthrough saves what he sees", pictures);
+        .Option("--name NAME", "his name", name)
+        .Option("--alone", "the whole game plays itself in this process, as fast as the machine can", isAlone)
+        .Option("--minutes N", "it goes on fighting until the game has lasted so long", minutes)
+        .Option("--pictures FOLDER", "where these two save what the player sees", pictures)
+        .Option("--no-pictures", "they draw nothing", isUnseen);
     return program.CatchStopSignals().Run([&] {
         if (scene != "Client" && scene != "World" && scene != "Avatars")
             throw UsageException("The scene is Client, World or Avatars.");
-        scene == "World" ? Serve(deployment, logsStats) : isWalkthrough ? WalkThrough(pictures) : Play(scene);
+        if (isUnseen) pictures.clear();
+        if (isAlone) {
+            game::PlayAlone(pictures, minutes);
+        } else if (scene == "World") {
+            Serve(deployment, logsStats);
+        } else {
+            isWalkthrough ? WalkThrough(name, pictures) : Play(scene);
+        }
         return 0;
     });
 }

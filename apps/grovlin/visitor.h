@@ -4,6 +4,7 @@
 
 #include "engine_extras/looks/camera.h"
 #include "engine_extras/screen/controls.h"
+#include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/text_label.h"
 #include "game/find.h"
 #include "tests/engine_extras/hands.h"
@@ -14,6 +15,8 @@ namespace tessary::game {
 /// of the game. Each step runs frames until it is done, and throws when what he waits for does not come.
 class Visitor {
 public:
+    static constexpr Vector2 Meadow{492, 463};  ///< where the first wild creature is within reach
+
     Visitor(engine::Engine& engine, std::function<void()> runFrame)
         : engine_(engine), runFrame_(runFrame), hands_(engine, std::move(runFrame)) {}
 
@@ -22,12 +25,13 @@ public:
 
     /// Told at each moment that is worth a picture.
     std::function<void(std::string_view name)> onScene = [](std::string_view) {};
+    std::string email = "mira@example.com";  ///< the one that he gives in the story
 
     // The first hour of a new player.
 
     /// Without an address, as the one whom the device remembers.
-    void SignIn(std::string_view email = {}) {
-        if (!email.empty()) Fill("Sign In/Email/emailInput", email);
+    void SignIn(std::string_view address = {}) {
+        if (!address.empty()) Fill("Sign In/Email/emailInput", address);
         onScene("signin");
         Press("Sign In/connectButton");
         WaitForPlay();
@@ -36,6 +40,12 @@ public:
     void WaitForPlay() {
         WaitForServers("the companion", [&] { return Sees("mobileCanvas") || Sees("errorDialog"); });
         if (Sees("errorDialog")) throw Exception("The sign-in has failed: " + Read("errorDialog/Text"));
+    }
+    void WaitForANewGameServer() {
+        WaitFor("the end of the game server", [&] { return !Sees("mobileCanvas"); });
+        WaitForPlay();
+        Rest(1);
+        onScene("again");
     }
     void AskForTheQuest() {
         TalkTo("Guide");
@@ -47,7 +57,7 @@ public:
         onScene("quest");
     }
     void BuyAnApple() {
-        WalkTo({445, 468.6f});
+        FollowTheRoadTo({447, 471});
         TalkTo("Shopkeeper");
         onScene("shop");
         Press("Dialogue/Response 1");
@@ -61,17 +71,51 @@ public:
         Rest(1);
         onScene("feed");
     }
-    /// From the shop through the gate, until the companion has reached level 2.
+    /// Until a fight begins; the next wild creature may be some seconds away.
+    void Attack() {
+        WaitFor(
+            "a fight",
+            [&] {
+                if (Sees("Foe")) return true;
+                if (Sees("mobileCanvas")) Press("mobileCanvas/Tackle");
+                Rest(1);
+                return false;
+            },
+            60);
+    }
+    /// Until the companion has reached level 2. Another trainer's may strike the last blow, and then it takes more.
     void WinAFight() {
-        for (const Vector2 point : {Vector2(447, 472), {464, 465.5f}, {480, 465}, {492, 463}}) WalkTo(point);
-        Press("mobileCanvas/Tackle");
-        WaitToRead("Foe/Name", "Mossback");
-        Rest(3);
-        WaitFor("a hit", [&] { return bool(engine_.scenes.FindByName("Damage")); });
-        onScene("battle");
-        WaitFor("the next level", [&] { return Sees("levelUpPanel"); });
-        Rest(0.5);
+        WaitFor(
+            "the next level",
+            [&] {
+                FollowTheRoadTo(Meadow);
+                Attack();
+                Rest(3);
+                WaitFor("a hit", [&] { return SeesAHit() || !Sees("Foe"); });
+                Rest(0.15);
+                onScene("battle");
+                WaitFor("the end of the fight", [&] { return !Sees("Foe"); });
+                Rest(2);
+                return Read("Companion/companionLevelText") != "1";
+            },
+            180);
         onScene("level");
+    }
+    /// Tells what it was.
+    std::string PickUpTheDrop() {
+        Rest(4);
+        for (const bool isCoins : {true, false})
+            for (const engine::Ref<engine::SceneObject>& drop : engine_.scenes.FindByTag(isCoins ? "Coin" : "Item")) {
+                const Vector2 place = PlaceOf(*drop);
+                if (glm::distance(place, Meadow) > 20) continue;
+                WalkTo(place, 2.5f);
+                onScene("drop");
+                WalkTo(place, 0.8f);
+                if (!isCoins && drop) Press("mobileCanvas/takeItemButton");
+                WaitFor("the drop to be taken", [&] { return !drop; });
+                return isCoins ? "some coins" : "an apple";
+            }
+        return "nothing";
     }
     /// From the meadow to the tree beyond it.
     void FetchTheApple() {
@@ -102,10 +146,18 @@ public:
     bool Sees(std::string_view path) const { return At(path).IsActive(); }
     /// Empty for what is hidden.
     std::string Read(std::string_view path) const { return Sees(path) ? At(path).Get<engine::TextLabel>()->text : ""; }
-    Vector2 PlaceOf(std::string_view name) const {
-        // The plate on the screen is called "Trainer" too, but comes later.
-        const Vector3 place = engine_.scenes.FindByName(name)->GetTransform().Position();
+    // The plate on the screen is called "Trainer" too, but comes later.
+    Vector2 PlaceOf(std::string_view name) const { return PlaceOf(*engine_.scenes.FindByName(name)); }
+    static Vector2 PlaceOf(const engine::SceneObject& object) {
+        const Vector3 place = object.GetTransform().Position();
         return {place.x, place.z};
+    }
+    /// The companion's, from 0 to 1.
+    float Health() const { return At("Companion/Health").Get<engine::Slider>()->Value(); }
+    bool SeesAHit() const { return bool(engine_.scenes.FindByName("Damage")); }
+    bool SeesLanterns() const { return ChildAt(engine_.scenes.FindByName("Land"), "Nightlights")->IsActive(); }
+    bool SeesAMarkOver(std::string_view name) const {
+        return ChildAt(engine_.scenes.FindByName(name), "mark")->IsActive();
     }
 
     /// By its key, where he has keys and it has one.
@@ -123,6 +175,16 @@ public:
         Press("mobileCanvas/Talk");
         WaitToRead("Dialogue/Speech/Speaker", name);
         Rest(1.6);
+    }
+    /// The road runs along x, from the arrival through the gate to the dark hollow.
+    void FollowTheRoadTo(const Vector2& goal) {
+        std::vector<Vector2> road{{430, 464}, {442, 468}, {454, 468.5f}, {464, 465.5f}, {480, 465}, {494, 470},
+                                  {508, 471}, {520, 467}, {533, 462},    {546, 461},    {558, 464}};
+        const float start = PlaceOf("Trainer").x;
+        if (goal.x < start) std::ranges::reverse(road);
+        for (const Vector2& point : road)
+            if ((point.x - start) * (goal.x - point.x) > 0) WalkTo(point);
+        WalkTo(goal);
     }
     void WalkTo(const Vector2& goal, float gap = 1) {
         const engine::ScreenBox stick =
@@ -142,8 +204,8 @@ public:
     void Rest(double seconds) {
         for (const double end = Now() + seconds; Now() < end;) runFrame_();
     }
-    void WaitFor(std::string_view what, const std::function<bool()>& hasCome) {
-        for (const double end = Now() + 20; !hasCome(); runFrame_())
+    void WaitFor(std::string_view what, const std::function<bool()>& hasCome, double seconds = 20) {
+        for (const double end = Now() + seconds; !hasCome(); runFrame_())
             if (Now() > end)
                 throw TimeoutException(Format("At {0} he waits in vain for {1}.", PlaceOf("Trainer"), what));
     }

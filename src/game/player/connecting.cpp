@@ -255,10 +255,9 @@ engine::Routine MPlayerController::SignIn() {
         co_return LoginError("The e-mail address or the password is too long: 63 letters at most.");
     }
     if (isCreateAccount) {
-        if (!accountCreation_ || accountCreation_->IsCompleted())
-            accountCreation_ = CreateAccount(ToLower(TextIn(emailInput)));
+        if (!IsCreatingAccount()) accountCreation_ = CreateAccount(ToLower(TextIn(emailInput)));
         do co_await engine::NextFrame();
-        while (!accountCreation_->IsCompleted());
+        while (IsCreatingAccount());
         if (const ExceptionRef error = accountCreation_->Error()) co_return LoginError(error->Message());
     }
     email = ToLower(TextIn(emailInput));

@@ -74,6 +74,7 @@ public:
 
     std::string email, address = "0x0";
     bool isCreateAccount = false;
+    bool IsCreatingAccount() const { return accountCreation_ && !accountCreation_->IsCompleted(); }
 
     // ---- Items: inventory.cpp
 

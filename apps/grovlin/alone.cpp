@@ -1,0 +1,217 @@
+#include "apps/grovlin/alone.h"
+
+#include <malloc.h>
+
+#include <deque>
+#include <fstream>
+
+#include "apps/grovlin/local_game.h"
+#include "apps/grovlin/story.h"
+#include "apps/output.h"
+#include "core/stats.h"
+#include "display/window.h"
+#include "foundation/fixed_text.h"
+#include "foundation/program.h"
+#include "game/player/local_player_services.h"
+#include "toolkit/bridge/tessary_bridge.h"
+
+namespace tessary::game {
+namespace {
+
+namespace fs = std::filesystem;
+using WallClock = std::chrono::steady_clock;
+
+double SecondsSince(WallClock::time_point start) {
+    return std::chrono::duration<double>(WallClock::now() - start).count();
+}
+
+/// What the whole process has allocated and not given back.
+std::string MemoryInUse() {
+    const struct mallinfo2 heap = mallinfo2();
+    return ToFixed(static_cast<double>(heap.uordblks + heap.hblkhd) / (1 << 20), 1) + " MB";
+}
+
+/// The mean of what was added.
+struct Mean {
+    void Add(double value) { sum += value, ++count; }
+    std::string Times(double factor, int decimals) const { return ToFixed(count ? sum / count * factor : 0, decimals); }
+
+    double sum = 0, count = 0;
+};
+
+/// What must outlast a restart, as the player sees it.
+struct Belongings {
+    explicit Belongings(Visitor& visitor)
+        : place(visitor.PlaceOf("Trainer")),
+          rest(Format("{0} coins, level {1}, {2}, in the bag \"{3}\"", visitor.Read("Trainer/coinsText"),
+                      visitor.Read("Companion/companionLevelText"),
+                      visitor.SeesAMarkOver("Guide") ? "no quest yet" : "the quest done", visitor.LookIntoTheBag())) {}
+
+    void ExpectAt(Visitor& visitor) const {
+        if (const Belongings now(visitor); now.rest != rest || glm::distance(now.place, place) > 0.5f)
+            throw Exception(Format("He had {0} at {1}, and now has {2} at {3}.", rest, place, now.rest, now.place));
+    }
+
+    Vector2 place;
+    std::string rest;
+};
+
+class GameAlone final : LocalGame {
+public:
+    explicit GameAlone(fs::path pictures) : LocalGame(1.0 / 60), pictures_(std::move(pictures)) {
+        deployment = DeploymentSettings::Load(services_.DeploymentFile());
+        accountEndpoint = services_.AccountEndpoint();
+        EngineConsole::SetSink([this](const ConsoleEntry& entry) { Hear(entry); });
+        if (pictures_.empty()) return;
+        fs::create_directories(pictures_);
+        lines_.open(pictures_ / "story.txt");
+    }
+    ~GameAlone() override {
+        EndPeers();
+        SendConsoleToOutput();
+    }
+
+    void Play(double minutes) {
+        Tell("start", [&] { return StartGameServer(), StartWatchedPlayer(), "The servers and the game are running."; });
+        for (const Chapter& chapter : ChaptersOfTheFirstDay())
+            Tell(chapter.name, [&] { return chapter.play(*player); });
+        Tell("restart", [&] { return Restart(); });
+        while (GameSeconds() < 60 * minutes)
+            Tell("more",
+                 [&] { return FightUntil(std::min(60 * minutes, 600 * (std::floor(GameSeconds() / 600) + 1))); });
+        TellFigures();
+    }
+
+private:
+    static constexpr size_t LinesKept = 12;
+
+    void Tell(std::string_view chapter, const std::function<std::string()>& play) {
+        try {
+            const std::string line = play();
+            if (!trouble_.empty()) throw Exception("The log says: " + trouble_);
+            Write(Format("{0}. {1} [{2} s, {3}]", chapter_++, line, ToFixed(GameSeconds(), 0), MemoryInUse()));
+        } catch (const Exception& failure) {
+            if (game) TakePicture("failure");
+            Say("The last lines of the log:");
+            for (const std::string& line : lastLines_) Say("    {0}", line);
+            throw Exception(Format("Chapter {0}, \"{1}\", does not come. {2}{3}", chapter_, chapter, failure.Message(),
+                                   lastPicture_.empty() ? "" : " The last picture is " + lastPicture_.string()));
+        }
+    }
+
+    std::string Restart() {
+        player->FollowTheRoadTo({508, 471});
+        player->FetchTheApple();
+        player->FollowTheRoadTo(Visitor::Meadow);
+        player->Rest(2);
+        const Belongings before(*player);
+
+        gameServer = nullptr;
+        StartGameServer();
+        player->WaitForANewGameServer();
+        before.ExpectAt(*player);
+
+        player->Attack();
+        player->WaitFor("a hit", [&] { return player->SeesAHit(); });
+        KillGameServer();
+        player->Rest(1);  // so soon that the world still holds all that the dead one has made
+        StartGameServer();
+        player->WaitForANewGameServer();
+        before.ExpectAt(*player);
+        if (player->Sees("Foe")) throw Exception("The fight is still on the screen.");
+
+        StartWatchedPlayer();
+        player->SignIn();
+        before.ExpectAt(*player);
+        return Format("The game server ends, is killed in a fight, the player starts anew. Each time: {0}.",
+                      before.rest);
+    }
+
+    std::string FightUntil(double end) {
+        player->onScene = [](std::string_view) {};
+        int fights = 0;
+        for (; GameSeconds() < end; ++fights) {
+            player->FollowTheRoadTo(Visitor::Meadow);
+            player->Attack();
+            player->WaitFor(
+                "the end of the fight", [&] { return !player->Sees("Foe"); }, 60);
+            player->Rest(20);
+            if (player->PlaceOf("Trainer").x > Visitor::Meadow.x - 30) player->PickUpTheDrop();
+            player->Feed();
+        }
+        return Format("{0} more fights; Sprig has level {1}.", fights, player->Read("Companion/companionLevelText"));
+    }
+
+    void StartWatchedPlayer() {
+        StartPlayer();
+        bridge_ = game->scenes.FindFirst<TessaryBridge>();
+        player->onScene = [this](std::string_view name) { TakePicture(name); };
+    }
+
+    void PreparePlayer(engine::Engine& engine) override {
+        if (!pictures_.empty()) engine.Get<engine::Window>().Open({.isOffscreen = true});
+    }
+
+    void RunFrameOf(engine::Engine& peer) override {
+        if (Program::IsStopping()) throw Exception("The game was stopped.");
+        const auto start = WallClock::now();
+        LocalGame::RunFrameOf(peer);
+        (&peer == game.get() ? playerFrame_ : serverFrame_).Add(SecondsSince(start));
+        if (const Stats* const traffic = &peer == game.get() && bridge_ ? bridge_->NetStats() : nullptr) {
+            octetsIn_.Add(static_cast<double>(traffic->FetchSimpleInStats().OctetTotalSize));
+            octetsOut_.Add(static_cast<double>(traffic->FetchSimpleOutStats().OctetTotalSize));
+        }
+    }
+
+    void TakePicture(std::string_view name) {
+        engine::Window* const window = game->Find<engine::Window>();
+        if (!window || !window->IsOpen()) return;
+        const auto start = WallClock::now();
+        const engine::Picture picture = window->TakePicture();
+        // The first of a window also makes its shaders and meshes.
+        if (name != "signin") drawing_.Add(SecondsSince(start));
+        picture.Save(lastPicture_ = pictures_ / Format("{0}-{1}.png", chapter_, name));
+    }
+
+    void Hear(const ConsoleEntry& entry) {
+        if (entry.type != ConsoleEntryType::Log && trouble_.empty()) trouble_ = entry.text;
+        lastLines_.emplace_back(entry.text);
+        if (lastLines_.size() > LinesKept) lastLines_.pop_front();
+    }
+
+    void TellFigures() {
+        const double seconds = SecondsSince(start_);
+        Write(Format("{0} s of the game in {1} s: {2} frames a second.", ToFixed(GameSeconds(), 0), ToFixed(seconds, 1),
+                     ToFixed(playerFrame_.count / seconds, 0)));
+        Write(Format("A frame takes the game server {0} ms, and the player {1} ms.", serverFrame_.Times(1000, 3),
+                     playerFrame_.Times(1000, 3)));
+        Write(Format("The player receives {0} octets a second, and sends {1}.", octetsIn_.Times(1 / frameSeconds, 0),
+                     octetsOut_.Times(1 / frameSeconds, 0)));
+        if (drawing_.count > 0)
+            Write(Format("A picture at the best quality takes {0} ms. The pictures are in {1}", drawing_.Times(1000, 0),
+                         pictures_.string()));
+    }
+
+    void Write(const std::string& line) {
+        Say("{0}", line);
+        lines_ << line << std::endl;
+    }
+    double GameSeconds() const { return playerFrame_.count * frameSeconds; }
+
+    const WallClock::time_point start_ = WallClock::now();
+    const LocalPlayerServices services_{folder / "player_services"};
+    const fs::path pictures_;
+    fs::path lastPicture_;
+    std::ofstream lines_;
+    int chapter_ = 0;
+    std::deque<std::string> lastLines_;
+    std::string trouble_;  ///< the first warning or error
+    engine::Ref<TessaryBridge> bridge_;
+    Mean serverFrame_, playerFrame_, drawing_, octetsIn_, octetsOut_;
+};
+
+}  // namespace
+
+void PlayAlone(const fs::path& pictures, double minutes) { GameAlone(pictures).Play(minutes); }
+
+}  // namespace tessary::game

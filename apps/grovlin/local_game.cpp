@@ -1,0 +1,94 @@
+#include "apps/grovlin/local_game.h"
+
+#include <thread>
+
+#include "cloud/services/endpoint_records.h"
+#include "foundation/platform.h"
+#include "foundation/settings/simulator.h"
+#include "foundation/tasks/main_thread.h"
+#include "game/player/aws_client.h"
+#include "game/player/player_handler.h"
+#include "game/start.h"
+#include "packages/dice.h"
+#include "toolkit/bridge/tessary_bridge.h"
+#include "wire/kestin.h"
+
+namespace tessary::game {
+namespace {
+
+std::unique_ptr<engine::Engine> EngineOfTheGame() {
+    auto made = std::make_unique<engine::Engine>(engine::EngineSettings{.content = Platform::Current().contentPath});
+    Start(*made);
+    made->Get<engine::Dice>().Seed(1);
+    return made;
+}
+
+}  // namespace
+
+LocalGame::LocalGame(double frameSeconds)
+    : frameSeconds(frameSeconds), systemServices_(std::make_unique<KestinServices>(KestinServices::Default())) {
+    settings.disableKeepAlive = true;  // its thread goes by the clock on the wall
+    KestinServices& timers = KestinServices::Default();
+    timers.SendTimerProvider = [time = clock] { return std::make_unique<SettableStopwatch>(time); };
+    timers.ConnectionTimerProvider = timers.SendTimerProvider;
+    eachFrame = [this] { RunPeers(); };
+}
+
+LocalGame::~LocalGame() {
+    EndPeers();
+    KestinServices::Default() = *systemServices_;
+}
+
+void LocalGame::EndPeers() {
+    game = nullptr;
+    gameServer = nullptr;
+    killed_.clear();
+}
+
+void LocalGame::StartGameServer() {
+    SimulatorUtility::SetIsSimulator(true);
+    gameServer = EngineOfTheGame();
+    gameServer->Get<Deployment>().settings = deployment;
+    gameServer->scenes.LoadNow("World");
+    gameServer->scenes.FindFirst<TessaryBridge>()->JoinWorld(WorldData::GetLocalWorld(settings.localHost));
+    SimulatorUtility::SetIsSimulator(false);
+}
+
+void LocalGame::KillGameServer() {
+    gameServer->scenes.FindFirst<PlayerHandler>()->dryRun = true;
+    killed_.push_back(std::move(gameServer));
+}
+
+void LocalGame::StartPlayer() {
+    game = nullptr;
+    game = EngineOfTheGame();
+    PreparePlayer(*game);
+    game->scenes.LoadNow("Client");
+    Trainer().accountCreationEndpoint = accountEndpoint;
+    player = std::make_unique<Visitor>(*game, [this] { Frame(); });
+}
+
+MPlayerController& LocalGame::Trainer() const { return *FindOne<MPlayerController>(*game); }
+
+void LocalGame::RunPeers() {
+    clock->now += std::chrono::duration_cast<TimeSpan>(std::chrono::duration<double>(frameSeconds));
+    for (engine::Engine* peer : {gameServer.get(), game.get()})
+        if (peer) RunFrameOf(*peer);
+    AwaitAnswers();
+}
+
+void LocalGame::AwaitAnswers() {
+    using namespace std::chrono;
+    AwsClient* const calls = gameServer ? gameServer->Find<AwsClient>() : nullptr;
+    const auto due = [&] { return (calls ? calls->RunningCalls() : 0) + (game && Trainer().IsCreatingAccount()); };
+    for (const auto end = steady_clock::now() + seconds(30); due() > HeldAnswers() && steady_clock::now() < end;) {
+        if (calls && calls->RunningCalls() > 0) {
+            calls->Wait(milliseconds(5));
+        } else {
+            std::this_thread::sleep_for(milliseconds(1));
+        }
+        MainThreadQueue::Instance().Drain();
+    }
+}
+
+}  // namespace tessary::game

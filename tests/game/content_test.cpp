@@ -1,0 +1,165 @@
+#include <fstream>
+#include <nlohmann/json.hpp>
+#include <regex>
+
+#include "engine_extras/physics/physics.h"
+#include "engine_extras/screen/sprite.h"
+#include "engine_extras/sound/audio_clip.h"
+#include "foundation/platform.h"
+#include "game/creatures/grovlin_controller.h"
+#include "game/creatures/gvl_spawner.h"
+#include "game/creatures/move.h"
+#include "game/find.h"
+#include "game/player/item_database.h"
+#include "game/screen/pictures.h"
+#include "packages/animals/animal_controller.h"
+#include "packages/dialogue/dialogue.h"
+#include "tests/game/game_fixture.h"
+#include "toolkit/templates/sync_config.h"
+#include "toolkit/templates/sync_config_registry.h"
+
+namespace tessary::game {
+namespace {
+
+/// The loader refuses wrong classes, members, methods and references. These tests ask what it cannot know.
+class WholeContent : public GameTest {
+protected:
+    using Path = std::filesystem::path;
+
+    /// The paths of all files of the game; the others belong to examples, whose classes only their programs know.
+    std::vector<std::string> Paths() const {
+        const std::regex ofOthers("(examples/|gallery/|settings/|project|scenes/(Bell|Meadow|Trace)).*");
+        std::vector<std::string> paths;
+        for (const Path& file : std::filesystem::recursive_directory_iterator(content)) {
+            const std::string path = file.lexically_relative(content).replace_extension();
+            if (file.extension() == ".json" && !std::regex_match(path, ofOthers)) paths.push_back(path);
+        }
+        return paths;
+    }
+
+    static std::string TextOf(const Path& file) { return (std::ostringstream() << std::ifstream(file).rdbuf()).str(); }
+
+    /// The first group of each match.
+    static std::vector<std::string> Matches(const std::string& text, const std::regex& pattern) {
+        return {std::sregex_token_iterator(text.begin(), text.end(), pattern, 1), {}};
+    }
+
+    /// What the game's code names right after this.
+    std::set<std::string> NamedInCode(const std::string& before, const char* name) const {
+        const std::regex pattern(before + "\"(" + name + ")\"");
+        std::set<std::string> names;
+        for (const Path& file : std::filesystem::recursive_directory_iterator(content.parent_path() / "src/game")) {
+            if (!file.has_extension()) continue;
+            for (const std::string& found : Matches(TextOf(file), pattern)) names.insert(found);
+        }
+        EXPECT_FALSE(names.empty()) << before << name;
+        return names;
+    }
+
+    static void GatherLua(const Json& json, std::vector<std::string>& chunks) {
+        if (json.is_object()) {
+            if (json.contains("condition")) chunks.push_back("return " + json.value("condition", ""));
+            if (json.contains("script")) chunks.push_back(json["script"]);
+            if (json.value("method", "") == "RunLuaCode") chunks.push_back(json["argument"]);
+        }
+        if (json.is_structured())
+            for (const Json& part : json) GatherLua(part, chunks);
+    }
+
+    const Path content = Platform::Current().contentPath;
+};
+
+TEST_F(WholeContent, EachFileLoadsAndHasWhatItsKindNeeds) {
+    engine::Engine& engine = *AddGame().engine;
+    for (const std::string& path : Paths()) {
+        SCOPED_TRACE(path);
+        if (path.starts_with("scenes/")) {
+            EXPECT_NO_THROW(AddGame().engine->scenes.LoadNow(path.substr(path.find('/') + 1)));
+            continue;
+        }
+        EXPECT_TRUE(engine.assets.Load<engine::Object>(path));
+        const auto sprite = engine.assets.Load<engine::Sprite>(path);
+        EXPECT_FALSE(sprite && sprite->shapes.empty());
+        const auto clip = engine.assets.Load<engine::AudioClip>(path);
+        EXPECT_FALSE(clip && clip->NotesEnd() == 0);
+        const auto move = engine.assets.Load<Move>(path);
+        EXPECT_FALSE(move && !move->State);
+
+        const auto object = engine.assets.Load<engine::SceneObject>(path);
+        if (const auto sync = PartOf<TessarySync>(object); sync && sync->tessarySyncConfig) {
+            const auto& registry = engine.Get<TessarySyncConfigRegistry>();
+            EXPECT_EQ(registry.TryGetFromAssetId(sync->tessarySyncConfig->ID()), sync->tessarySyncConfig);
+            const auto creature = object->Get<GrovlinController>();
+            const auto isFree = [](const auto& each) { return each->Energy == 0 && each->Cooldown == 0; };
+            EXPECT_FALSE(creature && std::ranges::none_of(creature->Moves, isFree)) << "it would wait for ever";
+        }
+    }
+}
+
+TEST_F(WholeContent, EachNameInTheCodeLeadsSomewhere) {
+    engine::Engine& engine = *AddPlayer().engine;
+    const std::vector<std::string> files = Paths();
+    for (const std::string& path : NamedInCode("", R"((?:SFX|Music|Moves|Tags|looks)/[\w /-]+)"))
+        EXPECT_TRUE(std::ranges::any_of(files, [&](const std::string& file) {
+            return file == path || file.starts_with(path.ends_with('/') ? path : path + '/');
+        })) << path;
+    for (const char* folder : {"Types", "Gvl", "Moves/Icons", "ItemImages"})
+        EXPECT_TRUE(engine.assets.Load<engine::Sprite>(Format("{0}/default", folder))) << folder;
+    for (const std::string& name : NamedInCode(R"(FindByName\()", R"([\w ]+)"))
+        EXPECT_TRUE(engine.scenes.FindByName(name)) << name;
+    for (const std::string& tag : NamedInCode(R"(FindByTag\()", R"(\w+)"))
+        EXPECT_FALSE(engine.scenes.FindByTag(tag, engine::Inactive::Include).empty()) << tag;
+
+    Instantiate(engine.assets.Load<engine::SceneObject>("templates/Sprig"));
+    const auto places = engine.scenes.FindAll<engine::Transform>(engine::Inactive::Include);
+    for (const std::string& path : NamedInCode(R"((?:ChildAt\([^"\n]*, |GetTransform\(\)\.Find\())", R"([\w /]+)"))
+        EXPECT_TRUE(std::ranges::any_of(places, [&](const auto& place) { return bool(place->Find(path)); })) << path;
+}
+
+TEST_F(WholeContent, AllLuaCompilesAndNamesOnlyWhatThereIs) {
+    engine::Dialogue& story = AddPlayer().engine->Get<engine::Dialogue>();
+    const std::regex function(R"((\w+)\()"), variable(R"((?:Variable\['|\[var=)([\w.]+))"),
+        item(R"((?:HasItem|BuyItem|ItemCount)\('(\w+))"), quest(R"(QuestState\('([^']+))");
+    const Json quests = Json::parse(TextOf(content / "dialogue/Story.json"))["quests"];
+    std::vector<std::string> chunks;
+    for (const std::string& path : Paths()) {
+        const std::string text = TextOf(content / (path + ".json"));
+        if (!path.starts_with("dialogue/") && text.find("condition") == text.npos) continue;
+        GatherLua(Json::parse(text), chunks);
+        for (const std::string& name : Matches(text, variable))
+            EXPECT_NE(story.Get(name), engine::LuaValue()) << path << ": " << name;
+    }
+    ASSERT_FALSE(chunks.empty());
+    for (const std::string& chunk : chunks) {
+        SCOPED_TRACE(chunk);
+        EXPECT_NO_THROW(story.Compile(chunk));
+        for (const std::string& name : Matches(chunk, function)) EXPECT_TRUE(story.Holds(name + " ~= nil")) << name;
+        for (const std::string& id : Matches(chunk, item)) EXPECT_EQ(GetItemData(id).id, id);
+        for (const std::string& title : Matches(chunk, quest))
+            EXPECT_TRUE(std::ranges::any_of(quests, [&](const Json& each) { return each["title"] == title; }));
+    }
+}
+
+TEST_F(WholeContent, AllStandOnTheGroundAndEachSpawnerMakesWhatOthersCanSee) {
+    engine::Engine &world = *StartGameServer().engine, &player = *AddPlayer().engine;
+    const auto expectGroundUnder = [&](const engine::Component& thing) {
+        const Vector3 place = thing.GetTransform().Position(), step(0, 0.2f, 0);
+        EXPECT_TRUE(world.Get<engine::Physics>().Raycast(place + step, place - step)) << thing.Name();
+    };
+    const auto isNetworked = [](const engine::Ref<engine::SceneObject>& source) {
+        const auto sync = PartOf<TessarySync>(source);
+        return sync && sync->tessarySyncConfig;
+    };
+    for (const auto& person : player.scenes.FindAll<engine::AnimalController>()) expectGroundUnder(*person);
+    for (const auto& spawner : world.scenes.FindAll<GvlSpawner>()) {
+        expectGroundUnder(*spawner);
+        EXPECT_TRUE(isNetworked(spawner->templateToSpawn)) << spawner->Name();
+        for (const GvlItem& drop : spawner->items) EXPECT_TRUE(isNetworked(drop.item)) << spawner->Name();
+    }
+    EXPECT_TRUE(RunUntil([&] {
+        return player.scenes.FindAll<GrovlinController>().size() == world.scenes.FindAll<GvlSpawner>().size();
+    }));
+}
+
+}  // namespace
+}  // namespace tessary::game
