@@ -8,6 +8,7 @@
 #include "game/player/dialogue_sync.h"
 #include "game/player/trainer.h"
 #include "game/start.h"
+#include "game/world/sun_controller.h"
 #include "packages/dialogue/dialogue.h"
 #include "packages/dialogue/lua_interpreter.h"
 
@@ -55,6 +56,7 @@ void QuietFrameOfAPlayer(benchmark::State& state) {
         engine.scenes.LoadNow("Client");
         game::MPlayerController& trainer = *engine.scenes.FindFirst<game::MPlayerController>();
         trainer.LoginSuccess("420,1.98,465", "Mira", "0x0");
+        engine.scenes.FindFirst<game::SunController>()->SetEnabled(false);  // nightfall is a change
         game::Show(trainer.mobileCanvas, true);
         for (int i = 0; i < 600; ++i) engine.RunFrame(1.0 / 60);
         AllocationCounter allocations(state);

@@ -252,7 +252,7 @@ engine::Routine MPlayerController::SignIn() {
     if (ToLower(TextIn(emailInput)).size() > mostOctetsInCommand ||
         TextIn(passwordInput).size() > mostOctetsInCommand) {
         co_await engine::NextFrame();  // out of the bridge's event
-        co_return LoginError("The e-mail address or the password is too long: 63 letters at most.");
+        co_return LoginError("E-mail or password is too long: 63 letters at most.");
     }
     if (isCreateAccount) {
         if (!IsCreatingAccount()) accountCreation_ = CreateAccount(ToLower(TextIn(emailInput)));
@@ -272,8 +272,7 @@ engine::Routine MPlayerController::SignIn() {
 
 Task<> MPlayerController::CreateAccount(std::string newEmail) {
     co_await OwnedBy(GetTaskOwner());
-    if (!MayCarryPassword(accountCreationEndpoint))
-        throw Exception("No account can be made: the address for that is not encrypted.");
+    if (!MayCarryPassword(accountCreationEndpoint)) throw Exception("The account service's address is not encrypted.");
     const std::string password = NewHyphenatedGuid().substr(0, 10);
     HttpRequest request{.method = "POST", .target = accountCreationEndpoint};
     request.headers.Set("Content-Type", "application/json");

@@ -1,5 +1,6 @@
 #include <set>
 
+#include "engine_extras/looks/animator.h"
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/sprite.h"
 #include "engine_extras/sound/audio_clip.h"
@@ -273,6 +274,26 @@ TEST_F(Offline, ConditionsFireAtEachEvaluationAfterTheirDelayAndBrokenOnesHarmNo
     player->Rest(1.1);
     EXPECT_EQ(heard, "-++");
     EXPECT_EQ(TakeProblems().size(), 1u);
+}
+
+TEST_F(Offline, ACompanionThatTheClientHoldsIsFetchedBackByHeightAndByXButNotByZ) {
+    StartPlayer();
+    SceneObject& companion = game->Create("Companion");
+    companion.Add<TessarySync>().SetEnabled(false);
+    companion.Add<engine::Animator>().Add("State", int32_t{0});
+    companion.Add<engine::AnimalController>().SetEnabled(false);
+    companion.Add<GrovlinController>();
+    Trainer().companion = companion;
+    const Vector3 home(420, 1.95f, 465);
+    for (const auto& [apart, isFetched] :
+         {std::pair(Vector3(0, 6, 0), true), {{0, 4, 0}, false}, {{51, 0, 0}, true}, {{0, 0, 60}, false}}) {
+        companion.GetTransform().SetPosition(home + apart);
+        companion.Get<engine::AnimalController>()->SetGrounded(true);
+        player->Rest(2.6);
+        const Vector3 expected = home + (isFetched ? Vector3(0, 0, -5) : apart);
+        EXPECT_LT(glm::distance(companion.GetTransform().Position(), expected), 0.2f) << ToText(apart);
+    }
+    TakeProblems();  // it has no template, and so takes no commands
 }
 
 TEST_F(Offline, AMovesSoundsComeInAShuffledCycleAndButtonsGiveWayAndCoolDown) {
