@@ -483,6 +483,7 @@ TEST_F(SharedSceneryTest, ASlideIntoTheTreeLetsLeavesFlyHereAndOneAppleFallForAl
     const size_t apples = anna.engine->scenes.FindByTag("Item").size();
     const TreeController& tree = *anna.engine->scenes.FindFirst<TreeController>();
     SceneObject& trainer = TrainerOf(anna)->GetObject();
+    Show(anna.engine->scenes.FindByName("Sign In"), false);  // its field would take the keys
     AnimalInput& input = *trainer.Get<AnimalInput>();
     trainer.GetTransform().SetPosition(tree.GetTransform().Position() - Vector3(2.5f, 0, 0));
     Run(1);
