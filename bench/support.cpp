@@ -4,6 +4,8 @@
 #include <new>
 #include <thread>
 
+#include "foundation/log/log_settings.h"
+
 std::atomic<int64_t> allocationCount{0};
 
 // Not inlined, because the compiler would then take free for the wrong partner of new.
@@ -17,6 +19,7 @@ std::atomic<int64_t> allocationCount{0};
 
 int main(int argc, char** argv) {
     std::thread([] {}).join();  // as in the game, where the libraries must count references across threads
+    tessary::StartLog(tessary::LogLevel::Info);
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();
 }

@@ -148,6 +148,7 @@ async function initiateAuth(deployment, { ClientId, AuthFlow, AuthParameters }) 
 
 async function createAccount(deployment, { message }) {
   const { email, pwd } = message ?? {};
+  if (email === '') throw new Refusal(400, 'InvalidParameterException', 'Type an e-mail address first.');
   needTexts(email, pwd);
   // The game server's secret hash has a "?" for what is not ASCII, so such an account could never sign in.
   if (!/^[!-?A-~]+@[!-?A-~]+$/.test(email)) throw new Refusal(400, 'InvalidParameterException', 'This is no e-mail address.');

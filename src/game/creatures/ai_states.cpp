@@ -163,6 +163,7 @@ Routine FollowState::Run(Ref<AIBrain> brain) {
         brain->target = creature.player ? &creature.player->GetTransform() : nullptr;
         if (actor.control->target != brain->target || !actor.control->IsFollowing())
             actor.control->SetTarget(brain->target, true);
+        actor.control->KeepBeside({1.3f, 0, 0.6f});  // behind its trainer it would hide him from his own camera
         if (actor.clock.Time() < restedAt) continue;
         restedAt += restSeconds;
         Recover(creature);

@@ -34,8 +34,10 @@ Ref<AIControl> AIControl::Of(const SceneObject& object) {
 void AIControl::OnUpdate() {
     if (!isFollowing_ && !place_) return;
     if (isFollowing_ && !target) return Stop();
-    const Vector2 way = WayOverGround(GetTransform().Position(), place_ ? *place_ : target->Position());
-    const float distance = glm::length(way), left = distance - (place_ ? nearEnoughToPlace : stoppingDistance);
+    const Vector3 goal = place_ ? *place_ : target->Position() + target->Rotation() * beside_.value_or(Vector3(0));
+    const Vector2 way = WayOverGround(GetTransform().Position(), goal);
+    const float distance = glm::length(way),
+                left = distance - (place_ || beside_ ? nearEnoughToPlace : stoppingDistance);
     hasArrived_ = left <= (hasArrived_ ? slack : 0);
     Steer(hasArrived_ ? Vector2(0, 0) : way / distance * std::min(slowestPace + left / slowingDistance, 1.0f));
     if (hasArrived_) place_.reset();
@@ -60,6 +62,7 @@ void AIControl::GoTo(const Vector3& position) {
 void AIControl::Stop() {
     if (isFollowing_ || place_) Steer({0, 0});
     isFollowing_ = hasArrived_ = false;
+    beside_.reset();
     place_.reset();
 }
 

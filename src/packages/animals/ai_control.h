@@ -21,6 +21,8 @@ public:
 
     /// With isMoving it walks to the target and stays with it from then on; without, it stands.
     void SetTarget(const Ref<Transform>& target, bool isMoving);
+    /// Until it is sent elsewhere, it makes for this place as seen from the target, and not for the target itself.
+    void KeepBeside(const Vector3& offset) { beside_ = offset; }
     /// These keep the target.
     void GoTo(const Vector3& position);
     void Stop();
@@ -39,7 +41,7 @@ private:
     void Steer(const Vector2& axis);
 
     Ref<AnimalController> animal_;
-    std::optional<Vector3> place_;
+    std::optional<Vector3> place_, beside_;
     bool isFollowing_ = false, hasArrived_ = false;
 };
 
