@@ -19,6 +19,20 @@ namespace {
 
 constexpr const char* playerNames[] = {"mira", "tom", "ines", "karl", "yuki", "omar", "lena", "paul"};
 
+std::string WithAdvice(const std::string& failure) {
+    const bool isAboutAPort = failure.find("ddress already in use") != failure.npos;
+    return isAboutAPort ? failure + ". Is the game running already? End it, or whatever has that port." : failure;
+}
+
+game::LocalPlayerServices StartServices() {
+    try {
+        return game::LocalPlayerServices(Platform::Current().persistentDataPath / "player_services",
+                                         game::LocalPlayerServices::DefaultPort);
+    } catch (const IOException& failure) {
+        throw IOException(WithAdvice(failure.Message()));
+    }
+}
+
 /// What it means when a program ends.
 enum class Part { Needed, Restarted, Player };
 
@@ -109,7 +123,7 @@ private:
             Say("{0} has ended and is started again. The players sign in by themselves.", member.role);
             Launch(member);
         } else {
-            throw Exception(Format("{0} has ended too early. {1}", member.role, member.lastWords));
+            throw Exception(Format("{0} has ended too early. {1}", member.role, WithAdvice(member.lastWords)));
         }
     }
 
@@ -151,8 +165,7 @@ int main() {
         .Option("--pictures FOLDER", "where they save what they see", pictures)
         .Option("--verbose", "shows all that the programs say", isVerbose);
     return program.CatchStopSignals().Run([&] {
-        const game::LocalPlayerServices services(Platform::Current().persistentDataPath / "player_services",
-                                                 game::LocalPlayerServices::DefaultPort);
+        const game::LocalPlayerServices services = StartServices();
         Cast cast(isVerbose);
         cast.Start(Part::Needed, "The cloud", "cloud-server");
         cast.Await("serving the cloud");

@@ -122,6 +122,7 @@ private:
 
         StartWatchedPlayer();
         player->SignIn();
+        player->Rest(1.5);
         before.ExpectAt(*player);
         return Format("The game server ends, is killed in a fight, the player starts anew. Each time: {0}.",
                       before.rest);

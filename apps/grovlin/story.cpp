@@ -8,6 +8,8 @@ namespace {
 std::string Arrive(Visitor& visitor) {
     visitor.SignIn(visitor.email);
     visitor.WaitToRead("Trainer/coinsText", "10");
+    visitor.Rest(1.5);
+    visitor.onScene("arrival");
     return Format("{0} has an account, ten coins and a companion.", visitor.Read("Trainer/playerName"));
 }
 
@@ -23,6 +25,8 @@ std::string Trade(Visitor& visitor) {
     const std::string drop = visitor.PickUpTheDrop();
     visitor.BuyAnApple();
     visitor.WaitFor("the end of the quest", [&] { return !visitor.Sees("mobileCanvas/Quest Tracker"); });
+    visitor.FollowTheRoadTo({449, 470});
+    visitor.LookTowards(visitor.PlaceOf("Shopkeeper"));
     const float hungry = visitor.Health();
     visitor.Feed();
     visitor.WaitFor("the apple to do good", [&] { return visitor.Health() > hungry; });
@@ -31,10 +35,12 @@ std::string Trade(Visitor& visitor) {
 }
 
 std::string WatchTheNight(Visitor& visitor) {
-    visitor.FollowTheRoadTo({462, 466});
+    visitor.FollowTheRoadTo({456, 468});
+    visitor.FollowTheRoadTo({463, 465.7f});
+    visitor.LookTowards(Visitor::Meadow);
     visitor.WaitFor(
         "the lanterns", [&] { return visitor.SeesLanterns(); }, 150);
-    visitor.Rest(15);
+    visitor.Rest(22);
     visitor.onScene("night");
     return "Night falls, and the lanterns shine.";
 }

@@ -35,7 +35,6 @@ public:
         onScene("signin");
         Press("Sign In/connectButton");
         WaitForPlay();
-        onScene("arrival");
     }
     void WaitForPlay() {
         WaitForServers("the companion", [&] { return Sees("mobileCanvas") || Sees("errorDialog"); });
@@ -91,8 +90,8 @@ public:
                 FollowTheRoadTo(Meadow);
                 Attack();
                 Rest(3);
-                WaitFor("a hit", [&] { return SeesAHit() || !Sees("Foe"); });
-                Rest(0.15);
+                Press("mobileCanvas/Seed Shot");
+                WaitFor("the shot", [&] { return engine_.scenes.FindByName("Kernel") || !Sees("Foe"); });
                 onScene("battle");
                 WaitFor("the end of the fight", [&] { return !Sees("Foe"); });
                 Rest(2);
@@ -185,6 +184,20 @@ public:
         for (const Vector2& point : road)
             if ((point.x - start) * (goal.x - point.x) > 0) WalkTo(point);
         WalkTo(goal);
+    }
+    /// Turns the camera by dragging with the right button.
+    void LookTowards(const Vector2& place) {
+        engine::Input& input = engine_.Get<engine::Input>();
+        const Vector2 way = place - PlaceOf("Trainer");
+        const Vector3 ahead = engine::Camera::Main(engine_)->GetTransform().Forward();
+        const float turn = glm::degrees(std::atan2(way.x, way.y) - std::atan2(ahead.x, ahead.z));
+        constexpr float pixelsPerDegree = 4;
+        const Vector2 middle = Vector2(input.windowSize) / 2.0f;
+        input.mouse.Report(1, true);
+        hands_.PointAt(middle);
+        hands_.PointAt(middle - Vector2(std::remainder(turn, 360.0f) * pixelsPerDegree, 0));
+        input.mouse.Report(1, false);
+        Rest(1);
     }
     void WalkTo(const Vector2& goal, float gap = 1) {
         const engine::ScreenBox stick =

@@ -19,6 +19,7 @@ constexpr double secondsToReachFoe = 1, secondsToReachFood = 15;
 constexpr double secondsToCatchBreath = 0.6;  ///< of a wild one that has missed its foe, which can so get away
 constexpr double secondsBetweenLooks = 0.5;
 constexpr float distanceToFood = 0.7f;
+constexpr float speedOfBackingAway = 2.5f;
 
 /// A routine that ends with the state that has started it.
 class Errand {
@@ -56,6 +57,14 @@ Ref<engine::AIState> StateAt(const AIBrain& brain, std::string_view path) {
     return brain.GetEngine().assets.Load<engine::AIState>(path);
 }
 
+void BackAway(engine::AIControl& control, float room, float seconds) {
+    const float step = std::min(room - control.DistanceToTarget(), speedOfBackingAway * seconds);
+    if (!(step > 0)) return;
+    engine::Transform& body = control.GetTransform();
+    const Vector3 away = body.Position() - control.target->Position();
+    body.SetPosition(body.Position() + engine::Normalized(Vector3(away.x, 0, away.z)) * step);
+}
+
 Ref<engine::Transform> NearestFood(const engine::Transform& eater) {
     const auto all = eater.GetEngine().scenes.FindByTag(foodTag);
     const auto nearest = std::ranges::min_element(
@@ -87,6 +96,7 @@ const engine::ClassInfo& MoveState::Class() {
                                               .Field<&MoveState::mode>("mode")
                                               .Field<&MoveState::seconds>("seconds")
                                               .Field<&MoveState::reach>("reach")
+                                              .Field<&MoveState::room>("room")
                                               .Field<&MoveState::effectOnTarget>("effectOnTarget")
                                               .Field<&MoveState::projectileDelay>("projectileDelay");
     return info;
@@ -102,7 +112,8 @@ Routine MoveState::Run(Ref<AIBrain> brain) {
     if (!actor) co_return;
     if (isInReach()) {
         Strike(*actor.creature);
-        co_await engine::Seconds(seconds);
+        for (const double end = actor.clock.Time() + seconds; actor.clock.Time() < end; co_await engine::NextFrame())
+            if (actor) BackAway(*actor.control, room, actor.clock.DeltaTime());
     } else if (!actor.creature->player) {
         actor.control->Stop();
         co_await engine::Seconds(secondsToCatchBreath);

@@ -32,6 +32,7 @@ struct MoveState : engine::AIState {
     int32_t mode = 1;      ///< of the animal controller; its attack triggers strike with it
     float seconds = 1.2f;  ///< from then until the next round
     float reach = 0;       ///< it first walks so near, and gives up after a second; 0 for a move from afar
+    float room = 0;        ///< nearer than this, it backs away after its blow, for bodies do not stop each other
     engine::Ref<engine::SceneObject> effectOnTarget;
     std::optional<float> projectileDelay;  ///< none for a move that does not shoot
 

@@ -160,7 +160,7 @@ void MPlayerController::UseBridge(TessaryBridge& bridge) {
     Listen(bridge.onConnectionError,
            [fail](auto, const ConnectionException& error) { fail("The world cannot be reached: " + error.Message()); });
     Listen(bridge.onDisconnected, [fail](auto, ConnectionCloseReason reason) {
-        fail(Format("The connection to the world has ended ({0}).", reason));
+        fail(Format("The connection to the world has ended ({0}). Press Play.", reason));
     });
 }
 

@@ -68,6 +68,12 @@ void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& player) {
     const auto address = player.attributes.find("address");
     TellHolder<&MPlayerController::LoginSuccess>(player.trainer, GvlSerializer::serialize(start), player.userName,
                                                  address == player.attributes.end() ? "0x0" : address->second);
+
+    // Both play on with the one record, but neither screen learns what the other spends.
+    for (const auto& [otherEntity, other] : connectedPlayers_)
+        if (otherEntity != entity && other.email == player.email)
+            return void(TellHolder<&MPlayerController::Notify>(
+                player.trainer, std::string("This account is open twice: close the other window.")));
 }
 
 }  // namespace tessary::game

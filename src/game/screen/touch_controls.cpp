@@ -36,14 +36,16 @@ void TouchStick::Tilt(const Vector2& axis) {
 }
 
 const engine::ClassInfo& TouchControls::Class() {
-    static const engine::ClassInfo info =
-        engine::Describe<TouchControls, Component>("TouchControls").Field<&TouchControls::stick>("stick");
+    static const engine::ClassInfo info = engine::Describe<TouchControls, Component>("TouchControls")
+                                              .Field<&TouchControls::stick>("stick")
+                                              .Field<&TouchControls::keyHint>("keyHint");
     return info;
 }
 
 void TouchControls::OnUpdate() {
     if (!GetEngine().Get<engine::Input>().hasTouch) return;
     Show(stick, true);
+    Show(keyHint, false);
     for (const auto& control : GetObject().GetAll<engine::Control>(engine::Where::Children, engine::Inactive::Include))
         Show(ChildAt(control->GetObject(), "Key"), false);
     SetEnabled(false);

@@ -37,6 +37,7 @@ public:
     void OnUpdate() override;
 
     engine::Ref<engine::SceneObject> stick;
+    engine::Ref<engine::SceneObject> keyHint;  ///< stands in the place of the stick until then
 };
 
 }  // namespace tessary::game

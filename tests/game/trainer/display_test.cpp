@@ -313,19 +313,19 @@ TEST_F(Offline, AMovesSoundsComeInAShuffledCycleAndButtonsGiveWayAndCoolDown) {
     EXPECT_TRUE(banners.LoadResourceWithCaseVariations<engine::AudioClip>("sfx/New Item") == nullptr);
 
     Show(player->At("mobileCanvas"), true);
-    SceneObject& spark = player->At("mobileCanvas/Spark");
+    SceneObject& shot = player->At("mobileCanvas/Seed Shot");
     const engine::Hands hands(*game, [&] { Frame(); });
-    hands.PointAt(spark);
+    hands.PointAt(shot);
     hands.Hold(true);
     player->Rest(0.15);
-    EXPECT_FLOAT_EQ(spark.GetTransform().LocalScale().x, 0.95f);
+    EXPECT_FLOAT_EQ(shot.GetTransform().LocalScale().x, 0.95f);
     hands.Hold(false);
     player->Rest(2.5);
-    EXPECT_FLOAT_EQ(spark.GetTransform().LocalScale().x, 1);
-    EXPECT_NEAR(ChildAt(spark, "Time Slider")->Get<engine::Slider>()->Value(), 0.5f, 0.03f);
-    EXPECT_FALSE(spark.Get<engine::Button>()->IsUsable());
+    EXPECT_FLOAT_EQ(shot.GetTransform().LocalScale().x, 1);
+    EXPECT_NEAR(ChildAt(shot, "Time Slider")->Get<engine::Slider>()->Value(), 0.5f, 0.03f);
+    EXPECT_FALSE(shot.Get<engine::Button>()->IsUsable());
     player->Rest(2.6);
-    EXPECT_TRUE(spark.Get<engine::Button>()->IsUsable() && !player->Sees("mobileCanvas/Spark/Time Slider"));
+    EXPECT_TRUE(shot.Get<engine::Button>()->IsUsable() && !player->Sees("mobileCanvas/Seed Shot/Time Slider"));
 }
 
 }  // namespace
