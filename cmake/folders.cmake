@@ -28,7 +28,7 @@ target_link_libraries(precompiled_for_tests PRIVATE GTest::gmock)
 
 # With TESSARY_JOIN_SOURCES, the files of one subfolder are compiled as one, some 70 kB at a time. That takes a third of
 # the time, most of which goes into templates that a file's neighbours use too. So the names in their anonymous
-# namespaces must differ. CMake's own unity builds write absolute paths, which the compiler cache cannot share.
+# namespaces must differ. CMake's own way to join files writes absolute paths, which the compiler cache cannot share.
 function(tessary_join_sources list)
     if(NOT TESSARY_JOIN_SOURCES)
         return()
