@@ -78,7 +78,7 @@ void Play(std::string_view scene) {
 }
 
 /// A new player plays his first day by himself, without a screen, in the time of the world that he joins.
-void WalkThrough(const std::string& name, const std::filesystem::path& pictures) {
+void WalkThrough(const std::string& name, double aside, const std::filesystem::path& pictures) {
     constexpr double secondsBetweenPictures = 10;
     Engine engine({.content = Platform::Current().contentPath});
     Window& window = engine.Get<Window>();
@@ -96,6 +96,7 @@ void WalkThrough(const std::string& name, const std::filesystem::path& pictures)
         window.TakePicture().Save(file);
         Say("> A picture: {0}", file.string());
     });
+    visitor.aside = static_cast<float>(aside);
     visitor.email = Format("{0}@{1}.example.com", name, NewGuid().substr(0, 8));
     for (const game::Chapter& chapter : game::ChaptersOfTheFirstDay()) Say("> {0}", chapter.play(visitor));
 }
@@ -108,7 +109,7 @@ int main() {
         [](const ConsoleEntry& entry) { Say("{0}{1}", entry.type == ConsoleEntryType::Log ? "" : "! ", entry.text); });
     std::string scene = "Client", deployment, name = "mira";
     std::string pictures = Platform::Current().contentPath.parent_path() / "build/pictures";
-    double minutes = 0;
+    double minutes = 0, aside = 0;
     bool logsStats = false, isWalkthrough = false, isAlone = false, isUnseen = false;
     Program program("The game: a player, who finds his world in the cloud, or the game server of the local world.");
     program.Option("--scene NAME", "Client for a player, World for the game server, Avatars for their room", scene)
@@ -116,6 +117,7 @@ int main() {
         .Option("--log-stats", "the game server also logs each report of a companion's Health", logsStats)
         .Option("--walkthrough", "a new player plays by himself, without a window", isWalkthrough)
         .Option("--name NAME", "his name", name)
+        .Option("--aside METRES", "how far he keeps from the places of the story, to leave room for others", aside)
         .Option("--alone", "the whole game plays itself in this process, as fast as the machine can", isAlone)
         .Option("--minutes N", "it goes on fighting until the game has lasted so long", minutes)
         .Option("--pictures FOLDER", "where these two save what the player sees", pictures)
@@ -129,7 +131,7 @@ int main() {
         } else if (scene == "World") {
             Serve(deployment, logsStats);
         } else {
-            isWalkthrough ? WalkThrough(name, pictures) : Play(scene);
+            isWalkthrough ? WalkThrough(name, aside, pictures) : Play(scene);
         }
         return 0;
     });

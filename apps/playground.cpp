@@ -115,7 +115,7 @@ private:
     void OnEnded(Member& member) {
         if (member.part == Part::Player) {
             if (member.process->ExitCode() != 0) {
-                Say("{0} has left. {1}", member.role, member.lastWords);
+                Say("{0} has left with the code {1}.", member.role, member.process->ExitCode());
                 hasAPlayerFailed_ = true;
             }
             member.process = nullptr;
@@ -144,7 +144,8 @@ ProcessStart WindowStart(size_t player) {
 ProcessStart WalkthroughStart(size_t player, const std::string& pictures) {
     const std::filesystem::path folder = Platform::Current().persistentDataPath / "walkthrough" / playerNames[player];
     std::filesystem::remove_all(folder);
-    return {.arguments = {"--walkthrough", "--name", playerNames[player], "--pictures", pictures},
+    return {.arguments = {"--walkthrough", "--name", playerNames[player], "--aside", ToText(player % 3 * 2),
+                          "--pictures", pictures},
             .environment = {{"XDG_DATA_HOME", folder}}};
 }
 
@@ -176,10 +177,15 @@ int main() {
             isWalkthrough
                 ? "New players play their first day by themselves: four minutes, or until Ctrl+C."
                 : "Type any e-mail address and press Play. W A S D walk, the right mouse button turns the camera.");
-        for (size_t i = 0; i < players; ++i)
+        const std::chrono::duration<double> limit(seconds > 0 ? std::min(seconds, 1e9) : 1e9);
+        const Clock::time_point end = Clock::now() + std::chrono::duration_cast<Clock::duration>(limit);
+        for (size_t i = 0; i < players; ++i) {
+            // One after the other, for the meadow has one wild creature at a time.
+            if (isWalkthrough) cast.Follow(std::min(end, Clock::now() + std::chrono::seconds(16)));
+            if (Program::IsStopping() || Clock::now() >= end) break;
             cast.Start(Part::Player, isWalkthrough ? playerNames[i] : Format("Player {0}", i + 1), "grovlin",
                        isWalkthrough ? WalkthroughStart(i, pictures) : WindowStart(i));
-        const std::chrono::duration<double> limit(seconds > 0 ? std::min(seconds, 1e9) : 1e9);
-        return cast.Follow(Clock::now() + std::chrono::duration_cast<Clock::duration>(limit)) ? 0 : 1;
+        }
+        return cast.Follow(end) ? 0 : 1;
     });
 }

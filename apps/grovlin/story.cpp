@@ -30,8 +30,9 @@ std::string Trade(Visitor& visitor) {
     const float hungry = visitor.Health();
     visitor.Feed();
     visitor.WaitFor("the apple to do good", [&] { return visitor.Health() > hungry; });
-    return Format("He picks up {0} and buys an apple: the quest is done. Sprig eats. {1} coins are left.", drop,
-                  visitor.Read("Trainer/coinsText"));
+    return Format(
+        "The trainer picks up {0} and buys an apple at the shop: the quest is done. Sprig eats. {1} coins are left.",
+        drop, visitor.Read("Trainer/coinsText"));
 }
 
 std::string WatchTheNight(Visitor& visitor) {
@@ -53,8 +54,7 @@ std::string Lose(Visitor& visitor) {
         "the last blow", [&] { return visitor.Health() == 0; }, 60);
     visitor.Rest(1);
     visitor.onScene("defeat");
-    visitor.WaitFor("the dark", [&] { return visitor.Sees("Fade"); });
-    visitor.WaitFor("the companion's return", [&] { return !visitor.Sees("Fade") && visitor.Health() > 0; });
+    visitor.WaitForTheCompanionsReturn();
     visitor.Rest(2);
     visitor.onScene("return");
     return Format("In the dark hollow {0} is too strong. Sprig falls, and comes back where they began.", foe);

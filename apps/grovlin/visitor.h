@@ -26,6 +26,7 @@ public:
     /// Told at each moment that is worth a picture.
     std::function<void(std::string_view name)> onScene = [](std::string_view) {};
     std::string email = "mira@example.com";  ///< the one that he gives in the story
+    float aside = 0;                         ///< so many metres from where the road leads him, for others go there too
 
     // The first hour of a new player.
 
@@ -95,10 +96,15 @@ public:
                 onScene("battle");
                 WaitFor("the end of the fight", [&] { return !Sees("Foe"); });
                 Rest(2);
+                if (Health() == 0) WaitForTheCompanionsReturn(), BuyAnApple(), Feed(), Rest(4);
                 return Read("Companion/companionLevelText") != "1";
             },
             180);
         onScene("level");
+    }
+    void WaitForTheCompanionsReturn() {
+        WaitFor("the dark", [&] { return Sees("Fade"); });
+        WaitFor("the companion's return", [&] { return !Sees("Fade") && Health() > 0; });
     }
     /// Tells what it was.
     std::string PickUpTheDrop() {
@@ -183,7 +189,7 @@ public:
         if (goal.x < start) std::ranges::reverse(road);
         for (const Vector2& point : road)
             if ((point.x - start) * (goal.x - point.x) > 0) WalkTo(point);
-        WalkTo(goal);
+        WalkTo(goal + Vector2(0, aside));
     }
     /// Turns the camera by dragging with the right button.
     void LookTowards(const Vector2& place) {
