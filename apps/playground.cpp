@@ -101,14 +101,15 @@ private:
         member.process->ReadOutput();
         while (const auto line = member.process->TakeLine()) {
             member.hasSaid |= !awaited.empty() && line->find(awaited) != line->npos;
-            if (line->starts_with("> ")) {
-                Say("{0}: {1}", member.role, line->substr(2));
-            } else if (line->starts_with("! ")) {
-                if (troubles_.insert(*line).second) Say("{0}: {1}", member.role, line->substr(2));
-            } else if (isVerbose_ || line->find("logId=") != line->npos) {
-                Say("{0}: {1}", member.role, *line);
+            const bool isTrouble = line->starts_with("! "), isDamagedFile = line->find(".json: ") != line->npos;
+            member.lastWords = line->substr(isTrouble || line->starts_with("> ") ? 2 : 0);
+            if (isTrouble || isDamagedFile) {
+                if (troubles_.insert(member.lastWords).second)
+                    Say("{0}: {1}{2}", member.role, member.lastWords,
+                        isDamagedFile ? ". Mend that file, or take it back with git checkout." : "");
+            } else if (isVerbose_ || line->starts_with("> ") || line->find("logId=") != line->npos) {
+                Say("{0}: {1}", member.role, member.lastWords);
             }
-            member.lastWords = *line;
         }
     }
 

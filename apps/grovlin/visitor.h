@@ -89,6 +89,7 @@ public:
             "the next level",
             [&] {
                 FollowTheRoadTo(Meadow);
+                Rest(1);
                 Attack();
                 Rest(3);
                 Press("mobileCanvas/Seed Shot");

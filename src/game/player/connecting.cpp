@@ -1,4 +1,5 @@
 #include "cloud/cloud_service.h"
+#include "cloud/core/request_exception.h"
 #include "cloud/services/worlds_service.h"
 #include "engine_extras/looks/camera.h"
 #include "engine_extras/screen/controls.h"
@@ -157,8 +158,10 @@ void MPlayerController::UseBridge(TessaryBridge& bridge) {
         if (stage_ != Stage::Idle && bridge_ && bridge_->IsReady()) EndAttempt(why);  // not at the end of the game
     };
     Listen(bridge.onConnected, [this](const Ref<TessaryBridge>& connected) { Login(connected); });
-    Listen(bridge.onConnectionError,
-           [fail](auto, const ConnectionException& error) { fail("The world cannot be reached: " + error.Message()); });
+    Listen(bridge.onConnectionError, [fail](auto, const ConnectionException& error) {
+        EngineConsole::Log("connection error: " + error.Message());
+        fail("The world cannot be reached. Check the network, then Play.");
+    });
     Listen(bridge.onDisconnected, [fail](auto, ConnectionCloseReason reason) {
         fail(Format("The connection to the world has ended ({0}). Press Play.", reason));
     });
@@ -180,7 +183,10 @@ void MPlayerController::OnWorldsFetched(const RequestResponse<std::vector<WorldD
     if (!response.IsSuccess()) {
         const std::string why = "Error fetching Worlds: " + response.Exception->Message();
         EngineConsole::Error(why);
-        return EndAttempt(why);
+        // The cloud ends a guest's session when the same device opens another.
+        const auto* const refusal = dynamic_cast<const RequestException*>(response.Exception.get());
+        const bool isThrownOut = refusal && refusal->StatusCode() == 401;
+        return EndAttempt(isThrownOut ? "Is the game open twice? Close it and start it anew." : why);
     }
     hasWorlds_ = !response.Result.empty();
     if (!hasWorlds_) {

@@ -46,6 +46,7 @@ struct NotingTrainer : MPlayerController {
     void AssignCompanion(engine::Ref<engine::SceneObject> object) override { assigned = object; }
     void LoginError(Text error) override { heard.push_back("error " + error); }
     void CompanionDied(const Vector3& at) override { heard.push_back(Format("died {0},{1},{2}", at.x, at.y, at.z)); }
+    void Notify(Text line) override { notice = line; }
     void SetQuestVariable(Text key, Text value) override { heard.push_back(Format("quest {0}={1}", key, value)); }
     void TakeItemSuccess(Text id, Text name, int32_t amount, bool alerts) override {
         heard.push_back(Format("item {0} '{1}' {2} {3}", id, name, amount, alerts));
@@ -56,6 +57,7 @@ struct NotingTrainer : MPlayerController {
     }
 
     std::vector<std::string> heard;
+    std::string notice;
     std::map<std::string, int64_t> amounts;
     engine::Ref<engine::SceneObject> assigned;
 };
@@ -200,6 +202,17 @@ TEST_F(PlayerServiceTest, EachFailedSignInSaysWhyAndTheNextOneWorks) {
     EXPECT_THAT(AwaitAnswer(anna), ElementsAre(StartsWith("error Invalid Token: ")));
     EXPECT_EQ(service->playerInfo.Save(), "{}");
     EXPECT_THAT(SignIn(anna, "anna@x"), Contains(StartsWith("in ")));
+}
+
+TEST_F(PlayerServiceTest, WhoOpensAnAccountThatIsOpenGetsInAndIsTold) {
+    Serve();
+    const Visitor first = Arrive(), other = Arrive(), second = Arrive();
+    SignIn(first, "anna@x");
+    SignIn(other, "ben@x");
+    EXPECT_THAT(SignIn(second, "anna@x"), Contains(StartsWith("in ")));
+    Run();
+    EXPECT_THAT(second.trainer->notice, HasSubstr("open twice"));
+    EXPECT_EQ(first.trainer->notice + other.trainer->notice, "");
 }
 
 TEST_F(PlayerServiceTest, ASecondSignInIsIgnoredAndWhoLeavesHalfWayGetsNoEntry) {

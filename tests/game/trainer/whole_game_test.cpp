@@ -1,4 +1,5 @@
 #include "game/player/local_player_services.h"
+#include "packages/animals/animal_controller.h"
 #include "tests/game/trainer/play_fixture.h"
 
 namespace tessary::game {
@@ -64,6 +65,15 @@ TEST_F(WholeGame, ANewPlayerPlaysOnThroughARestartOfTheGameServerAndFindsEveryth
     EXPECT_FALSE(player->Sees("mobileCanvas/Quest Tracker") || player->Sees("NotificationManager/QuestNotif"));
     EXPECT_FALSE(ChildAt(game->scenes.FindByName("Guide"), "mark")->IsActive());
     EXPECT_EQ(Told(player->At("Sign In/Password/passwordInput").Get<engine::TextField>()->text), 0u);
+}
+
+TEST_F(PlayTest, ACompanionThatComesBehindTheFenceFindsItsTrainer) {
+    StartPlaying();
+    const Vector3 beforeFence(470, 0.2f, 440), beyondFence(484, 2, 440);
+    gameServer->scenes.FindByName("Sprig")->Get<engine::AnimalController>()->Teleport(beforeFence);
+    Trainer().GetObject().Get<engine::AnimalController>()->Teleport(beyondFence);
+    player->WaitFor(
+        "the companion", [&] { return Visitor::PlaceOf(*Trainer().companion).x > 480; }, 5);
 }
 
 }  // namespace
