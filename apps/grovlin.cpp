@@ -110,6 +110,7 @@ int main() {
     std::string scene = "Client", deployment, name = "mira";
     std::string pictures = Platform::Current().contentPath.parent_path() / "build/pictures";
     double minutes = 0, aside = 0;
+    uint64_t seed = 1;
     bool logsStats = false, isWalkthrough = false, isAlone = false, isUnseen = false;
     Program program("The game: a player, who finds his world in the cloud, or the game server of the local world.");
     program.Option("--scene NAME", "Client for a player, World for the game server, Avatars for their room", scene)
@@ -120,6 +121,7 @@ int main() {
         .Option("--aside METRES", "how far he keeps from the places of the story, to leave room for others", aside)
         .Option("--alone", "the whole game plays itself in this process, as fast as the machine can", isAlone)
         .Option("--minutes N", "it goes on fighting until the game has lasted so long", minutes)
+        .Option("--seed N", "of its fights and drops", seed)
         .Option("--pictures FOLDER", "where these two save what the player sees", pictures)
         .Option("--no-pictures", "they draw nothing", isUnseen);
     return program.CatchStopSignals().Run([&] {
@@ -127,7 +129,7 @@ int main() {
             throw UsageException("The scene is Client, World or Avatars.");
         if (isUnseen) pictures.clear();
         if (isAlone) {
-            game::PlayAlone(pictures, minutes);
+            game::PlayAlone(pictures, minutes, seed);
         } else if (scene == "World") {
             Serve(deployment, logsStats);
         } else {

@@ -58,7 +58,8 @@ struct Belongings {
 
 class GameAlone final : LocalGame {
 public:
-    explicit GameAlone(fs::path pictures) : LocalGame(1.0 / 60), pictures_(std::move(pictures)) {
+    GameAlone(fs::path pictures, uint64_t diceSeed) : LocalGame(1.0 / 60), pictures_(std::move(pictures)) {
+        seed = diceSeed;
         deployment = DeploymentSettings::Load(services_.DeploymentFile());
         accountEndpoint = services_.AccountEndpoint();
         EngineConsole::SetSink([this](const ConsoleEntry& entry) { Hear(entry); });
@@ -213,6 +214,6 @@ private:
 
 }  // namespace
 
-void PlayAlone(const fs::path& pictures, double minutes) { GameAlone(pictures).Play(minutes); }
+void PlayAlone(const fs::path& pictures, double minutes, uint64_t seed) { GameAlone(pictures, seed).Play(minutes); }
 
 }  // namespace tessary::game

@@ -16,10 +16,10 @@
 namespace tessary::game {
 namespace {
 
-std::unique_ptr<engine::Engine> EngineOfTheGame() {
+std::unique_ptr<engine::Engine> EngineOfTheGame(uint64_t seed) {
     auto made = std::make_unique<engine::Engine>(engine::EngineSettings{.content = Platform::Current().contentPath});
     Start(*made);
-    made->Get<engine::Dice>().Seed(1);
+    made->Get<engine::Dice>().Seed(seed);
     return made;
 }
 
@@ -47,7 +47,7 @@ void LocalGame::EndPeers() {
 
 void LocalGame::StartGameServer() {
     SimulatorUtility::SetIsSimulator(true);
-    gameServer = EngineOfTheGame();
+    gameServer = EngineOfTheGame(seed);
     gameServer->Get<Deployment>().settings = deployment;
     gameServer->scenes.LoadNow("World");
     gameServer->scenes.FindFirst<TessaryBridge>()->JoinWorld(WorldData::GetLocalWorld(settings.localHost));
@@ -61,7 +61,7 @@ void LocalGame::KillGameServer() {
 
 void LocalGame::StartPlayer() {
     game = nullptr;
-    game = EngineOfTheGame();
+    game = EngineOfTheGame(seed);
     PreparePlayer(*game);
     game->scenes.LoadNow("Client");
     Trainer().accountCreationEndpoint = accountEndpoint;

@@ -29,6 +29,7 @@ public:
     const double frameSeconds;
     DeploymentSettings deployment;  ///< for the next start
     std::string accountEndpoint;    ///< likewise
+    uint64_t seed = 1;              ///< likewise: of fights and drops
     std::unique_ptr<engine::Engine> gameServer, game;
     std::unique_ptr<Visitor> player;
 

@@ -3,7 +3,6 @@
 #include "game/creatures/grovlin_controller.h"
 #include "game/player/player_handler.h"
 #include "game/player/service_commands.h"
-#include "packages/animals/animal_controller.h"
 #include "packages/dialogue/dialogue.h"
 #include "tests/game/trainer/play_fixture.h"
 #include "tests/seed_count.h"
