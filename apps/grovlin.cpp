@@ -74,7 +74,10 @@ void Play(std::string_view scene) {
     // Making a track's samples takes most of a second, by which the first battle's music would be late.
     for (const auto& [path, track] : engine.assets.LoadAll<AudioClip>("Music"))
         engine.Get<Loudspeaker>().Prepare(*track);
+    const auto start = std::chrono::steady_clock::now();
     engine.Run();
+    const std::chrono::duration<double> played = std::chrono::steady_clock::now() - start;
+    Say("{0} frames a second", std::llround(static_cast<double>(engine.clock.FrameCount()) / played.count()));
 }
 
 /// A new player plays his first day by himself, without a screen, in the time of the world that he joins.
