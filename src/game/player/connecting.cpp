@@ -268,12 +268,14 @@ engine::Routine MPlayerController::SignIn() {
     }
     email = ToLower(TextIn(emailInput));
     const std::string password = TextIn(passwordInput);
-    StoreSignIn(email, password);
     EngineConsole::Log("trying sending command: login: " + email);
     while (!TrySendLogin(password)) {
         EngineConsole::Log("failed login, trying again... PlayerHandler not ready...");
         co_await engine::Seconds(1);
     }
+    // Only what the service has accepted may replace the stored password, which the player has never seen.
+    while (stage_ != Stage::Playing) co_await engine::NextFrame();
+    StoreSignIn(email, password);
 }
 
 Task<> MPlayerController::CreateAccount(std::string newEmail) {

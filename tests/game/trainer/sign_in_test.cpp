@@ -56,6 +56,7 @@ TEST_F(SigningIn, WhoHasAnAccountReadsWhyEachAttemptFailsAndGetsInAtLast) {
     TypeAccount("MIRA@example.com", "sesame");
     player->SignIn();
     EXPECT_FALSE(player->Sees("Sign In") || player->Sees("manualLoginButton"));
+    player->Rest(0.1);
     EXPECT_EQ(Prefs::GetString("email"), "mira@example.com");
     EXPECT_EQ(Told("sesame") + Told("barley"), 0u);
     TakeProblems();
@@ -113,6 +114,20 @@ TEST_F(SigningIn, AnAccountThatIsMadeAfterItsAttemptHasEndedIsNotLost) {
     StartPlayer();
     player->SignIn();
     EXPECT_EQ(services.CountOf("accounts"), 1u);
+}
+
+TEST_F(SigningIn, AWrongGuessDoesNotCostTheAccountOfTheDevice) {
+    StartPlaying();
+    Bridge().Disconnect();
+    WaitForRefusal();
+    TypeAccount(*Prefs::GetString("email"), "barley");
+    player->Rest(2);  // past the cloud's throttle
+    EXPECT_EQ(Refusal(), "Incorrect username or password.");
+
+    StartPlayer();
+    player->SignIn();
+    EXPECT_EQ(services.CountOf("accounts"), 1u);
+    TakeProblems();
 }
 
 TEST_F(SigningIn, WaitsForAWorldAndForThePlayerServiceAndAsksOnceAfterAQuickReconnect) {
