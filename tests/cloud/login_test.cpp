@@ -10,6 +10,7 @@
 #include "foundation/platform.h"
 #include "foundation/settings/prefs.h"
 #include "foundation/settings/simulator.h"
+#include "foundation/tasks/main_thread.h"
 #include "tests/cloud/cloud_fixture.h"
 #include "tests/seed_count.h"
 #include "web/http_client.h"
@@ -236,6 +237,24 @@ TEST_F(LoginTest, ASecondLoginThrowsTheFirstOutOnce) {
     first->AuthClient().Logout();
     server->Run({.close = true});
     AdvanceUntil([&] { return first->IsLoggedIn(); });
+}
+
+TEST_F(LoginTest, WhoIsThrownOutInTheFrameOfHisLoginIsOut) {
+    const auto client = Watched();
+    const std::string userId = Await(client->AuthClient().LoginWithPassword("mira", "sesame", true)).UserId;
+    client->AuthClient().Logout();
+    Advance(2s);
+    events.clear();
+    const Task<LoginResult> login = client->AuthClient().LoginWithPassword("mira", "sesame", false);
+    eachFrame = [&] {
+        if (Requests("/account").size() < 2) MainThreadQueue::Instance().Drain();
+    };
+    RunUntil([&] { return Requests("/account").size() == 2; });
+    server->Run({.push = AuthClient::ConnectionClosedPath, .userId = userId});
+    Settle();  // the answer and the push wait for the same frame
+    eachFrame = {};
+    RunUntil([&] { return login.IsCompleted() && events.size() >= 2; });
+    EXPECT_THAT(events, ElementsAre("in", "out", "ConcurrentConnection"));
 }
 
 TEST_F(LoginTest, TheAutomaticLoginWaitsForTheThrottleAfterAQuickReconnect) {

@@ -29,8 +29,8 @@ AuthClient::AuthClient(std::shared_ptr<RequestFactory> requestFactory, std::stri
     if (projectId_.empty()) return;
     isIdFromPool_ = uniqueId_.IsNone();
     if (isIdFromPool_) uniqueId_ = UniqueIdPool::Get(projectId_);
-    onConnectionClosed_ = requests_->AddPushCallback(ConnectionClosedPath,
-                                                     [this](const std::string& body) { HandleConnectionClosed(body); });
+    onConnectionClosed_ = requests_->AddPushCallback(
+        ConnectionClosedPath, [this](const std::string& body) { (void)HandleConnectionClosed(body); });
     requests_->ForceCreateWebSocket();
 }
 
@@ -224,9 +224,11 @@ void AuthClient::Logout() {
     OnLogout.Raise();
 }
 
-void AuthClient::HandleConnectionClosed(const std::string& body) {
-    const auto self = shared_from_this();
+Task<> AuthClient::HandleConnectionClosed(std::string body) {
+    co_await OwnedBy(logins_);
     wasThrownOut_ = true;  // else two clients of one player would throw each other out for ever
+    co_await Yield();      // a login that was answered just before takes effect first
+    const auto self = shared_from_this();
     try {
         const LoginError error = LoginError::Create(ErrorType::ConcurrentConnection, body);
         Logout();

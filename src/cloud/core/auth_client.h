@@ -69,7 +69,7 @@ private:
     LoginResult HandleLogin(const LoginRequest& request, const std::string& answer, bool remembersGuest);
     LoginResult Fail(Result type, const LoginError& error);
     LoginResult FailAndWarn(Result type, const LoginError& error);
-    void HandleConnectionClosed(const std::string& body);
+    Task<> HandleConnectionClosed(std::string body);
     void SavePrefs(const LoginRequest* guestToRemember);
 
     void InitializeSimulatorAuthentication();
