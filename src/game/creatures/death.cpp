@@ -41,7 +41,7 @@ void GrovlinController::OnDie() {
     if (IsCopy() || std::exchange(hasDied_, true)) return;
     DespiteFailure("[gvl] could not award exp: {0}", [&] { PayKiller(); });
     ClearBattleUI();
-    StartRoutine(player ? ReportDeath() : MakeRoom());
+    StartRoutine(player.InstanceId() != 0 ? ReportDeath() : MakeRoom());  // also when its trainer is gone
 }
 
 void GrovlinController::PayKiller() {

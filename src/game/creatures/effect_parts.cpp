@@ -4,6 +4,7 @@
 #include "engine/engine.h"
 #include "engine_extras/physics/rigidbody.h"
 #include "game/creatures/owner.h"
+#include "packages/animals/attack_trigger.h"
 #include "packages/dice.h"
 
 namespace tessary::game {
@@ -50,6 +51,9 @@ void GvlMultiObjectMake::MakeBatch() {
         engine::SceneObject& made = engine::Instantiate(source, placement);
         const auto mark = made.Get<Owner>(engine::Where::Children, engine::Inactive::Include);
         if (mark && owner) mark->owner = owner;
+        for (const auto& trigger :
+             made.GetAll<engine::AttackTrigger>(engine::Where::Children, engine::Inactive::Include))
+            if (owner) trigger->damage.damager = owner;  // else it hits its maker too
         if (const auto mover = made.Get<MoveToTarget>(); mover && moveTarget) mover->target = moveTarget;
     }
 }

@@ -83,6 +83,7 @@ Routine GrovlinController::FireAfter(float delay) {
     const int64_t damageBefore = lastDamage;
     co_await engine::Seconds(delay);
     if (lastDamage != damageBefore || IsDead()) co_return;  // a hit has spoilt its aim
+    if (player && Target() == player) co_return;            // it was called back
     if (const auto thrower = FindAround<engine::Thrower>(GetObject())) thrower->Fire();
 }
 

@@ -179,6 +179,23 @@ TEST_F(CreatureTest, ACompanionGetsAwayAndItsFoeGoesHomeAndAnswersAgain) {
     EXPECT_EQ(StateOf(foe), "In Fight");
 }
 
+TEST_F(CreatureTest, ACompanionThatIsCalledBackWhileItAimsDoesNotShoot) {
+    const Creature sprig = AddCompanion();
+    AddDummy();
+    sprig->AttackNow(seedShot);
+    ASSERT_TRUE(PassUntil([&] { return bool(sprig->currentMove); }));
+    sprig->SetPlayerTargetAndFollow();
+    EXPECT_FALSE(PassUntil([&] { return !All<Owner>().empty(); }, 1));
+}
+
+TEST_F(CreatureTest, TheBodyOfACompanionGoesAlsoWhenItsTrainerIsGone) {
+    const Creature sprig = AddCompanion();
+    Pass(0.1);
+    engine::DestroyNow(trainer->GetObject());
+    Hit(sprig, 1000);
+    EXPECT_TRUE(PassUntil([&] { return !sprig; }));
+}
+
 TEST_F(CreatureTest, NoOrderLeavesACreatureStanding) {
     AddSpawner({0, 0, 9})->Spawn();
     const Creature wild = All<GrovlinController>().at(0), mate = AddDummy({50, 0, 0}), sprig = AddCompanion();
@@ -422,6 +439,7 @@ TEST_F(CreatureTest, AMakerMakesItsBatchesForItsOwner) {
     part->Add<Owner>(), part->Add<MoveToTarget>();
     GvlMultiObjectMake& maker = game->engine->Create("Maker").Add<GvlMultiObjectMake>();
     maker.GetTransform().SetPosition({9, 0, 0});
+    part->Add<engine::AttackTrigger>();
     maker.templates = {part, nullptr, part};
     maker.owner = trainer->GetObject(), maker.moveTarget = trainer->GetTransform();
     maker.m_startDelay = 1, maker.m_makeCount = 3, maker.m_makeDelay = 0.2f, maker.m_randomPos = {0, 0, 2};
@@ -431,6 +449,7 @@ TEST_F(CreatureTest, AMakerMakesItsBatchesForItsOwner) {
     }
     for (const auto& child : maker.GetTransform().Children()) {
         EXPECT_EQ(child->GetObject().Get<Owner>()->owner.OrNull(), &trainer->GetObject());
+        EXPECT_EQ(child->GetObject().Get<engine::AttackTrigger>()->damage.damager.OrNull(), &trainer->GetObject());
         EXPECT_LT(DistanceOf(*child, *trainer), 0.01f);
     }
 
