@@ -1,6 +1,7 @@
 #pragma once
 
 #include <concepts>
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <glm/fwd.hpp>
@@ -78,6 +79,7 @@ private:
 
 // What has a JSON form besides records, enumerations, optionals, lists and maps. Other types join in with overloads of
 // their own.
+inline void WriteJson(std::string& out, std::nullptr_t) { out += "null"; }
 void WriteJson(std::string& out, bool value);
 void WriteJson(std::string& out, int64_t value);
 void WriteJson(std::string& out, uint64_t value);
@@ -125,12 +127,16 @@ concept JsonList = !JsonMap<T> && requires(T value) {
 template <class T>
 void WriteJson(std::string& out, const T& value) {
     if constexpr (JsonOptional<T>) {
-        value ? WriteJson(out, *value) : void(out += "null");
+        if (!value) return WriteJson(out, nullptr);
+        WriteJson(out, *value);
     } else if constexpr (std::is_enum_v<T>) {
         WriteJson(out, static_cast<std::underlying_type_t<T>>(value));
     } else if constexpr (std::integral<T>) {
         WriteJson(out, static_cast<std::conditional_t<std::signed_integral<T>, int64_t, uint64_t>>(value));
     } else if constexpr (std::convertible_to<T, std::string_view>) {
+        if constexpr (std::is_pointer_v<T>) {
+            if (!value) return WriteJson(out, nullptr);
+        }
         WriteJson(out, std::string_view(value));
     } else if constexpr (JsonMap<T>) {
         char separator = '{';

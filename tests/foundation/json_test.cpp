@@ -66,6 +66,7 @@ TEST(Json, WritesMembersInTheirOrder) {
               R"("flags":{"-1":true,"2":false},"small":[0,255],"score":0.1,"pos":"1.5,-2,0"})");
     EXPECT_EQ(TessaryJson::SerializeObject(std::vector<Item>{{"k"}}, JsonFormatting::Indented),
               "[\n  {\n    \"key\": \"k\",\n    \"val\": null,\n    \"op\": \"set\"\n  }\n]");
+    EXPECT_EQ(TessaryJson::SerializeObject(std::vector<const char*>{"a", nullptr}), R"(["a",null])");
 }
 
 TEST(Json, ReadsWhatTheTextMentions) {
