@@ -21,6 +21,11 @@ void OutBitStream::WriteBytesUnaligned(Octets octets, uint32_t bitCount) {
     if (bitCount > 0) WriteRawBits(*next >> (8 - bitCount), bitCount);
 }
 
+void OutBitStream::WriteFromStream(InBitStream& in, uint32_t bitCount) {
+    for (; bitCount >= 32; bitCount -= 32) WriteRawBits(in.ReadRawBits(32), 32);
+    if (bitCount > 0) WriteRawBits(in.ReadRawBits(bitCount), bitCount);
+}
+
 void OutBitStream::Seek(uint32_t position) {
     if (position > position_) throw ArgumentOutOfRangeException("position", "Can't seek forwards.");
     if (position == position_) return;

@@ -17,6 +17,8 @@ constexpr uint32_t debugTypeBitCount = 3, debugBitCountBitCount = 7;
 /// Bits that the tags of so many writes take.
 constexpr uint32_t DebugBitsSize(uint32_t writes) { return writes * (debugTypeBitCount + debugBitCountBitCount); }
 
+class InBitStream;
+
 /// Writes bits behind the present position of an octet stream. It never fails because a packet is full: it counts what
 /// did not fit, and the writer above rolls back with Seek.
 class OutBitStream final {
@@ -43,6 +45,7 @@ public:
     }
     void WriteUint8(uint8_t value) { WriteBits(value, 8); }
     void WriteUint16(uint16_t value) { WriteBits(value, 16); }
+    void WriteInt16(int16_t value) { WriteSignedBits(value, 16); }
     void WriteUint32(uint32_t value) { WriteBits(value, 32); }
     /// The high half first.
     void WriteUint64(uint64_t value) {
@@ -55,6 +58,8 @@ public:
     void WriteSignedBits(int32_t value, uint32_t count);
     /// Whole octets, then the high bits of the next one. Untagged.
     void WriteBytesUnaligned(Octets octets, uint32_t bitCount);
+    /// Copies the next bits of a reader. Untagged.
+    void WriteFromStream(InBitStream& in, uint32_t bitCount);
 
     /// Moves the octet stream behind the last octet, which is filled up with zero bits. Needed after the last field.
     void Flush() { octets_.Seek(static_cast<uint32_t>(start_ - octets_.Memory().data()) + (position_ + 7) / 8); }
@@ -141,6 +146,7 @@ public:
     }
     uint8_t ReadUint8() { return static_cast<uint8_t>(ReadBits(8)); }
     uint16_t ReadUint16() { return static_cast<uint16_t>(ReadBits(16)); }
+    int16_t ReadInt16() { return static_cast<int16_t>(ReadSignedBits(16)); }
     uint32_t ReadUint32() { return ReadBits(32); }
     uint64_t ReadUint64() {
         if (isTagged_) [[unlikely]]

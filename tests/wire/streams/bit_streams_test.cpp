@@ -86,7 +86,7 @@ TEST(BitStreamsTest, TagsRevealAWrongLayout) {
     out.WriteUint8(7);
     EXPECT_EQ(out.Position(), 18u);
     out.WriteUint64(1);
-    out.WriteSignedBits(-1, 16);
+    out.WriteInt16(-1);
     out.WriteRawBits(3, 2);
     out.Flush();
     EXPECT_THAT(octets.Written().first(3), ElementsAre(0b00100010, 0b00000001, 0b11'011'100));
@@ -95,7 +95,7 @@ TEST(BitStreamsTest, TagsRevealAWrongLayout) {
     InBitStream in = reader();
     EXPECT_EQ(in.ReadUint8(), 7);
     EXPECT_EQ(in.ReadUint64(), 1u);
-    EXPECT_EQ(in.ReadSignedBits(16), -1);
+    EXPECT_EQ(in.ReadInt16(), -1);
     EXPECT_EQ(in.ReadRawBits(2), 3u);
 
     EXPECT_THAT(
@@ -103,6 +103,18 @@ TEST(BitStreamsTest, TagsRevealAWrongLayout) {
         ThrowsMessage<Exception>("Expected type UnsignedBits bitcount 16 received type UnsignedBits 8 at pos: 0"));
     EXPECT_THAT([&] { reader().ReadSignedBits(8); },
                 ThrowsMessage<Exception>("Expected type SignedBits received UnsignedBits at pos: 0"));
+}
+
+TEST(BitStreamsTest, BitsAreCopiedFromAReaderWithoutTags) {
+    const uint8_t source[] = {0x12, 0x34, 0x56, 0x78, 0x9A, 0xBC};
+    InBitStream in(source, 48);
+    in.ReadBits(4);
+    OutOctetStream octets(8);
+    OutBitStream out(octets, true);
+    out.WriteFromStream(in, 36);
+    out.Flush();
+    EXPECT_THAT(octets.Written(), ElementsAre(0x23, 0x45, 0x67, 0x89, 0xA0));
+    EXPECT_EQ(in.RemainingBits(), 8u);
 }
 
 TEST(BitStreamsTest, ReadingBeyondTheEndFails) {

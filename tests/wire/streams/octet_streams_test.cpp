@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "wire/streams/octet_queue.h"
+
 namespace tessary {
 namespace {
 
@@ -70,6 +72,24 @@ TEST(OctetStreamsTest, AnOutputStreamNeverGrowsByWriting) {
     EXPECT_THAT([&] { OutOctetStream(std::span(memory, 0)); },
                 ThrowsMessage<ArgumentException>("Buffer length must be greater than 0"));
     EXPECT_THROW(OutOctetStream(std::span<uint8_t>()), ArgumentNullException);
+}
+
+TEST(OctetQueueTest, KeepsTheOrderAcrossTheEndOfItsRing) {
+    OctetQueue queue(8);
+    queue.Enqueue(std::vector<uint8_t>{1, 2, 3, 4, 5, 6});
+    queue.Skip(4);
+    queue.Enqueue(std::vector<uint8_t>{7, 8, 9, 10, 11});
+    EXPECT_THAT([&] { queue.Enqueue(std::vector<uint8_t>(2)); }, ThrowsMessage<Exception>("Buffer is out of capacity"));
+    EXPECT_THAT([&] { queue.Skip(8); }, ThrowsMessage<Exception>("Can not skip 8"));
+    EXPECT_EQ(queue.ToString(), "[OctetQueue: length=7 (head:4, tail:3)]");
+    queue.Enqueue(std::vector<uint8_t>{12});
+
+    uint8_t buffer[9] = {};
+    EXPECT_EQ(queue.Peek(std::span(buffer, 2)), 2u);
+    EXPECT_EQ(queue.Peek(buffer), 8u);
+    EXPECT_THAT(buffer, ElementsAre(5, 6, 7, 8, 9, 10, 11, 12, 0));
+    queue.Skip(8);
+    EXPECT_EQ(queue.ToString(), "[OctetQueue: length=0 (head:0, tail:0)]");
 }
 
 }  // namespace
