@@ -17,8 +17,14 @@ struct Writer {
     void Octet(T value) {
         stream.WriteUint8(static_cast<uint8_t>(value));
     }
-    void ShortText(const std::string& text) { stream.WriteUint8(static_cast<uint8_t>(text.size())), Text(text); }
-    void LongText(const std::string& text) { stream.WriteUint16(static_cast<uint16_t>(text.size())), Text(text); }
+    void ShortText(const std::string& text) {
+        stream.WriteUint8(static_cast<uint8_t>(text.size()));
+        Text(text);
+    }
+    void LongText(const std::string& text) {
+        stream.WriteUint16(static_cast<uint16_t>(text.size()));
+        Text(text);
+    }
     void Text(const std::string& text) {
         stream.WriteOctets({reinterpret_cast<const uint8_t*>(text.data()), text.size()});
     }
@@ -68,6 +74,19 @@ void Transfer(auto& fields, ConnectRequest& message) {
     fields.ShortText(info.RSVersion);
     if (info.ProtocolVersion > 1) fields.Number(info.MTU);
 }
+void Transfer(auto& fields, NameVersion& record) {
+    fields.ShortText(record.Name);
+    fields.Number(record.Version.Major);
+    fields.Number(record.Version.Minor);
+    fields.Number(record.Version.Patch);
+    fields.ShortText(record.Version.Prerelease);
+}
+
+void CheckLength(std::string_view name, const std::string& text, size_t maxSize) {
+    if (text.size() > maxSize)
+        throw ArgumentException(
+            Format("Invalid {0} length. Max serialized size: {1}, was: {2}", name, maxSize, text.size()));
+}
 
 template <class Message>
 OobMessage Read(Reader& fields) {
@@ -116,15 +135,10 @@ void AppendText(std::string& out, const OobMessage& message) {
 }
 
 void ConnectInfo::Validate() const {
-    auto check = [](std::string_view name, const std::string& text, size_t maxSize) {
-        if (text.size() > maxSize)
-            throw ArgumentException(
-                Format("Invalid {0} length. Max serialized size: {1}, was: {2}", name, maxSize, text.size()));
-    };
-    check("RoomSecret", RoomSecret, 255);
-    check("SchemaId", SchemaId, 255);
-    check("RSVersion", RSVersion, 255);
-    check("AuthToken", AuthToken, 32767);
+    CheckLength("RoomSecret", RoomSecret, 255);
+    CheckLength("SchemaId", SchemaId, 255);
+    CheckLength("RSVersion", RSVersion, 255);
+    CheckLength("AuthToken", AuthToken, 32767);
 }
 
 std::string ConnectInfo::ToString() const {
@@ -142,5 +156,24 @@ std::string ConnectResponse::ToString() const {
                   SimulationFrame);
 }
 std::string DisconnectRequest::ToString() const { return Format("DisconnectRequest: [ Reason: {0} ]", Reason); }
+
+std::string Version::ToString() const {
+    return Format("{0}.{1}.{2}{3}{4}", Major, Minor, Patch, Prerelease.empty() ? "" : "-", Prerelease);
+}
+
+void NameVersion::Serialize(OutOctetStream& stream) const {
+    CheckLength("Name", Name, 255);
+    CheckLength("Prerelease", Version.Prerelease, 255);
+    Writer fields{stream};
+    NameVersion copy = *this;
+    Transfer(fields, copy);
+}
+
+NameVersion NameVersion::Deserialize(InOctetStream& stream) {
+    Reader fields{stream};
+    NameVersion record;
+    Transfer(fields, record);
+    return record;
+}
 
 }  // namespace tessary

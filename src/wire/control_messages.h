@@ -89,4 +89,21 @@ void AppendText(std::string& out, const OobMessage& message);
 void SerializeOobMessage(OutOctetStream& stream, OobMessage message, uint32_t protocolVersion = 4);
 OobMessage DeserializeOobMessage(InOctetStream& stream, uint32_t protocolVersion = 4);
 
+struct Version {
+    uint16_t Major = 0, Minor = 0, Patch = 0;
+    std::string Prerelease;
+    std::string ToString() const;  ///< "1.2.3-beta"
+};
+
+/// Names a program and its version. No control message carries one.
+struct NameVersion {
+    tessary::Version Version;
+    std::string Name;
+
+    /// Fails, and writes nothing, when a text has more than 255 octets.
+    void Serialize(OutOctetStream& stream) const;
+    static NameVersion Deserialize(InOctetStream& stream);
+    std::string ToString() const { return Format("{0} {1}", Name, Version); }
+};
+
 }  // namespace tessary

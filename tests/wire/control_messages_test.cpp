@@ -103,5 +103,17 @@ TEST(ControlMessagesTest, WrongMessagesFail) {
     EXPECT_THROW(Read({7, 4, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF}), Exception);  // a length of -1
 }
 
+TEST(ControlMessagesTest, ANameComesBeforeItsVersion) {
+    OutOctetStream out(600);
+    const NameVersion tooLong{.Version = {.Prerelease = std::string(256, 'x')}};
+    EXPECT_THROW(tooLong.Serialize(out), ArgumentException);
+    NameVersion{{1, 2, 0x304, "rc"}, "a"}.Serialize(out);
+    NameVersion{{1, 0, 0}, "b"}.Serialize(out);
+    InOctetStream in(out.Written());
+    EXPECT_EQ(in.ToString(), "01-61-01-00-02-00-04-03-02-72-63-01-62-01-00-00-00-00-00-00");
+    EXPECT_EQ(NameVersion::Deserialize(in).ToString(), "a 1.2.772-rc");
+    EXPECT_EQ(NameVersion::Deserialize(in).ToString(), "b 1.0.0");
+}
+
 }  // namespace
 }  // namespace tessary
