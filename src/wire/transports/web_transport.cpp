@@ -1,29 +1,43 @@
 #include "wire/transports/web_transport.h"
 
-#include <iterator>
+#include "foundation/platform.h"
 
 namespace tessary {
+namespace {
 
-WebBridge::WebBridge() {
-    const auto fail = [](auto&&...) { throw InvalidOperationException("Non WebGL platform"); };
-    InitializeConnection = [fail](const Callbacks&) -> int32_t { return fail(), -1; };
-    Connect = fail;
-    Disconnect = fail;
-    Send = fail;
+ConnectionDeniedException DenialOf(const JsError& error) {
+    using enum ConnectionCloseReason;
+    switch (error.ErrorResponse.ErrorCode) {
+        case JsError::Code::InvalidChallenge:
+            return ConnectionDeniedException(InvalidChallenge, error.ErrorMessage);
+        case JsError::Code::RoomNotFound:
+            return ConnectionDeniedException(RoomNotFound, error.ErrorMessage);
+        case JsError::Code::RoomFull:
+            return ConnectionDeniedException(RoomFull, error.ErrorMessage);
+        case JsError::Code::Unknown:
+            break;
+    }
+    const bool isRefused = error.StatusCode >= 400 && error.StatusCode <= 499;
+    return ConnectionDeniedException(isRefused ? InvalidChallenge : ServerError,
+                                     Format("StatusCode: {0}", error.StatusCode));
 }
+
+}  // namespace
 
 WebTransport::WebTransport(WebBridge bridge, std::shared_ptr<ITrafficCounter> stats, const Logger& logger)
     : bridge_(std::move(bridge)), stats_(std::move(stats)), streamPool_(MakeReceivePool()) {
-    logger.With<WebTransport>().Error(Error::WebTransportNotSupported);
-    interopId_ =
-        bridge_.InitializeConnection({[this] { HandleOpen(); }, [this](Octets octets) { HandlePacket(octets); },
-                                      [this](const JsError& error) { HandleError(error); }});
+    if (!Platform::Current().IsWebGL()) logger.With<WebTransport>().Error(Error::WebTransportNotSupported);
+    interopId_ = WebInterop::InitializeConnection(
+        bridge_, {[this] { HandleOpen(); }, [this](Octets octets) { HandlePacket(octets); },
+                  [this](const JsError& error) { HandleError(error); }});
 }
+
+WebTransport::~WebTransport() { WebInterop::ReleaseConnection(interopId_); }
 
 void WebTransport::Open(const EndpointData& endpoint, const ConnectionSettings&) {
     state_ = TransportState::Opening;
-    bridge_.Connect(interopId_, endpoint.GetHostAndPort(), endpoint.roomId, endpoint.runtimeKey,
-                    ToText(endpoint.uniqueRoomId), endpoint.WorldIdString(), endpoint.region, endpoint.schemaId);
+    bridge_.WebConnect(interopId_, endpoint.GetHostAndPort(), endpoint.roomId, endpoint.runtimeKey,
+                       ToText(endpoint.uniqueRoomId), endpoint.WorldIdString(), endpoint.region, endpoint.schemaId);
 }
 
 void WebTransport::HandleOpen() {
@@ -34,11 +48,11 @@ void WebTransport::HandleOpen() {
 
 void WebTransport::Close() {
     state_ = TransportState::Closed;
-    bridge_.Disconnect(interopId_);
+    bridge_.WebDisconnect(interopId_);
 }
 
 void WebTransport::Send(PooledOutStream packet) {
-    bridge_.Send(interopId_, packet->Written());
+    bridge_.WebSend(interopId_, packet->Written());
     if (stats_) stats_->TrackOutgoingPacket(packet->Position());
 }
 
@@ -61,13 +75,7 @@ void WebTransport::HandleError(const JsError& error) {
     if (error.ErrorType == JsError::Type::ChannelError)
         return OnError.Raise(ConnectionException("Channel error: " + error.ErrorMessage));
     if (error.ErrorType == JsError::Type::Unknown) return OnError.Raise(ConnectionException(error.ErrorMessage));
-
-    using enum ConnectionCloseReason;
-    if (error.ErrorCode != Unknown)
-        return OnError.Raise(ConnectionDeniedException(error.ErrorCode, error.ErrorMessage));
-    const bool isRefused = error.StatusCode >= 400 && error.StatusCode <= 499;
-    OnError.Raise(ConnectionDeniedException(isRefused ? InvalidChallenge : ServerError,
-                                            Format("StatusCode: {0}", error.StatusCode)));
+    OnError.Raise(DenialOf(error));
 }
 
 }  // namespace tessary
