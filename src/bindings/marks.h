@@ -38,6 +38,9 @@ struct CommandAttribute {
 /// On a class: nothing of it is bound.
 struct NonBindableAttribute {};
 
+/// On a member or method: it cannot be bound any more.
+struct ObsoleteAttribute {};
+
 /// On the three properties of the networked object that travel in records of their own.
 TESSARY_ENUM(PlacementPart, uint8_t, None, Position, Rotation, Scale)
 

@@ -17,6 +17,14 @@ TESSARY_ENUM(SchemaType, int32_t, Unknown = 0, Int = 1, Int64 = 2, Bool = 3, Flo
              Vector3 = 7, Quaternion = 8, Entity = 9, Bytes = 10, Color = 11, UInt = 12, UInt64 = 13, Float64 = 14,
              Int8 = 15, UInt8 = 16, Int16 = 17, UInt16 = 18, Char = 19)
 
+/// The kinds of networked input fields.
+TESSARY_ENUM(InputFieldType, int32_t, Axis2D = 0, Button = 1, Axis = 2, String = 3, Axis3D = 4, Rotation = 5,
+             Integer = 6)
+
+/// Whether a method can be a command, or the first reason why not. Class descriptions list no accessors or operators
+/// as methods, so none of their methods is a SpecialName.
+TESSARY_ENUM(BindingState, int32_t, Valid = 0, UnsuppotedType = 1, Incompatible = 2, Obsolete = 3, SpecialName = 4)
+
 /// The references that travel as the id of an entity: Ref<SceneObject>, Ref<Transform>, Ref<Rectangle> and
 /// Ref<TessarySync>.
 enum class ReferenceKind : uint8_t { None, SceneObject, Transform, Rectangle, Sync };
@@ -42,6 +50,7 @@ struct TypeData {
     const engine::ValueType* valueType;  ///< Entity stands for the references too
     std::string_view niceName;
     std::string_view family;  ///< of the generic records in which members without a script travel
+    int32_t fieldSize;        ///< in bytes, of a field in an interop record
     int32_t defaultBits;      ///< of one component
     int32_t bitsMultiplier;
     double defaultPrecision;
@@ -60,23 +69,45 @@ struct TypeUtils {
     static bool IsTypeSupported(const engine::ValueType* type) { return Find(type) != nullptr; }
     static SchemaType GetSchemaType(const engine::ValueType* type);
     static ReferenceKind GetReferenceKind(const engine::ValueType* type);
+    /// The unsigned integers, and the character.
+    static bool IsUnsigned(const engine::ValueType* type);
+
+    /// The size of such a field in bytes. Fails for Unknown.
+    static int32_t GetFieldOffsetForSchemaType(SchemaType type);
+    /// Null when no schema type has that name.
+    static const engine::ValueType* GetValueTypeForSchemaType(std::string_view name);
+    /// Axis2D when no kind of input has that schema type.
+    static InputFieldType GetInputTypeForSchemaType(std::string_view name);
+    static SchemaType GetSchemaTypeForInputType(InputFieldType type);
 
     /// "float", "Vector3"; "unknown" for none.
     static std::string_view GetNiceTypeString(const engine::ValueType* type);
     /// "PlayerHandler.BuyItem"
     static std::string CommandName(const engine::ClassInfo& type, std::string_view methodName);
+    /// The same with the class that declares the method.
+    static std::string NamespacedMethodName(const engine::Method& method);
+    /// All 32 binary digits.
+    static std::string GetStringifiedBitMask(int32_t mask);
     /// "(System.StringSystem.Int32)", which tells overloads apart; prettified with ", " between the names.
     static std::string ObjectTypesAsString(std::span<const engine::ValueType* const> types, bool prettify);
     static std::string ObjectTypesAsString(std::span<const engine::Argument> arguments, bool prettify);
     static std::string ObjectTypesAsString(const engine::Method& method, bool prettify);
 
     static bool IsNonBindableType(const engine::ClassInfo& type);
-    /// Public, readable, writable and of a type that can travel.
+    /// Public, readable, writable, not obsolete and of a type that can travel.
     static bool IsValidBinding(const engine::Member& member);
-    /// Public, not static, without a result, and with parameters that can travel.
+    /// Public, not static, and in the state Valid.
     static bool IsValidBinding(const engine::Method& method);
+    static BindingState GetBindingState(const engine::Method& method);
 
-    enum class MethodCompatibility : int32_t { None = 0, Reflected = 1, Baked = 2, Full = -1 };
+    /// Flags.
+    enum class MethodCompatibility : int32_t {
+        None = 0,
+        Reflected = 1,
+        Baked = 2,
+        Full = -1,
+        FullWithoutReflected = Full & ~Reflected
+    };
     /// Whether the method can be a command, and on which path.
     static MethodCompatibility GetMethodCompatibility(const engine::Method& method, std::string_view componentName);
 

@@ -29,17 +29,22 @@ struct Bell : engine::Component {
             .Field<&Bell::id>("id").Mark(Mark{"Swapped"})
             .Field<&Bell::a>("pitch").FormerName("tone").Mark(SyncAttribute{SyncMode::CreationOnly})
             .Field<&Bell::a>("secret").NotPublic()
+            .Field<&Bell::a>("outdated").Mark(ObsoleteAttribute{})
             .Method<&Bell::Swapped>("Swapped", "NewValue", "b").NotPublic()
             .Method<&Bell::Ring>("Ring", "times").Mark(CommandAttribute{MessageTarget::AuthorityOnly, "Chime"})
             .Method<&Bell::Blob>("Ring", "first", "second")
             .Method<&Bell::Numbers>("Numbers", "a", "b", "c", "d", "e", "f", "g", "h", "i", "j", "k", "l")
             .Method<&Bell::Others>("Others", "a", "b", "c", "d", "e", "f", "g", "h", "i")
+            .Method<&Bell::Toll>("Toll").Mark(ObsoleteAttribute{})
+            .Method<&Bell::Pitch>("Pitch")
             .Method<&Bell::Crowd>("Crowd", "a", "b", "c", "d", "e");
         // clang-format on
         return info;
     }
     void Swapped(float, float) {}
     void Ring(int32_t) {}
+    void Toll() {}
+    float Pitch() { return a; }
     void Blob(const Bytes&, const Bytes&) {}
     void Numbers(bool, uint8_t, int8_t, int16_t, uint16_t, char16_t, int32_t, uint32_t, int64_t, uint64_t, float,
                  double) {}
@@ -119,7 +124,7 @@ TEST_F(DescriptorTest, MarkedMembersAreBoundDownToTheNextNetworkedObject) {
     Binding& overload = sync.bindings.Bind(bell, "Ring", "(System.Byte[]System.Byte[])");
     EXPECT_EQ(overload.GetDescriptor()->Signature(), "Ring(Byte[], Byte[])");
     EXPECT_EQ(overload.Routing(), MessageTarget::All);
-    for (const char* name : {"secret", "Swapped", "nothing"})
+    for (const char* name : {"secret", "outdated", "Swapped", "Toll", "nothing"})
         EXPECT_THROW(sync.bindings.Bind(bell, name), ArgumentException);
 
     engine::DestroyNow(bell);
@@ -129,8 +134,57 @@ TEST_F(DescriptorTest, MarkedMembersAreBoundDownToTheNextNetworkedObject) {
 TEST_F(DescriptorTest, LongNamesAndManyObjectsNeedAScript) {
     using enum TypeUtils::MethodCompatibility;
     EXPECT_EQ(TypeUtils::GetMethodCompatibility(MethodOf("Ring"), std::string(58, 'x')), Full);
-    EXPECT_EQ(TypeUtils::GetMethodCompatibility(MethodOf("Ring"), std::string(59, 'x')), Baked);
-    EXPECT_EQ(TypeUtils::GetMethodCompatibility(MethodOf("Crowd"), "Bell"), Baked);
+    EXPECT_EQ(TypeUtils::GetMethodCompatibility(MethodOf("Ring"), std::string(59, 'x')), FullWithoutReflected);
+    EXPECT_EQ(static_cast<int32_t>(TypeUtils::GetMethodCompatibility(MethodOf("Crowd"), "Bell")), -2);
+}
+
+TEST_F(DescriptorTest, TheStateOfAMethodSaysWhyItIsNoCommand) {
+    EXPECT_EQ(TypeUtils::GetBindingState(MethodOf("Ring")), BindingState::Valid);
+    EXPECT_EQ(TypeUtils::GetBindingState(MethodOf("Toll")), BindingState::Obsolete);
+    EXPECT_EQ(TypeUtils::GetBindingState(MethodOf("Pitch")), BindingState::Incompatible);
+    engine::Method inherited = MethodOf("Pitch");
+    inherited.owner = engine::Component::Class;
+    EXPECT_EQ(TypeUtils::GetBindingState(inherited), BindingState::UnsuppotedType);
+    EXPECT_EQ(TypeUtils::NamespacedMethodName(MethodOf("Ring")), "Test.Bell.Ring");
+}
+
+TEST(TypeUtilsTest, FindsTypesByTheirSchemaNames) {
+    using engine::valueType;
+    const struct {
+        SchemaType type;
+        const engine::ValueType* value;
+        int32_t size;
+        bool isUnsigned;
+        std::optional<InputFieldType> input;
+    } cases[] = {
+        {SchemaType::Vector2, &valueType<Vector2>, 8, false, InputFieldType::Axis2D},
+        {SchemaType::Bool, &valueType<bool>, 1, false, InputFieldType::Button},
+        {SchemaType::Float, &valueType<float>, 4, false, InputFieldType::Axis},
+        {SchemaType::String, &valueType<std::string>, 16, false, InputFieldType::String},
+        {SchemaType::Vector3, &valueType<Vector3>, 12, false, InputFieldType::Axis3D},
+        {SchemaType::Quaternion, &valueType<Quaternion>, 16, false, InputFieldType::Rotation},
+        {SchemaType::Int, &valueType<int32_t>, 4, false, InputFieldType::Integer},
+        {SchemaType::Char, &valueType<char16_t>, 4, true},
+        {SchemaType::UInt64, &valueType<uint64_t>, 8, true},
+        {SchemaType::Bytes, &valueType<Bytes>, 16, false},
+        {SchemaType::Entity, &valueType<Entity>, 4, false},
+    };
+    for (const auto& [type, value, size, isUnsigned, input] : cases) {
+        const std::string name = ToText(type);
+        SCOPED_TRACE(name);
+        EXPECT_EQ(TypeUtils::GetValueTypeForSchemaType(name), value);
+        EXPECT_EQ(TypeUtils::GetFieldOffsetForSchemaType(type), size);
+        EXPECT_EQ(TypeUtils::IsUnsigned(value), isUnsigned);
+        EXPECT_EQ(TypeUtils::GetInputTypeForSchemaType(name), input.value_or(InputFieldType::Axis2D));
+        if (input) {
+            EXPECT_EQ(TypeUtils::GetSchemaTypeForInputType(*input), type);
+        }
+    }
+    EXPECT_EQ(TypeUtils::GetValueTypeForSchemaType("int"), nullptr);
+    EXPECT_EQ(TypeUtils::GetSchemaTypeForInputType(InputFieldType{7}), SchemaType::Unknown);
+    EXPECT_THAT([] { TypeUtils::GetFieldOffsetForSchemaType(SchemaType::Unknown); },
+                testing::ThrowsMessage<Exception>("Unexpected field type : Unknown"));
+    EXPECT_EQ(TypeUtils::GetStringifiedBitMask(INT32_MIN + 6), "10000000000000000000000000000110");
 }
 
 TEST_F(DescriptorTest, ArgumentsOfEveryTypeArePackedAndUnpacked) {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "bindings/value_types.h"
 #include "engine/component.h"
-#include "foundation/enums.h"
 #include "foundation/log/log.h"
 #include "toolkit/input/input_code.h"
 
@@ -16,9 +16,6 @@ inline constexpr bool debugsInputs = true;
 #else
 inline constexpr bool debugsInputs = false;
 #endif
-
-TESSARY_ENUM(InputFieldType, int32_t, Axis2D = 0, Button = 1, Axis = 2, String = 3, Axis3D = 4, Rotation = 5,
-             Integer = 6)
 
 struct InputField {
     using Type = InputFieldType;
