@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "engine/asset.h"
 #include "engine/scene_object.h"
@@ -19,6 +20,10 @@ TESSARY_ENUM(Element, int32_t, Neutral, Fire, Water, Nature, Electric, Psychic, 
 /// state performs it.
 struct Move : engine::Asset {
     static const engine::ClassInfo& Class();
+
+    // Battles use neither. Content files may name Move itself, so these are not left to the kinds of moves.
+    virtual int32_t GetWeight() const { return 1; }
+    virtual std::vector<std::string> GetRules() const { return {}; }
 
     engine::Ref<engine::AIState> State;  ///< also the key of its cooldown
     int32_t Id = 0;

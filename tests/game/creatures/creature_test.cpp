@@ -118,6 +118,12 @@ TEST_F(CreatureTest, AnOrderThatComesToNothingSaysWhy) {
     EXPECT_EQ(sprig->Health(), 20) << "rest heals so far";
 }
 
+TEST_F(CreatureTest, AKindOfMoveHasAWeightOfOneAndNoRules) {
+    const engine::Ref<Move> move = game->engine->assets.Load<Move>("Moves/Seed Shot");
+    EXPECT_EQ(move->GetWeight(), 1);
+    EXPECT_TRUE(move->GetRules().empty());
+}
+
 TEST_F(CreatureTest, ASpecialMoveIsPaidOnceAndWaitsForItsCooldown) {
     const Creature sprig = AddCompanion(), dummy = AddDummy();
     sprig->AttackNow(seedShot);
