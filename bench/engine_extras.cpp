@@ -6,6 +6,7 @@
 #include "bench/support.h"
 #include "engine/engine.h"
 #include "engine_extras/looks/animator.h"
+#include "engine_extras/looks/terrain.h"
 #include "engine_extras/physics/collider.h"
 #include "engine_extras/physics/physics.h"
 #include "engine_extras/physics/rigidbody.h"
@@ -57,6 +58,13 @@ Collider& AddCollider(Engine& engine, const Vector3& position) {
     return object.Add<Collider>();
 }
 
+Collider& AddTrigger(Engine& engine, const Vector3& position, bool hasListener) {
+    Collider& trigger = AddCollider(engine, position);
+    trigger.isTrigger = true;
+    if (hasListener) trigger.Listen(trigger.onEntered, [](const Ref<Collider>&) {});
+    return trigger;
+}
+
 void Fill(Engine& engine) {
     AddCollider(engine, {0, -0.5f, 0}).size = {200, 1, 200};
     for (int i = 0; i < bodyCount; ++i) {
@@ -73,13 +81,34 @@ void PhysicsStep(benchmark::State& state) {
     CountAllocationsOfLibrary();
     Engine engine({.fixedTimeStep = step});
     Fill(engine);
-    for (int i = 0; i < state.range(0); ++i) AddCollider(engine, PlaceOf(i, true) + 0.3f).isTrigger = true;
+    for (int i = 0; i < state.range(0); ++i) AddTrigger(engine, PlaceOf(i, true) + 0.3f, /*hasListener*/ true);
     for (int i = 0; i < settlingSteps; ++i) engine.RunFrame(step);
 
     AllocationCounter allocations(state);
     for (auto _ : state) engine.RunFrame(step);
 }
 BENCHMARK(PhysicsStep)->Arg(0)->Arg(100)->Iterations(measuredSteps)->Unit(benchmark::kMicrosecond);
+
+/// A frame with capsules like those of the trainers, which all stand on one spot of a terrain.
+void TriggersOnOneSpot(benchmark::State& state, int count, float scale, bool haveListeners) {
+    CountAllocationsOfLibrary();
+    Engine engine({.fixedTimeStep = step});
+    engine.Create("Ground").Add<Terrain>().size = {400, 1, 400};
+    for (int i = 0; i < count; ++i) {
+        Collider& trigger = AddTrigger(engine, {0.001f * static_cast<float>(i), 0.7f, 0}, haveListeners);
+        trigger.shape = ColliderShape::Capsule;
+        trigger.size = Vector3(0.6f, 1.5f, 0.6f) * scale;
+        trigger.GetObject().Add<Rigidbody>().isKinematic = true;
+    }
+    for (int i = 0; i < 3; ++i) engine.RunFrame(step);
+
+    AllocationCounter allocations(state);
+    for (auto _ : state) engine.RunFrame(step);
+}
+BENCHMARK_CAPTURE(TriggersOnOneSpot, hundredWithListeners, 100, 1, true)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(TriggersOnOneSpot, hundredWithoutListeners, 100, 1, false)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(TriggersOnOneSpot, oneOf45Metres, 1, 30, true)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(TriggersOnOneSpot, oneOf7500Metres, 1, 5000, true)->Unit(benchmark::kMicrosecond);
 
 void RayToTheGround(benchmark::State& state) {
     Engine engine;

@@ -1,4 +1,5 @@
 #include "engine_extras/physics/physics.h"
+#include "engine_extras/looks/terrain.h"
 
 #include <random>
 #include <set>
@@ -209,6 +210,37 @@ TEST_F(PhysicsTest, ATriggerOnABodyFindsSceneryAndTriggersButNotItsOwnBody) {
     EXPECT_THAT(TakeCalls(), ElementsAre("+Apple", "+Rock"));
     RunSteps(200);
     EXPECT_THAT(calls, IsEmpty());
+}
+
+TEST_F(PhysicsTest, ATriggerLooksForTouchesFromItsFirstListenerOn) {
+    Collider& trigger = AddCollider("Trigger", {0, 0, 0});
+    trigger.isTrigger = true;
+    Rigidbody& ball = AddKinematic("Ball", {0, 0, 0});
+    RunSteps(3);
+    Subscription listener = trigger.onEntered.Subscribe([&](Ref<Collider>) { calls.push_back("+"); });
+    RunSteps();
+    listener = trigger.onLeft.Subscribe([&](Ref<Collider>) { calls.push_back("-"); });
+    RunSteps();
+    EXPECT_THAT(TakeCalls(), ElementsAre("+"));
+    ball.MovePosition({5, 0, 0});
+    RunSteps();
+    EXPECT_THAT(calls, ElementsAre("-"));
+}
+
+TEST_F(PhysicsTest, AHugeTriggerTouchesTheGroundByItsBoundsAlone) {
+    Terrain& ground = engine->Create("Ground").Add<Terrain>();
+    ground.size = {200, 1, 200};
+    ground.hills = {{90, 90, 10, 8}};
+    AddCollider("Near miss", {20, 0, 20});
+    Collider& trigger = AddTrigger({0, 30, 0});
+    trigger.GetObject().Add<Rigidbody>().isKinematic = true;
+    trigger.shape = ColliderShape::Sphere;
+    trigger.size = Vector3(49);
+    RunSteps();
+    EXPECT_THAT(calls, IsEmpty());
+    trigger.size = Vector3(59.5f);
+    RunSteps();
+    EXPECT_THAT(calls, ElementsAre("+Ground"));
 }
 
 TEST_F(PhysicsTest, AHandlerMayTakeAnythingAway) {

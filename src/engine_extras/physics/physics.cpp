@@ -31,6 +31,8 @@ bool HasOwnWorld(const Scene& scene) {
     return (scene.LocalPhysicsMode() & spaces) != 0;
 }
 
+bool HasListeners(const Collider& trigger) { return trigger.onEntered.HasHandlers() || trigger.onLeft.HasHandlers(); }
+
 Place PlaceOf(const Transform& transform) { return {transform.Position(), transform.Rotation()}; }
 
 const Transform* ParentOf(const Transform& transform) { return transform.Parent().OrNull(); }
@@ -303,8 +305,8 @@ void Physics::RaiseEvents(const World& world) {
         events_->BeginStep([&](const Collider& trigger) { return &WorldOf(trigger.GetObject().GetScene()) != &world; });
     for (EntryOf<Collider>& entry : colliders_)
         if (isTriggerHere(entry)) entry.Follow(*entry.owner);  // its body may have moved
-    for (const Entry& entry : colliders_)
-        if (isTriggerHere(entry) && entry.actor) entry.actor->FindTouches(touches);
+    for (const EntryOf<Collider>& entry : colliders_)
+        if (isTriggerHere(entry) && entry.actor && HasListeners(*entry.owner)) entry.actor->FindTouches(touches);
     isRaising_ = true;
     events_->Raise();
     isRaising_ = false;

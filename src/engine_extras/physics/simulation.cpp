@@ -15,6 +15,8 @@ using Kind = ActorPlan::Kind;
 constexpr float gravity = -9.81f;
 constexpr float spinDamping = 0.05f;   ///< or a ball would roll for ever
 constexpr float restingSpeed = 0.05f;  ///< the library's own would stop what drifts at walking pace
+/// The exact test against the ground visits every triangle under a trigger, which takes too long beyond this size.
+constexpr float largestExactTrigger = 50;
 
 btVector3 ToLibrary(const Vector3& v) { return {v.x, v.y, v.z}; }
 Vector3 FromLibrary(const btVector3& v) { return {v.x(), v.y(), v.z()}; }
@@ -218,6 +220,8 @@ void Actor::SetMotion(const Vector3& velocity, const Vector3& spin) {
 
 void Actor::FindTouches(std::vector<Touch>& touches) const {
     btCollisionWorld& world = simulation_.library_->world;
+    const ActorPart& trigger = plan_.parts.front();
+    const bool isHuge = std::max({trigger.size.x, trigger.size.y, trigger.size.z}) > largestExactTrigger;
     VisitNeighbours(world, library_->body, [&](const btCollisionObject& neighbour) {
         const Actor& other = ActorOf(neighbour);
         if (other.plan_.bodyId == plan_.bodyId) return;  // the same body, or scenery on both sides
@@ -225,8 +229,8 @@ void Actor::FindTouches(std::vector<Touch>& touches) const {
             btCollisionObject part;
             part.setCollisionShape(other.library_->shapes[i].get());
             part.setWorldTransform(other.library_->PlaceOf(other.plan_.parts[i]));
-            if (Overlap(world, library_->body, part))
-                touches.push_back({plan_.parts.front().collider, other.plan_.parts[i].collider});
+            if ((isHuge && other.plan_.parts[i].heights) || Overlap(world, library_->body, part))
+                touches.push_back({trigger.collider, other.plan_.parts[i].collider});
         }
     });
 }
