@@ -1,4 +1,5 @@
 #include "foundation/text.h"
+#include "foundation/log/printable.h"
 
 #include <gtest/gtest.h>
 
@@ -34,6 +35,12 @@ TEST(TextTest, ADamagedCharacterIsReplacedOnce) {
         EXPECT_EQ(ToValidUtf8(text), valid);
         EXPECT_EQ(IsValidUtf8(text), text == valid) << valid;
     }
+}
+
+TEST(PrintableTest, ReplacesControlCharactersAndKeepsAllOthers) {
+    EXPECT_EQ(ToPrintable(std::string("\0\t\r\n\x1F ~\x7F", 8)), "????? ~?");
+    EXPECT_EQ(ToPrintable("\u0080\u009F\u00A0\u00C4\u20AC"), "??\u00A0\u00C4\u20AC");
+    EXPECT_EQ(ToPrintable("\x9B\xC2\n"), "\uFFFD\uFFFD?");
 }
 
 }  // namespace

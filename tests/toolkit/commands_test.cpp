@@ -295,6 +295,7 @@ TEST_F(HeraldTest, ForgedCommandsCostALogLineWithoutTheirArguments) {
     std::pair<CommandRecord, std::string> cases[] = {
         {std::move(foreign), "ToolkitGenericMessageReceiveUnknown"},
         {Generic("nowhere"), "ToolkitSyncCommandGenericNotFound"},
+        {Generic("no\nwhere"), "no?where"},
         {Generic("volume"), "ToolkitSyncCommandUnexpectedBindingType"},
         {Generic("Hit", {0x80, 0x00}), "The method is not called"},
         {Generic("Gather", {0x00}), "The method is not called"},  // five objects, and the record has four

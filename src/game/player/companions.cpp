@@ -1,3 +1,4 @@
+#include "foundation/log/printable.h"
 #include "foundation/numbers.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/find.h"
@@ -155,7 +156,8 @@ void PlayerHandler::CheckCompanion(ConnectedPlayer& player) {
                  .isDead = animal.IsDead(),
                  .heightAboveTrainer = animal.GetTransform().Position().y - trainerPlace.y}))
         return;
-    EngineConsole::Log(Format("[server] companion not grounded or far in Y ({0}): relocating...", player.email));
+    EngineConsole::Log(
+        Format("[server] companion not grounded or far in Y ({0}): relocating...", ToPrintable(player.email)));
     brain.StopMoving();
     animal.Teleport(trainerPlace + behindTrainer);
     StartRoutine(MakeGrovlinFollowPlayer(brain, 0.5));

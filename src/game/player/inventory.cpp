@@ -2,6 +2,7 @@
 #include "engine_extras/physics/collider.h"
 #include "engine_extras/screen/text_label.h"
 #include "foundation/log/console.h"
+#include "foundation/log/printable.h"
 #include "foundation/numbers.h"
 #include "game/player/dialogue_sync.h"
 #include "game/player/grovlin_item.h"
@@ -41,7 +42,7 @@ void MPlayerController::TakeItemSuccess(const std::string& itemId, const std::st
         PlaySound(GetObject(), "SFX/new-item");
     }
     if (IsOwn()) {
-        EngineConsole::Log("item successfully taken: " + ToValidUtf8(itemId));
+        EngineConsole::Log("item successfully taken: " + ToPrintable(itemId));
         auto entry = std::ranges::find(inventory, itemId, &InventoryItem::itemId);
         if (entry == inventory.end()) entry = inventory.insert(entry, {itemId, itemName});
         entry->amount = SaturateAdd(entry->amount, amount);

@@ -1,3 +1,4 @@
+#include "foundation/log/printable.h"
 #include "foundation/numbers.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/find.h"
@@ -13,7 +14,7 @@ namespace {
 /// An entry with any other id would make each later sign-in of the player fail.
 bool MayBeStored(const std::string& itemId) {
     if (PlayerRecord::IsItemId(itemId)) return true;
-    EngineConsole::Warning(Format("[server] refusing an item with the id \"{0}\"", itemId));
+    EngineConsole::Warning(Format("[server] refusing an item with the id \"{0}\"", ToPrintable(itemId)));
     return false;
 }
 
@@ -47,7 +48,8 @@ void PlayerHandler::DropItem(engine::Ref<TessarySync> playerSync, const std::str
     if (!player) return;
     const std::optional<Vector3> position = player.record->Position();
     if (!position)
-        throw InvalidOperationException(Format("{0} has no stored place to drop an item at.", player.entry->email));
+        throw InvalidOperationException(
+            Format("{0} has no stored place to drop an item at.", ToPrintable(player.entry->email)));
     const bool isFood = itemId == appleItemId;
     const Vector3 place = *position + playerSync->GetTransform().Forward() * 1.5f + Vector3(0, 1, 0);
     engine::Instantiate(isFood ? foodTemplate : gemTemplate, {place, Quaternion(1, 0, 0, 0)});
@@ -60,7 +62,7 @@ void PlayerHandler::BuyItem(engine::Ref<TessarySync> playerSync, const std::stri
                             int32_t spentCoins, int32_t amount) {
     if (!HasAuthority()) return;
     const std::string id = ToValidUtf8(itemId);
-    EngineConsole::Log("[server] buying item: " + id);
+    EngineConsole::Log("[server] buying item: " + ToPrintable(id));
     const Player player = Find(playerSync);
     if (!player || !player.record->HasItem(coinItemId)) return;
     if (!MayBeStored(id) || !HasRoom(*player.record, PlayerRecord::FullSize, id)) return;

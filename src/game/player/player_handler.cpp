@@ -1,6 +1,7 @@
 #include "game/player/player_handler.h"
 
 #include "engine/describe.h"
+#include "foundation/log/printable.h"
 #include "game/find.h"
 #include "game/player/deployment_settings.h"
 #include "game/player/identity_service.h"
@@ -40,6 +41,10 @@ const engine::ClassInfo& PlayerHandler::Class() {
             .Method<&Self::AddGvlExp>("AddGvlExp", "gvlSync", "level", "expYield", "isWild")
             .Method<&Self::DespawnPlayer>("DespawnPlayer", "bridge", "state", "reason");
     return info;
+}
+
+std::string PlayerHandler::ConnectedPlayer::ToString() const {
+    return ToPrintable(Format("({0}, {1})", email, userName));
 }
 
 PlayerHandler::PlayerHandler() = default;
@@ -132,7 +137,7 @@ void PlayerHandler::UpdateQuestVariable(engine::Ref<TessarySync> playerSync, con
                                         const std::string& value) {
     if (!HasAuthority()) return;
     const std::string key = ToValidUtf8(variable), text = ToValidUtf8(value);
-    EngineConsole::Log(Format("[server] updating quest var: {0} -> {1}", key, text));
+    EngineConsole::Log(ToPrintable(Format("[server] updating quest var: {0} -> {1}", key, text)));
     const Player player = Find(playerSync);
     if (!player) return;
     // The story of a full record goes on, but its values cannot swell without end either.
@@ -143,7 +148,8 @@ void PlayerHandler::UpdateQuestVariable(engine::Ref<TessarySync> playerSync, con
 
 bool PlayerHandler::HasRoom(const PlayerRecord& record, size_t limit, std::string_view forWhat) {
     if (record.Size() < limit) return true;
-    EngineConsole::Warning(Format("[server] the record of {0} is full, not storing: {1}", record.Email(), forWhat));
+    EngineConsole::Warning(
+        ToPrintable(Format("[server] the record of {0} is full, not storing: {1}", record.Email(), forWhat)));
     return false;
 }
 

@@ -65,7 +65,7 @@ public:
 private:
     /// A trainer who has signed in.
     struct ConnectedPlayer {
-        std::string ToString() const { return Format("({0}, {1})", email, userName); }
+        std::string ToString() const;
 
         engine::Ref<engine::SceneObject> companion;  ///< the newest
         std::string email;

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 
+#include "foundation/log/printable.h"
 #include "foundation/numbers.h"
 
 namespace tessary::game {
@@ -134,7 +135,7 @@ bool PlayerRecord::IsItemId(std::string_view itemId) { return !itemId.empty() &&
 
 int32_t PlayerRecord::AmountOf(const Entry& item) {
     if (const auto amount = ParseInteger<int32_t>(Trim(item.value.value_or("")))) return *amount;
-    throw FormatException(Format("The item \"{0}\" has no amount.", item.key));
+    throw FormatException(Format("The item \"{0}\" has no amount.", ToPrintable(item.key)));
 }
 
 int32_t PlayerRecord::AddItem(std::string_view itemId, int32_t change) {

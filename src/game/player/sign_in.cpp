@@ -1,3 +1,4 @@
+#include "foundation/log/printable.h"
 #include "game/find.h"
 #include "game/player/companion_rules.h"
 #include "game/player/gvl_serializer.h"
@@ -22,7 +23,7 @@ void PlayerHandler::PlayerLogin(engine::Ref<engine::SceneObject> trainer, const 
         .email = ToValidUtf8(email), .trainer = sync->GetObject().Get<MPlayerController>(), .sync = sync};
     // Refusing a second sign-in would throw out the player whom the first one is about to let in.
     if (!player.trainer || !signIns_.emplace(sync->EntityID(), ++lastAttempt_).second) return;
-    EngineConsole::Log("[server] starting login: " + player.email);
+    EngineConsole::Log("[server] starting login: " + ToPrintable(player.email));
     (void)SignIn(std::move(player), password, lastAttempt_);
 }
 
@@ -54,7 +55,7 @@ Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, uint6
 void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& player) {
     if (!connectedPlayers_.emplace(entity, player).second) throw Exception("This trainer is signed in already.");
     PlayerRecord& record = playerInfo.FindOrAdd(player.email);
-    EngineConsole::Log("[server] login done: " + player.userName);
+    EngineConsole::Log("[server] login done: " + ToPrintable(player.userName));
     const Vector3 start = record.Position().value_or(getPlayerSpawnPoint(record));
 
     if (!record.HasItem(coinItemId)) record.AddItem(coinItemId, firstCoins);
@@ -62,7 +63,7 @@ void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& player) {
         TellHolder<&MPlayerController::TakeItemSuccess>(player.trainer, std::string(item.key), std::string(),
                                                         PlayerRecord::AmountOf(item), false);
     for (const auto& [key, value] : record.Entries(PlayerRecord::Quests)) {
-        if (!value) throw FormatException(Format("The quest entry \"{0}\" has no value.", key));
+        if (!value) throw FormatException(Format("The quest entry \"{0}\" has no value.", ToPrintable(key)));
         TellHolder<&MPlayerController::SetQuestVariable>(player.trainer, std::string(key), std::string(*value));
     }
     const auto address = player.attributes.find("address");

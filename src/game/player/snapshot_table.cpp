@@ -5,6 +5,7 @@
 
 #include "engine/clock.h"
 #include "foundation/log/console.h"
+#include "foundation/log/printable.h"
 #include "foundation/numbers.h"
 #include "game/player/player_records.h"
 
@@ -60,7 +61,7 @@ Task<> SnapshotTable::Load() {
     if (!answer.Items) throw JsonException("The table's answer has no list of items");
     if (!answer.Items->empty()) {
         const SnapshotRow& row = answer.Items->front();
-        EngineConsole::Log(Format("item: {0} -> {1}", row.ts.N, row.data.S));
+        EngineConsole::Log(Format("item: {0} -> {1}", row.ts.N, ToPrintable(row.data.S)));
         const std::optional<int64_t> timestamp = ParseInteger<int64_t>(row.ts.N);
         if (!timestamp) throw JsonException("The snapshot has no time");
         records_.Load(row.data.S);

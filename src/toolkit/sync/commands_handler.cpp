@@ -2,6 +2,7 @@
 
 #include "bindings/generic_command_args.h"
 #include "core/client_core.h"
+#include "foundation/log/printable.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/impl.h"
 #include "toolkit/sync/baked_script.h"
@@ -351,7 +352,8 @@ void CommandsHandler::HandleGenericCommand(std::string_view commandGuid, Message
     const Binding* const binding = sync_.bindings.TryGetBindingByGuid(commandGuid);
     if (!binding)
         return logger.Error(Error::ToolkitSyncCommandGenericNotFound,
-                            "Received generic command but the binding wasn't found.", {{"guid", commandGuid}});
+                            "Received generic command but the binding wasn't found.",
+                            {{"guid", ToPrintable(commandGuid)}});
     if (!binding->IsMethod())
         return logger.Error(
             Error::ToolkitSyncCommandUnexpectedBindingType,

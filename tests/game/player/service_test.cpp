@@ -26,6 +26,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
+using testing::SizeIs;
 using testing::StartsWith;
 
 const std::string servicePassword = "pass-of-the-test";
@@ -139,6 +140,13 @@ protected:
         const Visitor visitor = Arrive();
         EXPECT_THAT(SignIn(visitor, email), Contains(StartsWith("in ")));
         return visitor;
+    }
+    /// Starts a sign-in for a trainer of the game server's own, for tests that need more trainers than clients.
+    Sync SignInOnServer(const std::string& email) {
+        services.AddAccount(email, servicePassword);
+        const Sync trainer = server->Spawn(templates::trainerA, arrival);
+        service->PlayerLogin(trainer->GetObject(), email, servicePassword);
+        return trainer;
     }
     /// As the game server has it.
     engine::Ref<GrovlinController> CallCompanion(const Visitor& visitor) {
@@ -388,7 +396,7 @@ TEST_F(PlayerServiceTest, UploadsOnlyAfterAChangeAndATableThatFailsForAMinuteCos
     anna.Buy("apple1", 5, 1);
     Run(60);
     EXPECT_THAT(TakeProblems(),
-                AllOf(testing::SizeIs(6), Each(HasSubstr("PutItem has failed: status 500, InternalServerError"))));
+                AllOf(SizeIs(6), Each(HasSubstr("PutItem has failed: status 500, InternalServerError"))));
     services.Mend();
     Run(10.1);
     EXPECT_THAT(services.NewestSnapshot(), HasSubstr(R"("items":["coin1:5","apple1:1"])"));
@@ -516,7 +524,7 @@ TEST_F(PlayerServiceTest, NoClientLocksHimselfOutOrFillsTheSnapshot) {
     ben.Buy("\xFF\xFE", INT32_MIN, INT32_MIN);
     ben.SetVariable("var#main.progress", "soon");
     Run();
-    EXPECT_THAT(TakeProblems(), AllOf(testing::SizeIs(3), Each(HasSubstr("refusing an item"))));
+    EXPECT_THAT(TakeProblems(), AllOf(SizeIs(3), Each(HasSubstr("refusing an item"))));
     for (const std::string& value : {std::string(), std::string(63, '\1')}) {
         for (int i = 0; i < 900; ++i) {
             ben.SetVariable(Format("v{0}", i), value);
@@ -529,6 +537,32 @@ TEST_F(PlayerServiceTest, NoClientLocksHimselfOutOrFillsTheSnapshot) {
     Stop(*ben.game), Stop(*server);
     Serve();
     EXPECT_EQ(Enter("ben@x").trainer->amounts["coin1"], INT32_MAX);
+}
+
+TEST_F(PlayerServiceTest, NoClientWritesALineOfItsOwnIntoTheLog) {
+    const std::string forged = "\n\x1B\u009B:forged";
+    size_t lines = 0;
+    Subscription log = onConsoleLine.Subscribe([&](std::string_view line) {
+        for (size_t at = 0; (at = line.find(":forged", at)) != line.npos; ++at, ++lines)
+            EXPECT_THAT(std::string(line.substr(0, at)), testing::EndsWith("?")) << line;
+    });
+    services.AddAccount(forged, servicePassword);
+    Serve(Json{{"anna@x", {{"quests", {forged}}}}}.dump());
+    const Visitor ben = Arrive();
+    ben.Place(arrival, /*isGrounded*/ false);
+    Run();
+    SignIn(ben, forged);
+    ben.Buy(forged, 1, 1);
+    ben.Send<&PlayerHandler::DropItem>(ben.sync, forged);
+    ben.SetVariable(forged, forged);
+    Run(5);  // the check of companions names the player
+    ben.Place(arrival);
+    CallCompanion(ben)->GetTransform().SetPosition({-1000, -1000, -1000});
+    for (int i = 0; i < 30; ++i)
+        service->UpdateQuestVariable(CopyOf(ben.sync, *server), ToText(i) + forged, std::string(63, '\1'));
+    Run(5);
+    EXPECT_GT(lines, 40u);
+    TakeProblems();
 }
 
 /// Players trade, leave and come back over a bad network, while the table fails and the game server starts again.
