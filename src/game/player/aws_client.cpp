@@ -3,6 +3,7 @@
 #include <curl/curl.h>
 
 #include <nlohmann/json.hpp>
+#include <ranges>
 
 #include "cloud/core/updater.h"
 #include "engine/engine.h"
@@ -12,7 +13,6 @@ namespace tessary::game {
 namespace {
 
 constexpr size_t maxAwsAnswerSize = 4 << 20;  // a row has 400 kB, and grows when it is escaped
-constexpr long maxConnectionsToService = 32;  // further calls wait, so that sign-ins cannot use up the sockets
 
 long WholeMilliseconds(TimeSpan span) { return std::chrono::ceil<std::chrono::milliseconds>(span).count(); }
 
@@ -83,6 +83,8 @@ public:
     CURL* const handle = curl_easy_init();
     TaskSource<Json> result;
     double deadline = 0;
+    std::stop_token cancellation;
+    bool isRunning = false;
     std::optional<CURLcode> end;
 
 private:
@@ -113,20 +115,30 @@ private:
 AwsClient::AwsClient(engine::Engine& engine) : engine_(engine) {
     [[maybe_unused]] static const CURLcode started = curl_global_init(CURL_GLOBAL_DEFAULT);
     multi_ = curl_multi_init();
-    curl_multi_setopt(multi_, CURLMOPT_MAX_HOST_CONNECTIONS, maxConnectionsToService);
 }
 
 AwsClient::~AwsClient() {
-    for (const auto& transfer : running_) curl_multi_remove_handle(multi_, transfer->handle);
+    for (const auto& [service, line] : lines_)
+        for (const auto& transfer : line)
+            if (transfer->isRunning) curl_multi_remove_handle(multi_, transfer->handle);
     curl_multi_cleanup(multi_);
 }
 
-Task<Json> AwsClient::Call(const AwsService& service, std::string operation, const Json& request) {
-    if (running_.empty()) updates_ = Updater::RegisterForUpdate([this] { Update(); });
-    Transfer& transfer = *running_.emplace_back(std::make_unique<Transfer>(service, std::move(operation), request));
+Task<Json> AwsClient::Call(const AwsService& service, std::string operation, const Json& request,
+                           std::stop_token cancellation) {
+    if (!updates_) updates_ = Updater::RegisterForUpdate([this] { Update(); });
+    Line& line = lines_[service.targetPrefix];
+    Transfer& transfer = *line.emplace_back(std::make_unique<Transfer>(service, std::move(operation), request));
     transfer.deadline = engine_.clock.FrameUnscaledTime() + TimeoutSeconds;
-    curl_multi_add_handle(multi_, transfer.handle);
+    transfer.cancellation = std::move(cancellation);
+    StartCalls(line);
     return transfer.result.GetTask();
+}
+
+size_t AwsClient::RunningCalls() const {
+    size_t count = 0;
+    for (const auto& [service, line] : lines_) count += std::min(line.size(), MaxRunningCalls);
+    return count;
 }
 
 Json AwsClient::CallAndWait(const AwsService& service, std::string operation, const Json& request, TimeSpan timeout) {
@@ -144,21 +156,37 @@ void AwsClient::Update() {
     int count = 0;
     curl_multi_perform(multi_, &count);
     while (const CURLMsg* const message = curl_multi_info_read(multi_, &count))
-        for (const auto& transfer : running_)
-            if (transfer->handle == message->easy_handle) transfer->end = message->data.result;
+        for (const auto& [service, line] : lines_)
+            for (const auto& transfer : line)
+                if (transfer->handle == message->easy_handle) transfer->end = message->data.result;
 
-    // Who waits goes on in the next drain, so no call begins meanwhile.
-    std::erase_if(running_, [&](const std::unique_ptr<Transfer>& transfer) {
-        if (!transfer->end && engine_.clock.FrameUnscaledTime() < transfer->deadline) return false;
-        curl_multi_remove_handle(multi_, transfer->handle);
-        try {
-            transfer->result.SetResult(transfer->ReadAnswer(transfer->end.value_or(CURLE_OPERATION_TIMEDOUT)));
-        } catch (const AwsException&) {
-            transfer->result.SetException(std::current_exception());
-        }
+    // The callers resume in the next drain, so no call is added meanwhile.
+    for (auto& [service, line] : lines_) {
+        std::erase_if(line, [this](const auto& transfer) { return TryFinish(*transfer); });
+        StartCalls(line);
+    }
+    if (RunningCalls() == 0) updates_.Reset();
+}
+
+void AwsClient::StartCalls(const Line& line) {
+    for (const auto& transfer : line | std::views::take(MaxRunningCalls))
+        if (!std::exchange(transfer->isRunning, true)) curl_multi_add_handle(multi_, transfer->handle);
+}
+
+/// Ends the task of a call that was answered, has timed out or was cancelled. False for any other call.
+bool AwsClient::TryFinish(Transfer& transfer) {
+    if (!transfer.isRunning && transfer.cancellation.stop_requested()) {
+        transfer.result.SetCanceled();
         return true;
-    });
-    if (running_.empty()) updates_.Reset();
+    }
+    if (!transfer.end && engine_.clock.FrameUnscaledTime() < transfer.deadline) return false;
+    if (transfer.isRunning) curl_multi_remove_handle(multi_, transfer.handle);
+    try {
+        transfer.result.SetResult(transfer.ReadAnswer(transfer.end.value_or(CURLE_OPERATION_TIMEDOUT)));
+    } catch (const AwsException&) {
+        transfer.result.SetException(std::current_exception());
+    }
+    return true;
 }
 
 }  // namespace tessary::game

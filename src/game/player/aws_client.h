@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -44,29 +45,37 @@ private:
 /// when the engine goes never end.
 class AwsClient {
 public:
-    static constexpr double TimeoutSeconds = 30;  ///< by the engine's unscaled clock
+    static constexpr double TimeoutSeconds = 30;  ///< by the engine's unscaled clock; waiting counts
+    /// For each service. Further calls wait, so that sign-ins can neither use up the sockets nor delay an upload.
+    static constexpr size_t MaxRunningCalls = 32;
 
     explicit AwsClient(engine::Engine& engine);
     ~AwsClient();
 
-    /// The answer is an object. Fails with an AwsException.
-    Task<Json> Call(const AwsService& service, std::string operation, const Json& request);
+    /// The answer is an object. Fails with an AwsException. The token cancels the call only while it waits: an aborted
+    /// call would still occupy the service, and make room here for the next one.
+    Task<Json> Call(const AwsService& service, std::string operation, const Json& request,
+                    std::stop_token cancellation = {});
     /// The same for a program that ends, and has no frame left.
     static Json CallAndWait(const AwsService& service, std::string operation, const Json& request, TimeSpan timeout);
 
     // For those whose time stands still while an answer is due.
-    size_t RunningCalls() const { return running_.size(); }
+    size_t RunningCalls() const;  ///< without those that wait
     /// Waits until something arrives, so long at most, and does the work of a frame.
     void Wait(TimeSpan timeout);
 
 private:
     class Transfer;
+    /// The calls to one service, oldest first. The first MaxRunningCalls run.
+    using Line = std::vector<std::unique_ptr<Transfer>>;
     void Update();
+    void StartCalls(const Line& line);
+    bool TryFinish(Transfer& transfer);
 
     engine::Engine& engine_;
     void* multi_;
-    std::vector<std::unique_ptr<Transfer>> running_;
-    Subscription updates_;  ///< while a call runs
+    std::map<std::string, Line> lines_;  ///< by target prefix, since services may share an endpoint
+    Subscription updates_;               ///< while a call runs
 };
 
 }  // namespace tessary::game

@@ -124,7 +124,7 @@ void PlayerHandler::KillGrovlin(engine::Ref<engine::SceneObject> grovlin) {
 
 void PlayerHandler::DespawnPlayer(engine::Ref<TessaryBridge>, const NetworkEntityState& state, DestroyReason) {
     if (!HasAuthority()) return;
-    signIns_.erase(state.EntityID);
+    if (const auto signIn = signIns_.extract(state.EntityID)) signIn.mapped().request_stop();
     const auto entry = connectedPlayers_.extract(state.EntityID);
     const auto companion = entry ? PartOf<GrovlinController>(entry.mapped().companion) : nullptr;
     if (!companion) return EngineConsole::Log("Could not destroy companion");

@@ -67,16 +67,18 @@ IdentityService::IdentityService(AwsClient& client, const DeploymentSettings& se
       appClientId_(settings.appClientId),
       appClientSecret_(settings.APP_CLIENT_SECRET) {}
 
-Task<std::string> IdentityService::DoLogin(const std::string& email, const std::string& password) {
+Task<std::string> IdentityService::DoLogin(const std::string& email, const std::string& password,
+                                           std::stop_token cancellation) {
     const Json parameters{{"SECRET_HASH", CreateSecretHash(email, appClientId_, appClientSecret_)},
                           {"USERNAME", email},
                           {"PASSWORD", password}};
     const Json request{{"ClientId", appClientId_}, {"AuthFlow", "USER_PASSWORD_AUTH"}, {"AuthParameters", parameters}};
-    return AccessTokenOf(client_.Call(service_, "InitiateAuth", request));
+    return AccessTokenOf(client_.Call(service_, "InitiateAuth", request, std::move(cancellation)));
 }
 
-Task<IdentityService::Attributes> IdentityService::GetUserAttributes(const std::string& accessToken) {
-    return AttributesOf(client_.Call(service_, "GetUser", Json{{"AccessToken", accessToken}}));
+Task<IdentityService::Attributes> IdentityService::GetUserAttributes(const std::string& accessToken,
+                                                                     std::stop_token cancellation) {
+    return AttributesOf(client_.Call(service_, "GetUser", Json{{"AccessToken", accessToken}}, std::move(cancellation)));
 }
 
 std::string IdentityService::CreateSecretHash(std::string_view userName, std::string_view appClientId,

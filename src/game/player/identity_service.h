@@ -8,7 +8,7 @@
 namespace tessary::game {
 
 /// Asks the identity service who a player is. The player service owns it. The messages of its failures are meant for
-/// the player.
+/// the player. A stop token cancels a call that still waits for a connection.
 class IdentityService {
 public:
     using Attributes = std::map<std::string, std::string>;
@@ -16,8 +16,8 @@ public:
     IdentityService(AwsClient& client, const DeploymentSettings& settings);
 
     /// Checks the password, and gives an access token.
-    Task<std::string> DoLogin(const std::string& email, const std::string& password);
-    Task<Attributes> GetUserAttributes(const std::string& accessToken);
+    Task<std::string> DoLogin(const std::string& email, const std::string& password, std::stop_token cancellation);
+    Task<Attributes> GetUserAttributes(const std::string& accessToken, std::stop_token cancellation);
 
     /// Proves to the service that a request comes from the game server.
     static std::string CreateSecretHash(std::string_view userName, std::string_view appClientId,

@@ -98,7 +98,7 @@ private:
     static bool HasRoom(const PlayerRecord& record, size_t limit, std::string_view forWhat);
 
     // sign_in.cpp
-    Task<> SignIn(ConnectedPlayer player, std::string password, uint64_t attempt);
+    Task<> SignIn(ConnectedPlayer player, std::string password, std::stop_token cancellation);
     void Welcome(Entity entity, const ConnectedPlayer& player);
 
     // companions.cpp
@@ -112,9 +112,8 @@ private:
                      bool showsNotice);
 
     std::unordered_map<Entity, ConnectedPlayer, EntityHash> connectedPlayers_;
-    /// The number of the attempt that runs for a trainer. Ids come again, so an answer counts only for its own number.
-    std::unordered_map<Entity, uint64_t, EntityHash> signIns_;
-    uint64_t lastAttempt_ = 0;
+    /// The sign-ins that run. Each is stopped when its trainer goes, because the entity's id may be used again.
+    std::unordered_map<Entity, std::stop_source, EntityHash> signIns_;
     bool logsStats_ = false;
     // Null on a copy.
     std::unique_ptr<IdentityService> identity_;

@@ -22,21 +22,18 @@ void PlayerHandler::PlayerLogin(engine::Ref<engine::SceneObject> trainer, const 
     ConnectedPlayer player{
         .email = ToValidUtf8(email), .trainer = sync->GetObject().Get<MPlayerController>(), .sync = sync};
     // Refusing a second sign-in would throw out the player whom the first one is about to let in.
-    if (!player.trainer || !signIns_.emplace(sync->EntityID(), ++lastAttempt_).second) return;
+    if (!player.trainer || signIns_.contains(sync->EntityID())) return;
     EngineConsole::Log("[server] starting login: " + ToPrintable(player.email));
-    (void)SignIn(std::move(player), password, lastAttempt_);
+    (void)SignIn(std::move(player), password, signIns_[sync->EntityID()].get_token());
 }
 
-Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, uint64_t attempt) {
+Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, std::stop_token cancellation) {
     co_await OwnedBy(GetTaskOwner());
     const Entity entity = player.sync->EntityID();
-    const auto isAwaited = [&] {
-        const auto running = signIns_.find(entity);
-        return running != signIns_.end() && running->second == attempt;
-    };
+    const auto isAwaited = [&] { return !cancellation.stop_requested(); };
     try {
-        const std::string accessToken = co_await identity_->DoLogin(player.email, password);
-        if (isAwaited()) player.attributes = co_await identity_->GetUserAttributes(accessToken);
+        const std::string accessToken = co_await identity_->DoLogin(player.email, password, cancellation);
+        if (isAwaited()) player.attributes = co_await identity_->GetUserAttributes(accessToken, cancellation);
         if (isAwaited() && player.trainer) {
             const auto userName = player.attributes.find("custom:username");
             if (userName == player.attributes.end()) throw Exception("The account has no user name.");

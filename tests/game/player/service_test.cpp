@@ -264,6 +264,27 @@ TEST_F(PlayerServiceTest, ALostConnectionEndsAllEntriesSoThatNobodyInheritsOne) 
     EXPECT_THAT(SignIn(ben, "ben@x"), Contains(HasSubstr(" ben ")));
 }
 
+TEST_F(PlayerServiceTest, SignInsWaitInTheirOwnLineAndLeaveItWithTheirTrainer) {
+    Serve();
+    const Visitor running = Arrive(), waiting = Arrive(), cleo = Arrive();
+    services.Hold("InitiateAuth");
+    running.Send<&PlayerHandler::PlayerLogin>(running.Object(), "anna@x", servicePassword);
+    Run();
+    for (int i = 1; i < 32; ++i) SignInOnServer(Format("crowd{0}@x", i));
+    waiting.Send<&PlayerHandler::PlayerLogin>(waiting.Object(), "ben@x", servicePassword);
+    Run();
+    Stop(*running.game);
+    Stop(*waiting.game);
+    cleo.Send<&PlayerHandler::PlayerLogin>(cleo.Object(), "cleo@x", servicePassword);
+    RecordOf("dora@x").AddItem("coin1", 1);
+    EXPECT_TRUE(RunUntil([&] { return services.CountOf("PutItem") == 1; }, 10.1));
+    EXPECT_EQ(services.HeldCount(), 32u) << "a running call keeps its place";
+
+    services.Mend();
+    EXPECT_THAT(AwaitAnswer(cleo), Contains(StartsWith("in ")));
+    EXPECT_EQ(services.CountOf("InitiateAuth"), 33u);
+}
+
 // Items.
 
 TEST_F(PlayerServiceTest, OfOneItemThatTwoTouchOneGetsIt) {
