@@ -36,6 +36,10 @@ engine::Ref<engine::SceneObject> TrainerOfCreature(const engine::Ref<engine::Sce
     return brain ? brain->player : nullptr;
 }
 
+void EndCompanion(const engine::Ref<engine::SceneObject>& companion) {
+    TellHolder<&GrovlinController::DestroyGrovlin>(PartOf<GrovlinController>(companion), 0.0f);
+}
+
 void RestoreCompanion(engine::SceneObject& companion, engine::SceneObject& trainer, const PlayerRecord& record) {
     auto& stats = NeededPart<engine::Stats>(companion);
     auto& brain = NeededPart<GrovlinController>(companion);
@@ -72,7 +76,8 @@ void PlayerHandler::SpawnCompanion(engine::Ref<engine::SceneObject> trainer) {
         // Unordered, for only such a command waits for the new creature that it names.
         if (!sync->SendCommand<&MPlayerController::AssignCompanion>(receiver, MessageTarget::AuthorityOnly, companion))
             throw InvalidOperationException("The trainer cannot be told.");
-        player.entry->companion = companion;
+        if (const auto previous = std::exchange(player.entry->companion, companion))
+            EndCompanion(std::exchange(player.entry->olderCompanion, previous));
         EngineConsole::Log("[SpawnCompanion] Companion spawn completed successfully");
     } catch (const Exception& error) {
         engine::Destroy(companion);
@@ -126,9 +131,10 @@ void PlayerHandler::DespawnPlayer(engine::Ref<TessaryBridge>, const NetworkEntit
     if (!HasAuthority()) return;
     if (const auto signIn = signIns_.extract(state.EntityID)) signIn.mapped().request_stop();
     const auto entry = connectedPlayers_.extract(state.EntityID);
-    const auto companion = entry ? PartOf<GrovlinController>(entry.mapped().companion) : nullptr;
-    if (!companion) return EngineConsole::Log("Could not destroy companion");
-    TellHolder<&GrovlinController::DestroyGrovlin>(companion, 0.0f);
+    if (!entry || !entry.mapped().companion) EngineConsole::Log("Could not destroy companion");
+    if (!entry) return;
+    EndCompanion(entry.mapped().companion);
+    EndCompanion(entry.mapped().olderCompanion);
 }
 
 void PlayerHandler::RelocateCompanion(engine::Ref<engine::SceneObject> trainer) {

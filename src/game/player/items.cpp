@@ -11,6 +11,8 @@
 namespace tessary::game {
 namespace {
 
+constexpr ptrdiff_t maxDropsOfAccount = 10, maxDropsInWorld = 100;
+
 /// An entry with any other id would make each later sign-in of the player fail.
 bool MayBeStored(const std::string& itemId) {
     if (PlayerRecord::IsItemId(itemId)) return true;
@@ -52,10 +54,24 @@ void PlayerHandler::DropItem(engine::Ref<TessarySync> playerSync, const std::str
             Format("{0} has no stored place to drop an item at.", ToPrintable(player.entry->email)));
     const bool isFood = itemId == appleItemId;
     const Vector3 place = *position + playerSync->GetTransform().Forward() * 1.5f + Vector3(0, 1, 0);
-    engine::Instantiate(isFood ? foodTemplate : gemTemplate, {place, Quaternion(1, 0, 0, 0)});
+    AddDrop(player.entry->email,
+            engine::Instantiate(isFood ? foodTemplate : gemTemplate, {place, Quaternion(1, 0, 0, 0)}));
     if (PlayerRecord::IsItemId(itemId) && player.record->HasItem(itemId)) Give(player, itemId, "", -1, false);
     if (const auto companion = PartOf<GrovlinController>(player.entry->companion); companion && isFood)
         companion->EatFood();
+}
+
+/// Removes the oldest drop of the account, or else of the world, when the new one is one too many.
+void PlayerHandler::AddDrop(const std::string& email, engine::SceneObject& object) {
+    drops_.push_back({email, object});
+    std::erase_if(drops_, [](const Drop& drop) { return !drop.object; });
+    const bool hasTooMany = std::ranges::count(drops_, email, &Drop::email) > maxDropsOfAccount;
+    if (!hasTooMany && std::ssize(drops_) <= maxDropsInWorld) return;
+    const auto oldest = hasTooMany ? std::ranges::find(drops_, email, &Drop::email) : drops_.begin();
+    const engine::Ref<engine::SceneObject> removed = oldest->object;
+    drops_.erase(oldest);
+    removed->SetActive(false);  // it lasts until the frame ends, and a burst of drops would all collide until then
+    engine::Destroy(removed);
 }
 
 void PlayerHandler::BuyItem(engine::Ref<TessarySync> playerSync, const std::string& itemId, const std::string& itemName,

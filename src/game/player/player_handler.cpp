@@ -156,7 +156,10 @@ bool PlayerHandler::HasRoom(const PlayerRecord& record, size_t limit, std::strin
 /// The entities behind the entries have ended without an event, and their ids will come again for others.
 void PlayerHandler::DropAllPlayers() {
     for (auto& [entity, signIn] : std::exchange(signIns_, {})) signIn.request_stop();
-    for (const auto& [entity, player] : std::exchange(connectedPlayers_, {})) engine::Destroy(player.companion);
+    for (const auto& [entity, player] : std::exchange(connectedPlayers_, {})) {
+        engine::Destroy(player.companion);
+        engine::Destroy(player.olderCompanion);
+    }
 }
 
 void PlayerHandler::End() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <map>
 #include <memory>
 #include <string>
@@ -67,7 +68,8 @@ private:
     struct ConnectedPlayer {
         std::string ToString() const;
 
-        engine::Ref<engine::SceneObject> companion;  ///< the newest
+        engine::Ref<engine::SceneObject> companion;       ///< the newest
+        engine::Ref<engine::SceneObject> olderCompanion;  ///< the only other one; in honest play, a corpse
         std::string email;
         engine::Ref<MPlayerController> trainer;
         engine::Ref<TessarySync> sync;  ///< the trainer's
@@ -81,6 +83,11 @@ private:
 
         ConnectedPlayer* entry = nullptr;
         PlayerRecord* record = nullptr;
+    };
+    /// An item that a player has dropped.
+    struct Drop {
+        std::string email;
+        engine::Ref<engine::SceneObject> object;
     };
 
     // player_handler.cpp
@@ -110,10 +117,12 @@ private:
     // items.cpp
     static void Give(const Player& player, std::string_view itemId, std::string_view itemName, int32_t change,
                      bool showsNotice);
+    void AddDrop(const std::string& email, engine::SceneObject& object);
 
     std::unordered_map<Entity, ConnectedPlayer, EntityHash> connectedPlayers_;
     /// The sign-ins that run. Each is stopped when its trainer goes, because the entity's id may be used again.
     std::unordered_map<Entity, std::stop_source, EntityHash> signIns_;
+    std::vector<Drop> drops_;  ///< oldest first
     bool logsStats_ = false;
     // Null on a copy.
     std::unique_ptr<IdentityService> identity_;

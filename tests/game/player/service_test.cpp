@@ -247,7 +247,7 @@ TEST_F(PlayerServiceTest, ASecondSignInIsIgnoredAndWhoLeavesHalfWayGetsNoEntry) 
 TEST_F(PlayerServiceTest, ALostConnectionEndsAllEntriesSoThatNobodyInheritsOne) {
     Serve();
     const Visitor anna = Enter("anna@x"), cleo = Arrive();
-    const auto companion = CallCompanion(anna);
+    const auto older = CallCompanion(anna), companion = CallCompanion(anna);
     services.Hold("GetUser");
     cleo.Send<&PlayerHandler::PlayerLogin>(cleo.Object(), "cleo@x", servicePassword);
     Run();
@@ -258,7 +258,7 @@ TEST_F(PlayerServiceTest, ALostConnectionEndsAllEntriesSoThatNobodyInheritsOne) 
     services.Mend();
     ben.Buy("apple1", 5, 1), other.Buy("apple1", 5, 1);
     Run();
-    EXPECT_FALSE(companion);
+    EXPECT_FALSE(older || companion);
     EXPECT_EQ(service->ConnectedPlayerCount(), 0u);
     EXPECT_FALSE(RecordOf("anna@x").HasItem("apple1"));
     EXPECT_THAT(SignIn(ben, "ben@x"), Contains(HasSubstr(" ben ")));
@@ -328,7 +328,44 @@ TEST_F(PlayerServiceTest, PurchasesAreBelievedAndDropsFallInFrontOfTheLastGround
         EXPECT_NEAR(anna.game->First(id)->GetTransform().Position().y, arrival.y, 0.2) << "it lies on the ground";
 }
 
+TEST_F(PlayerServiceTest, TheOldestDropGoesBeyondTenOfAnAccountOrAHundredInTheWorld) {
+    Serve();
+    std::vector<Sync> trainers;
+    for (int i = 0; i < 11; ++i) trainers.push_back(SignInOnServer(Format("p{0}@x", i)));
+    const Sync secondOfFirstAccount = SignInOnServer("p0@x");
+    Run();
+    const auto drop = [&](const Sync& trainer, int count) {
+        for (int i = 0; i < count; ++i) service->DropItem(trainer, "gem1");
+        return server->All(templates::textMarker1);  // only the active ones, which can collide
+    };
+    for (int i = 0; i < 11; ++i) RecordOf(Format("p{0}@x", i)).SetPosition(arrival + Vector3(3 * i, 0, 0));
+    const Sync oldest = drop(trainers[1], 1).back(), first = drop(trainers[0], 1).back();
+    EXPECT_THAT(drop(secondOfFirstAccount, 30), AllOf(SizeIs(11), Contains(oldest), Not(Contains(first))));
+    for (int i = 2; i < 10; ++i) drop(trainers[i], 10);
+    EXPECT_THAT(drop(trainers[10], 9), AllOf(SizeIs(100), Contains(oldest)));
+
+    engine::DestroyNow(server->All(templates::textMarker1).back()->GetObject());
+    EXPECT_THAT(drop(trainers[10], 1), AllOf(SizeIs(100), Contains(oldest))) << "a drop that is gone does not count";
+    EXPECT_THAT(drop(trainers[10], 1), AllOf(SizeIs(100), Not(Contains(oldest))));
+    RunFrame();
+    EXPECT_THAT(server->All(templates::textMarker1, engine::Inactive::Include), SizeIs(100));
+}
+
 // Companions.
+
+TEST_F(PlayerServiceTest, AThirdCompanionEndsTheOldestAndAllEndWithTheTrainer) {
+    Serve();
+    const Visitor anna = Enter("anna@x");
+    const auto first = CallCompanion(anna), second = CallCompanion(anna);
+    engine::DestroyNow(second->GetObject());
+    const auto third = CallCompanion(anna);
+    EXPECT_TRUE(first) << "one that is gone does not count";
+    const auto fourth = CallCompanion(anna);
+    EXPECT_FALSE(first);
+    EXPECT_TRUE(third && fourth);
+    Stop(*anna.game);
+    EXPECT_TRUE(RunUntil([&] { return !third && !fourth; }, 1));
+}
 
 TEST_F(PlayerServiceTest, ACompanionComesAsItWasEarnsExperienceAndGoesWithItsTrainer) {
     Serve(R"({"anna@x":{"companion.exp":27,"companion.hp":115,"companion.mp":110}})");
