@@ -10,6 +10,14 @@ namespace tessary::game {
 namespace {
 
 constexpr std::string_view scriptedTokenPrefix = "access-token-of-";
+constexpr size_t largestScriptedRow = 400 * 1024;
+
+/// As the real table counts it: the names and the values of all attributes.
+size_t SizeOfRow(const Json& row) {
+    size_t size = 0;
+    for (const auto& [name, value] : row.items()) size += name.size() + value.front().get<std::string>().size();
+    return size;
+}
 
 HttpResponse ScriptedRefusal(int32_t status, const char* type, const char* message) {
     return {status, Json{{"__type", type}, {"message", message}}.dump()};
@@ -99,6 +107,8 @@ HttpResponse ScriptedServices::Work(const std::string& operation, const std::str
         if (const auto row = rows_.rbegin(); row != rows_.rend())
             answer["Items"][0] = {{"ts", {{"N", ToText(row->first)}}}, {"data", {{"S", row->second}}}};
     } else if (operation == "PutItem") {
+        if (SizeOfRow(request["Item"]) > largestScriptedRow)
+            return ScriptedRefusal(400, "ValidationException", "Item size has exceeded the maximum allowed size");
         rows_[std::stoll(request["Item"]["ts"]["N"].get<std::string>())] = request["Item"]["data"]["S"];
     } else if (operation == "InitiateAuth") {
         const std::string email = request["AuthParameters"]["USERNAME"],

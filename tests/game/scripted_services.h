@@ -14,6 +14,7 @@ namespace tessary::game {
 /// Table, identity service and account request for tests that do not need the real emulators: a few answers from
 /// memory, which can also be late, wrong or missing. The operations are "Query", "PutItem", "InitiateAuth", "GetUser"
 /// and "accounts". It answers on the network thread, for a game server that ends waits for its last upload.
+/// Like the real table, it refuses a row above 400 KB.
 class ScriptedServices {
 public:
     static constexpr int32_t Cut = 0;  ///< as a status: the connection ends without an answer

@@ -29,15 +29,27 @@ void PlayerHandler::Give(const Player& player, std::string_view itemId, std::str
                                                     player.record->AddItem(itemId, change), showsNotice);
 }
 
+/// Tells the player when there is none.
+bool PlayerHandler::HasRoomForItem(const Player& player, std::string_view itemId, int32_t change,
+                                   int32_t changeOfCoins) const {
+    const auto trade = [&](PlayerRecord& record) {
+        record.AddItem(itemId, change);
+        if (changeOfCoins != 0) record.AddItem(coinItemId, changeOfCoins);
+    };
+    if (HasRoom(player, itemId, trade)) return true;
+    TellHolder<&MPlayerController::Notify>(player.entry->trainer, std::string("There is no room for this."));
+    return false;
+}
+
 void PlayerHandler::PickItem(engine::Ref<TessarySync> playerSync, engine::Ref<TessarySync> itemSync) {
     // An item that a client has made and holds is none of this world.
     if (!HasAuthority() || !itemSync || !itemSync->HasStateAuthority()) return;
     const auto item = itemSync->GetObject().Get<GrovlinItem>();
     if (!item || item->taken || !MayBeStored(item->itemId)) return;
+    const Player player = Find(playerSync);
+    if (!player || !HasRoomForItem(player, item->itemId, item->amount)) return;
     item->taken = true;
     EngineConsole::Log("[server] taking item: " + item->itemName);
-    const Player player = Find(playerSync);
-    if (!player) return;
     EngineConsole::Log(
         Format("[server] sending item to player: {0} | {1} | {2}", item->itemId, item->itemName, item->amount));
     Give(player, item->itemId, item->itemName, item->amount, item->uiAlert);
@@ -52,11 +64,13 @@ void PlayerHandler::DropItem(engine::Ref<TessarySync> playerSync, const std::str
     if (!position)
         throw InvalidOperationException(
             Format("{0} has no stored place to drop an item at.", ToPrintable(player.entry->email)));
+    const bool isStored = PlayerRecord::IsItemId(itemId) && player.record->HasItem(itemId);
+    if (isStored && !HasRoomForItem(player, itemId, -1)) return;  // "-1" is longer than "0"
     const bool isFood = itemId == appleItemId;
     const Vector3 place = *position + playerSync->GetTransform().Forward() * 1.5f + Vector3(0, 1, 0);
     AddDrop(player.entry->email,
             engine::Instantiate(isFood ? foodTemplate : gemTemplate, {place, Quaternion(1, 0, 0, 0)}));
-    if (PlayerRecord::IsItemId(itemId) && player.record->HasItem(itemId)) Give(player, itemId, "", -1, false);
+    if (isStored) Give(player, itemId, "", -1, false);
     if (const auto companion = PartOf<GrovlinController>(player.entry->companion); companion && isFood)
         companion->EatFood();
 }
@@ -81,9 +95,10 @@ void PlayerHandler::BuyItem(engine::Ref<TessarySync> playerSync, const std::stri
     EngineConsole::Log("[server] buying item: " + ToPrintable(id));
     const Player player = Find(playerSync);
     if (!player || !player.record->HasItem(coinItemId)) return;
-    if (!MayBeStored(id) || !HasRoom(*player.record, PlayerRecord::FullSize, id)) return;
+    const int32_t changeOfCoins = SaturateSubtract(0, spentCoins);
+    if (!MayBeStored(id) || !HasRoomForItem(player, id, amount, changeOfCoins)) return;
     Give(player, id, itemName, amount, true);
-    Give(player, coinItemId, "", SaturateSubtract(0, spentCoins), false);
+    Give(player, coinItemId, "", changeOfCoins, false);
 }
 
 }  // namespace tessary::game

@@ -140,16 +140,14 @@ void PlayerHandler::UpdateQuestVariable(engine::Ref<TessarySync> playerSync, con
     EngineConsole::Log(ToPrintable(Format("[server] updating quest var: {0} -> {1}", key, text)));
     const Player player = Find(playerSync);
     if (!player) return;
-    // The story of a full record goes on, but its values cannot swell without end either.
-    const bool isKnown = player.record->Value(PlayerRecord::Quests, key).has_value();
-    if (HasRoom(*player.record, (isKnown ? 2 : 1) * PlayerRecord::FullSize, key))
-        player.record->SetValue(PlayerRecord::Quests, key, text);
+    const auto store = [&](PlayerRecord& record) { record.SetValue(PlayerRecord::Quests, key, text); };
+    if (HasRoom(player, key, store)) store(*player.record);
 }
 
-bool PlayerHandler::HasRoom(const PlayerRecord& record, size_t limit, std::string_view forWhat) {
-    if (record.Size() < limit) return true;
+bool PlayerHandler::HasRoom(const Player& player, std::string_view forWhat, const RecordChange& change) const {
+    if (playerInfo.HasRoomFor(*player.record, change)) return true;
     EngineConsole::Warning(
-        ToPrintable(Format("[server] the record of {0} is full, not storing: {1}", record.Email(), forWhat)));
+        ToPrintable(Format("[server] the record of {0} is full, not storing: {1}", player.entry->email, forWhat)));
     return false;
 }
 

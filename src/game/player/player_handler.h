@@ -84,6 +84,7 @@ private:
         ConnectedPlayer* entry = nullptr;
         PlayerRecord* record = nullptr;
     };
+    using RecordChange = std::function<void(PlayerRecord&)>;
     /// An item that a player has dropped.
     struct Drop {
         std::string email;
@@ -102,7 +103,7 @@ private:
     void UploadPlayerInfo();
     void DropAllPlayers();
     void End();
-    static bool HasRoom(const PlayerRecord& record, size_t limit, std::string_view forWhat);
+    bool HasRoom(const Player& player, std::string_view forWhat, const RecordChange& change) const;
 
     // sign_in.cpp
     Task<> SignIn(ConnectedPlayer player, std::string password, std::stop_token cancellation);
@@ -117,6 +118,7 @@ private:
     // items.cpp
     static void Give(const Player& player, std::string_view itemId, std::string_view itemName, int32_t change,
                      bool showsNotice);
+    bool HasRoomForItem(const Player& player, std::string_view itemId, int32_t change, int32_t changeOfCoins = 0) const;
     void AddDrop(const std::string& email, engine::SceneObject& object);
 
     std::unordered_map<Entity, ConnectedPlayer, EntityHash> connectedPlayers_;

@@ -9,6 +9,15 @@
 namespace tessary::game {
 namespace {
 
+constexpr size_t snapshotBudget = 400'000;
+constexpr size_t sizeOfNumbers = 180;   ///< position and stats, with their keys
+constexpr size_t guaranteedSize = 360;  ///< reserved for each record; the shipped story needs no more
+/// Large records stop growing early, so that a few accounts cannot take the room of all others.
+constexpr size_t largeSize = 1000, budgetForLargeRecords = 200'000;
+constexpr size_t largestSize = 8000;  ///< bounds the length of a welcome and the work for a change
+
+size_t ReservedFor(const PlayerRecord& record) { return std::max(record.Size(), guaranteedSize); }
+
 bool IsStoredFloat(const Json& json) { return json.is_number() && std::isfinite(json.get<float>()); }
 bool IsStoredInteger(const Json& json) {
     return json.is_number_integer() && json.get<double>() == SaturateCast<int32_t>(json.get<double>());
@@ -61,7 +70,19 @@ PlayerRecord::PlayerRecord(std::string email, uint64_t& changeCount)
 
 PlayerRecord::~PlayerRecord() = default;
 
-size_t PlayerRecord::Size() const { return TessaryJson::SerializeObject(*json_).size(); }
+size_t PlayerRecord::Size() const {
+    if (size_) return *size_;
+    std::string text;
+    WriteJson(text, std::string_view(email_));
+    for (const auto& [key, value] : json_->get_ref<const Json::object_t&>()) {
+        if (key == Place || key == Health || key == Mana || key == Experience) continue;
+        text += ',';
+        WriteJson(text, std::string_view(key));
+        text += ':';
+        WriteJson(text, value);
+    }
+    return size_.emplace(text.size() + sizeOfNumbers);
+}
 
 const Json* PlayerRecord::Find(std::string_view key) const {
     const auto found = json_->find(key);
@@ -124,6 +145,7 @@ std::optional<std::string_view> PlayerRecord::Value(std::string_view list, std::
 void PlayerRecord::SetValue(std::string_view list, std::string_view key, std::string_view value) {
     std::string text = Format("{0}:{1}", key, value);
     Json& elements = Change(list);
+    size_.reset();
     if (const auto found = FindElement(elements, key); found != elements.end()) {
         *found = std::move(text);
     } else {
@@ -154,6 +176,29 @@ PlayerRecord& PlayerRecords::FindOrAdd(std::string_view email) {
     PlayerRecord& record = records_.emplace_back(std::string(email), changeCount_);
     byEmail_[record.Email()] = &record;
     return record;
+}
+
+bool PlayerRecords::HasRoomFor(std::string_view email) const {
+    if (byEmail_.contains(email)) return true;
+    uint64_t changes = 0;
+    return ReservedSize() + ReservedFor(PlayerRecord(std::string(email), changes)) <= snapshotBudget;
+}
+
+bool PlayerRecords::HasRoomFor(const PlayerRecord& record, const std::function<void(PlayerRecord&)>& change) const {
+    uint64_t changes = 0;
+    PlayerRecord changed(record.email_, changes);
+    *changed.json_ = *record.json_;
+    change(changed);
+    const size_t before = ReservedFor(record), after = ReservedFor(changed);
+    if (after <= before) return true;
+    const size_t budget = after > largeSize ? budgetForLargeRecords : snapshotBudget;
+    return after <= largestSize && ReservedSize() - before + after <= budget;
+}
+
+size_t PlayerRecords::ReservedSize() const {
+    size_t sum = 0;
+    for (const PlayerRecord& record : records_) sum += ReservedFor(record);
+    return sum;
 }
 
 std::string PlayerRecords::Save() const {

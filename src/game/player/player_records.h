@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -19,8 +20,6 @@ class PlayerRecord {
 public:
     static constexpr std::string_view Place = "pos", Items = "items", Quests = "quests";
     static constexpr std::string_view Health = "companion.hp", Mana = "companion.mp", Experience = "companion.exp";
-    /// All records share one row of the table, so one of this size is full.
-    static constexpr size_t FullSize = 8000;
 
     /// An element of the lists Items and Quests, "key:value", cut at a second ":". Good until the list changes.
     struct Entry {
@@ -32,7 +31,8 @@ public:
     ~PlayerRecord();
 
     const std::string& Email() const { return email_; }
-    size_t Size() const;  ///< of its text, in octets
+    /// The bytes that it needs in a snapshot, with room for any position and any stats of the companion.
+    size_t Size() const;
 
     // What is not finite is not stored.
     std::optional<Vector3> Position() const;
@@ -64,9 +64,13 @@ private:
     std::string email_;
     std::unique_ptr<Json> json_;
     uint64_t& changeCount_;
+    mutable std::optional<size_t> size_;  ///< cached until a list changes
 };
 
 /// The records of all players by e-mail address, in the order in which they came. Plain data: no objects, no network.
+///
+/// All records share one row of the table, which holds 400 KB. Ask HasRoomFor before adding a record or changing a
+/// list. Position and stats need no check, because their room is always reserved.
 class PlayerRecords {
 public:
     PlayerRecords() = default;
@@ -76,6 +80,11 @@ public:
     PlayerRecord* Find(std::string_view email);
     PlayerRecord& FindOrAdd(std::string_view email);
 
+    /// True for an account that has a record, or whose new record would fit.
+    bool HasRoomFor(std::string_view email) const;
+    /// Whether the record would still fit after the change, which is tried on a copy. True if it would not grow.
+    bool HasRoomFor(const PlayerRecord& record, const std::function<void(PlayerRecord&)>& change) const;
+
     /// Goes up with everything that is written into a record.
     uint64_t ChangeCount() const { return changeCount_; }
     /// The text of a snapshot.
@@ -84,6 +93,8 @@ public:
     void Load(std::string_view text);
 
 private:
+    size_t ReservedSize() const;
+
     uint64_t changeCount_ = 0;
     std::deque<PlayerRecord> records_;
     std::unordered_map<std::string_view, PlayerRecord*> byEmail_;

@@ -50,6 +50,7 @@ Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, std::
 
 /// Enters the trainer, and tells him all that his record holds.
 void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& player) {
+    if (!playerInfo.HasRoomFor(player.email)) throw Exception("This world has no room for another player.");
     if (!connectedPlayers_.emplace(entity, player).second) throw Exception("This trainer is signed in already.");
     PlayerRecord& record = playerInfo.FindOrAdd(player.email);
     EngineConsole::Log("[server] login done: " + ToPrintable(player.userName));

@@ -76,6 +76,50 @@ TEST(PlayerRecordsTest, FindEntriesByTheirWholeKeyAndLimitAmounts) {
               R"({"a":{"quests":["var#ab:1","var#a:12:30"],"items":["apple1:-2147483648","apple:2147483647"]}})");
 }
 
+TEST(PlayerRecordsTest, ARecordGrowsAsFarAsTheSumAllows) {
+    const struct {
+        int others;  ///< each counts 360
+        size_t largest;
+    } cases[] = {{0, 8000}, {550, 2000}, {553, 1000}, {1108, 1000}, {1109, 760}, {1110, 400}, {1500, 360}};
+    for (const auto& [others, largest] : cases) {
+        PlayerRecords records;
+        for (int i = 0; i < others; ++i) records.FindOrAdd(ToText(i));
+        PlayerRecord& record = records.FindOrAdd("a");
+        std::string value;
+        const auto store = [&](PlayerRecord& each) { each.SetValue(PlayerRecord::Quests, "v", value); };
+        for (; records.HasRoomFor(record, store); value += 'x') store(record);
+        EXPECT_EQ(record.Size(), largest) << others;
+
+        for (int i = 0; i < 1200; ++i) records.FindOrAdd(Format("later{0}", i));
+        value.assign(value.size() - 1, 'y');
+        EXPECT_TRUE(records.HasRoomFor(record, store)) << "it does not grow";
+    }
+}
+
+TEST(PlayerRecordsTest, AFullWorldHoldsTheWholeStoryOfEveryAccountInOneRow) {
+    PlayerRecords records;
+    const auto emailOf = [](int number) { return std::string(59, 'e') + ToText(1000 + number); };
+    int count = 0;
+    while (records.HasRoomFor(emailOf(count))) records.FindOrAdd(emailOf(count++));
+    EXPECT_EQ(count, 1111);
+    const auto play = [](PlayerRecord& record) {
+        for (const std::string_view id : {coinItemId, appleItemId, gemItemId}) record.AddItem(id, 9999);
+        record.SetValue(PlayerRecord::Quests, "var#main.progress", "2");
+        record.SetValue(PlayerRecord::Quests, "quest#First Steps", "Success");
+        record.SetPosition(Vector3(-9.999999e14f));
+        record.SetFloat(PlayerRecord::Health, -9.999999e14f);
+        record.SetFloat(PlayerRecord::Mana, -9.999999e14f);
+        record.SetInteger(PlayerRecord::Experience, INT32_MIN);
+    };
+    for (int i = 0; i < count; ++i) {
+        PlayerRecord& record = *records.Find(emailOf(i));
+        ASSERT_TRUE(records.HasRoomFor(emailOf(i)) && records.HasRoomFor(record, play));
+        play(record);
+    }
+    EXPECT_LE(records.Save().size(), count * records.Find(emailOf(0))->Size());
+    EXPECT_LE(records.Save().size(), 400'000u);
+}
+
 TEST(CompanionRulesTest, TheStoryChoosesTheSpawnSpot) {
     PlayerRecords records;
     PlayerRecord& record = records.FindOrAdd("a");

@@ -305,7 +305,7 @@ TEST_F(PlayerServiceTest, OfOneItemThatTwoTouchOneGetsIt) {
                 ElementsAre(IsEmpty(), ElementsAre("item coin1 'Coins' 3 False")));
     EXPECT_EQ(RecordOf("anna@x").Value(PlayerRecord::Items, "coin1"), ToText(anna.trainer->amounts["coin1"]));
     EXPECT_EQ(RecordOf("ben@x").Value(PlayerRecord::Items, "coin1"), ToText(ben.trainer->amounts["coin1"]));
-    EXPECT_TRUE(CopyOf(apple, *anna.game)->GetObject().Get<GrovlinItem>()->taken) << "by one who is not signed in";
+    EXPECT_FALSE(apple->GetObject().Get<GrovlinItem>()->taken) << "by one who is not signed in";
 }
 
 TEST_F(PlayerServiceTest, PurchasesAreBelievedAndDropsFallInFrontOfTheLastGroundedPlace) {
@@ -483,6 +483,53 @@ TEST_F(PlayerServiceTest, APoliteStopLosesNothingAndAKillOnlyTheLastSeconds) {
               R"({"anna@x":{"items":["coin1:5","apple1:1"],"quests":["var#saved:1"],"pos":[450.0,1.0,470.0]}})");
 }
 
+TEST_F(PlayerServiceTest, AFullWorldRefusesNewAccountsAndGrowthAndChangesNothingForThem) {
+    Json all{{"anna@x", {{"items", {"coin1:10", "gem1:0"}}, {"quests", {"long:1:" + std::string(200, 'x')}}}}};
+    for (int i = 0; i < 1200; ++i) all[Format("p{0}@x", i)] = Json::object();
+    Serve(all.dump());
+    const Visitor anna = Enter("anna@x");
+    EXPECT_THAT(SignIn(Arrive(), "ben@x"), ElementsAre("error This world has no room for another player."));
+    EXPECT_EQ(service->ConnectedPlayerCount(), 1u);
+    EXPECT_EQ(service->playerInfo.Find("ben@x"), nullptr);
+    Run(2);
+
+    const std::string before = service->playerInfo.Save();
+    const Sync apple = server->First(templates::pickupItem);
+    const std::function<void()> requests[] = {
+        [&] { anna.Buy("apple1", 1, 1); }, [&] { anna.Buy("gem1", 100, 1); },  // only the coins get longer
+        [&] { anna.Send<&PlayerHandler::PickItem>(anna.sync, CopyOf(apple, *anna.game)); },
+        [&] { anna.Send<&PlayerHandler::DropItem>(anna.sync, "gem1"); }};
+    for (const auto& request : requests) {
+        request();
+        Run();
+        EXPECT_EQ(std::exchange(anna.trainer->notice, ""), "There is no room for this.");
+        EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("the record of anna@x is full")));
+    }
+    EXPECT_EQ(service->playerInfo.Save(), before);
+    EXPECT_THAT(anna.TakeHeard(), IsEmpty());
+    EXPECT_TRUE(apple && !apple->GetObject().Get<GrovlinItem>()->taken);
+    EXPECT_FALSE(server->First(templates::textMarker1));
+
+    anna.Buy("gem1", 1, 10);  // one digit more and one less
+    Run(10.1);
+    EXPECT_THAT(services.NewestSnapshot(), HasSubstr(R"(["coin1:9","gem1:10"])"));
+}
+
+TEST_F(PlayerServiceTest, ManySwollenAccountsStopNobodysSaving) {
+    Serve();
+    const Visitor anna = Enter("anna@x");
+    for (int account = 0; account < 60; ++account) {
+        const Sync trainer = SignInOnServer(Format("p{0}@x", account));
+        ASSERT_TRUE(RunUntil([&] { return service->ConnectedPlayerCount() == account + 2u; }));
+        for (int i = 0; i < 25; ++i) service->UpdateQuestVariable(trainer, ToText(i), std::string(63, '\1'));
+    }
+    anna.Buy("apple1", 5, 1);
+    anna.SetVariable("quest#First Steps", "Success");
+    Run(10.5);
+    EXPECT_THAT(TakeProblems(), Each(HasSubstr("is full")));
+    EXPECT_THAT(services.NewestSnapshot(), AllOf(HasSubstr("apple1:1"), HasSubstr("First Steps:Success")));
+}
+
 TEST_F(PlayerServiceTest, TheLastUploadDoesNotWaitForEver) {
     services.Hold("Query");
     EXPECT_THAT(
@@ -591,7 +638,7 @@ TEST_F(PlayerServiceTest, NoClientLocksHimselfOutOrFillsTheSnapshot) {
     }
     Run(3);
     EXPECT_THAT(TakeProblems(), AllOf(Not(IsEmpty()), Each(HasSubstr("the record of ben@x is full"))));
-    EXPECT_LT(RecordOf("ben@x").Size(), 2 * PlayerRecord::FullSize + 800);
+    EXPECT_LE(RecordOf("ben@x").Size(), 8000u);
     Stop(*ben.game), Stop(*server);
     Serve();
     EXPECT_EQ(Enter("ben@x").trainer->amounts["coin1"], INT32_MAX);
