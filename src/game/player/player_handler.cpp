@@ -14,7 +14,7 @@
 namespace tessary::game {
 namespace {
 
-constexpr double refreshSeconds = 1, uploadSeconds = 10, companionCheckSeconds = 5;
+constexpr double refreshSeconds = 1, uploadSeconds = 10, companionCheckSeconds = 5, welcomeSeconds = 0.1;
 
 }  // namespace
 
@@ -63,6 +63,7 @@ void PlayerHandler::OnStart() {
         Listen(bridge->onDisconnected, [this](auto&&...) { DropAllPlayers(); });
         Listen(bridge->onConnectionError, [this](auto&&...) { DropAllPlayers(); });
     }
+    StartRoutine(Repeat(welcomeSeconds, &PlayerHandler::ContinueWelcomes));
     (void)FetchPlayerInfo();
 }
 
@@ -118,7 +119,7 @@ void PlayerHandler::ForEachPlayer(std::string_view failure, void (PlayerHandler:
 void PlayerHandler::UpdatePlayerInfo() { ForEachPlayer("error updating", &PlayerHandler::Refresh); }
 
 void PlayerHandler::Refresh(ConnectedPlayer& player) {
-    if (!player.trainer) return;
+    if (!player.trainer || !player.unsentEntries.empty()) return;
     UpdateGrovlinStats(player.companion);
     PlayerRecord& record = playerInfo.FindOrAdd(player.email);
     const std::optional<Vector3> stored = record.Position();
@@ -154,6 +155,7 @@ bool PlayerHandler::HasRoom(const Player& player, std::string_view forWhat, cons
 /// The entities behind the entries have ended without an event, and their ids will come again for others.
 void PlayerHandler::DropAllPlayers() {
     for (auto& [entity, signIn] : std::exchange(signIns_, {})) signIn.request_stop();
+    welcomes_.clear();
     for (const auto& [entity, player] : std::exchange(connectedPlayers_, {})) {
         engine::Destroy(player.companion);
         engine::Destroy(player.olderCompanion);

@@ -75,7 +75,9 @@ private:
         engine::Ref<TessarySync> sync;  ///< the trainer's
         std::string userName;
         std::map<std::string, std::string> attributes;
-        double signInTime = 0;
+        /// Each sends one entry of the record, as it was at the sign-in. LoginSuccess follows the last one.
+        std::deque<std::function<void()>> unsentEntries;
+        double signInTime = 0;  ///< when LoginSuccess was sent
     };
     /// Entry and record of a trainer; both or none. Good for the length of a command.
     struct Player {
@@ -107,7 +109,10 @@ private:
 
     // sign_in.cpp
     Task<> SignIn(ConnectedPlayer player, std::string password, std::stop_token cancellation);
-    void Welcome(Entity entity, const ConnectedPlayer& player);
+    void Welcome(Entity entity, const ConnectedPlayer& signedIn);
+    void ContinueWelcomes();
+    void ContinueWelcome(Entity entity, size_t entryCount);
+    void FinishWelcome(ConnectedPlayer& player);
 
     // companions.cpp
     engine::Ref<engine::SceneObject> MakeCompanion(const Player& player);
@@ -124,7 +129,8 @@ private:
     std::unordered_map<Entity, ConnectedPlayer, EntityHash> connectedPlayers_;
     /// The sign-ins that run. Each is stopped when its trainer goes, because the entity's id may be used again.
     std::unordered_map<Entity, std::stop_source, EntityHash> signIns_;
-    std::vector<Drop> drops_;  ///< oldest first
+    std::deque<Entity> welcomes_;  ///< the connected players with unsent entries, in the order of their turns
+    std::vector<Drop> drops_;      ///< oldest first
     bool logsStats_ = false;
     // Null on a copy.
     std::unique_ptr<IdentityService> identity_;

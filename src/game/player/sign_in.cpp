@@ -12,6 +12,26 @@ namespace tessary::game {
 namespace {
 
 constexpr int32_t firstCoins = 10;
+/// The answers to all players share one ordered channel, which a long record must not block.
+constexpr size_t entriesAtOnce = 40, entriesPerPortion = 20;
+
+/// Fails with a FormatException for an entry that cannot be read.
+std::deque<std::function<void()>> CommandsForEntries(const PlayerRecord& record,
+                                                     engine::Ref<MPlayerController> trainer) {
+    std::deque<std::function<void()>> commands;
+    for (const PlayerRecord::Entry& item : record.Entries(PlayerRecord::Items))
+        commands.push_back([trainer, id = std::string(item.key), amount = PlayerRecord::AmountOf(item)] {
+            TellHolder<&MPlayerController::TakeItemSuccess>(trainer, id, std::string(), amount, false);
+        });
+    for (const PlayerRecord::Entry& quest : record.Entries(PlayerRecord::Quests)) {
+        if (!quest.value)
+            throw FormatException(Format("The quest entry \"{0}\" has no value.", ToPrintable(quest.key)));
+        commands.push_back([trainer, key = std::string(quest.key), value = std::string(*quest.value)] {
+            TellHolder<&MPlayerController::SetQuestVariable>(trainer, key, value);
+        });
+    }
+    return commands;
+}
 
 }  // namespace
 
@@ -38,7 +58,6 @@ Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, std::
             const auto userName = player.attributes.find("custom:username");
             if (userName == player.attributes.end()) throw Exception("The account has no user name.");
             player.userName = userName->second;
-            player.signInTime = GetEngine().clock.Time();
             Welcome(entity, player);
         }
     } catch (const Exception& error) {
@@ -48,29 +67,49 @@ Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, std::
     if (isAwaited()) signIns_.erase(entity);
 }
 
-/// Enters the trainer, and tells him all that his record holds.
-void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& player) {
-    if (!playerInfo.HasRoomFor(player.email)) throw Exception("This world has no room for another player.");
-    if (!connectedPlayers_.emplace(entity, player).second) throw Exception("This trainer is signed in already.");
+/// Enters the trainer, and begins to send it the record.
+void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& signedIn) {
+    if (connectedPlayers_.contains(entity)) throw Exception("This trainer is signed in already.");
+    if (!playerInfo.HasRoomFor(signedIn.email)) throw Exception("This world has no room for another player.");
+    ConnectedPlayer& player = connectedPlayers_[entity] = signedIn;
     PlayerRecord& record = playerInfo.FindOrAdd(player.email);
     EngineConsole::Log("[server] login done: " + ToPrintable(player.userName));
-    const Vector3 start = record.Position().value_or(getPlayerSpawnPoint(record));
 
     if (!record.HasItem(coinItemId)) record.AddItem(coinItemId, firstCoins);
-    for (const PlayerRecord::Entry& item : record.Entries(PlayerRecord::Items))
-        TellHolder<&MPlayerController::TakeItemSuccess>(player.trainer, std::string(item.key), std::string(),
-                                                        PlayerRecord::AmountOf(item), false);
-    for (const auto& [key, value] : record.Entries(PlayerRecord::Quests)) {
-        if (!value) throw FormatException(Format("The quest entry \"{0}\" has no value.", ToPrintable(key)));
-        TellHolder<&MPlayerController::SetQuestVariable>(player.trainer, std::string(key), std::string(*value));
+    player.unsentEntries = CommandsForEntries(record, player.trainer);
+    ContinueWelcome(entity, entriesAtOnce);
+}
+
+/// The welcomes take turns, so that a short one does not wait for the end of a long one.
+void PlayerHandler::ContinueWelcomes() {
+    for (size_t sent = 0; sent < entriesPerPortion && !welcomes_.empty(); ++sent) {
+        const Entity entity = welcomes_.front();
+        welcomes_.pop_front();
+        ContinueWelcome(entity, 1);
     }
+}
+
+void PlayerHandler::ContinueWelcome(Entity entity, size_t entryCount) {
+    ConnectedPlayer& player = connectedPlayers_.at(entity);
+    for (size_t sent = 0; sent < entryCount && !player.unsentEntries.empty(); ++sent) {
+        player.unsentEntries.front()();
+        player.unsentEntries.pop_front();
+    }
+    if (player.unsentEntries.empty()) return FinishWelcome(player);
+    welcomes_.push_back(entity);
+}
+
+void PlayerHandler::FinishWelcome(ConnectedPlayer& player) {
+    const PlayerRecord& record = playerInfo.FindOrAdd(player.email);
+    const Vector3 start = record.Position().value_or(getPlayerSpawnPoint(record));
+    player.signInTime = GetEngine().clock.Time();
     const auto address = player.attributes.find("address");
     TellHolder<&MPlayerController::LoginSuccess>(player.trainer, GvlSerializer::serialize(start), player.userName,
                                                  address == player.attributes.end() ? "0x0" : address->second);
 
     // Both play on with the one record, but neither screen learns what the other spends.
-    for (const auto& [otherEntity, other] : connectedPlayers_)
-        if (otherEntity != entity && other.email == player.email)
+    for (const auto& [entity, other] : connectedPlayers_)
+        if (&other != &player && other.email == player.email)
             return void(TellHolder<&MPlayerController::Notify>(
                 player.trainer, std::string("This account is open twice: close the other window.")));
 }

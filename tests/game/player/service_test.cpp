@@ -31,6 +31,13 @@ using testing::StartsWith;
 
 const std::string servicePassword = "pass-of-the-test";
 
+/// The JSON text of a record with a place, 10 coins and so many quest variables.
+std::string RecordWithVariables(int count) {
+    Json record{{"pos", {1, 2, 3}}, {"items", {"coin1:10"}}, {"quests", Json::array()}};
+    for (int i = 0; i < count; ++i) record["quests"].push_back(Format("v{0}:", i));
+    return record.dump();
+}
+
 /// A trainer without a will of his own, who notes what the service tells him.
 struct NotingTrainer : MPlayerController {
     using Text = const std::string&;
@@ -262,6 +269,31 @@ TEST_F(PlayerServiceTest, ALostConnectionEndsAllEntriesSoThatNobodyInheritsOne) 
     EXPECT_EQ(service->ConnectedPlayerCount(), 0u);
     EXPECT_FALSE(RecordOf("anna@x").HasItem("apple1"));
     EXPECT_THAT(SignIn(ben, "ben@x"), Contains(HasSubstr(" ben ")));
+}
+
+TEST_F(PlayerServiceTest, LongRecordsShareOneRateAndNoneWaitsForAnother) {
+    Serve(Format(R"({"anna@x":{0},"ben@x":{1},"cleo@x":{2}})", RecordWithVariables(39), RecordWithVariables(599),
+                 RecordWithVariables(59)));
+    const Visitor anna = Arrive(), ben = Arrive(), leaver = Arrive(), cleo = Arrive();
+    const auto signIn = [&](const Visitor& visitor, const char* email) {
+        visitor.Send<&PlayerHandler::PlayerLogin>(visitor.Object(), email, servicePassword);
+    };
+    signIn(ben, "ben@x");
+    signIn(leaver, "ben@x");
+    Run(0.5);
+    signIn(anna, "anna@x");
+    signIn(cleo, "cleo@x");
+    Run(1);
+    EXPECT_THAT(anna.TakeHeard(), AllOf(SizeIs(41), Contains("in 1,2,3 anna 0x0")));
+    EXPECT_THAT(cleo.TakeHeard(), AllOf(SizeIs(61), Contains("in 1,2,3 cleo 0x0")));
+    EXPECT_LE(ben.trainer->heard.size() + leaver.trainer->heard.size(), 2 * 40 + 15 * 20u);
+
+    Stop(*leaver.game);
+    Run(3.2);  // too short for half of the rate
+    std::vector<std::string> all{"item coin1 '' 10 False"};
+    for (int i = 0; i < 599; ++i) all.push_back(Format("quest v{0}=", i));
+    all.push_back("in 1,2,3 ben 0x0");  // not the place where the trainer has waited
+    EXPECT_EQ(ben.TakeHeard(), all);
 }
 
 TEST_F(PlayerServiceTest, SignInsWaitInTheirOwnLineAndLeaveItWithTheirTrainer) {
