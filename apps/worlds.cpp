@@ -1,12 +1,13 @@
-// uses: toolkit local_replication GTest::gmock
+// uses: toolkit_extras local_replication GTest::gmock
 // with: tests/local/replication/world.cpp tests/local/replication/random_world.cpp
-// with: tests/toolkit/network_fixture.cpp tests/toolkit/bridged_world.cpp
+// with: tests/toolkit/network_fixture.cpp tests/toolkit/bridged_world.cpp tests/toolkit_extras/mixed_world.cpp
 // Plays seeded random worlds over the real server and a bad network. Each must end in agreement.
 #include <algorithm>
 
 #include "apps/seeds.h"
 #include "tests/local/replication/random_world.h"
 #include "tests/toolkit/bridged_world.h"
+#include "tests/toolkit_extras/mixed_world.h"
 
 namespace {
 
@@ -15,16 +16,19 @@ using namespace tessary;
 struct Kind {
     std::string_view name;
     void (*play)(uint32_t seed, const Story& story);  ///< throws what it finds wrong
+    void (*shrink)(uint32_t seed, const Story& story) = nullptr;
 };
 constexpr Kind kinds[] = {
     {"clients", local::PlayRandomWorld},
     {"bridges", PlayBridgedWorld},
+    {"everything", PlayMixedWorld, ShrinkMixedWorld},
 };
 
 }  // namespace
 
 int main() {
     const Kind* kind = kinds;
+    const auto write = [](const std::string& line) { Say("{0}", line); };
     Story story;
     std::vector<std::string> names;
     for (const Kind& each : kinds) names.emplace_back(each.name);
@@ -35,15 +39,19 @@ int main() {
                        kind = std::ranges::find(kinds, name, &Kind::name);
                        return kind != std::end(kinds);
                    });
-    program.Option(
-        "--story N", "tells all that happens to the entity N, and shows the log", [&](const std::string& text) {
-            story = {ParseInteger<int32_t>(text).value_or(0), [](const std::string& line) { Say("{0}", line); }};
-            return story.entity > 0;
-        });
+    program.Option("--story N", "tells all that happens to the entity N, and shows the log",
+                   [&](const std::string& text) {
+                       story = {ParseInteger<int32_t>(text).value_or(0), write};
+                       return story.entity > 0;
+                   });
+    bool shrinks = false;
+    program.Option("--shrink", "with --kind everything: tells the fewest actions with which a seed still fails",
+                   shrinks);
     return PlaySeeds(program, [&](uint32_t seed) {
         EngineConsole::SetSink([&](const ConsoleEntry& entry) {
             if (story.write) Say("{0}", entry.text);
         });
+        if (shrinks && kind->shrink) return kind->shrink(seed, {.write = write});
         kind->play(seed, story);
     });
 }

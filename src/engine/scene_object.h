@@ -40,6 +40,8 @@ public:
     bool IsActive() const { return isActive_; }
     /// What this wakes, enables and disables has been called when it returns.
     void SetActive(bool active);
+    /// It, or something above it, is being destroyed or will be at the end of this frame.
+    bool IsDoomed() const;
 
     /// Adds a component, and before it those that it requires. On an active object it wakes before this returns.
     /// Throws when the object is destroyed or has the only one of its class, also when a required one has seen to that.
@@ -81,8 +83,6 @@ private:
 
     /// What its flag, its parent and its scene ask for; IsActive follows when the engine has made the callbacks.
     bool ShouldBeActive() const;
-    /// It, or something above it, is being destroyed or will be at the end of this frame.
-    bool IsDoomed() const;
     bool Has(const ClassInfo& componentClass) const;
     void CheckMayGet(const ClassInfo& componentClass) const;
 

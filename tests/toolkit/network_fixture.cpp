@@ -152,8 +152,12 @@ EndpointData NetworkTest::Endpoint(ConnectionType type) const {
 
 void NetworkTest::RunFrame() {
     world->Run(0.01);  // one frame
-    for (size_t i = 0; i < games.size(); ++i)
-        if (!games[i]->isFrozen) games[i]->engine->RunFrame(0.016667);
+    for (size_t i = 0; i < games.size(); ++i) {
+        TestGame& game = *games[i];
+        if (game.isFrozen) continue;
+        const double lateness = static_cast<double>(frameDice_() % 6001) / 1e6 - 0.003;
+        game.engine->RunFrame(0.016667 + lateness - std::exchange(game.lateness, lateness));
+    }
 }
 
 bool NetworkTest::RunUntil(const std::function<bool()>& condition, double seconds) {

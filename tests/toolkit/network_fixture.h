@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,7 @@ struct TestGame {
     engine::Ref<TessaryBridge> bridge;
     std::shared_ptr<local::TestNetwork> network;
     bool isFrozen = false;  ///< its process stands still
+    double lateness = 0;    ///< of the end of its last frame, in seconds
 };
 
 /// The local server and any number of games in one process, over real sockets, in a time of their own:
@@ -95,6 +97,7 @@ protected:
     bool RunUntil(const std::function<bool()>& condition, double seconds = 10);
     /// The default is long enough for anything to travel there and back.
     void Run(double seconds = 0.5);
+    /// Like a real frame, that of each game ends up to 3 ms early or late. Every run has the same frames.
     virtual void RunFrame();
 
     /// The warnings and errors of log and console since the last question; those of the log hold "logId=Name".
@@ -113,6 +116,7 @@ private:
     std::filesystem::path folder_;
     std::vector<std::string> configPaths_;
     std::vector<std::string> problems_;
+    std::minstd_rand frameDice_;
     std::unique_ptr<KestinServices> systemServices_;
 };
 
