@@ -3,6 +3,7 @@
 #include "core/client_entities.h"
 #include "core/host_resolver.h"
 #include "schema/definition.h"
+#include "schema/registry.h"
 #include "wire/control_messages.h"
 #include "wire/transports/transport_conditioner.h"
 #include "wire/transports/transport_factory.h"
@@ -259,6 +260,12 @@ bool ClientCore::SendAuthorityTransfer(Entity entity, tessary::ClientID newAutho
 }
 
 void ClientCore::SetFloatingOrigin(const Vector3d& origin) {
+    // The game can correct the positions of entities that it holds, but not its last words on those it has given away.
+    ChangeStore& changes = entities_->Out().Changes();
+    changes.ShiftPositions(floatingOrigin_ - origin, [&](Entity entity) {
+        return !HasAuthorityOverEntity(entity, AuthorityType::State) &&
+               !changes.WillPeerHave(entity, FindComponent("ConnectedEntity").id);
+    });
     floatingOrigin_ = origin;
     entities_->Out().SetFloatingOrigin(origin);
     entities_->In().SetFloatingOrigin(origin);

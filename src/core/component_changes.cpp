@@ -1,6 +1,7 @@
 #include "core/component_changes.h"
 
 #include <algorithm>
+#include <limits>
 #include <tuple>
 
 #include "core/entity_map.h"
@@ -37,6 +38,11 @@ private:
 void ClearReferences(ComponentRecord& record, const std::function<bool(Entity)>& isGone) {
     ReferenceCleaner cleaner(isGone);
     if (record.HasRefFields()) record.MapToRelative(cleaner);
+}
+
+Vector3 ClampToFloats(const Vector3d& value) {
+    constexpr double largest = std::numeric_limits<float>::max();
+    return glm::clamp(glm::dvec3(value.x, value.y, value.z), -largest, largest);
 }
 
 std::vector<ComponentRecord>::iterator ComponentChanges::Place(const ComponentRecord& record) {

@@ -16,6 +16,9 @@ class EntitySet;
 /// Puts the invalid entity in place of those that are gone. The record carries the same fields as before.
 void ClearReferences(ComponentRecord& record, const std::function<bool(Entity)>& isGone);
 
+/// The nearest single-precision vector. Origins come from peers, and may lie beyond its range.
+Vector3 ClampToFloats(const Vector3d& value);
+
 /// All the changes of one entity: the components that changed, each with its latest record, and the types that were
 /// removed from it. A type is never in both. Kept in the order in which changes are written and applied.
 class ComponentChanges {

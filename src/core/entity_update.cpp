@@ -1,6 +1,7 @@
 #include "core/entity_update.h"
 
 #include "foundation/text.h"
+#include "schema/registry.h"
 
 namespace tessary {
 
@@ -17,6 +18,8 @@ void IncomingEntityUpdate::Merge(IncomingEntityUpdate&& newer) {
     if (Meta.IsDestroyed()) {
         Components.ResetState();
     } else {
+        if (newer.Components.Find(FindComponent("WorldPosition").id))
+            Components.FloatingOriginDelta = newer.Components.FloatingOriginDelta;
         Components.Merge(std::move(newer.Components));
     }
 }

@@ -21,6 +21,7 @@ struct IncomingEntityUpdate {
     /// What the receiver has according to each of the records, without a break.
     AuthorityType UnbrokenAuthority() const;
     tessary::Entity Entity() const { return Meta.EntityId; }
+    /// A newer position brings its FloatingOriginDelta along.
     void Merge(IncomingEntityUpdate&& newer);
     void ResetState();
     std::string ToString() const;

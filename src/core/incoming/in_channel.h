@@ -30,6 +30,8 @@ public:
     virtual bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame,
                              const Vector3& floatingOriginDelta) = 0;
     virtual void CollectReferences(ReferenceResolver&) {}
+    /// The receiver's floating origin has moved by so much.
+    virtual void ShiftOrigin(const Vector3&) {}
     virtual void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) = 0;
     /// How much waits to be released.
     virtual size_t WaitingCount() const = 0;
@@ -44,6 +46,7 @@ public:
 
     bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) override;
     void CollectReferences(ReferenceResolver& resolver) override { buffer_.CollectReferences(resolver); }
+    void ShiftOrigin(const Vector3& shift) override { buffer_.ShiftOrigin(shift); }
     void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) override;
     size_t WaitingCount() const override { return buffer_.Count(); }
     void Clear() override;

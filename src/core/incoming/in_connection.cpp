@@ -66,6 +66,17 @@ Vector3 InConnection::FloatingOriginDelta() const {
     return {};
 }
 
+void InConnection::SetFloatingOrigin(const Vector3d& origin) {
+    const Vector3 shift = ClampToFloats(origin - std::exchange(floatingOrigin_, origin));
+    for (const auto& [id, channel] : channels_) channel->ShiftOrigin(shift);
+}
+
+Vector3d InConnection::OriginOf(const ComponentChanges& changes) const {
+    // The delta has single precision, so it only corrects the exact origin of the last payload.
+    const Vector3 correction = changes.FloatingOriginDelta - FloatingOriginDelta();
+    return receivedOrigin_ + Vector3d(correction.x, correction.y, correction.z);
+}
+
 void InConnection::Flush() {
     resolver_.Start();
     for (const auto& [id, channel] : channels_) channel->CollectReferences(resolver_);

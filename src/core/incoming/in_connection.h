@@ -19,9 +19,12 @@ public:
     void AddChannel(ChannelID id, std::shared_ptr<IInNetworkChannel> channel);
     /// The packet size of the connection. A payload nearly as large that brings no entity update is reported.
     void SetMaximumTransmissionUnit(uint16_t mtu) { fullPacketThreshold_ = mtu - FullPacketMargin; }
-    void SetFloatingOrigin(const Vector3d& origin) { floatingOrigin_ = origin; }
+    /// Also for the updates that are waiting.
+    void SetFloatingOrigin(const Vector3d& origin);
     /// From where the positions of the last payload count.
     const Vector3d& ReceivedFloatingOrigin() const { return receivedOrigin_; }
+    /// From where the positions of an update count that is being released. It may have waited since an earlier payload.
+    Vector3d OriginOf(const ComponentChanges& changes) const;
 
     /// Throws when the payload cannot be read; the stream then stands at the place.
     void ProcessIncomingPacket(InOctetStream& payload);

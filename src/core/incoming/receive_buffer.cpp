@@ -95,6 +95,10 @@ void ReceiveChangeBuffer::TakeCommands(std::vector<CommandRecord>& taken, const 
     }
 }
 
+void ReceiveChangeBuffer::ShiftOrigin(const Vector3& shift) {
+    for (const auto& [entity, update] : updates_) update->Components.FloatingOriginDelta -= shift;
+}
+
 void ReceiveChangeBuffer::Clear() {
     updates_.Clear();
     commands_.clear();

@@ -32,6 +32,8 @@ public:
     /// Moves out the commands whose target and references are there, the newest first, and drops the expired ones.
     /// An accepted transfer of authority waits for the updates of its entity, however long.
     void TakeCommands(std::vector<CommandRecord>& taken, const ReferenceResolver& resolver, DateTime now);
+    /// The receiver's floating origin has moved by so much.
+    void ShiftOrigin(const Vector3& shift);
     size_t Count() const { return updates_.Count() + commands_.size(); }
     void Clear();
 

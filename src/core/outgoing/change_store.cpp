@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "schema/definition.h"
+#include "schema/registry.h"
 
 namespace tessary {
 namespace {
@@ -164,6 +165,29 @@ void ChangeStore::DropUnwritable(Entity entity, uint32_t componentType) {
 size_t ChangeStore::DropCommandsAbove(uint32_t maxBits) {
     return std::erase_if(commands_,
                          [&](const SerializedEntityMessage& command) { return command.BitCount >= maxBits; });
+}
+
+bool ChangeStore::WillPeerHave(Entity entity, uint32_t componentType) const {
+    bool has = peer_.Knows(entity, componentType);
+    const auto apply = [&](const EntityMap<OutgoingUpdateHandle>& updates) {
+        const OutgoingUpdateHandle* update = updates.Find(entity);
+        if (update && (*update)->Components.Contains(componentType)) has = (*update)->Components.Find(componentType);
+    };
+    for (const SentPacketHandle& packet : inFlight_) apply(packet->updates);
+    apply(pending_);
+    return has;
+}
+
+void ChangeStore::ShiftPositions(const Vector3d& shift, const std::function<bool(Entity)>& isShifted) {
+    constexpr auto position = FindField<Vector3>("WorldPosition", "value");
+    VisitUpdates([&](Entity entity, ComponentChanges& changes) {
+        for (ComponentRecord& record : changes.Updates()) {
+            if (&record.Type() != position.type || !isShifted(entity)) continue;
+            const Vector3 old = record.Get(position);
+            record.SetUnmarked(position, ClampToFloats(Vector3d(old.x, old.y, old.z) + shift),
+                               record.GetFrame(position));
+        }
+    });
 }
 
 void ChangeStore::Reset() {

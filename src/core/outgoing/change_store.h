@@ -66,13 +66,10 @@ public:
     void DropUnwritable(Entity entity, uint32_t componentType);
     /// Drops queued commands that no packet can carry. Returns how many.
     size_t DropCommandsAbove(uint32_t maxBits);
-    /// Calls visit(Entity, ComponentChanges&) for all that waits or is in flight.
-    template <class Visit>
-    void VisitUpdates(Visit&& visit) {
-        for (auto& [entity, update] : pending_) visit(entity, update->Components);
-        for (const SentPacketHandle& packet : inFlight_)
-            for (auto& [entity, update] : packet->updates) visit(entity, update->Components);
-    }
+    /// Whether the peer has the component once all that waits or is in flight has arrived.
+    bool WillPeerHave(Entity entity, uint32_t componentType) const;
+    /// Adds the shift to the positions that wait or are in flight. A lost one is sent again with the new origin.
+    void ShiftPositions(const Vector3d& shift, const std::function<bool(Entity)>& isShifted);
     void Reset();
 
     // A packet.
@@ -107,6 +104,13 @@ private:
 
     enum Group { Existence, Commands, Updates, GroupCount };
 
+    /// Calls visit(Entity, ComponentChanges&) for all that waits or is in flight.
+    template <class Visit>
+    void VisitUpdates(Visit&& visit) {
+        for (auto& [entity, update] : pending_) visit(entity, update->Components);
+        for (const SentPacketHandle& packet : inFlight_)
+            for (auto& [entity, update] : packet->updates) visit(entity, update->Components);
+    }
     OutgoingEntityUpdate& PendingUpdate(Entity entity);
     void DropPending(Entity entity);
     void QueueDestroy(Entity entity, DestroyReason reason, int64_t priority);
