@@ -19,12 +19,10 @@ bool IsRelayed(const ComponentRecord& record) {
     return std::ranges::find(kept, &record.Type()) == std::end(kept);
 }
 
-Vector3 ToFloat(const Vector3d& value) {
-    const auto convert = [](double x) {
-        constexpr double largest = std::numeric_limits<float>::max();
-        return static_cast<float>(std::clamp(x, -largest, largest));
-    };
-    return {convert(value.x), convert(value.y), convert(value.z)};
+bool IsPlacement(const ComponentRecord& record) {
+    const ComponentType* parts[] = {&FindComponent("WorldPosition"), &FindComponent("WorldOrientation"),
+                                    &FindComponent("GenericScale")};
+    return std::ranges::find(parts, &record.Type()) != std::end(parts);
 }
 
 /// Takes out what would make every other client's connection complain.
@@ -125,9 +123,9 @@ void Participant::HandleEntityUpdate(IncomingEntityUpdate& update) {
     Clean(update.Components);
     const Entity entity = names_.ToRoom(clientId);
     if (isCreate && announced_.Remove(clientId)) {
-        room_.HandleCreate(*this, entity, update.Components, in_.ReceivedFloatingOrigin());
+        room_.HandleCreate(*this, entity, update.Components, in_.OriginOf(update.Components));
     } else if (entity.IsValid()) {
-        room_.HandleUpdate(*this, entity, update.Components, in_.ReceivedFloatingOrigin());
+        room_.HandleUpdate(*this, entity, update.Components, in_.OriginOf(update.Components));
     } else if (isCreate) {
         // Refused: there are too many entities.
         known_.Add(clientId);
@@ -144,17 +142,9 @@ void Participant::HandleCommand(CommandRecord& command) {
 
 void Participant::AdoptFloatingOrigin(const Vector3d& origin) {
     if (origin == origin_) return;
-    // What waits or may have to be sent again counts from the old origin.
-    const Vector3d shift = origin_ - origin;
-    out_.Changes().VisitUpdates([&](Entity clientId, ComponentChanges& changes) {
+    out_.Changes().ShiftPositions(origin_ - origin, [this](Entity clientId) {
         const WorldEntity* entity = room_.Find(names_.ToRoom(clientId));
-        if (!entity || entity->HasParent()) return;
-        for (ComponentRecord& record : changes.Updates()) {
-            if (&record.Type() != &FindComponent("WorldPosition")) continue;
-            const Vector3 old = record.Get(worldPosition);
-            record.SetUnmarked(worldPosition, ToFloat(Vector3d(old.x, old.y, old.z) + shift),
-                               record.GetFrame(worldPosition));
-        }
+        return entity && !entity->HasParent();
     });
     origin_ = origin;
     in_.SetFloatingOrigin(origin);
@@ -182,7 +172,7 @@ void Participant::AddForClient(const ComponentRecord& record, uint32_t fields, c
         own.MapToRelative(translator_);
     }
     if (&record.Type() == &FindComponent("WorldPosition") && !entity.HasParent())
-        own.SetUnmarked(worldPosition, ToFloat(entity.position - origin_), record.GetFrame(worldPosition));
+        own.SetUnmarked(worldPosition, ClampToFloats(entity.position - origin_), record.GetFrame(worldPosition));
 }
 
 void Participant::RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange) {
@@ -224,8 +214,28 @@ void Participant::Hurry(Entity entity) {
     if (visible && !visible->isShown && !std::exchange(visible->isHurried, true)) toShow_.AddInFront(*visible->entity);
 }
 
+void Participant::ShowAllAgain() {
+    std::vector<const WorldEntity*> entities;
+    for (auto& [id, visible] : visible_) {
+        visible.isToShowAgain = ControlsState(visible.authority);
+        entities.push_back(visible.entity);
+    }
+    for (const WorldEntity* entity : entities) ShowAgain(*entity);
+}
+
+void Participant::ShowAgain(const WorldEntity& entity) {
+    const Visible* visible = FindShown(entity.id);
+    if (!visible || ControlsState(visible->authority)) return;
+    Hide(entity.id, DestroyReason::QueryMoved);
+    Show(entity);
+}
+
 void Participant::ShowWaiting() {
-    std::vector<const WorldEntity*> postponed;  // the client has not yet taken in that they left
+    for (size_t i = leaving_.Count(); i-- > 0;)
+        if (!out_.Changes().HasChangesFor(leaving_.At(i).value)) leaving_.Remove(leaving_.At(i).entity);
+    // A create must not overtake the destroy of the same entity, nor that of the parent on whose old object it would
+    // hang.
+    std::vector<const WorldEntity*> postponed;
     for (size_t free = creates_.Free(out_.Changes().PendingCount(EntityOperation::Create)); free > 0;) {
         const auto id = toShow_.Take();
         if (!id) break;
@@ -233,7 +243,7 @@ void Participant::ShowWaiting() {
         if (!visible || visible->isShown) continue;
         const WorldEntity& entity = *visible->entity;
         const Entity clientId = names_.ToClient(*id);
-        if (out_.Changes().HasChangesFor(clientId)) {
+        if (leaving_.Contains(*id) || (entity.Parent() && leaving_.Contains(entity.Parent()->id))) {
             postponed.push_back(&entity);
             continue;
         }
@@ -293,6 +303,10 @@ void Participant::UpdateMeta(const WorldEntity& entity) {
     const AuthorityType held = entity.AuthorityOf(ClientID());
     const AuthorityType lost = Subtract(visible->authority, held);
     visible->authority = Subtract(visible->authority, lost);
+    if (visible->isToShowAgain && !ControlsState(visible->authority)) {
+        for (const Entity member : room_.GroupOf(entity)) ShowAgain(*room_.Find(member));
+        return;
+    }
     if (visible->authority != held) toGrant_.Add(entity.id);
     // A mere gain is told by the grant, which would have to wait for this record.
     if (lost != AuthorityType::None || visible->authority == held) out_.UpdateEntity(names_.ToClient(entity.id), {});
@@ -331,7 +345,9 @@ void Participant::Hide(Entity entity, DestroyReason reason) {
     const Entity clientId = names_.ToClient(entity);
     if (visible_.Take(entity).entity->isReferenced) toRenew_.Add(entity);
     toGrant_.Remove(entity);
+    if (!leaving_.Contains(entity)) leaving_.Set(entity, clientId);
     names_.Forget(entity);
+    if (reason == DestroyReason::QueryMoved) known_.Add(names_.ToClient(entity));  // so that its return is noticed
     out_.DestroyEntity(clientId, reason);
 }
 
@@ -342,8 +358,11 @@ void Participant::RenewReferences() {
     for (const auto& [id, visible] : visible_) {
         if (!visible.isShown || ControlsState(visible.authority)) continue;
         records_.clear();
+        // The client has detached the copy, and converted its placement.
+        const WorldEntity* parent = visible.entity->Parent();
+        const bool isParentBack = parent && toRenew_.Contains(parent->id) && FindShown(parent->id);
         for (const ComponentRecord& record : visible.entity->State().Updates()) {
-            bool isConcerned = false;
+            bool isConcerned = isParentBack && IsPlacement(record);
             record.VisitEntityRefs([&](Entity reference) { isConcerned |= toRenew_.Contains(reference); });
             if (isConcerned) AddForClient(record, record.FieldsMask, *visible.entity);
         }

@@ -54,6 +54,8 @@ public:
     /// The client has given this authority away and waits for a record without it, even if it is to keep it.
     void AnswerTransfer(const WorldEntity& entity, AuthorityType given);
     void Hide(Entity entity, DestroyReason reason);
+    /// The client has lost its objects. It gets each entity anew: at once, or when it gives up the entity's state.
+    void ShowAllAgain();
     /// The client said this of the entity, so it has these components. Before, the entity had last changed at that
     /// time.
     void RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange);
@@ -86,6 +88,7 @@ private:
         uint64_t toldAt = 0;                            // its later changes are news to the client
         AuthorityType authority = AuthorityType::None;  // as the flags of its records say
         bool isShown = false, isHurried = false;
+        bool isToShowAgain = false;  // once the client does not hold its state
     };
 
     void HandleSimulationFrame(AbsoluteSimulationFrame) override {}
@@ -102,6 +105,7 @@ private:
     Visible* FindShown(Entity entity);
     bool HasArrived(Entity entity) const;
     void Hurry(Entity entity);
+    void ShowAgain(const WorldEntity& entity);
     void ShowWaiting();
     void RenewReferences();
     void GrantAuthority();
@@ -125,6 +129,8 @@ private:
     EntitySet announced_;         // by the client's ids; it has named them but not made them yet
     EntityMap<Visible> visible_;  // by the room's ids
     ShowQueue toShow_;
+    /// By the room's ids, the names under which their destroys are on the way. A hidden entity may get another name.
+    EntityMap<Entity> leaving_;
     EntitySet toGrant_;       // by the room's ids; the client has more authority over them than it has been told
     EntitySet toRenew_;       // by the room's ids; since the last packet they have gone, or come back
     uint64_t allToldAt_ = 0;  // the room's count of changes when none was news to the client

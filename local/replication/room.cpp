@@ -18,7 +18,9 @@ constexpr auto connectionScene = FindField<uint32_t>("ConnectionScene", "value")
 constexpr uint32_t Type(const ComponentType& component) { return component.id; }
 constexpr uint32_t global = Type(FindComponent("Global")), persistence = Type(FindComponent("Persistence")),
                    tag = Type(FindComponent("Tag")), areaQuery = Type(FindComponent("WorldPositionQuery")),
-                   tagQuery = Type(FindComponent("TagQuery")), globalQuery = Type(FindComponent("GlobalQuery"));
+                   tagQuery = Type(FindComponent("TagQuery")), globalQuery = Type(FindComponent("GlobalQuery")),
+                   parentLink = Type(FindComponent("ConnectedEntity")),
+                   preserveChildren = Type(FindComponent("PreserveChildren"));
 
 constexpr int32_t maxEntitiesOfClients = Entity::ClientInitialIndex - 1024;  // the other ids are for those who join
 constexpr size_t maxQueries = 50;  // of a client; each is held against all entities
@@ -116,6 +118,7 @@ void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
     for (const auto& [id, entity] : entities_)
         if (entity->AuthorityOf(client) != AuthorityType::None) left.push_back(id);
     for (const Entity id : left) {
+        if (!Find(id)) continue;  // it has gone with its group
         WorldEntity& entity = *FindEntity(id);
         if (entity.stateHolder != client) {
             MoveAuthority(entity, AuthorityType::Input, entity.stateHolder);
@@ -194,6 +197,13 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
     entity->Apply(components, origin, sender.ClientID(), ++changeCount_);
     sender.RememberComponents(*entity, components, lastChange);
     if (!isUnique) return Destroy(id, DestroyReason::DuplicateDestroy);
+    if (components.Contains(parentLink)) {
+        entity->SetParent(FindEntity(entity->LinkedEntity()));
+        // Its group has ended, perhaps before the server heard of it.
+        if (entity->IsLinkBroken() && entity->IsFromGroup()) return Destroy(id, DestroyReason::ClientDestroy);
+    }
+    // A client names its scene when it has loaded one, and that destroys its remote copies.
+    if (entity->isConnection && components.TryGet(connectionScene)) sender.ShowAllAgain();
     if (HasQuery(components)) {
         const EntitySet& queries = sender.interest.queries;
         if (queries.Count() >= maxQueries && !queries.Contains(id))
@@ -227,7 +237,32 @@ void Room::HandleDestroy(Participant& sender, Entity id) {
     Destroy(id, DestroyReason::ClientDestroy);
 }
 
+std::vector<Entity> Room::GroupOf(const WorldEntity& root) const {
+    std::vector<Entity> group{root.id};
+    for (size_t next = 0; next < group.size(); ++next) {
+        const EntitySet& children = Find(group[next])->Children();
+        for (size_t i = 0; i < children.Count(); ++i)
+            if (const WorldEntity* child = Find(children.At(i)); child != &root && child->IsFromGroup())
+                group.push_back(child->id);
+    }
+    return group;
+}
+
 void Room::Destroy(Entity id, DestroyReason reason) {
+    WorldEntity& root = *FindEntity(id);
+    if (root.Children().IsEmpty() || root.State().Contains(preserveChildren)) return DestroyAlone(root, reason);
+    for (const Entity member : GroupOf(root))
+        DestroyAlone(*FindEntity(member), member == id ? reason : DestroyReason::ClientDestroy);
+}
+
+void Room::DestroyAlone(WorldEntity& ending, DestroyReason reason) {
+    while (!ending.Children().IsEmpty()) {
+        WorldEntity& child = *FindEntity(ending.Children().At(0));
+        child.LoseParent();
+        if (child.isOrphan) Unlink(child);
+    }
+    ending.SetParent(nullptr);
+    const Entity id = ending.id;
     const EntityHandle entity = entities_.Take(id);
     uniqueIds_.erase(entity->uniqueId);
     ids_.ReleaseEntity(id);
@@ -237,6 +272,13 @@ void Room::Destroy(Entity id, DestroyReason reason) {
         if (participant->Sees(id)) participant->Hide(id, reason);
 }
 
+void Room::Unlink(WorldEntity& entity) {
+    ComponentChanges changes = entity.ChangesToUnlink();
+    entity.Apply(changes, {}, ClientID::Server, ++changeCount_);
+    for (const auto& [client, participant] : participants_)
+        participant->RemoveComponents(entity.id, changes.Destroys());
+}
+
 // Authority.
 
 void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holder) {
@@ -244,7 +286,10 @@ void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holde
     const bool wasOrphan = entity.isOrphan;
     entity.SetHolder(type, holder);
     entity.isOrphan = entity.stateHolder == ClientID::Server;
-    if (entity.stateHolder != before[0] && HasQuery(entity.State())) AssignQueries(entity, ClientID::Server);
+    if (entity.stateHolder != before[0]) {
+        if (HasQuery(entity.State())) AssignQueries(entity, ClientID::Server);
+        if (entity.IsLinkBroken()) Unlink(entity);
+    }
     for (const auto& [client, participant] : participants_) {
         const bool isConcerned = client == holder || client == before[0] || client == before[1];
         // Whoever holds an entity sees it, whatever his queries say.
@@ -373,7 +418,7 @@ bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) c
             const Vector3 center = area->Get(queryCenter);
             const double radius = area->Get(queryRadius);
             const Vector3d way =
-                entity.position - participant.FloatingOrigin() - Vector3d(center.x, center.y, center.z);
+                entity.TopPosition() - participant.FloatingOrigin() - Vector3d(center.x, center.y, center.z);
             if (way.x * way.x + way.y * way.y + way.z * way.z <= radius * radius) return true;
         }
         const ComponentRecord* wanted = query.Find(tagQuery);
@@ -390,7 +435,8 @@ void Room::UpdateSelection(Participant& participant) {
     if (!participant.interest.hasArea && !participant.interest.isStale) return;
     participant.interest.isStale = false;
 
-    // What a wanted entity refers to is wanted too, because the client holds it back until it has that.
+    // What a wanted entity refers to is wanted too, because the client holds it back until it has that. So are the
+    // children of its group, whose objects come with its own.
     wanted_.Clear();
     toVisit_.clear();
     const auto want = [&](const WorldEntity& entity) {
@@ -402,6 +448,8 @@ void Room::UpdateSelection(Participant& participant) {
         const WorldEntity& entity = *toVisit_.back();
         toVisit_.pop_back();
         VisitReferences(entity.State(), want);
+        for (size_t i = 0; i < entity.Children().Count(); ++i)
+            if (const WorldEntity& child = *Find(entity.Children().At(i)); child.IsFromGroup()) want(child);
     }
     for (size_t i = participant.VisibleCount(); i-- > 0;)
         if (const Entity id = participant.VisibleAt(i); !wanted_.Contains(id))

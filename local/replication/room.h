@@ -43,6 +43,8 @@ public:
     void HandleDestroy(Participant& sender, Entity entity);
     void HandleCommand(Participant& sender, CommandRecord& command);
     const WorldEntity* Find(Entity entity) const;
+    /// The entity first, then the children of its group at any depth.
+    std::vector<Entity> GroupOf(const WorldEntity& root) const;
 
 private:
     using EntityHandle = std::unique_ptr<WorldEntity>;
@@ -51,7 +53,11 @@ private:
     WorldEntity* FindEntity(Entity entity);
     WorldEntity* Make(ClientID holder);
     bool ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components);
+    /// Also the children of its group, unless it preserves its children.
     void Destroy(Entity entity, DestroyReason reason);
+    void DestroyAlone(WorldEntity& entity, DestroyReason reason);
+    /// Removes a broken link, when there is no holder who knows better where the entity is.
+    void Unlink(WorldEntity& entity);
     void Leave(Participant& participant, ConnectionCloseReason reason);
 
     void HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,

@@ -1,12 +1,20 @@
 #include "local/replication/world_entity.h"
 
-#include "schema/definition.h"
+#include <limits>
+
 #include "schema/registry.h"
 
 namespace tessary::local {
 namespace {
 
 constexpr auto positionField = FindField<Vector3>("WorldPosition", "value");
+constexpr auto rotationField = FindField<Quaternion>("WorldOrientation", "value");
+constexpr auto scaleField = FindField<Vector3>("GenericScale", "value");
+constexpr auto linkField = FindField<Entity>("ConnectedEntity", "value");
+constexpr auto linkPosition = FindField<Vector3>("ConnectedEntity", "pos");
+constexpr auto linkRotation = FindField<Quaternion>("ConnectedEntity", "rot");
+constexpr auto linkScale = FindField<Vector3>("ConnectedEntity", "scale");
+constexpr auto fromGroupField = FindField<bool>("AssetId", "isFromGroup");
 
 }  // namespace
 
@@ -29,9 +37,57 @@ void WorldEntity::Apply(ComponentChanges& changes, const Vector3d& origin, Clien
         position = Vector3d(value->x, value->y, value->z) + (HasParent() ? Vector3d() : origin);
 }
 
-bool WorldEntity::HasParent() const {
-    const ComponentRecord* link = state_.Find(FindComponent("ConnectedEntity").id);
-    return link && Definition::ExtractConnectedEntityID(*link).IsValid();
+Entity WorldEntity::LinkedEntity() const { return state_.TryGet(linkField).value_or(Entity::InvalidAbsolute); }
+bool WorldEntity::IsLinkBroken() const { return !parent_ && state_.Contains(linkField.type->id); }
+bool WorldEntity::IsFromGroup() const { return state_.TryGet(fromGroupField).value_or(false); }
+
+void WorldEntity::SetParent(WorldEntity* parent) {
+    if (parent_) parent_->children_.Remove(id);
+    parent_ = parent;
+    if (parent_) parent_->children_.Add(id);
+}
+
+void WorldEntity::LoseParent() {
+    endedParent_ = parent_->PlaceInWorld();
+    SetParent(nullptr);
+}
+
+const Vector3d& WorldEntity::TopPosition() const {
+    const WorldEntity* top = this;
+    for (int depth = 0; top->parent_ && depth < MaxDepth; ++depth) top = top->parent_;
+    return top->HasParent() ? top->endedParent_.position : top->position;
+}
+
+WorldEntity::Place WorldEntity::PlaceInWorld(int depth) const {
+    const Place neutral;
+    const Place own{position, state_.TryGet(rotationField).value_or(neutral.rotation),
+                    state_.TryGet(scaleField).value_or(neutral.scale)};
+    if (!HasParent() || depth == MaxDepth) return own;
+
+    // The link leads from the parent entity to the transform below it on which the object hangs.
+    const Place above = parent_ ? parent_->PlaceInWorld(depth + 1) : endedParent_;
+    const Quaternion rotation = state_.TryGet(linkRotation).value_or(neutral.rotation) * above.rotation;
+    const Vector3 scale = above.scale + state_.TryGet(linkScale).value_or(Vector3(0));
+    const Vector3 way = state_.TryGet(linkPosition).value_or(Vector3(0)) + rotation * (scale * ClampToFloats(position));
+    const Place place{above.position + Vector3d(way.x, way.y, way.z), rotation * own.rotation, scale * own.scale};
+    return place.position.IsWithinRange(std::numeric_limits<float>::max()) ? place : own;
+}
+
+ComponentChanges WorldEntity::ChangesToUnlink() const {
+    ComponentChanges changes;
+    changes.Remove(linkField.type->id);
+    const auto write = [&]<class T>(FieldRef<T> field, const T& value) {
+        if (!state_.Contains(field.type->id)) return;
+        ComponentRecord record(static_cast<const ComponentType&>(*field.type));
+        record.Set(field, value, AbsoluteSimulationFrame::Invalid);
+        record.StoppedMask = record.FieldsMask;
+        changes.Update(std::move(record));
+    };
+    const Place place = PlaceInWorld();
+    write(positionField, ClampToFloats(place.position));
+    write(rotationField, place.rotation);
+    write(scaleField, place.scale);
+    return changes;
 }
 
 }  // namespace tessary::local

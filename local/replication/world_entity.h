@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/component_changes.h"
+#include "core/entity_map.h"
 #include "foundation/net/ids.h"
 #include "foundation/vectors.h"
 
@@ -44,8 +45,25 @@ public:
         }
     }
 
+    /// The entity that its link names, which may have ended; the invalid one without a link.
+    Entity LinkedEntity() const;
     /// Its position counts from the parent then.
-    bool HasParent() const;
+    bool HasParent() const { return LinkedEntity().IsValid(); }
+    /// None once the parent has ended.
+    const WorldEntity* Parent() const { return parent_; }
+    const EntitySet& Children() const { return children_; }
+    void SetParent(WorldEntity* parent);
+    /// Its parent is about to end. It remembers where that is.
+    void LoseParent();
+    /// It has a link, but no parent any more. Each peer has made its own sense of its place.
+    bool IsLinkBroken() const;
+    /// Changes that remove the link and leave the entity where it is in the world.
+    ComponentChanges ChangesToUnlink() const;
+    /// The position of its topmost parent, or its own.
+    const Vector3d& TopPosition() const;
+    /// It stands for a networked object inside the template of its parent.
+    bool IsFromGroup() const;
+
     AuthorityType AuthorityOf(ClientID client) const {
         return GetAuthorityType(stateHolder == client, inputHolder == client);
     }
@@ -55,6 +73,16 @@ public:
     }
 
 private:
+    /// Links come from clients, so a chain may be of any length, or a circle.
+    static constexpr int MaxDepth = 128;
+
+    struct Place {
+        Vector3d position;
+        Quaternion rotation{1, 0, 0, 0};
+        Vector3 scale{1, 1, 1};
+    };
+    Place PlaceInWorld(int depth = 0) const;
+
     /// The last change of some fields of a component.
     struct Change {
         uint64_t time;
@@ -65,6 +93,9 @@ private:
     ComponentChanges state_;
     std::vector<Change> changes_;  // no field of a component is in two of them
     uint64_t lastChange_ = 0;
+    WorldEntity* parent_ = nullptr;
+    EntitySet children_;
+    Place endedParent_;
 };
 
 }  // namespace tessary::local

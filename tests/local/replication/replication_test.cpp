@@ -224,8 +224,7 @@ TEST(ReplicationServerTest, SendsWhatQueriesAskFor) {
     const Entity near = anna.Create(Component(position, {1, 0, 0}), Component(number, 1));
     const Entity far = anna.Create(Component(position, {50, 0, 0}), Component(number, 2));
     const Entity tagged = anna.Create(Component(position, {99, 0, 0}), Component(number, 3), Component(tag, "mine"));
-    // Whatever a wanted entity refers to comes with it.
-    anna.Create(Component(parent, far), Component(position, {1, 0, 0}), Component(number, 4));
+    const Entity child = anna.Create(Component(parent, far), Component(position, {1, 0, 0}), Component(number, 4));
     const Entity global = anna.Create(Component(number, 5), ComponentRecord(FindComponent("Global")));
     EXPECT_TRUE(sees("1234"));
     EXPECT_EQ(ben.ConnectionCount(), 1u);
@@ -233,10 +232,15 @@ TEST(ReplicationServerTest, SendsWhatQueriesAskFor) {
     ComponentRecord area = Component(center, {0, 0, 0});
     area.Set(radius, 10, 1);
     const Entity query = ben.Create(std::move(area), Component(wantedTag, "mine"), Component(number, 9));
-    EXPECT_TRUE(sees("1234"));  // the child of the far one stands near, as far as its own position says
+    EXPECT_TRUE(sees("13"));  // a child is where its topmost parent is, whatever its own position says
     anna.Update(near, Component(position, {11, 0, 0}));
     anna.Update(tagged, Component(tag, "other"));
+    anna.Update(far, Component(position, {5, 0, 0}));
+    anna.Update(child, Component(position, {70, 0, 0}));
     EXPECT_TRUE(sees("24"));
+    // Whatever a wanted entity refers to comes with it.
+    anna.Update(far, Component(position, {50, 0, 0}));
+    anna.Update(child, Component(tag, "mine"));
     anna.Update(near, Component(position, {9, 0, 0}));
     anna.Update(tagged, Component(tag, "mine"));
     EXPECT_TRUE(sees("1234"));
