@@ -83,7 +83,13 @@ void BindingInterpolator<T>::Append(const T& value, bool stopped, bool isSampleT
         hasTeleported_ = true;
     }
     if (Sample<T>* const last = buffer_.Last()) {
-        if (isSampleTimeValid && sampleTime > last->Time) UpdateNetworkLatency(sampleTime, localTime);
+        if (isSampleTimeValid && sampleTime > last->Time) {
+            // The sender has not stopped, so samples come more seldom than was thought. One long gap may be an outage.
+            if (isStopped_ && !last->Stopped)
+                measuredSampleInterval_ =
+                    std::clamp(sampleTime - last->Time, measuredSampleInterval_, 2 * measuredSampleInterval_);
+            UpdateNetworkLatency(sampleTime, localTime);
+        }
         if (isStopped_) {
             // The movement began one interval ago, not when the rest did. What led up to the rest has been shown:
             // blending from it again would pull the value back before it starts.

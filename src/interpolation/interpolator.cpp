@@ -45,7 +45,8 @@ Vector3 Lerp(const Vector3& a, const Vector3& b, float t) {
 Color Lerp(const Color& a, const Color& b, float t) {
     return {Lerp(a.r, b.r, t), Lerp(a.g, b.g, t), Lerp(a.b, b.b, t), Lerp(a.a, b.a, t)};
 }
-Quaternion Lerp(const Quaternion& a, const Quaternion& b, float t) { return glm::slerp(a, b, t); }
+/// The blend of a rotation with itself is off by a rounding error, which its owner would take for a change.
+Quaternion Lerp(const Quaternion& a, const Quaternion& b, float t) { return a == b ? a : glm::slerp(a, b, t); }
 
 template <class T>
 bool Coincide(const T& a, const T& b) {
