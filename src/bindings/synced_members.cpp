@@ -42,6 +42,20 @@ const ComponentType& RecordOf(PlacementPart placement) {
                                                                                  : "GenericScale");
 }
 
+/// Empty when it can travel.
+std::string WhyUnsupported(const Binding& binding, const Descriptor& descriptor) {
+    const bool isBareId = descriptor.valueType == &engine::valueType<Entity>;
+    if (!descriptor.typeData || isBareId) return Format("unexpected type: {0}", descriptor.valueType->fullName());
+    if (descriptor.member && !TypeUtils::IsValidBinding(*descriptor.member))
+        return "The member must be public, readable and writable.";
+    if (!descriptor.member && binding.IsValid() && !AddressOfValue(binding))
+        return "The component is no animator with this parameter.";
+    const auto& settings = binding.interpolationSettings;
+    if (settings && !settings->IsInterpolationNone() && !settings->interpolator)
+        return "The interpolation settings have no interpolator.";
+    return {};
+}
+
 /// Whether a binding is a value that can travel. Says why one cannot.
 bool IsSyncable(const Binding& binding) {
     if (binding.IsMethod()) return false;
@@ -53,14 +67,10 @@ bool IsSyncable(const Binding& binding) {
         }
         return false;
     }
-    const bool isBareId = descriptor->valueType == &engine::valueType<Entity>;
-    if (!descriptor->member || (TypeUtils::IsValidBinding(*descriptor->member) && !isBareId)) return true;
-    Log::GetLogger<Binding>().Error(Error::ToolkitBindingUnsupported,
-                                    descriptor->typeData && !isBareId
-                                        ? "The member must be public, readable and writable."
-                                        : Format("unexpected type: {0}", descriptor->valueType->fullName()),
-                                    {{"member", binding.FullName()}});
-    return false;
+    const std::string reason = WhyUnsupported(binding, *descriptor);
+    if (!reason.empty())
+        Log::GetLogger<Binding>().Error(Error::ToolkitBindingUnsupported, reason, {{"member", binding.FullName()}});
+    return reason.empty();
 }
 
 }  // namespace
@@ -236,8 +246,7 @@ void SyncedMembers::Rebuild() {
 /// Takes the first of the wanted members, and all that share its record, out of the list.
 void SyncedMembers::AddGroup(std::span<Source> wanted, std::span<Member> formerMembers,
                              std::span<Source> formerSources) {
-    groups_.push_back({wanted[0].record, wanted[0].binding->component});
-    RecordGroup& group = groups_.back();
+    RecordGroup group{wanted[0].record, wanted[0].binding->component};
     const auto add = [&](std::optional<uint8_t> width) {
         for (Source& source : wanted) {
             if (!source.binding || source.record != group.type || (width && PlainWidth(source) != width)) continue;
@@ -252,6 +261,7 @@ void SyncedMembers::AddGroup(std::span<Source> wanted, std::span<Member> formerM
     group.wordsEnd = add(4);
     group.octetsEnd = add(1);
     group.end = add(std::nullopt);
+    groups_.push_back(group);
 }
 
 void SyncedMembers::Add(Source source, Member* formerMember, Source* formerSource) {

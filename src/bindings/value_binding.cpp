@@ -129,11 +129,12 @@ public:
     }
 
     void ResetLastSentData() override {
-        if (const T* last = LastSample()) {
-            performedInitialSync_ = true;
-            lastChecked_ = *last;
-            if constexpr (rules::Keyed<T>) lastSentKey_ = KeyOf(*last);
-        }
+        // A predicted member keeps no samples, so what the other peers have is unknown.
+        const T* const last = LastSample();
+        performedInitialSync_ = last != nullptr;
+        if (!last) return;
+        lastChecked_ = *last;
+        if constexpr (rules::Keyed<T>) lastSentKey_ = KeyOf(*last);
     }
 
     void KeepSentReference() override {
@@ -239,7 +240,8 @@ private:
         Unsettle();
         known_ = interpolator_->PerformInterpolation(current, time);
         isSettled_ = interpolator_->HasSettled();
-        if (isSettled_) known_ = *LastSample();  // a spring stalls a rounding error short of its goal
+        // A spring stalls a rounding error short of its goal. Not-a-number differs from itself, and is no goal.
+        if (const T& last = *LastSample(); isSettled_ && !rules::DiffersFrom(last, last)) known_ = last;
         rules::ApplyRange(known_, Quantisation());
     }
 
@@ -297,10 +299,12 @@ void* AddressOfValue(const Binding& binding) {
     const Descriptor& descriptor = *binding.GetDescriptor();
     Object* const component = &*binding.component;
     if (descriptor.member) return descriptor.member->address ? descriptor.member->address(component) : nullptr;
-    auto& animator = static_cast<engine::Animator&>(*component);
-    if (descriptor.valueType == &engine::valueType<float>) return animator.Find<float>(descriptor.ParameterHash);
-    if (descriptor.valueType == &engine::valueType<bool>) return animator.Find<bool>(descriptor.ParameterHash);
-    return animator.Find<int32_t>(descriptor.ParameterHash);
+    auto* const animator = dynamic_cast<engine::Animator*>(component);
+    if (!animator) return nullptr;
+    if (descriptor.valueType == &engine::valueType<float>) return animator->Find<float>(descriptor.ParameterHash);
+    if (descriptor.valueType == &engine::valueType<bool>) return animator->Find<bool>(descriptor.ParameterHash);
+    return descriptor.valueType == &engine::valueType<int32_t> ? animator->Find<int32_t>(descriptor.ParameterHash)
+                                                               : nullptr;
 }
 
 std::unique_ptr<ValueBinding> ValueBinding::Create(Binding& binding, const BindingOwner& owner, bool usingReflection) {
