@@ -135,7 +135,7 @@ void TessaryBridge::HandleException(std::string_view function, const Exception& 
 }
 
 void TessaryBridge::ReceiveFromNetwork() {
-    if (client_->IsDisconnected()) return;
+    if (client_->IsDisconnected()) return RestoreTimeScale();  // a connect that fails raises no disconnect
     StepNetworkTime();
     if (fixedUpdateInput_) fixedUpdateInput_->Update();
     client_->UpdateReceiving();

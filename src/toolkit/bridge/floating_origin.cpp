@@ -17,6 +17,9 @@ bool FloatingOriginManager::SetFloatingOrigin(const Vector3d& newOrigin) {
         throw ArgumentOutOfRangeException(
             "newOrigin", Format("Floating origin position is outside of the supported range [{0}, {1}].",
                                 -WorldPositionMaxRange, WorldPositionMaxRange));
+    // A received change of the parent decides whether the newest position counts from the origin.
+    for (const auto& state : entities_.NetworkEntities())
+        if (state->Sync && !state->HasStateAuthority()) state->Sync->Updater().Parent().Apply();
     const FloatingOriginShiftArgs shift{client_.GetFloatingOrigin(), newOrigin};
     client_.SetFloatingOrigin(shift.NewOrigin);
     entities_.ShiftHeldUpdates(shift.Delta().ToCoreVector3());
@@ -37,11 +40,8 @@ void FloatingOriginManager::ShiftObjects(const Vector3d& delta) {
             sync->Updater().TryFlushPosition(true);  // it stays in the scene, so it has moved in the world
         }
     }
-    for (const engine::Ref<TessarySync>& sync : shifted) {
-        if (!sync) continue;
-        const Vector3 position = sync->TessaryPosition();
-        sync->OnFloatingOriginShifted.Raise(position - delta.ToCoreVector3(), position);
-    }
+    for (const engine::Ref<TessarySync>& sync : shifted)
+        if (sync) sync->RaiseOnFloatingOriginShifted(delta);
 }
 
 }  // namespace tessary

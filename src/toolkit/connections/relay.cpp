@@ -32,7 +32,6 @@ RelayConnectionHolder::RelayConnectionHolder(const EndpointData& endpoint, std::
     transportError_ = replicationServerTransport_->OnError.Subscribe(
         [this](const ConnectionException& exception) { OnError.Raise(*relayConnection_, exception); });
     replicationServerTransport_->Open(endpoint, ConnectionSettings());
-    relayConnection_->OnConnectionOpened();
 }
 
 void RelayConnectionHolder::Update() {
@@ -90,9 +89,15 @@ void TessaryRelayManager::OpenRelayConnection(const std::shared_ptr<IRelayConnec
     const auto holder = relayConnectionHolderCreator_
                             ? relayConnectionHolderCreator_(connection)
                             : std::make_shared<RelayConnectionHolder>(endpointData_, connection, logger_);
-    if (!relay_) return holder->Close();  // OnConnectionOpened has disconnected the bridge
     connections_.push_back(
         {holder, holder->OnError.Subscribe(std::bind_front(&TessaryRelayManager::HandleConnectionError, this))});
+    // It is in the list first, for OnConnectionOpened may come back here, close it or disconnect the bridge.
+    try {
+        connection->OnConnectionOpened();
+    } catch (...) {
+        if (const auto found = Find(*connection); found != connections_.end()) connections_.erase(found);
+        throw;
+    }
 }
 
 void TessaryRelayManager::CloseAndRemoveRelayConnection(IRelayConnection& connection) {

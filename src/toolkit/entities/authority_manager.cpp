@@ -3,7 +3,6 @@
 #include "core/client_core.h"
 #include "engine/engine.h"
 #include "toolkit/bridge/tessary_bridge.h"
-#include "toolkit/entities/entities_manager.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
 
@@ -16,10 +15,6 @@ AuthorityManager::AuthorityManager(TessaryBridge& bridge)
     subscriptions_.Listen(client_.OnAuthorityRequestRejected, [this](const AuthorityRequestRejection& rejection) {
         if (const auto sync = bridge_.EntityIdToTessarySync(rejection.EntityID))
             sync->RaiseOnAuthorityRequestRejected(rejection.AuthorityType);
-    });
-    subscriptions_.Listen(client_.OnAuthorityChange, [this](const AuthorityChange& change) {
-        if (const State state = bridge_.EntitiesManager()->GetBoundOrWaitingState(change.EntityID))
-            state->AuthorityType.UpdateValue(change.NewAuthorityType);
     });
     subscriptions_.Listen(client_.OnAuthorityTransferred, [this](Entity entity) {
         if (const auto sync = bridge_.EntityIdToTessarySync(entity)) sync->RaiseOnAuthorityTranferred();
@@ -111,7 +106,9 @@ bool AuthorityManager::IsAcceptingAuthorityTransferRequest(const NetworkEntitySt
 void AuthorityManager::HandleAuthorityRequest(const AuthorityRequest& request) {
     const State state = bridge_.GetNetworkEntityStateForEntity(request.EntityID);
     if (!state) return;
-    const bool isAccepted = IsAcceptingAuthorityTransferRequest(*state, request.RequesterID, request.AuthorityType);
+    // An object that is about to be destroyed would live on at the requester, and be missing here.
+    const bool isAccepted = !state->Sync->GetObject().IsDoomed() &&
+                            IsAcceptingAuthorityTransferRequest(*state, request.RequesterID, request.AuthorityType);
     if (bridge_.GetNetworkEntityStateForEntity(request.EntityID) != state) return;  // the handler has ended it
     if (isAccepted) state->Sync->Updater().SendAllBeforeTransfer();
     client_.SendAuthorityTransfer(request.EntityID, request.RequesterID, isAccepted, request.AuthorityType);

@@ -12,8 +12,8 @@ class ClientCore;
 class TessaryBridge;
 struct AuthorityRequest;
 
-/// Checks what the objects of one bridge want to do with their authority before the client sends it, answers the
-/// requests of other peers, and keeps the entity states in step with the client. Owned by the bridge.
+/// Checks what the objects of one bridge want to do with their authority before the client sends it, and answers
+/// the requests of other peers. Owned by the bridge.
 class AuthorityManager {
 public:
     /// By value, for listeners may unbind the object that passed it.

@@ -36,6 +36,7 @@ EntitiesManager::EntitiesManager(TessaryBridge& bridge)
     : bridge_(bridge), client_(*bridge.Client()), logger_(bridge.Logger().With<EntitiesManager>()) {
     subscriptions_.Listen(client_.OnEntityCreated, std::bind_front(&EntitiesManager::CreateNetworkedEntity, this));
     subscriptions_.Listen(client_.OnEntityUpdated, std::bind_front(&EntitiesManager::UpdateNetworkedEntity, this));
+    subscriptions_.Listen(client_.OnAuthorityChange, std::bind_front(&EntitiesManager::UpdateAuthority, this));
     subscriptions_.Listen(client_.OnEntityDestroyed, std::bind_front(&EntitiesManager::DestroyNetworkedEntity, this));
     subscriptions_.Listen(client_.OnDisconnected, [this](ConnectionCloseReason) { HandleDisconnected(); });
 }
@@ -83,11 +84,6 @@ EntitiesManager::State EntitiesManager::GetNetworkEntityStateForEntity(Entity en
 engine::Ref<TessarySync> EntitiesManager::GetTessarySyncForEntity(Entity entity) const {
     const EntityRecord* const record = Find(entity);
     return record && record->IsBound() ? record->state->Sync : nullptr;
-}
-
-EntitiesManager::State EntitiesManager::GetBoundOrWaitingState(Entity entity) const {
-    const EntityRecord* const record = Find(entity);
-    return record ? record->state : nullptr;
 }
 
 bool EntitiesManager::ContainsEntity(Entity entity) const {
@@ -178,7 +174,13 @@ void EntitiesManager::DestroyAuthorityNetworkEntityState(const State& state) {
     EntityRecord* const record = state ? Find(state->EntityID) : nullptr;
     if (!record || record->state != state) return;
     const Entity entity = record->entity;
-    if (!client_.HasAuthorityOverEntity(entity, AuthorityType::State)) return Unbind(*record);
+    Unbind(*record);
+    record->phase = EntityRecord::Phase::Released;
+    DestroyIfHeld(entity);
+}
+
+void EntitiesManager::DestroyIfHeld(Entity entity) {
+    if (!client_.HasAuthorityOverEntity(entity, AuthorityType::State)) return;
     Forget(entity);
     client_.DestroyEntity(entity);
 }
@@ -197,6 +199,14 @@ void EntitiesManager::UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate&
     } else {
         held.push_back(std::move(update));
     }
+}
+
+void EntitiesManager::UpdateAuthority(const AuthorityChange& change) {
+    const EntityRecord* const record = Find(change.EntityID);
+    if (!record) return;
+    // Without an object, this peer would hold the entity for ever and answer no request for it.
+    if (record->phase == EntityRecord::Phase::Released) return DestroyIfHeld(change.EntityID);
+    if (const State state = record->state) state->AuthorityType.UpdateValue(change.NewAuthorityType);
 }
 
 void EntitiesManager::ApplyDelayedUpdates(Entity entity) {
@@ -271,18 +281,20 @@ void EntitiesManager::DestroyNetworkedEntity(Entity entity, DestroyReason reason
 
 void EntitiesManager::DestroyLocalObject(const State& state, DestroyReason reason) {
     const engine::Ref<TessarySync> sync = state->Sync;
-    if (sync->IsChildFromSyncGroup()) return;  // it goes with its group
+    if (sync->IsChildFromSyncGroup()) return sync->HandleNetworkedDestruction(true);  // its object goes with its group
     // It sleeps until the entity that has won arrives.
     if (reason == DestroyReason::DuplicateDestroy &&
-        sync->replacementStrategy == UniqueObjectReplacementStrategy::Replace)
+        sync->replacementStrategy == UniqueObjectReplacementStrategy::Replace) {
+        sync->Updater().TaggedForNetworkedDestruction = true;  // it may have given the entity away already
         return sync->GetObject().SetActive(false);
+    }
     bridge_.OnNetworkEntityDestroyedInvoke(*state, reason);
     if (sync && sync->EntityState() == state) sync->HandleNetworkedDestruction(false);
 }
 
 /// The table is empty and the own objects are free before any game code runs.
 void EntitiesManager::HandleDisconnected() {
-    const std::vector<State> states = NetworkEntities();
+    std::vector<State> states = NetworkEntities();
     for (const auto& [entity, record] : std::exchange(records_, {})) Unbind(*record);
     Discard(waitingByAssetId_);
     Discard(waitingByUniqueId_);
@@ -295,12 +307,14 @@ void EntitiesManager::HandleDisconnected() {
         state->Sync->HandleDisconnected();
         if (state->ClientConnection) bridge_.ClientConnections()->RetireMyObject(*state->Sync);
     }
+    // All leave the bridge first, or a quick reconnect would give them entities of their own.
+    std::erase_if(states, [](const State& state) { return !state->Sync || state->Sync->EntityState() != state; });
+    for (const State& state : states) state->Sync->LeaveBridge();
     for (const State& state : states) {
         if (!state->Sync || state->Sync->EntityState() != state) continue;
         TessarySync& sync = *state->Sync;
         try {
-            sync.LeaveBridge();  // else a quick reconnect would give it an entity of its own
-            sync.ReleaseInstance();
+            sync.ReleaseCopy();
         } catch (...) {
             logger_.Error(
                 Error::ToolkitEntitiesManagerHandleDisconnected,

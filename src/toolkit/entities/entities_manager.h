@@ -20,6 +20,7 @@ class ClientCore;
 class CommandRecord;
 class TessaryBridge;
 class TessarySyncUpdater;
+struct AuthorityChange;
 struct EntityRecord;
 struct IncomingEntityUpdate;
 struct SpawnInfo;
@@ -46,8 +47,6 @@ public:
     State GetNetworkEntityStateForEntity(Entity entity) const;
     engine::Ref<TessarySync> GetTessarySyncForEntity(Entity entity) const;
 
-    /// Also of an entity whose object is still to come.
-    State GetBoundOrWaitingState(Entity entity) const;
     /// Bound, or one that gets no object.
     bool ContainsEntity(Entity entity) const;
     /// An entity waits for the object with this unique id.
@@ -106,7 +105,9 @@ private:
     void JoinLoops(EntityRecord& record);
     void Unbind(EntityRecord& record);
     void Forget(Entity entity);
+    void DestroyIfHeld(Entity entity);
     void UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate& update);
+    void UpdateAuthority(const AuthorityChange& change);
     void DestroyNetworkedEntity(Entity entity, DestroyReason reason);
     void DestroyLocalObject(const State& state, DestroyReason reason);
     void HandleDisconnected();
@@ -116,6 +117,7 @@ private:
 
     // remote_entities.cpp: from the arrival of an entity to its object.
     void CreateNetworkedEntity(Entity entity, IncomingEntityUpdate& update);
+    bool GoesOnWaiting(const Record& record);
     void LoadTemplate(const Record& record);
     void LoadConnectionTemplate(const Record& record, ClientID clientId, ConnectionType type);
     void LoadTemplates(const std::vector<Waiting>& children);

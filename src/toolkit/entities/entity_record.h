@@ -16,10 +16,11 @@ namespace tessary {
 /// All that the entities manager knows of one entity. Nobody else sees it.
 struct EntityRecord {
     enum class Phase : uint8_t {
-        Declined,  ///< it gets no object here, or its object has let go of it; what comes for it is dropped
+        Declined,  ///< it gets no object here; what comes for it is dropped
         Arrived,   ///< its template is loading, or its parent has no object yet
         Waiting,   ///< an object may take it
         Bound,
+        Released,  ///< its object has let go of it; what comes for it is dropped
     };
 
     explicit EntityRecord(Entity entity) : entity(entity) {}
@@ -28,7 +29,7 @@ struct EntityRecord {
 
     const Entity entity;
     Phase phase = Phase::Declined;
-    std::shared_ptr<NetworkEntityState> state;  ///< none while it is declined
+    std::shared_ptr<NetworkEntityState> state;  ///< none while it is declined or released
     std::string assetId;                        ///< of one that has arrived
 
     // Held until its object has taken them, in this order.

@@ -67,12 +67,19 @@ void EntitiesManager::CreateNetworkedEntity(Entity entity, IncomingEntityUpdate&
     LoadTemplate(record);
 }
 
+/// After a wait for its parent or template. The child of a group may have taken the entity meanwhile, and the bridge's
+/// listeners have not heard of it yet.
+bool EntitiesManager::GoesOnWaiting(const Record& record) {
+    if (record->IsBound()) bridge_.OnNetworkEntityCreatedInvoke(*State(record->state));
+    return record->AwaitsObject();
+}
+
 void EntitiesManager::LoadTemplate(const Record& record) {
     const engine::Ref<TessarySyncConfig> config = RegistryOf(bridge_).TryGetFromAssetId(record->assetId);
     if (!config || !config->AssertProviderInstantiatorPresent()) return;
     config->Provider()->LoadAsset(record->assetId, [this, waiting = Waiting(record)](const auto& prefab) {
-        // While a record awaits its object it stands in the table, so the manager is there too.
-        if (const Record loaded = waiting.lock(); loaded && loaded->AwaitsObject())
+        // While a record has a state it stands in the table, so the manager is there too.
+        if (const Record loaded = waiting.lock(); loaded && loaded->state && GoesOnWaiting(loaded))
             InstantiateNetworkedEntity(loaded, prefab);
     });
 }
@@ -183,7 +190,7 @@ void EntitiesManager::Update() {
 void EntitiesManager::LoadTemplates(const std::vector<Waiting>& children) {
     for (const Waiting& waiting : children) {
         try {
-            if (const Record child = waiting.lock(); child && child->AwaitsObject()) LoadTemplate(child);
+            if (const Record child = waiting.lock(); child && GoesOnWaiting(child)) LoadTemplate(child);
         } catch (...) {
             bridge_.HandleException("Update", *CurrentException());
         }

@@ -34,7 +34,7 @@ bool UniquenessManager::RegisterUniqueTessarySyncAndDestroyIfDuplicate(TessarySy
     }
     engine::Ref<TessarySync>& holder = holders_[uniqueId];
     if (holder && holder.OrNull() != &sync) {
-        const bool holderStays = holder->GetObject().IsActive();
+        const bool holderStays = holder->GetObject().IsActive() && !holder->GetObject().IsDoomed();
         (holderStays ? sync : *holder).DestroyAsDuplicate();
         if (holderStays) return true;
     }
@@ -44,7 +44,7 @@ bool UniquenessManager::RegisterUniqueTessarySyncAndDestroyIfDuplicate(TessarySy
 
 bool UniquenessManager::FindUniqueObjectForNewRemoteNetworkEntity(const SpawnInfo& info) {
     const engine::Ref<TessarySync> holder = TryGetUniqueObject(info.uniqueId);
-    if (!holder || holder->AssetId() != info.assetId) return false;
+    if (!holder || holder->AssetId() != info.assetId || holder->GetObject().IsDoomed()) return false;
     holder->InitializeReplacedUniqueObject(info);
     return true;
 }

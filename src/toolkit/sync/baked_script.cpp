@@ -141,7 +141,10 @@ void TessarySyncBaked::BakeBindings(TessarySync& sync) const {
                         TypeUtils::Of(member.record->fields[member.field].kind).niceName));
     }
     for (const Command& command : commands_) {
-        if (withId(command.id)) continue;
+        if (const Binding* const stored = withId(command.id)) {
+            if (stored->GetDescriptor() && stored->GetDescriptor()->method == command.method) continue;
+            Fail(Format("{0} is not {1}.{2}", stored->FullName(), command.component->fullName, command.method->name));
+        }
         sync.bindings
             .Bind(FindComponent(sync, *command.component, 0), command.method->name,
                   TypeUtils::ObjectTypesAsString(*command.method, false))

@@ -1,6 +1,7 @@
 #include "toolkit/sync/parent_link.h"
 
 #include "core/client_core.h"
+#include "engine/engine.h"
 #include "foundation/settings/documentation_links.h"
 #include "schema/definition.h"
 #include "toolkit/bridge/tessary_bridge.h"
@@ -23,6 +24,31 @@ bool HangsBelow(Ref<Transform> transform, const Transform& ancestor) {
     return static_cast<bool>(transform);
 }
 
+/// Counts the transform itself, and stops counting beyond the limit.
+int LevelsBelow(const Transform& transform, int limit) {
+    int below = 0;
+    if (limit > 0)
+        for (const Ref<Transform>& child : transform.Children())
+            below = std::max(below, LevelsBelow(*child, limit - 1));
+    return below + 1;
+}
+
+bool MayHang(const Transform& child, Ref<Transform> parent) {
+    int free = ParentLink::MaxLevels;
+    for (; parent && free > 0; parent = parent->Parent(), --free)
+        if (&*parent == &child) return false;
+    return LevelsBelow(child, free) <= free;
+}
+
+/// In one move, because its scene may be unloading: on its own there, it would be deactivated with all below it.
+void DetachAndKeepAcrossLoads(Transform& transform) {
+    engine::SceneObject& carrier = transform.GetEngine().Create("Carrier");
+    transform.GetEngine().scenes.KeepAcrossLoads(carrier);
+    transform.SetParent(carrier.GetTransform());
+    transform.SetParent({});
+    engine::DestroyNow(carrier);
+}
+
 Ref<TessarySync> NearestSync(const Ref<Transform>& from) {
     return from ? from->GetObject().Get<TessarySync>(engine::Where::Parents, engine::Inactive::Include) : nullptr;
 }
@@ -36,60 +62,78 @@ std::string NameOrNull(const Ref<Transform>& transform) { return transform ? tra
 Ref<Transform> ParentLink::TransformParent() const { return sync_.GetTransform().Parent(); }
 
 void ParentLink::Reset() {
-    connected_ = candidate_ = nullptr;
-    linked_ = Entity::InvalidRelative;
-    lastSentParent_ = nullptr;
+    connected_ = nullptr;
+    linked_.reset();
+    linkedParent_ = nullptr;
     lastSent_ = {};
-    isBroken_ = isPending_ = didChangeParent_ = hasShownSamples_ = false;
+    isPending_ = didChangeParent_ = hasShownSamples_ = false;
+    lastReceivedParent_ = TransformParent();
     lastValidatedParent_.reset();
-    AcceptParent();
 }
 
 void ParentLink::OnStateGained() {
     // What was received counts as sent. A link that cannot be applied here is corrected with the next send.
     isPending_ = false;
-    candidate_ = connected_;
-    lastSentParent_ = lastReceivedParent_;
     lastSent_ = MeasureRelative();
 }
 
-void ParentLink::SetParent(const Ref<Transform>& parent) {
-    sync_.GetTransform().SetParent(parent);
-    AcceptParent();
+bool ParentLink::HasUnknownParent() const { return !connected_ && NetworkedParent() && !sync_.IsChildFromSyncGroup(); }
+
+void ParentLink::OnStateLost() {
+    if (HasUnknownParent()) {
+        SetParent({});  // as it is for the new holder
+        linkedParent_ = nullptr;
+    }
+    lastReceivedParent_ = TransformParent();
 }
 
-void ParentLink::Detach() {
+void ParentLink::SetParent(const Ref<Transform>& parent) {
+    if (!parent && TransformParent() && sync_.IsClientConnection()) DetachAndKeepAcrossLoads(sync_.GetTransform());
+    sync_.GetTransform().SetParent(parent);
+    lastReceivedParent_ = TransformParent();
+}
+
+void ParentLink::Detach(const Transform& ending) {
     const bool isRemote = !sync_.HasStateAuthority();
     if (isRemote) Apply();
+    if (!sync_.IsAlive() || !HangsBelow(TransformParent(), ending)) return;
     const Ref<Transform> oldSpace = Space();
     SetParent({});
     // At once, while the old parent can still be measured.
     if (!isRemote) return SendConnectedEntity();
-    if (isPending_ || !connected_) return;
-    connected_ = nullptr;
-    didChangeParent_ = true;
-    TransformSamplesCoordinateSystem(oldSpace, {}, true);
+    linkedParent_ = nullptr;
+    if (std::exchange(connected_, nullptr)) didChangeParent_ = true;
+    TransformSamplesCoordinateSystem(oldSpace, {}, !isPending_);  // the newest sample came with the waiting link
 }
 
 // With state authority.
 
 void ParentLink::SendConnectedEntity() {
     const Ref<Transform> parent = TransformParent();
-    const bool hasMoved = parent != lastSentParent_ || isBroken_;
+    const bool hasMoved = parent != linkedParent_;
+    if (!parent && !hasMoved && !linked_) return;
+
+    const Ref<TessarySync> above = connected_ && !hasMoved ? connected_ : NetworkedParent();
+    const Entity entity = above ? sync_.EntityOf(*above) : Entity::InvalidRelative;
+    const bool isNews = hasMoved || (entity.IsValid() ? linked_ != entity : linked_.has_value());
     const bool isNested = connected_ && parent.OrNull() != &connected_->GetTransform();
-    if (!hasMoved && !isNested && EntityOfCandidate() == linked_) return;
+    if (!isNews && !isNested) return;
     if (sync_.RigidbodyUpdateMode != RigidbodyMode::Direct || !sync_.Updater().CanSendUpdates()) return;
 
-    if (hasMoved) candidate_ = FindNetworkedParent();
-    if (hasMoved || EntityOfCandidate() != linked_) return Relink();
+    if (hasMoved) WarnOfUnsupportedParent();
+    if (isNews) return Relink(entity.IsValid() ? above : nullptr);
     SendRecord(false);
 }
 
-Ref<TessarySync> ParentLink::FindNetworkedParent() const {
+Ref<TessarySync> ParentLink::NetworkedParent() const {
     const Ref<TessarySync> above = NearestSync(TransformParent());
-    if (!above) return nullptr;
-    const bool isReachable = sync_.Node() || &above->GetTransform() == TransformParent().OrNull();
-    if (!isReachable) {
+    return above && (sync_.Node() || &above->GetTransform() == TransformParent().OrNull()) ? above : nullptr;
+}
+
+void ParentLink::WarnOfUnsupportedParent() const {
+    const Ref<TessarySync> above = NearestSync(TransformParent());
+    if (!above) return;
+    if (!NetworkedParent()) {
         sync_.GetLogger().Warning(
             Warning::ToolkitSyncUpdateConnectedEntityParentNoSync,
             Format("{0} needs a TessaryNode component to be parented under {1} if not directly parented to {1}.",
@@ -101,20 +145,16 @@ Ref<TessarySync> ParentLink::FindNetworkedParent() const {
                                          "the behaviour of parenting is undefined. See: {1}",
                                          sync_.Name(), DocumentationLinks::GetDocsUrl(DocumentationKeys::Parenting)));
     }
-    return isReachable ? above : nullptr;
 }
 
-Entity ParentLink::EntityOfCandidate() const {
-    return candidate_ ? sync_.EntityOf(*candidate_) : Entity::InvalidRelative;
-}
-
-void ParentLink::Relink() {
-    const Ref<Transform> oldSpace = connected_ ? lastSentParent_ : nullptr;
-    const bool hadLink = std::exchange(isBroken_, false) || linked_.IsValid();
-    linked_ = EntityOfCandidate();
-    lastSentParent_ = TransformParent();
-    connected_ = linked_.IsValid() ? candidate_ : nullptr;
-    if (linked_.IsValid()) {
+void ParentLink::Relink(const Ref<TessarySync>& parent) {
+    const Ref<Transform> oldSpace = connected_ ? linkedParent_ : nullptr;
+    const bool hadLink = std::exchange(linked_, std::nullopt).has_value();
+    linkedParent_ = TransformParent();
+    connected_ = parent;
+    sync_.KeepConnectionAcrossLoads();
+    if (parent) {
+        linked_ = parent->EntityID();
         SendRecord(true);
     } else if (hadLink) {
         const uint32_t type = Impl::GetConnectedEntityComponentIdInternal();
@@ -138,15 +178,19 @@ ParentLink::Relative ParentLink::MeasureRelative() const {
 void ParentLink::SendRecord(bool isNewParent) {
     const Relative now = MeasureRelative();
     uint32_t mask = ParentField;
-    if (isNewParent || HasMoved(now.position, lastSent_.position))
-        mask |= PositionField, lastSent_.position = now.position;
-    if (isNewParent || !engine::Approximately(std::abs(glm::dot(now.rotation, lastSent_.rotation)), 1))
-        mask |= RotationField, lastSent_.rotation = now.rotation;
-    if (isNewParent || HasMoved(now.scale, lastSent_.scale)) mask |= ScaleField, lastSent_.scale = now.scale;
+    const auto include = [&](LinkField field, bool hasChanged, auto Relative::*value) {
+        if (!isNewParent && !hasChanged) return;
+        mask |= field;
+        lastSent_.*value = now.*value;
+    };
+    include(PositionField, HasMoved(now.position, lastSent_.position), &Relative::position);
+    include(RotationField, !engine::Approximately(std::abs(glm::dot(now.rotation, lastSent_.rotation)), 1),
+            &Relative::rotation);
+    include(ScaleField, HasMoved(now.scale, lastSent_.scale), &Relative::scale);
     if (mask == ParentField) return;
 
     ClientCore& client = *sync_.TessaryBridge()->Client();
-    ComponentRecord record = Impl::CreateConnectedEntityUpdateInternal(linked_, now.position, now.rotation, now.scale,
+    ComponentRecord record = Impl::CreateConnectedEntityUpdateInternal(*linked_, now.position, now.rotation, now.scale,
                                                                        client.NetworkTime().ClientSimulationFrame());
     record.FieldsMask = mask;
     client.UpdateComponents(sync_.EntityID(), {&record, 1});
@@ -156,8 +200,7 @@ void ParentLink::SendRecord(bool isNewParent) {
 
 void ParentLink::Receive(const ComponentRecord* link) {
     if (link && !(link->FieldsMask & ParentField)) return;
-    linked_ = link ? Definition::ExtractConnectedEntityID(*link) : Entity::InvalidRelative;
-    isBroken_ = link && !linked_.IsValid();
+    linked_ = link ? std::optional(Definition::ExtractConnectedEntityID(*link)) : std::nullopt;
     if (link || connected_) isPending_ = true;
 }
 
@@ -168,14 +211,15 @@ void ParentLink::Apply() {
         if (node->HasNewPath() && connected_) isPending_ = true;  // the path may come in a packet of its own
     }
     if (!isPending_ || !sync_.TessaryBridge()) return;
-    const Ref<TessarySync> parent = sync_.TessaryBridge()->EntityIdToTessarySync(linked_);
+    const Ref<TessarySync> parent = sync_.TessaryBridge()->EntityIdToTessarySync(LinkedEntity());
     // A circle may be a passing one: two objects have changed places, and the other is still to move.
-    if (linked_.IsValid() && (!parent || HangsBelow(parent->GetTransform(), sync_.GetTransform()))) return;
+    if (LinkedEntity().IsValid() && !(parent && MayHang(sync_.GetTransform(), parent->GetTransform()))) return;
 
     const Ref<Transform> oldSpace = Space();
     isPending_ = false;
     if (std::exchange(connected_, parent) != parent && sync_.Node()) sync_.Node()->ForgetAppliedPath();
     Hang(oldSpace);
+    linkedParent_ = Space();
     if (!isFirst) TransformSamplesCoordinateSystem(oldSpace, Space(), false);
     didChangeParent_ |= oldSpace != Space();
 }
@@ -186,7 +230,7 @@ void ParentLink::Hang(const Ref<Transform>& oldSpace) {
     if (oldSpace == target) return;
     if (!sync_.ConnectedEntityChangeOverride.HasHandlers()) return SetParent(target);
     sync_.Notify(sync_.ConnectedEntityChangeOverride, "ConnectedEntityChangeOverride", connected_);
-    AcceptParent();
+    lastReceivedParent_ = TransformParent();
 }
 
 void ParentLink::TransformSamplesCoordinateSystem(const Ref<Transform>& oldSpace, const Ref<Transform>& newSpace,

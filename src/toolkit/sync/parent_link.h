@@ -13,24 +13,31 @@ class TessarySync;
 /// The parent entity of one networked object. With state authority it finds out where the object hangs and tells the
 /// server; on a remote copy it hangs the object where the server says. Under a parent entity, position and rotation are
 /// local ones, so each change also carries their samples into the new space. A part of the object's updater.
+///
+/// The rule for all of parenting: a remote copy lives exactly as long as its entity, and only its holder decides where
+/// it hangs. So a copy never ends with its parent's object. It is detached, and stays in place until its holder tells.
 class ParentLink {
 public:
+    /// A copy waits with a link that would make the hierarchy deeper, for the engine's work grows with the depth.
+    static constexpr int MaxLevels = 128;
+
     explicit ParentLink(TessarySync& sync) : sync_(sync) {}
 
     const engine::Ref<TessarySync>& ConnectedEntity() const { return connected_; }
     /// A received change is not applied yet.
     bool ChangedConnection() const { return isPending_; }
     /// The entity that the server has as the parent, applied here or not; invalid for none.
-    Entity LinkedEntity() const { return linked_; }
+    Entity LinkedEntity() const { return linked_.value_or(Entity::InvalidRelative); }
+    /// It hangs on a networked object of which the other peers are not told, for instance one without an entity.
+    bool HasUnknownParent() const;
 
     /// The object was bound or unbound.
     void Reset();
     void OnStateGained();
-    /// Wherever the object hangs now, that is no fault of the local game.
-    void AcceptParent() { lastReceivedParent_ = TransformParent(); }
+    void OnStateLost();
     void SetParent(const engine::Ref<engine::Transform>& parent);
-    /// The parent is about to go and the object stays, where it is in the world.
-    void Detach();
+    /// An object above it is about to go, and this one stays where it is in the world.
+    void Detach(const engine::Transform& ending);
 
     // With state authority.
 
@@ -40,7 +47,7 @@ public:
 
     /// The record of the link; null for its removal.
     void Receive(const ComponentRecord* link);
-    /// Applies what was received, as soon as the parent has an object here that does not itself hang below this one.
+    /// Applies what was received, as soon as the parent has an object here and that makes no circle and no deep chain.
     void Apply();
     /// Whether Apply has moved the object since the last question.
     bool TakeDidChangeParent() { return std::exchange(didChangeParent_, false); }
@@ -59,9 +66,10 @@ private:
     engine::Ref<engine::Transform> TransformParent() const;
     /// What position and rotation are measured from; none for the world.
     engine::Ref<engine::Transform> Space() const { return connected_ ? TransformParent() : nullptr; }
-    engine::Ref<TessarySync> FindNetworkedParent() const;
-    Entity EntityOfCandidate() const;
-    void Relink();
+    /// The networked object above it that a link can name. That may still lack an entity.
+    engine::Ref<TessarySync> NetworkedParent() const;
+    void WarnOfUnsupportedParent() const;
+    void Relink(const engine::Ref<TessarySync>& parent);
     Relative MeasureRelative() const;
     void SendRecord(bool isNewParent);
     void Hang(const engine::Ref<engine::Transform>& oldSpace);
@@ -70,18 +78,17 @@ private:
 
     TessarySync& sync_;
     engine::Ref<TessarySync> connected_;
-    Entity linked_;
-    /// The link named a parent that is gone. Each peer has made its own sense of the place, so the holder must tell it.
-    bool isBroken_ = false;
-
-    engine::Ref<engine::Transform> lastSentParent_;
-    engine::Ref<TessarySync> candidate_;  ///< the networked object above it, which may still lack an entity
+    /// None without a link. The invalid entity when it named a parent that is gone: the holder must then tell the
+    /// place.
+    std::optional<Entity> linked_;
+    engine::Ref<engine::Transform> linkedParent_;  ///< where the object hung when the link was last sent or applied
     Relative lastSent_;
 
+    // On a remote copy.
     bool isPending_ = false;
     bool didChangeParent_ = false;
     bool hasShownSamples_ = false;  ///< before that, all that has arrived belongs to the parent that came with it
-    engine::Ref<engine::Transform> lastReceivedParent_;
+    engine::Ref<engine::Transform> lastReceivedParent_;  ///< hanging there is no fault of the local game
     std::optional<engine::Ref<engine::Transform>> lastValidatedParent_;
 };
 

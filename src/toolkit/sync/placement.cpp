@@ -35,22 +35,30 @@ Vector3 TessarySync::BodyPosition() const {
     return syncRigidbody_ ? syncRigidbody_->Position() : Vector3(syncRigidbody2D_->Position(), 0);
 }
 
+void TessarySync::PlaceBody(const Vector3& position) {
+    if (syncRigidbody_) return syncRigidbody_->SetPosition(position);
+    syncRigidbody2D_->SetPosition(Vector2(position));
+}
+
 Vector3 TessarySync::TessaryPosition() const {
     if (UsesPhysics()) return BodyPosition();
     return HasParentWithTessarySync() ? GetTransform().LocalPosition() : GetTransform().Position();
 }
 
 void TessarySync::SetTessaryPosition(const Vector3& position) {
-    if (resettingInterpolation_ || !UsesPhysics())
-        return HasParentWithTessarySync() ? GetTransform().SetLocalPosition(position)
-                                          : GetTransform().SetPosition(position);
-    if (RigidbodyUpdateMode == RigidbodyMode::Manual) {
-        syncRigidbody_ ? Notify(OnRigidbody3DPositionUpdate, "OnRigidbody3DPositionUpdate", position)
-                       : Notify(OnRigidbody2DPositionUpdate, "OnRigidbody2DPositionUpdate", Vector2(position));
+    if (resettingInterpolation_ || !UsesPhysics()) {
+        if (HasParentWithTessarySync()) return GetTransform().SetLocalPosition(position);
+        GetTransform().SetPosition(position);
+    } else if (RigidbodyUpdateMode == RigidbodyMode::Manual && syncRigidbody_) {
+        Notify(OnRigidbody3DPositionUpdate, "OnRigidbody3DPositionUpdate", position);
+    } else if (RigidbodyUpdateMode == RigidbodyMode::Manual) {
+        Notify(OnRigidbody2DPositionUpdate, "OnRigidbody2DPositionUpdate", Vector2(position));
     } else if (IsTeleport(updater_->Members().Find(PlacementPart::Position), BodyPosition(), position)) {
-        syncRigidbody_ ? syncRigidbody_->SetPosition(position) : syncRigidbody2D_->SetPosition(Vector2(position));
+        PlaceBody(position);
+    } else if (syncRigidbody_) {
+        syncRigidbody_->MovePosition(position);
     } else {
-        syncRigidbody_ ? syncRigidbody_->MovePosition(position) : syncRigidbody2D_->MovePosition(Vector2(position));
+        syncRigidbody2D_->MovePosition(Vector2(position));
     }
 }
 
@@ -60,23 +68,42 @@ Quaternion TessarySync::TessaryRotation() const {
 }
 
 void TessarySync::SetTessaryRotation(const Quaternion& rotation) {
-    if (resettingInterpolation_ || !UsesPhysics())
-        return HasParentWithTessarySync() ? GetTransform().SetLocalRotation(rotation)
-                                          : GetTransform().SetRotation(rotation);
-    const float angle = syncRigidbody_ ? 0 : engine::ToEulerAngles(rotation).z;
-    if (RigidbodyUpdateMode == RigidbodyMode::Manual) {
-        syncRigidbody_ ? Notify(OnRigidbody3DRotationUpdate, "OnRigidbody3DRotationUpdate", rotation)
-                       : Notify(OnRigidbody2DRotationUpdate, "OnRigidbody2DRotationUpdate", angle);
-    } else if (IsTeleport(updater_->Members().Find(PlacementPart::Rotation), TessaryRotation(), rotation)) {
-        syncRigidbody_ ? GetTransform().SetRotation(rotation) : syncRigidbody2D_->SetAngle(angle);
-    } else {
-        syncRigidbody_ ? syncRigidbody_->MoveRotation(rotation) : syncRigidbody2D_->MoveRotation(rotation);
+    if (resettingInterpolation_ || !UsesPhysics()) {
+        if (HasParentWithTessarySync()) return GetTransform().SetLocalRotation(rotation);
+        return GetTransform().SetRotation(rotation);
     }
+    const float angle = syncRigidbody_ ? 0 : engine::ToEulerAngles(rotation).z;
+    if (RigidbodyUpdateMode == RigidbodyMode::Manual && syncRigidbody_) {
+        Notify(OnRigidbody3DRotationUpdate, "OnRigidbody3DRotationUpdate", rotation);
+    } else if (RigidbodyUpdateMode == RigidbodyMode::Manual) {
+        Notify(OnRigidbody2DRotationUpdate, "OnRigidbody2DRotationUpdate", angle);
+    } else if (IsTeleport(updater_->Members().Find(PlacementPart::Rotation), TessaryRotation(), rotation)) {
+        if (syncRigidbody_) return GetTransform().SetRotation(rotation);
+        syncRigidbody2D_->SetAngle(angle);
+    } else if (syncRigidbody_) {
+        syncRigidbody_->MoveRotation(rotation);
+    } else {
+        syncRigidbody2D_->MoveRotation(rotation);
+    }
+}
+
+Vector3 TessarySync::TessaryLocalScale() const {
+    // The copies then hang on nothing, and what hangs on them must still be in the same place.
+    const bool countsInWorld = GetTransform().Parent() && HasStateAuthority() && updater_->Parent().HasUnknownParent();
+    return countsInWorld ? GetTransform().LossyScale() : GetTransform().LocalScale();
 }
 
 void TessarySync::ResetInterpolation(bool setToLastSamples) {
     const ScopedFlag resetting(resettingInterpolation_);
     updater_->Members().ResetInterpolation(setToLastSamples);
+    if (!UsesPhysics()) return;
+    // Placing the body calls off the move to the last interpolated value, which would pull it back.
+    PlaceBody(BodyPosition());
+    if (syncRigidbody_) {
+        syncRigidbody_->SetRotation(syncRigidbody_->Rotation());
+    } else {
+        syncRigidbody2D_->SetAngle(syncRigidbody2D_->Angle());
+    }
 }
 
 bool TessarySync::ShouldShift() const {
@@ -95,10 +122,14 @@ bool TessarySync::ShiftOrigin(const Vector3d& delta) {
     const Vector3 shifted = (ToVector3d(hasBody ? BodyPosition() : GetTransform().Position()) - delta).ToCoreVector3();
     GetTransform().SetPosition(shifted);
     // Placing a body is never blended, and it calls off a move that was asked for in the old space.
-    if (hasBody)
-        syncRigidbody_ ? syncRigidbody_->SetPosition(shifted) : syncRigidbody2D_->SetPosition(Vector2(shifted));
+    if (hasBody) PlaceBody(shifted);
     if (HasStateAuthority()) updater_->TryFlushPosition(false);
     return true;
+}
+
+void TessarySync::RaiseOnFloatingOriginShifted(const Vector3d& delta) {
+    const Vector3 position = TessaryPosition();
+    Notify(OnFloatingOriginShifted, "OnFloatingOriginShifted", position - delta.ToCoreVector3(), position);
 }
 
 }  // namespace tessary

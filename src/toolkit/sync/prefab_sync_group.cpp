@@ -6,6 +6,7 @@
 #include "toolkit/entities/entities_manager.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
+#include "toolkit/templates/instantiation_scope.h"
 #include "wire/streams/octet_streams.h"
 
 namespace tessary {
@@ -37,87 +38,101 @@ void PrefabSyncGroup::OnWake() {
 }
 
 void PrefabSyncGroup::OnEnabled() {
-    childTessarySyncs_ = GetObject().GetAll<TessarySync>(engine::Where::Children, engine::Inactive::Include);
-    std::erase(childTessarySyncs_, sync_);
+    if (!childTessarySyncs_) {
+        childTessarySyncs_ = GetObject().GetAll<TessarySync>(engine::Where::Children, engine::Inactive::Include);
+        std::erase(*childTessarySyncs_, sync_);
+        for (const engine::Ref<TessarySync>& child : *childTessarySyncs_) {
+            child->group_ = *this;
+            child->unsyncedNetworkEntityPriority = UnsyncedNetworkEntityPriority::UniqueId;
+            child->uniquenessType = UniquenessType::NoDuplicates;
+        }
+    }
     wasBound_ = sync_ && sync_->IsSynchronizedWithNetwork();
     MakeIds();
+}
+
+/// Another object may become the next copy of the same group, and its children need these ids.
+void PrefabSyncGroup::OnDisabled() {
+    if (GetObject().IsActive()) return;
+    for (const engine::Ref<TessarySync>& child : *childTessarySyncs_)
+        if (child) child->SetManualUniqueId({});
 }
 
 /// A new entity of the root gets a new copy on the other peers. With the old ids, the children of the old copy, which
 /// is still there, would take the entities that are meant for those of the new one.
 void PrefabSyncGroup::OnRootBound() {
     const NetworkEntityState* const state = sync_ ? sync_->EntityState().get() : nullptr;
-    if (std::exchange(wasBound_, true) && IsEnabled() && state && !state->NetworkInstantiated) MakeIds();
+    if (std::exchange(wasBound_, true) && IsActive() && state && !state->NetworkInstantiated) MakeIds();
 }
 
 void PrefabSyncGroup::MakeIds() {
-    ids.resize(childTessarySyncs_.size() * IdByteLen);
+    ids.resize(childTessarySyncs_->size() * IdByteLen);
     SystemRandom random;
     for (uint8_t& octet : ids) octet = static_cast<uint8_t>(random.NextDouble() * 256);
-    for (size_t i = 0; i < childTessarySyncs_.size(); ++i) {
-        const engine::Ref<TessarySync> child = childTessarySyncs_[i];
-        if (!child) continue;
-        child->unsyncedNetworkEntityPriority = UnsyncedNetworkEntityPriority::UniqueId;
-        child->uniquenessType = UniquenessType::NoDuplicates;
-        child->SetManualUniqueId(IdOfChild(ids, i));
-        child->SetEnabled(false);
-    }
-    StartEnabling();
+    AdoptIds();
+    StartEnabling(true);
 }
 
 void PrefabSyncGroup::OnReceivedIds(const std::vector<uint8_t>&, const std::vector<uint8_t>& newIds) {
-    const size_t count = newIds.size() / IdByteLen;
-    if (count > childTessarySyncs_.size())
+    const size_t count = newIds.size() / IdByteLen, expected = childTessarySyncs_ ? childTessarySyncs_->size() : 0;
+    if (count > expected)
         return (sync_ ? sync_->GetLogger().With<PrefabSyncGroup>() : Log::GetLogger<PrefabSyncGroup>())
-            .Error(Error::ToolkitPrefabSyncGroupIDs, {{"got", count}, {"expected", childTessarySyncs_.size()}});
-    for (size_t i = 0; i < count && i < childTessarySyncs_.size(); ++i) {
-        const engine::Ref<TessarySync> child = childTessarySyncs_[i];
-        const std::string id = IdOfChild(newIds, i);
+            .Error(Error::ToolkitPrefabSyncGroupIDs, {{"got", count}, {"expected", expected}});
+    if (count > 0) AdoptIds();
+}
+
+/// A child that gets another id belongs to another entity.
+void PrefabSyncGroup::AdoptIds() {
+    for (size_t i = 0; i < ids.size() / IdByteLen && ids.size() / IdByteLen <= childTessarySyncs_->size(); ++i) {
+        const engine::Ref<TessarySync> child = (*childTessarySyncs_)[i];
+        const std::string id = IdOfChild(ids, i);
         if (!child || child->ManualUniqueId() == id) continue;
+        if (child->IsEnabled()) SwitchOff(*child);
         child->SetManualUniqueId(id);
-        if (!child->IsEnabled()) continue;
-        // The holder has enabled its group again, and its children have new entities.
-        child->Updater().TaggedForNetworkedDestruction = true;
-        child->SetEnabled(false);
-        StartEnabling();
     }
 }
 
-bool PrefabSyncGroup::HasChild(const TessarySync& sync) const {
-    return std::ranges::find(childTessarySyncs_, &sync, &engine::Ref<TessarySync>::OrNull) != childTessarySyncs_.end();
+void PrefabSyncGroup::SwitchOff(TessarySync& child) {
+    child.Updater().TaggedForNetworkedDestruction = true;
+    child.SetEnabled(false);
+    child.SetManualUniqueId({});
+    if (routine_.IsDone()) StartEnabling(false);
 }
 
-void PrefabSyncGroup::StartEnabling() {
+void PrefabSyncGroup::StartEnabling(bool hasNewIds) {
     routine_.Stop();
-    if (IsAlive() && GetObject().IsActive()) routine_ = StartRoutine(EnableChildren());
+    if (IsAlive() && GetObject().IsActive()) routine_ = StartRoutine(EnableChildren(hasNewIds));
 }
 
-engine::Routine PrefabSyncGroup::EnableChildren() {
-    for (bool someWait = true; someWait;) {
+bool PrefabSyncGroup::IsFromNetwork() const {
+    const auto& state = sync_->EntityState();
+    return state && state->NetworkInstantiated && !state->IsMyClientConnection();
+}
+
+/// Only the peer that has made the ids makes entities for them, and only once.
+engine::Routine PrefabSyncGroup::EnableChildren(bool hasNewIds) {
+    for (bool someWait = true; someWait; hasNewIds = false) {
         co_await engine::NextFrame();
+        if (!sync_ || sync_->Updater().TaggedForNetworkedDestruction) continue;
+        // Not left to the callback, which is not called while this peer holds the root.
+        AdoptIds();
+        const bool makesEntities = hasNewIds && !IsFromNetwork();
         someWait = false;
-        for (size_t i = 0; sync_ && i < childTessarySyncs_.size(); ++i) {
-            const engine::Ref<TessarySync> child = childTessarySyncs_[i];
+        for (size_t i = 0; sync_ && i < childTessarySyncs_->size(); ++i) {
+            const engine::Ref<TessarySync> child = (*childTessarySyncs_)[i];
+            const engine::Ref<TessaryBridge> bridge = sync_->TessaryBridge();
             if (!child || child->IsEnabled()) continue;
-            if (MayEnable(*child)) {
-                child->SetEnabled(true);
-            } else {
+            if (!makesEntities &&
+                !(bridge && bridge->EntitiesManager()->IsWaitingForUniqueId(child->ManualUniqueId()))) {
                 someWait = true;
+                continue;
             }
+            // The root may be in a scene that no bridge serves, as a connection object is.
+            std::optional<InstantiationScope> scope;
+            if (bridge) scope.emplace(*bridge, bridge->InstantiationScene());
+            child->SetEnabled(true);
         }
     }
-}
-
-bool PrefabSyncGroup::MayEnable(const TessarySync& child) const {
-    if (sync_->HasStateAuthority()) return true;
-    const auto& bridge = sync_->TessaryBridge();
-    return bridge && bridge->EntitiesManager()->IsWaitingForUniqueId(child.ManualUniqueId());
-}
-
-bool TessarySync::IsChildFromSyncGroup() const {
-    for (auto above = GetTransform().Parent(); above; above = above->Parent())
-        if (const auto group = above->GetObject().Get<PrefabSyncGroup>(); group && group->HasChild(*this)) return true;
-    return false;
 }
 
 }  // namespace tessary

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "engine/component.h"
@@ -19,22 +20,25 @@ public:
 
     void OnWake() override;
     void OnEnabled() override;
+    void OnDisabled() override;
     void OnReceivedIds(const std::vector<uint8_t>& oldIds, const std::vector<uint8_t>& newIds);
-    /// It was below the group when that was enabled. What has been hung there since lives a life of its own.
-    bool HasChild(const TessarySync& sync) const;
+    /// The child has lost its entity. Its object stays with the group, and waits for that entity to come back.
+    void SwitchOff(TessarySync& child);
 
     std::vector<uint8_t> ids;  ///< in the order of the children
 
 private:
     void OnRootBound();
     void MakeIds();
-    void StartEnabling();
-    engine::Routine EnableChildren();
-    bool MayEnable(const TessarySync& child) const;
+    void AdoptIds();
+    void StartEnabling(bool hasNewIds);
+    engine::Routine EnableChildren(bool hasNewIds);
+    bool IsFromNetwork() const;
 
     engine::Ref<TessarySync> sync_;
-    /// In the order of the hierarchy, which all peers share. One that is destroyed keeps its place.
-    std::vector<engine::Ref<TessarySync>> childTessarySyncs_;
+    /// In the order of the hierarchy, which all peers share. One that is destroyed keeps its place. They are found
+    /// once: what is hung on the group later lives a life of its own.
+    std::optional<std::vector<engine::Ref<TessarySync>>> childTessarySyncs_;
     engine::RoutineHandle routine_;
     bool wasBound_ = false;  ///< the root has had an entity since the group was enabled
 };

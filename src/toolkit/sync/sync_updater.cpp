@@ -58,7 +58,7 @@ void TessarySyncUpdater::OnStateGained() {
 void TessarySyncUpdater::OnStateLost() {
     sync_.ResetInterpolation(false);
     members_.KeepSentReferences();
-    parent_.AcceptParent();
+    parent_.OnStateLost();
 }
 
 // Receiving.
@@ -95,7 +95,10 @@ void TessarySyncUpdater::ApplyComponentChanges(const ComponentChanges& changes) 
 
 void TessarySyncUpdater::ApplyComponentDestroy(uint32_t componentType) {
     if (componentType == TypeIdOf("ConnectedEntity")) return parent_.Receive(nullptr);
-    if (componentType == TypeIdOf("Tag")) return sync_.tessaryTag.clear(), lastSerializedTag_.clear();
+    if (componentType == TypeIdOf("Tag")) {
+        sync_.tessaryTag = lastSerializedTag_ = "";
+        return;
+    }
     sync_.GetLogger().Warning(
         Warning::ToolkitSyncUpdateDestroyNotSupported,
         Format("Destroy component is not supported: {0} ComponentType: {1}", sync_.Name(), componentType));

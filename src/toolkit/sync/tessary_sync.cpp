@@ -10,6 +10,7 @@
 #include "toolkit/input/tessary_input.h"
 #include "toolkit/shared_instances.h"
 #include "toolkit/sync/component_actions.h"
+#include "toolkit/sync/prefab_sync_group.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/templates/sync_config.h"
 
@@ -26,6 +27,24 @@ std::string NewUniqueId() {
 engine::Routine ReleaseInNextFrame(engine::Ref<TessarySync> sync) {
     co_await engine::NextFrame();
     if (sync) sync->ReleaseInstance();
+}
+
+struct Descendant {
+    engine::Ref<TessarySync> sync;
+    bool isDirect;  ///< no object with an entity is between it and the ancestor
+};
+
+/// Each object deals with its direct descendants when its own turn comes, so the search usually ends at those. It goes
+/// on through the children of a group, which may be nested.
+void FindDescendants(const engine::Transform& parent, bool isDirect, bool findsAll, std::vector<Descendant>& found) {
+    for (const engine::Ref<engine::Transform>& child : parent.Children()) {
+        if (!child->GetObject().IsActive()) continue;
+        const engine::Ref<TessarySync> sync = child->GetObject().Get<TessarySync>();
+        if (sync) found.push_back({sync, isDirect});
+        const bool staysDirect = isDirect && !(sync && sync->IsSynchronizedWithNetwork());
+        if (staysDirect || findsAll || (sync && sync->IsChildFromSyncGroup()))
+            FindDescendants(*child, staysDirect, findsAll, found);
+    }
 }
 
 }  // namespace
@@ -103,6 +122,7 @@ void TessarySync::ForgetUniqueId() {
 }
 
 void TessarySync::RegisterUniqueId(std::string uniqueId) {
+    if (!bridge_) return GetLogger().Error(Error::ToolkitSyncInvalidBridge, "Local bridge is null for " + Name());
     bridge_->UniquenessManager()->RegisterUniqueId(std::move(uniqueId));
 }
 
@@ -178,7 +198,9 @@ void TessarySync::BindToEntity() {
     SetEntityState(state);
     const Epoch::Watch binding(binding_);
     SetManualUniqueId(state->TessaryUUID);
-    if (IsClientConnection()) GetEngine().scenes.KeepAcrossLoads(GetObject());
+    // An entity without a tag says nothing of it, so that of the template or of an earlier entity would stay.
+    if (state->NetworkInstantiated && !state->IsMyClientConnection()) tessaryTag.clear();
+    KeepConnectionAcrossLoads();
     ValidateSyncProperties();
     ApplyNetworkPrefix();
     if (!Notify(onBeforeNetworkedInstantiation, "onBeforeNetworkedInstantiation", *this)) return;
@@ -196,6 +218,10 @@ void TessarySync::BindToEntity() {
     if (!binding.HasEnded()) OnBecomesRemote(!hasState, !hasInput);
 }
 
+void TessarySync::KeepConnectionAcrossLoads() {
+    if (IsClientConnection() && !GetTransform().Parent()) GetEngine().scenes.KeepAcrossLoads(GetObject());
+}
+
 void TessarySync::SetEntityState(std::shared_ptr<NetworkEntityState> state) {
     binding_.End();
     state_ = std::move(state);
@@ -208,6 +234,11 @@ void TessarySync::SetEntityState(std::shared_ptr<NetworkEntityState> state) {
 
 void TessarySync::InitializeReplacedUniqueObject(const SpawnInfo& info) {
     CancelDelayedDestruction();
+    if (!IsActive()) SetEnabled(false);  // or leaving an inactive parent would wake it too early
+    const engine::Ref<engine::Transform> parent = GetTransform().Parent();
+    if (parent && parent->GetObject().Get<TessarySync>(engine::Where::Parents, engine::Inactive::Include) &&
+        !IsChildFromSyncGroup())
+        SetParent({});
     GetTransform().SetPosition(info.position);
     if (info.rotation) GetTransform().SetRotation(*info.rotation);
     if (IsActive()) return OnEnabled();
@@ -254,14 +285,31 @@ void TessarySync::DestroyNetworkEntity() {
     if (!binding.HasEnded()) HandleDisconnected();
 }
 
+bool TessarySync::IsChildFromSyncGroup() const {
+    if (!group_) return false;
+    engine::Ref<engine::Transform> above = GetTransform().Parent();
+    while (above && &*above != &group_->GetTransform()) above = above->Parent();
+    return static_cast<bool>(above);
+}
+
+/// See the rule in parent_link.h. What is not detached goes with the hierarchy.
 void TessarySync::HandleChildObjects() {
-    if (GetTransform().ChildCount() == 0 || (!preserveChildren && HasStateAuthority())) return;
-    for (const Self& child : GetObject().GetAll<TessarySync>(engine::Where::Children)) {
-        if (!child || child.OrNull() == this) continue;
-        if (preserveChildren) {
-            child->Updater().Parent().Detach();
-        } else if (child->IsChildFromSyncGroup()) {
-            child->HandleNetworkedDestruction(true);
+    if (GetTransform().ChildCount() == 0) return;
+    std::vector<Descendant> descendants;
+    FindDescendants(GetTransform(), true, preserveChildren, descendants);
+    for (const auto& [child, isDirect] : descendants) {
+        if (!child) continue;
+        const bool isOwn = child->HasStateAuthority();
+        if (!child->IsChildFromSyncGroup()) {
+            const bool livesByItself = !isOwn || child->IsClientConnection();
+            if ((isOwn && preserveChildren) || (isDirect && livesByItself))
+                child->Updater().Parent().Detach(GetTransform());
+        } else if (&child->group_->GetObject() == &GetObject()) {
+            if (preserveChildren) {
+                child->Updater().Parent().Detach(GetTransform());
+            } else if (!isOwn || !HasStateAuthority()) {
+                child->HandleNetworkedDestruction(true);
+            }
         }
     }
 }
@@ -276,6 +324,7 @@ void TessarySync::HandleNetworkedDestruction(bool destroyedByParent) {
 
     if (!updater_->TaggedForNetworkedDestruction) return;  // a listener has given it a new life
     LeaveBridge();
+    if (destroyedByParent && group_) return group_->SwitchOff(*this);
     if (!awaitsRelease_ || !IsAlive()) return;
     if (GetObject().IsActive()) {
         // Not a routine of its own, which would end when game code deactivates the object in this frame.
@@ -283,6 +332,11 @@ void TessarySync::HandleNetworkedDestruction(bool destroyedByParent) {
     } else {
         ReleaseInstance();
     }
+}
+
+void TessarySync::ReleaseCopy() {
+    if (IsChildFromSyncGroup()) return group_->SwitchOff(*this);
+    ReleaseInstance();
 }
 
 void TessarySync::CancelDelayedDestruction() {

@@ -28,6 +28,7 @@ class Rigidbody2D;
 class AuthorityManager;
 class CommandRecord;
 class ComponentAction;
+class PrefabSyncGroup;
 class TessaryInput;
 class TessaryNode;
 class TessarySyncBaked;
@@ -59,7 +60,7 @@ public:
     UniqueObjectReplacementStrategy replacementStrategy = UniqueObjectReplacementStrategy::Replace;
     UnsyncedNetworkEntityPriority unsyncedNetworkEntityPriority = UnsyncedNetworkEntityPriority::AssetId;
     std::string scenePrefabInstanceUUID;  ///< the unique id of an object that stands in a scene and has no other
-    bool preserveChildren = false;        ///< networked objects below it are detached when it goes
+    bool preserveChildren = false;        ///< this peer's objects below it are detached when it goes; copies always are
     FloatingOriginMode floatingOriginMode = FloatingOriginMode::DontMoveWithFloatingOrigin;
     FloatingOriginMode floatingOriginParentedMode = FloatingOriginMode::MoveWithFloatingOrigin;
     std::string tessaryTag;  ///< travels with the entity, for tag queries
@@ -134,7 +135,7 @@ public:
     void SetTessaryPosition(const Vector3& position);
     Quaternion TessaryRotation() const;
     void SetTessaryRotation(const Quaternion& rotation);
-    Vector3 TessaryLocalScale() const { return GetTransform().LocalScale(); }
+    Vector3 TessaryLocalScale() const;
     void SetTessaryLocalScale(const Vector3& scale) { GetTransform().SetLocalScale(scale); }
     /// The object of its parent entity. The holder of state authority changes it by hanging the transform elsewhere.
     Self ConnectedEntity() const;
@@ -143,6 +144,7 @@ public:
     /// Hangs the transform elsewhere without the warning that a remote copy otherwise gives.
     void SetParent(const engine::Ref<engine::Transform>& parent);
     const engine::Ref<TessaryNode>& Node() const { return node_; }
+    /// It is part of the template of a group, and still hangs below that.
     bool IsChildFromSyncGroup() const;
 
     const engine::Ref<TessaryInput>& Input() const { return input_; }  ///< the one that it had when it woke
@@ -193,6 +195,8 @@ public:
     void HandleDisconnected();
     void LeaveBridge();
     void HandleNetworkedDestruction(bool destroyedByParent);
+    /// Gives a remote copy back at once: to its instantiator or, when it is the child of a group, to that.
+    void ReleaseCopy();
     void CancelDelayedDestruction();
     void DestroyAsDuplicate();
     bool IsDestroyedAsDuplicate() const { return destroyAsDuplicate_; }
@@ -205,16 +209,19 @@ public:
     /// Whether a move of the floating origin must shift it in the scene, so that it keeps its place in the world.
     bool ShouldShift() const;
     bool ShiftOrigin(const Vector3d& delta);
+    void RaiseOnFloatingOriginShifted(const Vector3d& delta);
     bool loadedViaTessarySyncConfig = false;
 
 private:
     friend class CommandsHandler;
     friend class ParentLink;
+    friend class PrefabSyncGroup;
     friend class TessarySyncUpdater;
 
     // tessary_sync.cpp
     bool IsIncludedInSchema() const;
     bool IsClientConnection() const { return bridge_ && state_ && state_->ClientConnection; }
+    void KeepConnectionAcrossLoads();
     void ConnectToBridge();
     void BindToEntity();
     void SetEntityState(std::shared_ptr<NetworkEntityState> state);
@@ -237,6 +244,7 @@ private:
     // placement.cpp
     bool UsesPhysics() const;
     Vector3 BodyPosition() const;
+    void PlaceBody(const Vector3& position);
 
     // authority.cpp
     AuthorityManager* AuthorityOrLog() const;
@@ -267,6 +275,7 @@ private:
     Epoch binding_;  ///< ends with each bind and unbind, and when it leaves its bridge
     std::unique_ptr<TessarySyncUpdater> updater_;
     const TessarySyncBaked* bakedScript_ = nullptr;
+    engine::Ref<PrefabSyncGroup> group_;  ///< in whose template it stands
     engine::Ref<TessaryNode> node_;
     engine::Ref<TessaryInput> input_;
     engine::Ref<engine::Rigidbody> syncRigidbody_;

@@ -10,6 +10,24 @@
 #include "toolkit/templates/sync_config.h"
 
 namespace tessary {
+namespace {
+
+/// Networked objects that still hang below a pooled one would wake with its next use, and make new entities.
+void ReleaseAttached(const engine::Transform& parent) {
+    for (const engine::Ref<engine::Transform>& child : parent.Children()) {
+        if (!child) continue;
+        const engine::Ref<TessarySync> sync = child->GetObject().Get<TessarySync>();
+        if (!sync || !sync->tessarySyncConfig || sync->IsChildFromSyncGroup()) {
+            ReleaseAttached(*child);
+            continue;
+        }
+        child->GetObject().SetActive(false);
+        child->SetParent({});
+        sync->ReleaseInstance();
+    }
+}
+
+}  // namespace
 
 TessaryObjectPool::TessaryObjectPool(Hooks hooks, bool collectionCheck, int32_t maxSize)
     : hooks_(std::move(hooks)), collectionCheck_(collectionCheck), maxSize_(static_cast<size_t>(maxSize)) {
@@ -140,12 +158,14 @@ void NetworkPool::OnApplicationQuit() {
 
 /// New objects begin inactive too, so that each is placed before it wakes and not again after it has bound.
 engine::Ref<TessarySync> NetworkPool::CreateIdle() {
-    engine::SceneObject& prefab = syncPrefab_->GetObject();
-    const bool wasActive = prefab.IsActiveSelf();
-    prefab.SetActive(false);
-    const engine::Ref<TessarySync> copy = engine::Instantiate(prefab).Get<TessarySync>();
-    prefab.SetActive(wasActive);
-    return copy;
+    // Below an inactive parent, because the source may be a living object, which must stay active.
+    engine::SceneObject& cradle = syncPrefab_->GetEngine().Create("Cradle");
+    cradle.SetActive(false);
+    engine::SceneObject& copy = engine::Instantiate(syncPrefab_->GetObject(), {.parent = cradle.GetTransform()});
+    copy.SetActive(false);
+    copy.GetTransform().SetParent({});
+    engine::DestroyNow(cradle);
+    return copy.Get<TessarySync>();
 }
 
 bool NetworkPool::Activate(TessarySync& object) {
@@ -167,6 +187,7 @@ void NetworkPool::TakeOut(TessarySync& object) {
 void NetworkPool::PutAway(TessarySync& object) {
     object.GetObject().SetActive(false);
     if (!object.IsAlive()) return;
+    ReleaseAttached(object.GetTransform());
     if (!container_) {
         container_ = object.GetEngine().Create(object.tessarySyncConfig->Name() + " (Pool)");
         object.GetEngine().scenes.KeepAcrossLoads(*container_);
