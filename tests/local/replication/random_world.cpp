@@ -408,19 +408,29 @@ private:
 
     // What must hold.
 
-    /// A reference to an entity that may be gone or out of sight can read as none.
+    bool MayReadAsNone(int32_t name) {
+        return name == -1 || hasQueries_ || facts_[name].isDestroyed || !facts_[name].IsCertain();
+    }
+
+    /// A reference to an entity that may be gone or out of sight can read as none. The server changes an entity in one
+    /// case only: when its parent is gone and it changes hands, it loses the link and gets its place in the world.
     void CheckValues(int32_t name, const Player& player, Values actual) {
-        const Fact& fact = facts_[name];
-        if (!fact.IsCertain()) return;
-        for (auto& [field, value] : actual) {
-            if (!IsReference(field) || !fact.values.contains(field)) continue;
-            const auto [none, other] = std::minmax({value, fact.values.at(field)});
-            if (none == -1 && other > 0 && (hasQueries_ || facts_[other].isDestroyed || !facts_[other].IsCertain()))
-                value = fact.values.at(field);
+        if (!facts_[name].IsCertain()) return;
+        Values made = facts_[name].values;
+        if (made.contains("parent") && !actual.contains("parent") && MayReadAsNone(made["parent"])) {
+            made.erase("parent");
+            made.erase("offset");
+            --made["components"];
+            made["x"] = actual["x"];
         }
-        if (actual != fact.values)
+        for (auto& [field, value] : actual) {
+            if (!IsReference(field) || !made.contains(field)) continue;
+            const auto [none, other] = std::minmax({value, made[field]});
+            if (none == -1 && other > 0 && MayReadAsNone(other)) value = made[field];
+        }
+        if (actual != made)
             Fail("entity {0} is{1} for player {2}, but was made{3}", name, Describe(actual), player.name,
-                 Describe(fact.values));
+                 Describe(made));
     }
 
     void CheckEntity(int32_t name, const Player& witness) {
@@ -435,6 +445,7 @@ private:
         const auto view = [](const Values& values, AuthorityType authority, bool isOrphan) {
             return Format("{0} with authority {1}{2}", Describe(values), authority, isOrphan ? ", orphaned" : "");
         };
+        if (truth && truth->isOrphan && truth->IsLinkBroken()) Fail("the orphan {0} hangs on nothing", name);
         bool hasHolder = !truth || truth->isOrphan;
         for (const Player* player : Present()) {
             const Entity entity = player->client.Find(name);
