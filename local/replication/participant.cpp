@@ -175,6 +175,17 @@ void Participant::AddForClient(const ComponentRecord& record, uint32_t fields, c
         own.SetUnmarked(worldPosition, ClampToFloats(entity.position - origin_), record.GetFrame(worldPosition));
 }
 
+/// Adds the records that refer to a chosen entity. A link takes the placement along, because a client that has lost the
+/// parent has converted that.
+void Participant::AddReferences(const WorldEntity& entity, const std::function<bool(Entity)>& isChosen) {
+    const bool addsPlacement = entity.Parent() && isChosen(entity.Parent()->id) && FindShown(entity.Parent()->id);
+    for (const ComponentRecord& record : entity.State().Updates()) {
+        bool isAdded = addsPlacement && IsPlacement(record);
+        record.VisitEntityRefs([&](Entity reference) { isAdded |= reference.IsValid() && isChosen(reference); });
+        if (isAdded) AddForClient(record, record.FieldsMask, entity);
+    }
+}
+
 void Participant::RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange) {
     Visible& visible = *visible_.Find(entity.id);
     if (visible.toldAt == lastChange) visible.toldAt = entity.LastChange();  // nobody else has changed it meanwhile
@@ -316,7 +327,10 @@ void Participant::AnswerTransfer(const WorldEntity& entity, AuthorityType given)
     Visible* visible = FindShown(entity.id);
     if (!visible) return;
     visible->authority = Subtract(visible->authority, given);
-    out_.UpdateEntity(names_.ToClient(entity.id), {});
+    // As the holder it was not told when entities that this one refers to went out of sight and came back.
+    records_.clear();
+    AddReferences(entity, [&](Entity) { return ControlsState(given); });
+    out_.UpdateEntity(names_.ToClient(entity.id), records_);
     UpdateMeta(entity);
 }
 
@@ -358,14 +372,7 @@ void Participant::RenewReferences() {
     for (const auto& [id, visible] : visible_) {
         if (!visible.isShown || ControlsState(visible.authority)) continue;
         records_.clear();
-        // The client has detached the copy, and converted its placement.
-        const WorldEntity* parent = visible.entity->Parent();
-        const bool isParentBack = parent && toRenew_.Contains(parent->id) && FindShown(parent->id);
-        for (const ComponentRecord& record : visible.entity->State().Updates()) {
-            bool isConcerned = isParentBack && IsPlacement(record);
-            record.VisitEntityRefs([&](Entity reference) { isConcerned |= toRenew_.Contains(reference); });
-            if (isConcerned) AddForClient(record, record.FieldsMask, *visible.entity);
-        }
+        AddReferences(*visible.entity, [this](Entity reference) { return toRenew_.Contains(reference); });
         if (!records_.empty()) out_.UpdateEntity(names_.ToClient(id), records_);
     }
     toRenew_.Clear();

@@ -100,6 +100,7 @@ private:
     void StopWaitingForMissing();
     void DescribeEntity(EntityMeta& meta) const;
     void AddForClient(const ComponentRecord& record, uint32_t fields, const WorldEntity& entity);
+    void AddReferences(const WorldEntity& entity, const std::function<bool(Entity)>& isChosen);
     void AdoptFloatingOrigin(const Vector3d& origin);
     void OnPacketSent(const PacketSentDebugInfo& packet);
     Visible* FindShown(Entity entity);

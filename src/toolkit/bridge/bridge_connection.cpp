@@ -10,6 +10,7 @@
 #include "toolkit/impl.h"
 #include "toolkit/input/fixed_update_input.h"
 #include "toolkit/input/input_manager.h"
+#include "toolkit/scenes/scene_manager.h"
 #include "toolkit/sync/tessary_sync.h"
 
 // How a bridge connects, what it does with the events of its client, and its part in a frame.
@@ -140,6 +141,7 @@ void TessaryBridge::ReceiveFromNetwork() {
     if (fixedUpdateInput_) fixedUpdateInput_->Update();
     client_->UpdateReceiving();
     entities_->Update();
+    sceneManager_->SendPendingScene();
     inputManager_->Update();
     relayManager_->Update();
     client_->NetworkTime().AccountForPing = adjustSimulationFrameByPing;

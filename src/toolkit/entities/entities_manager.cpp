@@ -91,6 +91,12 @@ bool EntitiesManager::ContainsEntity(Entity entity) const {
     return record && !record->AwaitsObject();
 }
 
+bool EntitiesManager::IsHandingOverReleasedEntity() const {
+    return std::ranges::any_of(records_, [&](const auto& entry) {
+        return entry.value->phase == EntityRecord::Phase::Released && client_.IsEntityInAuthTransfer(entry.entity);
+    });
+}
+
 // Binding.
 
 EntitiesManager::Binding EntitiesManager::SyncNetworkEntityState(TessarySync& sync) {

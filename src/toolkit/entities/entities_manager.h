@@ -51,6 +51,8 @@ public:
     bool ContainsEntity(Entity entity) const;
     /// An entity waits for the object with this unique id.
     bool IsWaitingForUniqueId(const std::string& uniqueId) const;
+    /// An object was given away and has gone here, and the server may not have heard of its entity yet.
+    bool IsHandingOverReleasedEntity() const;
     /// That of this client's own connection; invalid until it has arrived.
     Entity ConnectionEntityID() const { return connectionEntityID_; }
 

@@ -5,6 +5,7 @@
 #include "toolkit/bridge/bridge_store.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/connections/client_connections.h"
+#include "toolkit/entities/entities_manager.h"
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary {
@@ -45,13 +46,13 @@ void TakeToCarry(TessarySync& sync) {
 
 TessarySceneManager::TessarySceneManager(TessaryBridge& bridge)
     : bridge_(bridge),
-      subscription_(bridge.ClientConnections()->OnMyClientConnection.Subscribe(
-          [this](const std::shared_ptr<TessaryClientConnection>& mine) { SendPendingScene(*mine); })) {}
+      subscription_(
+          bridge.ClientConnections()->OnMyClientConnection.Subscribe([this](const auto&) { SendPendingScene(); })) {}
 
 void TessarySceneManager::SetClientScene(uint32_t newSceneIndex) {
     lastSetScene_ = pendingNewScene_ = newSceneIndex;
     if (bridge_.enableClientConnections) bridge_.SetInitialScene(newSceneIndex);
-    if (const auto mine = bridge_.ClientConnections()->GetMine()) SendPendingScene(*mine);
+    SendPendingScene();
 }
 
 void TessarySceneManager::SetClientScene(int32_t newSceneIndex) {
@@ -63,8 +64,12 @@ uint32_t TessarySceneManager::GetClientScene() const {
     return lastSetScene_.value_or(bridge_.Client()->InitialScene());
 }
 
-void TessarySceneManager::SendPendingScene(const TessaryClientConnection& mine) {
-    if (const auto scene = std::exchange(pendingNewScene_, {})) mine.SendConnectionSceneUpdate(*scene);
+void TessarySceneManager::SendPendingScene() {
+    if (!pendingNewScene_) return;
+    // The server answers with all entities that it knows, so it must first know those whose objects the load destroyed.
+    const auto mine = bridge_.ClientConnections()->GetMine();
+    if (mine && !bridge_.EntitiesManager()->IsHandingOverReleasedEntity())
+        mine->SendConnectionSceneUpdate(*std::exchange(pendingNewScene_, {}));
 }
 
 engine::Routine TessarySceneManager::LoadScene(Bridge bridge, int32_t sceneBuildIndex, Objects bringAlong,

@@ -43,9 +43,10 @@ public:
     static std::optional<engine::Routine> LoadSceneAdditive(Bridge bridge, std::string_view scenePath,
                                                             bool mergeScenes = true);
 
-private:
-    void SendPendingScene(const TessaryClientConnection& mine);
+    /// For the bridge, in each Receive stage.
+    void SendPendingScene();
 
+private:
     TessaryBridge& bridge_;
     std::optional<uint32_t> pendingNewScene_, lastSetScene_;
     Subscription subscription_;

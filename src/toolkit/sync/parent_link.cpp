@@ -211,7 +211,10 @@ void ParentLink::Apply() {
         if (node->HasNewPath() && connected_) isPending_ = true;  // the path may come in a packet of its own
     }
     if (!isPending_ || !sync_.TessaryBridge()) return;
-    const Ref<TessarySync> parent = sync_.TessaryBridge()->EntityIdToTessarySync(LinkedEntity());
+    // The root of a group may have been out of sight for a moment. Its child belongs to the object that it came with.
+    const bool staysInGroup = linked_ && !linked_->IsValid() && sync_.IsChildFromSyncGroup();
+    const Ref<TessarySync> parent =
+        staysInGroup ? NetworkedParent() : sync_.TessaryBridge()->EntityIdToTessarySync(LinkedEntity());
     // A circle may be a passing one: two objects have changed places, and the other is still to move.
     if (LinkedEntity().IsValid() && !(parent && MayHang(sync_.GetTransform(), parent->GetTransform()))) return;
 
