@@ -85,7 +85,7 @@ void BindingInterpolator<T>::Append(const T& value, bool stopped, bool isSampleT
     if (Sample<T>* const last = buffer_.Last()) {
         if (isSampleTimeValid && sampleTime > last->Time) {
             // The sender has not stopped, so samples come more seldom than was thought. One long gap may be an outage.
-            if (isStopped_ && !last->Stopped)
+            if (isStopped_ && !last->Stopped && last->Frame() != AbsoluteSimulationFrame::Invalid.Frame)
                 measuredSampleInterval_ =
                     std::clamp(sampleTime - last->Time, measuredSampleInterval_, 2 * measuredSampleInterval_);
             UpdateNetworkLatency(sampleTime, localTime);
