@@ -1,3 +1,5 @@
+#include <random>
+
 #include "engine_extras/looks/animator.h"
 #include "engine_extras/screen/rectangle.h"
 #include "interpolation/interpolation_settings.h"
@@ -190,6 +192,63 @@ TEST_F(SyncedMembersTest, AnInterpolatedMemberMovesSmoothlyAndSaysOnceThatItRest
     copy.SetPosition({0, 9, 0});
     Step(300);
     EXPECT_NEAR(glm::distance(copy.Position(), own.Position()), 0, 1e-4) << "also a member that had settled goes back";
+}
+
+TEST_F(SyncedMembersTest, ARotationAtRestIsNotSentWhenFramesAreUneven) {
+    Bind({"tessaryRotation"}, Smooth());
+    Activate();
+    std::minstd_rand dice;
+    size_t sent = 0;
+    for (int i = 0; i < 1200; ++i, ++frame) {
+        if (i % 120 == 0) own.SetRotation(engine::FromEulerAngles({dice() % 90, dice() % 360, 0}));
+        const double time = Time() + static_cast<double>(dice() % 6000) / 1e6;
+        records.Clear();
+        own.members.Sample(time);
+        own.members.GetComponentUpdates(records, time, frame, false);
+        if (i % 120 > 30) sent += records.Records().size();
+    }
+    EXPECT_EQ(sent, 0u);
+}
+
+TEST_F(SyncedMembersTest, AnInterpolatedCopyNeverShowsNotANumber) {
+    Bind({"power"}, Smooth());
+    Activate();
+    lamp.power = 2;
+    Step(60);
+    ComponentRecord record(*Definition::FindComponentType("GenericFieldFloat0"));
+    record.Set(record.FieldAt<float>(0), NAN, frame);
+    record.StoppedMask = 1;
+    copy.members.Receive(record, frame, delta);
+    for (int i = 0; i < 300; ++i) {
+        Step(1);
+        ASSERT_FALSE(std::isnan(lampCopy.power)) << i;
+    }
+}
+
+TEST_F(SyncedMembersTest, APredictedMemberIsSentWhenAuthorityComesBack) {
+    Bind({"level"}, [](Binding& binding) { binding.predictionMode = PredictionMode::Always; });
+    Activate();
+    lamp.level = 1;
+    Step();
+    own.members.ResetInterpolation(false);
+    lampCopy.level = 5;
+    Step(copy, own);
+    own.members.ResetLastSentData();
+    EXPECT_THAT(Step(), ElementsAre("GenericFieldInt0")) << "the other peers have 5, and it has 1";
+}
+
+TEST_F(SyncedMembersTest, BindingsThatCannotWorkAreRefused) {
+    InterpolationSettings& settings = InterpolationSettings::CreateDefault(*engine);
+    settings.interpolator.reset();
+    Bind({"level"});
+    own.bindings.Bind(lamp, "power").interpolationSettings = settings;
+    const Descriptor& unknown = Descriptor::OfAnimatorParameter("Unknown", engine::valueType<float>);
+    own.bindings.AddBinding(own.GetObject().Add<engine::Animator>(), unknown);
+    own.bindings.AddBinding(lamp, unknown);
+    Activate();
+    EXPECT_THAT(Step(), ElementsAre("GenericFieldInt0"));
+    EXPECT_THAT(log.lines,
+                ElementsAre(HasSubstr("no interpolator"), HasSubstr("no animator"), HasSubstr("no animator")));
 }
 
 TEST_F(SyncedMembersTest, AfterTheClockJumpsBackAllIsSentAndShownAgain) {

@@ -168,6 +168,7 @@ TEST_F(Interpolating, BadSamplesLeaveNoTrace) {
                 Copy disturbed(settings), calm(settings);
                 for (Copy* each : {&disturbed, &calm}) {
                     if (before != "nothing") each->Walk(before == "walk" ? 10 : 1);
+                    if (before == "rest") each->Receive(each->sent, true);
                     each->Wait(static_cast<int>(6030 - each->frame));
                     if (each == &disturbed) each->member.AppendSample(bad.value, false, bad.frame, each->frame);
                     each->Wait(stagesAfter);
@@ -178,6 +179,18 @@ TEST_F(Interpolating, BadSamplesLeaveNoTrace) {
                 if (isCredible) disturbed.Walk(40), calm.Walk(40);
                 EXPECT_NEAR(disturbed.shown, calm.shown, 3);
             }
+        }
+    }
+}
+
+TEST_F(Interpolating, ALongSampleIntervalIsLearnedAndThenNothingTurnsBack) {
+    for (const int interval : {10, 15, 20, 30}) {
+        Copy slow(settings);
+        for (int i = 0; i < 600; ++i) {
+            if (i % interval == 0) slow.Receive(static_cast<float>(i));
+            const float before = slow.shown;
+            slow.Stage();
+            ASSERT_TRUE(i < 150 || slow.shown >= before) << "frame " << i << " at an interval of " << interval;
         }
     }
 }

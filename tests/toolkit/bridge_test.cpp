@@ -130,6 +130,14 @@ TEST_F(BridgeTest, TheTimeScaleFollowsTheNetworkUntilTheConnectionEnds) {
     free.bridge->Disconnect();
     EXPECT_EQ(follows.engine->clock.TimeScale(), 1);
     EXPECT_EQ(free.engine->clock.TimeScale(), 0.25);
+
+    EndpointData refusing = Endpoint();
+    refusing.schemaId = "another schema";
+    follows.bridge->Connect(refusing);
+    ASSERT_TRUE(RunUntil([&] { return !follows.bridge->IsConnecting(); }));
+    RunFrame();
+    EXPECT_EQ(follows.engine->clock.TimeScale(), 1) << "also when a connect fails";
+    TakeProblems();
 }
 
 TEST_F(BridgeTest, TheMainBridgeSurvivesALoadAndTakesTheNewSceneOver) {
@@ -268,7 +276,9 @@ TEST_F(BridgeTest, AMoveOfTheOriginShiftsTheObjectsThatKeepTheirPlaceInTheWorld)
     subscriptions.Listen(anna.bridge->OnFloatingOriginShifted(), [&](const FloatingOriginShiftArgs& shift) {
         events.push_back(Format("by {0}", shift.Delta().x));
     });
+    subscriptions.Listen(rock->OnFloatingOriginShifted, [](Vector3, Vector3) { throw Exception("listener"); });
     EXPECT_TRUE(anna.bridge->TranslateFloatingOrigin(Vector3(3, 0, 0)));
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSyncException")));
     EXPECT_THAT(events, ElementsAre("rock 4 7", "by 3", "after"));
     EXPECT_EQ(camera->GetTransform().Position().x, 0);
     anna.Spawn("rock", {20, 0, 0});

@@ -268,7 +268,10 @@ public:
         for (ReceivedPacket& packet : std::exchange(down_, {})) buffer.push_back(std::move(packet));
     }
 
-    void OnConnectionOpened() override { ++opened; }
+    void OnConnectionOpened() override {
+        ++opened;
+        if (onOpened) onOpened();
+    }
     void OnConnectionClosed() override {
         ++closed;
         if (onClosed) onClosed();
@@ -284,7 +287,7 @@ public:
     }
 
     int opened = 0, closed = 0, asked = 0;
-    std::function<void()> onClosed, onAsked;
+    std::function<void()> onOpened, onClosed, onAsked;
 
 private:
     TransportState state_ = TransportState::Closed;
@@ -342,6 +345,16 @@ TEST_F(RelayTest, AClientPlaysThroughAnother) {
     EXPECT_EQ(pipe->closed, 1);
     Connect(host);
     EXPECT_THAT(relay->calls, ElementsAre("open", "close"));
+}
+
+TEST_F(RelayTest, AConnectionIsOpenAlreadyWhenItHearsSo) {
+    const auto pipe = std::make_shared<RelayPipe>();
+    pipe->onOpened = [&] {
+        if (pipe->opened < 5) relay->RelayManager->OpenRelayConnection(pipe);
+        relay->RelayManager->CloseAndRemoveRelayConnection(*pipe);
+    };
+    relay->RelayManager->OpenRelayConnection(pipe);
+    EXPECT_EQ(std::pair(pipe->opened, pipe->closed), std::pair(1, 1));
 }
 
 TEST_F(RelayTest, ConnectionsMayCallBackAndFailWithoutHarmToOthers) {

@@ -593,6 +593,28 @@ TEST_F(AuthorityTest, AListenerThatPassesAuthorityOnHearsNothingThatIsNoLongerTr
     EXPECT_TRUE(original->HasStateAuthority() && original->HasInputAuthority());
 }
 
+TEST_F(EntitiesTest, AnObjectThatIsAboutToBeDestroyedIsNotGivenAway) {
+    AddTemplate("ewe");
+    TestGame &anna = Join(), &bert = Join();
+    const Sync ewe = anna.Spawn("ewe");
+    Run();
+    anna.isFrozen = true;
+    bert.First("ewe")->RequestAuthority(AuthorityType::Full);
+    Run(0.2);
+    engine::Destroy(ewe->GetObject());
+    anna.isFrozen = false;
+    Run();
+    EXPECT_FALSE(bert.First("ewe"));
+}
+
+TEST_F(EntitiesTest, AnObjectWithoutABridgeRegistersNoUniqueId) {
+    AddTemplate("ewe");
+    const Sync ewe = AddGame().Spawn("ewe");
+    ewe->SetEnabled(false);
+    ewe->RegisterUniqueId("one");
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSyncInvalidBridge")));
+}
+
 TEST_F(AuthorityTest, AnObjectWithoutAnEntityHoldsAll) {
     AddTemplate("lamb", {.sync = R"("lifetimeType": "Persistent", "authorityTransferType": "NotTransferable")"});
     TestGame& game = AddGame();

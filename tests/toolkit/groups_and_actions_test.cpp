@@ -133,6 +133,32 @@ TEST_F(SyncGroupTest, WhatIsHungOnAGroupLaterGoesByItself) {
     EXPECT_THAT(bert.All("wheel"), SizeIs(3));
 }
 
+TEST_F(SyncGroupTest, TheBridgeTellsOfEachChildAlsoWhenTheRootLoadsLate) {
+    TestGame &anna = Join(), &bert = Join();
+    LateProvider& provider = LateProvider::Install(bert.Config("cart"));
+    int created = 0;
+    subscriptions.Listen(bert.bridge->onNetworkEntityCreated, [&](const auto&, const auto&) { ++created; });
+    for (int i = 0; i < 4; ++i) anna.Spawn("cart");
+    Run();
+    provider.Deliver();
+    Run();
+    EXPECT_EQ(created, 16);
+}
+
+TEST_F(SyncGroupTest, AGroupStaysWholeWhenAnObjectAboveItPreservesItsChildren) {
+    AddTemplate("ferry", {.sync = R"("preserveChildren": true)"});
+    TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
+    const Sync ferry = anna.Spawn("ferry"), cart = anna.Spawn("cart");
+    cart->GetTransform().SetParent(ferry->GetTransform());
+    Label(anna);
+    Run();
+    TakeProblems();  // the cart does not sync its rotation
+    engine::Destroy(ferry->GetObject());
+    Run();
+    for (const TestGame* game : {&anna, &bert})
+        EXPECT_THAT(Wheels(*game), ElementsAre("left=left on cart", "right=right on cart", "spare=spare on axle"));
+}
+
 class RandomGroupsTest : public SyncGroupTest, public testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomGroupsTest, testing::Range(0, SeedCount()));
 

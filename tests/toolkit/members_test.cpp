@@ -271,6 +271,10 @@ TEST_F(MembersTest, ThePhysicsModeDecidesHowAPlaceReachesABody) {
         moved->SetTessaryRotation(engine::FromEulerAngles({0, 0, 270}));
         EXPECT_EQ(moved->TessaryPosition().x, 60);
         EXPECT_NEAR(moved->GetTransform().EulerAngles().z, 270, 0.01);
+        moved->SetTessaryPosition({59, 0, 0});
+        moved->ResetInterpolation(true);
+        Run(0.1);
+        EXPECT_EQ(moved->TessaryPosition().x, 60) << "a take-over calls the move off";
         make(body, RigidbodyMode::Interpolated, false)->SetTessaryPosition({60, 0, 0});
 
         const Sync manual = make(body, RigidbodyMode::Manual, true);
@@ -415,6 +419,14 @@ TEST_F(MembersTest, AWrongRowStopsTheStartByName) {
          "the record AddExp does not fit"},
     };
     for (const auto& [row, text] : commands) EXPECT_THAT(failure({.commands = {&row, 1}}), HasSubstr(text));
+
+    AddTemplate(baked, {.sync = ScriptSettings(beastId) + Format(R"(, "bindings": [
+                            {"component": "{0}:Test.AllTypes", "name": "AddExp", "guid": "AddExp"}])",
+                                                                 baked),
+                        .components = R"({"class": "Test.BeastStats"}, {"class": "Test.AllTypes"})"});
+    TestGame& game = AddGame();
+    TakeProblems();  // the registry now lists the config twice
+    EXPECT_THROW(game.engine->Get<BakedScripts>().Register({.commands = sampleCommands}), InvalidOperationException);
 }
 
 TEST_F(MembersTest, WithoutItsScriptAnObjectGoesByMemberNames) {

@@ -24,6 +24,7 @@ protected:
         AddKind("crate", "", "");
         AddKind("cart", R"(, "preserveChildren": true)", "");
         AddKind("gem", "", R"({"class": "Tessary.Toolkit.TessaryNode"})");
+        AddKind("relic", R"(, "lifetimeType": "Persistent")", R"({"class": "Tessary.Toolkit.TessaryNode"})");
         AddTemplate("bare");
         anna = &Join(), bert = &Join();
     }
@@ -167,6 +168,74 @@ TEST_F(ParentingTest, PreservedChildrenStayWhereTheyAre) {
     EXPECT_FALSE(RunUntil([&] { return Distance(own, ownCopy) + Distance(foreign, foreignCopy) > 0.001f; }, 2));
     EXPECT_EQ(foreignCopy->GetTransform().Position(), Vector3(4, 0, 0));
     EXPECT_FALSE(ownCopy->HasParentWithTessarySync() || foreignCopy->HasParentWithTessarySync());
+}
+
+TEST_F(ParentingTest, AParentThatPreservesItsChildrenLeavesDeeperCopiesAlone) {
+    const Sync cart = Spawn(*anna, "cart"), box = Spawn(*bert, "crate"), gem = Spawn(*bert, "gem");
+    Hang(box, CopyOf(cart));
+    Hang(gem, box, "Arm");
+    Run();
+    engine::Destroy(cart->GetObject());
+    RunFrame();
+    EXPECT_EQ(Place(Twin(*anna, box)) + "," + Place(Twin(*anna, gem)), ",2/Arm");
+}
+
+TEST_F(ParentingTest, AParentThatWasSetOnACopyIsSentAfterATakeOver) {
+    const Sync cart = Spawn(*anna, "crate"), box = Spawn(*anna, "crate");
+    Hang(box, cart);
+    const Sync copy = CopyOf(box), other = Spawn(*bert, "crate");
+    Run();
+    copy->SetParent(other->GetTransform());
+    copy->RequestAuthority(AuthorityType::Full);
+    Run();
+    EXPECT_EQ(Place(box), "3");
+}
+
+TEST_F(ParentingTest, AnOrphanStaysWhereItIsWhenItsParentEnds) {
+    const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), relic = Spawn(*anna, "relic", {3, 4, 5});
+    cart->GetTransform().SetEulerAngles({0, 45, 0});
+    cart->GetTransform().SetLocalScale({2, 2, 2});
+    Hang(relic, cart, "Arm/Hand");
+    Run();
+    relic->AbandonAuthority();
+    Run();
+    engine::Destroy(cart->GetObject());
+    TestGame& late = Join();
+    Run(2);
+    for (const Sync& twin : {relic, Twin(*bert, relic), Twin(late, relic)}) {
+        EXPECT_LT(glm::distance(twin->GetTransform().Position(), Vector3(3, 4, 5)), 0.05f);
+        EXPECT_LT(glm::distance(twin->GetTransform().Forward(), Vector3(0, 0, 1)), 0.01f);
+        EXPECT_NEAR(twin->GetTransform().LossyScale().x, 1, 0.001);
+    }
+}
+
+TEST_F(ParentingTest, CopiesMakeNoHierarchyDeeperThanTheLimit) {
+    std::vector<Sync> chain;
+    for (int i = 0; i < 200; ++i) chain.push_back(Spawn(*anna, "crate"));
+    CopyOf(chain.back());
+    // From both ends, so that the last link joins two long chains.
+    for (size_t i = 1; i < chain.size(); ++i)
+        if (i != 100) Hang(chain[i], chain[i - 1]);
+    Run(3);
+    Hang(chain[100], chain[99]);
+    Run();
+    EXPECT_EQ(Place(CopyOf(chain[199])) + "," + Place(CopyOf(chain[100])), "199,");
+    chain[110]->GetTransform().SetParent({});
+    Run();
+    EXPECT_EQ(Place(CopyOf(chain[100])), "100");
+}
+
+TEST_F(ParentingTest, PositionsThatWaitKeepTheirPlaceWhenTheOriginMoves) {
+    const Sync box = Spawn(*anna, "crate");
+    const Sync copy = CopyOf(box);
+    anna->Lose(1);
+    box->GetTransform().SetPosition({5, 0, 0});
+    box->TransferAuthority(bert->bridge->ClientID());
+    Run(0.2);
+    anna->bridge->SetFloatingOrigin({100, 0, 0});
+    anna->Lose(0);
+    ASSERT_TRUE(RunUntil([&] { return copy->HasStateAuthority(); }));
+    EXPECT_EQ(copy->GetTransform().Position().x, 5);
 }
 
 TEST_F(ParentingTest, UnsupportedParentingIsWarnedOfOnce) {

@@ -140,6 +140,10 @@ TEST_F(TemplatesTest, PooledObjectsServeOneEntityAfterTheOther) {
     engine::DestroyNow(idle[1]->GetObject());
     EXPECT_EQ(bert.Spawn("lamb"), idle[0]);
     EXPECT_EQ(idle[0]->Name(), "lamb");
+
+    const Entity entity = idle[0]->EntityID();
+    EXPECT_TRUE(idle[0]->GetInstance()->IsSynchronizedWithNetwork());
+    EXPECT_EQ(idle[0]->EntityID(), entity) << "a living object that serves as a template keeps its entity";
 }
 
 TEST_F(TemplatesTest, APoolWorksBeforeItsWarmUpAndAfterTheQuit) {
