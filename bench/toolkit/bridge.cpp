@@ -57,7 +57,7 @@ public:
         for (size_t i = 0; i < count; ++i) owner->config->GetInstance();
         Connect(*owner);
         Connect(*visitor);
-        while (visitor->bridge->EntityCount() < count) RunOthers(), visitor->engine.RunFrame(frameSeconds);
+        while (visitor->bridge->EntityCount() < count) RunFrame();
     }
     ~BridgedWorld() { KestinServices::Default() = systemServices_; }
 
@@ -73,6 +73,10 @@ public:
     void RunOthers() {
         RunServer();
         owner->engine.RunFrame(frameSeconds);
+    }
+    void RunFrame() {
+        RunOthers();
+        visitor->engine.RunFrame(frameSeconds);
     }
 
 private:
@@ -91,7 +95,7 @@ public:
 void FrameOverBoundObjects(benchmark::State& state) {
     BridgedWorld world(10'000);
     int64_t allocations = 0;
-    for (int frame = 0; frame < 120; ++frame) world.RunOthers(), world.visitor->engine.RunFrame(frameSeconds);
+    for (int frame = 0; frame < 120; ++frame) world.RunFrame();
     for (auto _ : state) {
         state.PauseTiming();
         world.RunOthers();
@@ -136,6 +140,36 @@ void FrameOverMovingObjects(benchmark::State& state, bool isOwner) {
 BENCHMARK_CAPTURE(FrameOverMovingObjects, owner, true)->Unit(benchmark::kMicrosecond)->Iterations(2000);
 BENCHMARK_CAPTURE(FrameOverMovingObjects, visitor, false)->Unit(benchmark::kMicrosecond)->Iterations(2000);
 
+/// The longest frame of a game in which the maker of 1,000 objects leaves. They form one chain of parents or, as the
+/// baseline, stand alone.
+void LongestFrameWhenTheirMakerLeaves(benchmark::State& state, bool isChain, bool preservesChildren) {
+    for (auto _ : state) {
+        BridgedWorld world(1'000, true);
+        const auto objects = world.owner->engine.scenes.FindAll<TessarySync>();
+        for (size_t i = 1; isChain && i < objects.size(); ++i)
+            objects[i]->GetTransform().SetParent(objects[i - 1]->GetTransform());
+        for (const auto& copy : world.visitor->engine.scenes.FindAll<TessarySync>())
+            copy->preserveChildren = preservesChildren;
+        for (int frame = 0; frame < 600; ++frame) world.RunFrame();
+
+        world.owner->bridge->Disconnect();
+        std::chrono::duration<double> longest{0};
+        while (world.visitor->engine.scenes.FindFirst<TessarySync>()) {
+            world.RunServer();
+            const auto start = std::chrono::steady_clock::now();
+            world.visitor->engine.RunFrame(frameSeconds);
+            longest = std::max<std::chrono::duration<double>>(longest, std::chrono::steady_clock::now() - start);
+        }
+        state.SetIterationTime(longest.count());
+    }
+}
+void OnceInMilliseconds(benchmark::internal::Benchmark* run) {
+    run->UseManualTime()->Unit(benchmark::kMillisecond)->Iterations(1);
+}
+BENCHMARK_CAPTURE(LongestFrameWhenTheirMakerLeaves, alone, false, false)->Apply(OnceInMilliseconds);
+BENCHMARK_CAPTURE(LongestFrameWhenTheirMakerLeaves, chain, true, false)->Apply(OnceInMilliseconds);
+BENCHMARK_CAPTURE(LongestFrameWhenTheirMakerLeaves, preservingChain, true, true)->Apply(OnceInMilliseconds);
+
 struct BareObject {
     virtual ~BareObject() = default;
     virtual void Step() = 0;
@@ -166,7 +200,7 @@ void JoinAWorld(benchmark::State& state) {
     BridgedGame& game = *world.visitor;
     const auto leave = [&] {
         game.bridge->Disconnect();
-        for (int frame = 0; frame < 30; ++frame) world.RunOthers(), game.engine.RunFrame(frameSeconds);
+        for (int frame = 0; frame < 30; ++frame) world.RunFrame();
         const auto heap = mallinfo2();
         return static_cast<double>(heap.uordblks + heap.hblkhd);
     };
