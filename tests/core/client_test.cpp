@@ -287,6 +287,28 @@ TEST_F(Client, KnowsFromWherePositionsCount) {
     }
 }
 
+TEST_F(Client, APositionThatWaitsKeepsItsPlaceWhenEitherOriginMoves) {
+    constexpr auto target = FindField<Entity>("GenericFieldEntity0", "value");
+    Connect();
+    ServerCreates(tree, 1);
+    Slot(2);
+    float x = 0;
+    const Subscription subscription = core->OnEntityUpdated.Subscribe([&](Entity, IncomingEntityUpdate& update) {
+        x = update.Components.TryGet(position)->x + update.Components.FloatingOriginDelta.x;
+    });
+    const Entity late(50, 0, Entity::Relative);
+    for (const double serverOrigin : {0, 20}) {
+        server->Out.SetFloatingOrigin({serverOrigin, 0, 0});
+        ComponentRecord records[] = {Component(position, {1, 0, 0}), Component(target, late)};
+        server->Out.UpdateEntity(tree, records);
+        Slot(2);
+    }
+    core->SetFloatingOrigin({300, 0, 0});
+    ServerCreates(late, 2);
+    Slot(2);
+    EXPECT_EQ(x, 21 - 300);
+}
+
 TEST_F(Client, PlaysABadNetwork) {
     Connect();
     core->DebugHoldAllPackets(true);
