@@ -31,7 +31,10 @@ public:
 
 private:
     using Sharers = std::vector<Reply<T>>;
-    using Turns = std::deque<std::pair<Reply<T>, Start>>;
+    struct Turns {
+        std::deque<std::pair<Reply<T>, Start>> queue;  ///< the first is under way
+        bool isStarting = false;                       ///< its Start is running, and has not answered yet
+    };
 
     void Share(Reply<T> reply, const Start& start) {
         if (const auto waiting = sharers_.lock(); waiting && !waiting->empty())
@@ -47,18 +50,24 @@ private:
     void TakeTurn(Reply<T> reply, Start start) {
         auto turns = turns_.lock();
         if (!turns) turns_ = turns = std::make_shared<Turns>();
-        turns->emplace_back(std::move(reply), std::move(start));
-        if (turns->size() == 1) StartFirst(turns, gone_.get_token());
+        turns->queue.emplace_back(std::move(reply), std::move(start));
+        if (turns->queue.size() == 1) RunTurns(turns, gone_.get_token());
     }
 
-    static void StartFirst(const std::shared_ptr<Turns>& turns, const std::stop_token& gone) {
+    /// A throttled request is answered inside its Start. The loop then starts the next turn, so that a long queue
+    /// does not nest as many calls.
+    static void RunTurns(const std::shared_ptr<Turns>& turns, const std::stop_token& gone) {
         const auto onAnswer = [turns, gone](const RequestResponse<T>& response) {
-            turns->front().first(response);  // only ends a task
-            turns->pop_front();
-            if (!turns->empty() && !gone.stop_requested()) StartFirst(turns, gone);
+            turns->queue.front().first(response);  // only ends a task
+            turns->queue.pop_front();
+            if (!std::exchange(turns->isStarting, false)) RunTurns(turns, gone);
         };
-        const Start start = std::move(turns->front().second);
-        start(Reply<T>(onAnswer, /*forTask*/ true));
+        while (!turns->queue.empty() && !gone.stop_requested()) {
+            const Start start = std::move(turns->queue.front().second);
+            turns->isStarting = true;
+            start(Reply<T>(onAnswer, /*forTask*/ true));
+            if (std::exchange(turns->isStarting, false)) return;  // the answer comes later
+        }
     }
 
     std::weak_ptr<Sharers> sharers_;
