@@ -39,6 +39,7 @@ LobbiesService::~LobbiesService() { Dispose(); }
 void LobbiesService::Dispose() {
     subscriptions_.Reset();
     tasks_.DropTasks();
+    waitingRefreshes_.clear();
     caller_.Dispose();
     DisposeSessions([](const Session&) { return true; });
 }
@@ -138,6 +139,25 @@ Task<LobbyData> LobbiesService::RefreshLobbyAsync(const std::string& lobbyId) {
 }
 
 void LobbiesService::Refresh(const std::string& lobbyId, Reply<LobbyData> reply) {
+    // The throttle would answer with the previous record, and undo every push and every leave since then.
+    const bool isThrottled = caller_.Requests().GetRequestCooldown(LobbyPath(lobbyId), "GET") > TimeSpan::zero();
+    if (!isThrottled || caller_.IsDisposed()) return SendRefresh(lobbyId, std::move(reply));
+    std::vector<Reply<LobbyData>>& waiting = waitingRefreshes_[lobbyId];
+    waiting.push_back(std::move(reply));
+    if (waiting.size() == 1) (void)RefreshAfterCooldown(lobbyId);
+}
+
+Task<> LobbiesService::RefreshAfterCooldown(std::string lobbyId) {
+    co_await OwnedBy(tasks_);
+    co_await caller_.Requests().Throttle().WaitForCooldown(LobbyPath(lobbyId), "GET");
+    const std::vector<Reply<LobbyData>> replies = std::move(waitingRefreshes_.extract(lobbyId).mapped());
+    const auto answerAll = [replies](const RequestResponse<LobbyData>& response) {
+        for (const Reply<LobbyData>& reply : replies) reply(response);
+    };
+    Refresh(lobbyId, {answerAll, replies.front().isTask});  // another request may have been quicker
+}
+
+void LobbiesService::SendRefresh(const std::string& lobbyId, Reply<LobbyData> reply) {
     const auto read = [this](const std::string& text) {
         const LobbyData lobby = DeserializeLobbyData(text);
         if (lobby.FindPlayer(caller_.Auth().UserId())) CreateActiveLobbySession(lobby);

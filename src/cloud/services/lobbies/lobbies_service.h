@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -51,7 +52,8 @@ public:
     Task<Session> JoinLobbyAsync(const LobbyData& lobby, std::optional<CloudAttributes> playerAttr = {},
                                  std::optional<std::string> secret = {});
 
-    /// For a member this makes a new active session. The older one goes on as long as somebody holds it.
+    /// For a member this makes a new active session. The older one goes on as long as somebody holds it. Refreshes
+    /// within the cooldown of an earlier one wait for its end, and share one request.
     void RefreshLobby(const std::string& lobbyId, RequestCallback<LobbyData> callback);
     void RefreshLobby(const LobbyData& lobby, RequestCallback<LobbyData> callback);
     Task<LobbyData> RefreshLobbyAsync(const std::string& lobbyId);
@@ -80,6 +82,8 @@ private:
     void Join(const std::string& lobbyId, std::optional<CloudAttributes> attributes, std::optional<std::string> secret,
               Reply<Session> reply);
     void Refresh(const std::string& lobbyId, Reply<LobbyData> reply);
+    Task<> RefreshAfterCooldown(std::string lobbyId);
+    void SendRefresh(const std::string& lobbyId, Reply<LobbyData> reply);
     void FetchStats(Texts tags, Texts regions, Reply<LobbyStats> reply);
     CreateLobbyOptions WithSimulatorSlug(CreateLobbyOptions options) const;
     LobbyData DeserializeLobbyData(const std::string& text) const;
@@ -93,8 +97,9 @@ private:
 
     CloudCaller caller_;
     SingleFlight<Lobbies> search_;
-    std::vector<Session> lobbySessions_;  ///< the newest of each lobby
-    std::vector<Session> replaced_;       ///< older ones, until the game has let go of them too
+    std::map<std::string, std::vector<Reply<LobbyData>>> waitingRefreshes_;  ///< by lobby id
+    std::vector<Session> lobbySessions_;                                     ///< the newest of each lobby
+    std::vector<Session> replaced_;  ///< older ones, until the game has let go of them too
     /// For sessions, which may outlive the service. It owns nothing.
     const std::shared_ptr<LobbiesService> self_{this, [](LobbiesService*) {}};
     TaskOwner tasks_;
