@@ -105,8 +105,7 @@ Task<LoginResult> AuthClient::LoginWithPassword(std::string username, std::strin
 }
 
 Task<LoginResult> AuthClient::LoginWithToken(tessary::SessionToken sessionToken) {
-    sessionToken_ = std::move(sessionToken);
-    return Login({LoginType::SessionToken});
+    return Login({LoginType::SessionToken}, std::move(sessionToken));
 }
 
 void AuthClient::LoginAutomatically() { (void)LoginAsGuestAfterCooldown(); }
@@ -119,11 +118,11 @@ Task<> AuthClient::LoginAsGuestAfterCooldown() {
     if (isLoggedIn_ || wasThrownOut_ || !requests_->IsReady()) co_return;
     const LegacyLoginData stored = remembersGuests_ ? LegacyLoginData::Get(projectId_, uniqueId_) : LegacyLoginData();
     const bool isNew = stored.Username.empty() || stored.GuestPassword.empty();
-    (void)Login(isNew ? NewGuest() : LoginRequest{LoginType::Guest, stored.Username, stored.GuestPassword, true},
+    (void)Login(isNew ? NewGuest() : LoginRequest{LoginType::Guest, stored.Username, stored.GuestPassword, true}, {},
                 isNew && remembersGuests_);
 }
 
-Task<LoginResult> AuthClient::Login(LoginRequest request, bool remembersGuest) {
+Task<LoginResult> AuthClient::Login(LoginRequest request, tessary::SessionToken token, bool remembersGuest) {
     co_await OwnedBy(logins_);
     if (isLoggedIn_)
         co_return Fail(Result::AlreadyLoggedIn,
@@ -137,9 +136,10 @@ Task<LoginResult> AuthClient::Login(LoginRequest request, bool remembersGuest) {
         refresh_ = Refresh::Ended;
         refreshes_.DropTasks();
     }
+    if (request.Type != LoginType::SessionToken) token = sessionToken_;
     std::string answer;
     try {
-        answer = co_await Send(request, "AuthClient.Login");
+        answer = co_await Send(request, token, "AuthClient.Login");
     } catch (const RequestException& failure) {
         const bool isRefused = failure.HttpStatusCode == StatusCodes::Unauthorized;
         LoginResult result =
@@ -165,14 +165,15 @@ Task<std::optional<LoginError>> AuthClient::WaitUntilConnected() {
     co_return co_await first.GetTask();
 }
 
-Task<std::string> AuthClient::Send(const LoginRequest& request, std::string requestName) {
+Task<std::string> AuthClient::Send(const LoginRequest& request, const tessary::SessionToken& token,
+                                   std::string requestName) {
     const bool isRenewal = request.Type == LoginType::SessionToken;
     const Task<std::string> sent =
         requests_->SendRequestAsync({.method = "POST",
                                      .path = isRenewal ? sessionPath : accountPath,
                                      .body = isRenewal ? "" : TessaryJson::SerializeObject(request),
                                      .requestName = std::move(requestName),
-                                     .sessionToken = sessionToken_.Serialize()});
+                                     .sessionToken = token.Serialize()});
     sent.Then([](const Task<std::string>& ended) { ended.Error(); });  // who waited for it may have been dropped
     return sent;
 }
@@ -191,6 +192,8 @@ LoginResult AuthClient::HandleLogin(const LoginRequest& request, const std::stri
     if (response.SessionToken.empty())
         return FailAndWarn(Result::InvalidResponse, LoginError::Create(ErrorType::InvalidResponse));
 
+    // Two logins may be under way at once. The services must let go of the first player before the second arrives.
+    if (response.UserId != user_.UserId) GuardedCall("AuthClient", [this] { Logout(); });
     isLoggedIn_ = true;
     sessionToken_ = tessary::SessionToken(response.SessionToken);
     user_ = {response.UserId, uniqueId_, request.Username, sessionToken_};
@@ -261,7 +264,7 @@ Task<> AuthClient::RefreshPeriodically() {
             if (sessionToken_.IsNone()) {
                 Fail(Result::InvalidCredentials, {ErrorType::InvalidCredentials, ""});
             } else {
-                const std::string answer = co_await Send(renewal, "AuthClient.RefreshSessionToken");
+                const std::string answer = co_await Send(renewal, sessionToken_, "AuthClient.RefreshSessionToken");
                 const auto self = shared_from_this();
                 if (HandleLogin(renewal, answer, false) == Result::Success && refresh_ == Refresh::Trying)
                     refresh_ = Refresh::Succeeded;

@@ -44,6 +44,7 @@ public:
     // User and id outlast a logout.
     const tessary::User& User() const { return user_; }
     const std::string& UserId() const { return user_.UserId; }
+    /// Only a successful login or a logout changes it.
     const tessary::SessionToken& SessionToken() const { return sessionToken_; }
     const UserGuid& UniqueID() const { return uniqueId_; }
 
@@ -63,9 +64,9 @@ private:
     void OnEveryConnect(void (AuthClient::*action)());
     void LoginAutomatically();
     Task<> LoginAsGuestAfterCooldown();
-    Task<LoginResult> Login(LoginRequest request, bool remembersGuest = false);
+    Task<LoginResult> Login(LoginRequest request, tessary::SessionToken token = {}, bool remembersGuest = false);
     Task<std::optional<LoginError>> WaitUntilConnected();
-    Task<std::string> Send(const LoginRequest& request, std::string requestName);
+    Task<std::string> Send(const LoginRequest& request, const tessary::SessionToken& token, std::string requestName);
     LoginResult HandleLogin(const LoginRequest& request, const std::string& answer, bool remembersGuest);
     LoginResult Fail(Result type, const LoginError& error);
     LoginResult FailAndWarn(Result type, const LoginError& error);

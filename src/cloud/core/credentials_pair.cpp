@@ -13,6 +13,15 @@ std::optional<CloudCredentialsPair>& SharedSimulatorPair() {
 
 }  // namespace
 
+void CloudCredentialsPair::SendRequest(CloudRequest request, Reply<std::string> reply) const {
+    request.sessionToken = authClient->SessionToken().Serialize();
+    requestFactory->SendRequest(request, std::move(reply));
+}
+
+Task<std::string> CloudCredentialsPair::SendRequestAsync(CloudRequest request) const {
+    return AsTask<std::string>([&](Reply<std::string> reply) { SendRequest(std::move(request), std::move(reply)); });
+}
+
 void CloudCredentialsPair::Dispose() const {
     const CloudCredentialsPair held = *this;  // what the first drops may own this pair
     held.authClient->Dispose();

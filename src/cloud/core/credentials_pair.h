@@ -15,6 +15,9 @@ struct CloudCredentialsPair {
     std::shared_ptr<RequestFactory> requestFactory;
 
     bool IsLoggedIn() const { return requestFactory->IsReady() && authClient->LoggedIn(); }
+    /// Sends the request with the token of the current session. Every service sends this way.
+    void SendRequest(CloudRequest request, Reply<std::string> reply) const;
+    Task<std::string> SendRequestAsync(CloudRequest request) const;
     /// Nothing in it waits, so this serves an asynchronous disposal too.
     void Dispose() const;
     bool operator==(const CloudCredentialsPair&) const = default;

@@ -21,10 +21,9 @@ Task<MatchResponse> MatchmakerClient::Match(std::optional<std::string> region, s
     const CloudRequest request{.method = "POST",
                                .path = "/match",
                                .body = TessaryJson::SerializeObject(wish),
-                               .requestName = "MatchmakerClient.Match",
-                               .sessionToken = credentials_.authClient->SessionToken().Serialize()};
+                               .requestName = "MatchmakerClient.Match"};
     try {
-        const std::string answer = co_await credentials_.requestFactory->SendRequestAsync(request);
+        const std::string answer = co_await credentials_.SendRequestAsync(request);
         co_return TessaryJson::DeserializeObject<MatchResponse>(answer);
     } catch (const RequestException& failure) {
         throw MatchMakerException(ResultUtils::ErrorToResult(failure.ErrorCode).value_or(Result::ServerError));

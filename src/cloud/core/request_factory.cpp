@@ -47,7 +47,7 @@ void RequestFactory::SendRequest(const CloudRequest& request, Reply<std::string>
     if (disposal_.IsDisposed())
         return reply({RequestOutcome::Failure(RequestException(StatusCodes::ServiceUnavailable, "Request failure"))});
     if (throttle_.HandleTooManyRequests(request.path, request.method)) {
-        if (request.method == "GET") return reply({{}, throttle_.KeptAnswer(request.path, request.method)});
+        if (request.method == "GET") return reply({{}, throttle_.KeptAnswer(request)});
         const std::string message =
             Format("Too many '{0}' requests. Please try again in a moment.", request.requestName);
         return reply({RequestOutcome::Failure(RequestException(ErrorCode::TooManyRequests, 0, message, false))});
@@ -62,12 +62,15 @@ Task<std::string> RequestFactory::SendRequestAsync(const CloudRequest& request) 
 }
 
 void RequestFactory::SendOverSocket(const CloudRequest& request, Reply<std::string> reply) {
-    CloudRequest sent{.method = request.method, .path = request.path, .maskedPath = request.maskedPath};
+    CloudRequest sent{.method = request.method,
+                      .path = request.path,
+                      .sessionToken = request.sessionToken,
+                      .maskedPath = request.maskedPath};
     socket_.SendRequest(request, [this, sent = std::move(sent), reply = std::move(reply)](
                                      int32_t statusCode, const std::string& body, const std::string& requestId) {
         if (!StatusCodes::IsSuccess(statusCode))
             return reply({RequestOutcome::Failure(FailureOf(sent, statusCode, body, requestId))});
-        if (sent.method == "GET") throttle_.KeepAnswer(sent.path, sent.method, body);
+        if (sent.method == "GET") throttle_.KeepAnswer(sent, body);
         reply({{}, body});
     });
 }

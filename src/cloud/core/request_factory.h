@@ -43,7 +43,7 @@ public:
     }
 
     /// Every failure is a RequestException. A throttled request is answered before this returns: a GET with the last
-    /// good answer to it, or with nothing. Without a runtime key this throws.
+    /// good answer to it in the same session, or with nothing. Without a runtime key this throws.
     void SendRequest(const CloudRequest& request, Reply<std::string> reply);
     Task<std::string> SendRequestAsync(const CloudRequest& request);
 

@@ -1,5 +1,6 @@
 #include "cloud/core/request_throttle.h"
 
+#include "cloud/core/request.h"
 #include "cloud/core/updater.h"
 
 namespace tessary {
@@ -32,14 +33,17 @@ Task<> RequestThrottle::WaitForCooldown(std::string path, std::string method, st
     if (cancellation.stop_requested()) throw OperationCanceledException("The operation was canceled.");
 }
 
-void RequestThrottle::KeepAnswer(std::string_view path, std::string_view method, std::string answer) {
-    const auto found = entries_.find(ThrottleKey(path, method));
-    if (found != entries_.end()) found->second.answer = std::move(answer);
+void RequestThrottle::KeepAnswer(const CloudRequest& request, std::string answer) {
+    const auto found = entries_.find(ThrottleKey(request.path, request.method));
+    if (found == entries_.end()) return;
+    found->second.answer = std::move(answer);
+    found->second.sessionToken = request.sessionToken;
 }
 
-std::string RequestThrottle::KeptAnswer(std::string_view path, std::string_view method) const {
-    const auto found = entries_.find(ThrottleKey(path, method));
-    return found == entries_.end() ? std::string() : found->second.answer;
+std::string RequestThrottle::KeptAnswer(const CloudRequest& request) const {
+    const auto found = entries_.find(ThrottleKey(request.path, request.method));
+    if (found == entries_.end() || found->second.sessionToken != request.sessionToken) return {};
+    return found->second.answer;
 }
 
 void RequestThrottle::ForgetOldPaths() {

@@ -9,6 +9,8 @@
 
 namespace tessary {
 
+struct CloudRequest;
+
 /// Lets one request for each path and method pass in an interval, and keeps the last good answer for those that may
 /// not. Paths hold ids, so one that nobody has asked for in a minute is forgotten. The request layer owns it.
 class RequestThrottle {
@@ -25,8 +27,9 @@ public:
     /// again before you send.
     Task<> WaitForCooldown(std::string path, std::string method, std::stop_token cancellation = {});
 
-    void KeepAnswer(std::string_view path, std::string_view method, std::string answer);
-    std::string KeptAnswer(std::string_view path, std::string_view method) const;  ///< empty when there is none
+    void KeepAnswer(const CloudRequest& request, std::string answer);
+    /// Empty when there is none, or when it was given to another session.
+    std::string KeptAnswer(const CloudRequest& request) const;
 
     void ForgetOldPaths();
     size_t PathCount() const { return entries_.size(); }
@@ -35,6 +38,7 @@ private:
     struct Entry {
         DateTime admittedAt;
         std::string answer;
+        std::string sessionToken;  ///< of the request that got the answer
     };
 
     std::map<std::string, Entry> entries_;  ///< by method and path

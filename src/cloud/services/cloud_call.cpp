@@ -56,8 +56,7 @@ void CloudCaller::Send(const CloudCall& call, CloudRequest request, Reply<std::s
         return reply({RequestOutcome::Failure(RequestException(StatusCodes::ServiceUnavailable, "Request failure"))});
     request.method = call.method;
     request.requestName = call.Name(reply.isTask);
-    request.sessionToken = SessionToken();
-    Requests().SendRequest(request, std::move(reply));
+    credentials_.SendRequest(std::move(request), std::move(reply));
 }
 
 }  // namespace tessary

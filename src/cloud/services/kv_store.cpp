@@ -32,6 +32,9 @@ KvStoreClient::KvStoreClient(const CloudCredentialsPair& credentials, bool regis
       lastBatchAt_(Updater::UtcNow()),
       backoff_(Constants::minBackoff) {
     authEvents_.Listen(caller_.Auth().OnLogin, [this](const LoginResponse& login) {
+        // The game may have gone on writing for the last player after their session ended.
+        if (!userId_.empty() && userId_ != login.UserId) Clear();
+        userId_ = login.UserId;
         for (const KvPair& pair : login.KvStoreState) Set(pair.Key, pair.Value);
     });
     authEvents_.Listen(caller_.Auth().OnLogout, [this] { Clear(); });

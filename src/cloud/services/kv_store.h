@@ -57,6 +57,7 @@ private:
     void BackOff(const RequestException& failure);
 
     CloudCaller caller_;
+    std::string userId_;               ///< of the last login
     std::vector<DataSyncItem> items_;  ///< in the order in which their keys came
     std::map<std::string, size_t> placeOfKey_;
     std::set<std::string> invalidKeys_;  ///< that the log has named

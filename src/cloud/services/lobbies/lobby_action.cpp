@@ -6,12 +6,11 @@ void SendLobbyAction(const CloudCredentialsPair& credentials, const CloudCall& c
                      Reply<bool> reply, std::function<void()> onSuccess) {
     request.method = call.method;
     request.requestName = call.Name(reply.isTask);
-    request.sessionToken = credentials.authClient->SessionToken().Serialize();
     const TextCallback onAnswer = [reply = std::move(reply), onSuccess = std::move(onSuccess)](const auto& response) {
         if (response.IsSuccess() && onSuccess) onSuccess();
         reply({response, response.IsSuccess()});
     };
-    credentials.requestFactory->SendRequest(request, onAnswer);
+    credentials.SendRequest(std::move(request), onAnswer);
 }
 
 }  // namespace tessary

@@ -69,21 +69,18 @@ StorageOperation<> StorageBatches::DeleteBatchAsync(const Player& player, const 
 Task<std::string> StorageBatches::Send(Kind kind, Player player, StorageObjectIds ids, std::string body) const {
     // Copies, for this object may go during a wait.
     const std::shared_ptr<void> share = inProgress_;
-    const std::shared_ptr<AuthClient> auth = credentials_.authClient;
-    const std::shared_ptr<RequestFactory> requests = credentials_.requestFactory;
+    const CloudCredentialsPair credentials = credentials_;
+    RequestThrottle& throttle = credentials.requestFactory->Throttle();
     for (;;) {
-        if (!player || player != PlayerOf(*auth)) throw StorageException::NotLoggedIn(ids, kind.operationName);
-        if (requests->GetRequestCooldown(storagePath, kind.method) == TimeSpan::zero()) break;
-        co_await requests->Throttle().WaitForCooldown(storagePath, kind.method);
+        if (!player || player != PlayerOf(*credentials.authClient))
+            throw StorageException::NotLoggedIn(ids, kind.operationName);
+        if (throttle.RequestCooldown(storagePath, kind.method) == TimeSpan::zero()) break;
+        co_await throttle.WaitForCooldown(storagePath, kind.method);
     }
-    // The user's own token: that of the auth client may be a stranger's, after a refused LoginWithToken.
-    const CloudRequest request{.method = kind.method,
-                               .path = storagePath,
-                               .body = std::move(body),
-                               .requestName = kind.requestName,
-                               .sessionToken = auth->User().SessionToken.Serialize()};
+    const CloudRequest request{
+        .method = kind.method, .path = storagePath, .body = std::move(body), .requestName = kind.requestName};
     try {
-        co_return co_await requests->SendRequestAsync(request);
+        co_return co_await credentials.SendRequestAsync(request);
     } catch (const RequestException&) {
         throw StorageException::From(CurrentException(), ids);
     }
