@@ -1,8 +1,20 @@
 #include "cloud/core/request_factory.h"
 
+#include <algorithm>
+
 #include "cloud/core/updater.h"
+#include "web/url.h"
 
 namespace tessary {
+namespace {
+
+/// Escaping leaves the ids "." and ".." as they are, and a server or proxy would resolve them to another path.
+bool HasDotSegment(std::string_view target) {
+    return std::ranges::any_of(Split(PathOf(target), '/'),
+                               [](std::string_view segment) { return segment == "." || segment == ".."; });
+}
+
+}  // namespace
 
 RequestFactory::RequestFactory(const RuntimeSettings& settings, bool useWebSocket)
     : settings_(settings), useWebSocket_(useWebSocket), logger_(Log::GetLogger<RequestFactory>()) {}
@@ -46,6 +58,8 @@ Subscription RequestFactory::AddPushCallback(const std::string& requestPath,
 void RequestFactory::SendRequest(const CloudRequest& request, Reply<std::string> reply) {
     if (disposal_.IsDisposed())
         return reply({RequestOutcome::Failure(RequestException(StatusCodes::ServiceUnavailable, "Request failure"))});
+    if (HasDotSegment(request.path))
+        return reply({RequestOutcome::Failure(RequestException(400, R"(An id in a path cannot be "." or "..")"))});
     if (throttle_.HandleTooManyRequests(request.path, request.method)) {
         if (request.method == "GET") return reply({{}, throttle_.KeptAnswer(request)});
         const std::string message =
