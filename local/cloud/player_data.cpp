@@ -53,11 +53,15 @@ void DeleteObjects(const ApiCall& call, Account& account) {
 }
 
 void SyncPairs(const ApiCall& call, Account& account) {
-    std::map<std::string, std::string> pairs;
+    std::map<std::string, std::optional<std::string>> pairs;
     for (const KvPair& pair : account.kv) pairs[pair.Key] = pair.Value;
     for (const DataSyncItem& item : call.Body<DataSync>().Data) {
         if (!KvStoreClient::IsValidKey(item.Key)) throw ApiError(400, "A key is not allowed.");
-        item.Operation == DataOperationType::Set ? void(pairs[item.Key] = item.Value) : void(pairs.erase(item.Key));
+        if (item.Operation == DataOperationType::Set) {
+            pairs[item.Key] = item.Value;
+        } else {
+            pairs.erase(item.Key);
+        }
     }
     account.kv.clear();
     for (const auto& [key, value] : pairs) account.kv.push_back({key, value});

@@ -76,7 +76,8 @@ struct LoginRequest {
 };
 
 struct KvPair {
-    std::string Key, Value;
+    std::string Key;
+    std::optional<std::string> Value;
     void DescribeJson(JsonRecord& json);
     bool operator==(const KvPair&) const = default;
 };
