@@ -11,6 +11,9 @@
 
 namespace tessary {
 
+/// How the text form of an operation shows its result.
+enum class ResultText : uint8_t { Value, TypeName };
+
 /// A task whose failure is a value of the type TError, a TessaryError, and is never thrown: who waits for it, as a task
 /// or frame by frame, gets the operation back and looks. An error that nobody looks at logs itself. A handle; copies
 /// share the operation. Main thread only.
@@ -20,9 +23,15 @@ public:
     using ErrorRef = std::shared_ptr<TError>;
     using CreateError = std::function<ErrorRef(const Exception& failure)>;
 
-    CloudOperation(Task<TResult> task, CreateError createError, std::stop_token cancellation = {})
-        : state_(std::make_shared<State>(State{std::move(task), std::move(createError), std::move(cancellation)})) {
-        state_->task.IsCompleted() ? state_->Settle() : state_->task.Then([state = state_] { state->Settle(); });
+    CloudOperation(Task<TResult> task, CreateError createError, std::stop_token cancellation = {},
+                   ResultText resultText = ResultText::Value)
+        : state_(std::make_shared<State>(
+              State{std::move(task), std::move(createError), std::move(cancellation), resultText})) {
+        if (IsCompleted()) {
+            state_->Settle();
+        } else {
+            state_->task.Then([state = state_] { state->Settle(); });
+        }
     }
 
     const Task<TResult>& GetTask() const { return state_->task; }
@@ -99,6 +108,7 @@ private:
         Task<TResult> task;
         CreateError createError;
         std::stop_token cancellation;
+        ResultText resultText;
         ErrorRef error;
         bool isObserved = false;
 
@@ -122,14 +132,13 @@ private:
     }
 
     template <class T>
-    static std::string ResultToString(const T& result) {
+    std::string ResultToString(const T& result) const {
         if constexpr (requires { result.has_value(); }) {
             return result ? ResultToString(*result) : "null";
         } else if constexpr (requires(std::string text) { AppendText(text, result); }) {
-            return ToText(result);
-        } else {
-            return std::string(TypeName<T>());
+            if (state_->resultText == ResultText::Value) return ToText(result);
         }
+        return ToStringWithGenericArguments<T>();
     }
 
     std::shared_ptr<State> state_;

@@ -45,12 +45,14 @@ private:
     const std::shared_ptr<const tessary::RequestException> request_;
 };
 
-/// Waiting for one never throws: it gives the operation back, to be asked for HasFailed, Error and Result.
+/// Waiting for one never throws: it gives the operation back, to be asked for HasFailed, Error and Result. Its
+/// text form names the type of a loaded object, which keeps the player's data out of logs.
 template <class T = void>
 class StorageOperation : public CloudOperation<T, StorageError> {
 public:
     StorageOperation(Task<T> task, std::stop_token cancellation = {})
-        : CloudOperation<T, StorageError>(std::move(task), CreateError, std::move(cancellation)) {}
+        : CloudOperation<T, StorageError>(std::move(task), CreateError, std::move(cancellation), ResultText::TypeName) {
+    }
     StorageOperation(const StorageException& failure) : StorageOperation(Fail(failure)) {}
 
 private:
