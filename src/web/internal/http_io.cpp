@@ -84,7 +84,9 @@ void ReadHttpRequest(std::shared_ptr<NetStream> stream, size_t maxBodySize,
                      std::function<void(std::optional<HttpRequest>)> done) {
     auto onRead = [done = std::move(done)](const auto& error, auto& message) {
         if (error) return done({});
-        done(HttpRequest{message.method_string(), message.target(), HeadersOf(message), std::move(message.body())});
+        std::string target = message.target();
+        if (const auto url = Url::Parse(target)) target = url->target;  // "GET http://host/path", as through a proxy
+        done(HttpRequest{message.method_string(), std::move(target), HeadersOf(message), std::move(message.body())});
     };
     std::make_shared<HttpReading<true>>(std::move(stream), maxBodySize, true, std::move(onRead))->Read();
 }
