@@ -90,6 +90,7 @@ void CloudServer::AddSessionRoutes() {
             connections_.Push(older, AuthClient::ConnectionClosedPath, "The player has logged in elsewhere.");
             connections_.Close(older);
         }
+        connections_.ForgetResumeId(signedIn.account.id);
         logger_.Info("player logged in", {{"name", signedIn.account.PublicName()}, {"id", signedIn.account.id}});
         return AnswerLogin(call, signedIn);
     };

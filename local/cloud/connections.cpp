@@ -32,6 +32,7 @@ void CloudConnections::Receive(uint64_t number, const std::string& text) {
     } catch (const JsonException&) {
         return Abort(number);
     }
+    if (connection->userId.empty()) Resume(number, frame.meta.resumeId);
     const ResponseMeta meta{frame.meta.id, std::string(frame.meta.headers.Get(CloudHeaders::RequestId))};
     ApiCall call{.method = std::move(frame.meta.method),
                  .target = std::move(frame.meta.path),
@@ -43,6 +44,16 @@ void CloudConnections::Receive(uint64_t number, const std::string& text) {
                  }};
     if (connection->requests.Take(clock_->UtcNow())) return onCall_(std::move(call));
     call.respond(ApiError(StatusCodes::TooManyRequests, ErrorCode::TooManyRequests, {}, /*retry*/ true).answer);
+}
+
+/// The socket keeps the id that it presents, because it may end before the client has learnt a new one.
+void CloudConnections::Resume(uint64_t number, const std::string& resumeId) {
+    const auto found = userByResumeId_.find(resumeId);
+    if (found == userByResumeId_.end()) return;
+    const std::string userId = found->second;
+    Abort(Of(userId));  // the client has given it up, though we may not have noticed yet
+    Find(number)->resumeId = resumeId;
+    Assign(number, userId);
 }
 
 void CloudConnections::Send(uint64_t number, ResponseMeta meta, std::string body) {
@@ -72,9 +83,18 @@ void CloudConnections::Push(uint64_t number, std::string_view path, std::string 
 void CloudConnections::Assign(uint64_t number, const std::string& userId) {
     Connection* connection = Find(number);
     if (!connection) return;
-    if (connection->userId != userId && Of(connection->userId) == number) byUser_.erase(connection->userId);
+    if (Of(userId) == number && userByResumeId_.contains(connection->resumeId)) return;
+    if (Of(connection->userId) == number) byUser_.erase(connection->userId);
+    userByResumeId_.erase(connection->resumeId);
     connection->userId = userId;
-    if (!userId.empty()) byUser_[userId] = number;
+    if (userId.empty()) return;
+    byUser_[userId] = number;
+    ForgetResumeId(userId);
+    userByResumeId_[connection->resumeId] = userId;
+}
+
+void CloudConnections::ForgetResumeId(const std::string& userId) {
+    std::erase_if(userByResumeId_, [&](const auto& entry) { return entry.second == userId; });
 }
 
 uint64_t CloudConnections::Of(const std::string& userId) const {
@@ -100,9 +120,10 @@ CloudConnections::Connection* CloudConnections::Find(uint64_t number) {
 }
 
 std::shared_ptr<WebSocket> CloudConnections::Remove(uint64_t number) {
-    Assign(number, {});
     const auto removed = connections_.extract(number);
-    return removed ? removed.mapped().socket : nullptr;
+    if (!removed) return nullptr;
+    if (Of(removed.mapped().userId) == number) byUser_.erase(removed.mapped().userId);
+    return removed.mapped().socket;
 }
 
 }  // namespace tessary::local

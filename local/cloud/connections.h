@@ -15,7 +15,8 @@
 namespace tessary::local {
 
 /// The WebSockets of a cloud server, which owns it, and the players whom they belong to: each to the session that it
-/// presented last. They go by numbers, so that nobody holds one that has ended.
+/// presented last, or to the player whose resume id it presents. They go by numbers, so that nobody holds one that has
+/// ended.
 class CloudConnections {
 public:
     using OnCall = std::function<void(ApiCall call)>;
@@ -29,6 +30,8 @@ public:
 
     /// Makes it the player's connection; an empty id makes it nobody's.
     void Assign(uint64_t connection, const std::string& userId);
+    /// No new socket can take up the player's last one any more.
+    void ForgetResumeId(const std::string& userId);
     /// 0 when he has none.
     uint64_t Of(const std::string& userId) const;
 
@@ -51,6 +54,7 @@ private:
     Connection* Find(uint64_t connection);
     std::shared_ptr<WebSocket> Remove(uint64_t connection);
     void Receive(uint64_t connection, const std::string& text);
+    void Resume(uint64_t connection, const std::string& resumeId);
     void Send(uint64_t connection, ResponseMeta meta, std::string body);
 
     const CloudServerSettings& settings_;
@@ -58,6 +62,7 @@ private:
     const OnCall onCall_;
     std::map<uint64_t, Connection> connections_;
     std::map<std::string, uint64_t> byUser_;
+    std::map<std::string, std::string> userByResumeId_;  ///< the last id of each player; it outlasts the socket
     uint64_t lastNumber_ = 0;
 };
 

@@ -23,10 +23,13 @@ AnalyticsClient::AnalyticsClient(const CloudCredentialsPair& credentials) : requ
     const std::string key = Format(PrefsKeys::AnalyticsId, projectId, credentials.authClient->UniqueID().Serialize());
     AnalyticsId = Prefs::GetString(key, "");
     if (AnalyticsId.empty()) Prefs::SetString(key, AnalyticsId = NewHyphenatedGuid());
-    onConnect_ = requests_->OnWebSocketConnect().Subscribe([this] { SendConnectionEvent(); });
+    onConnect_ = requests_->OnWebSocketConnect().Subscribe([this] { (void)SendConnectionEvent(); });
 }
 
-void AnalyticsClient::SendConnectionEvent() {
+Task<> AnalyticsClient::SendConnectionEvent() {
+    co_await OwnedBy(tasks_);
+    // For an idle player this is the only request that presents the resume id, so the throttle must not swallow it.
+    co_await requests_->Throttle().WaitForCooldown("/analytics", "POST");
     const RuntimeSettings& settings = requests_->Settings();
     const VersionInfo versions = settings.versionInfo.value_or(VersionInfo());
     const AnalyticsRequest event{.TimestampMs = Updater::UtcNow().time_since_epoch() / std::chrono::milliseconds(1),

@@ -24,10 +24,11 @@ public:
     std::string AnalyticsId;
 
 private:
-    void SendConnectionEvent();
+    Task<> SendConnectionEvent();
 
     const std::shared_ptr<RequestFactory> requests_;
     Subscription onConnect_;
+    TaskOwner tasks_;
 };
 
 }  // namespace tessary
