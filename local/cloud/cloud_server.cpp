@@ -8,6 +8,10 @@
 namespace tessary::local {
 namespace {
 
+// Each login hashes a password, slowly on purpose, on the thread that also runs the replication servers.
+constexpr int loginsPerUpdate = 2;
+constexpr size_t maxWaitingLogins = 256;
+
 /// The answer that a script gives in place of the operation's.
 std::optional<ApiAnswer> ScriptedAnswer(const CloudScript& script) {
     if (script.body) return ApiAnswer{script.status ? script.status : 200, *script.body};
@@ -73,6 +77,7 @@ void CloudServer::StartReplicationServers() {
 
 void CloudServer::Update() {
     web_.Update();
+    AnswerWaitingLogins();
     while (!delayed_.empty() && delayed_.begin()->first <= Now()) delayed_.extract(delayed_.begin()).mapped()();
     for (auto& [userId, time] : lastHeardOf_)
         if (connections_.Of(userId)) time = Now();
@@ -85,16 +90,15 @@ void CloudServer::Update() {
 
 void CloudServer::AddSessionRoutes() {
     const auto logIn = [this](ApiCall& call) {
-        const AccountStore::SignedIn signedIn = accounts_.LogIn(call.Body<LoginRequest>());
-        if (const uint64_t older = connections_.Of(signedIn.account.id); older != call.connection) {
-            connections_.Push(older, AuthClient::ConnectionClosedPath, "The player has logged in elsewhere.");
-            connections_.Close(older);
-        }
-        connections_.ForgetResumeId(signedIn.account.id);
-        logger_.Info("player logged in", {{"name", signedIn.account.PublicName()}, {"id", signedIn.account.id}});
-        return AnswerLogin(call, signedIn);
+        if (logins_.size() == maxWaitingLogins)
+            throw ApiError(StatusCodes::TooManyRequests, ErrorCode::TooManyRequests, {}, /*retry*/ true);
+        auto request = call.Body<LoginRequest>();
+        logins_.push_back({std::move(request), call.connection, call.Defer()});
+        return std::string();
     };
-    const auto renew = [this](ApiCall& call) { return AnswerLogin(call, accounts_.RenewSession(call.Caller())); };
+    const auto renew = [this](ApiCall& call) {
+        return AnswerLogin(call.connection, accounts_.RenewSession(call.Caller()));
+    };
     const auto note = [this](ApiCall& call) {
         const auto event = call.Body<AnalyticsRequest>();
         // As JSON, so that it stays one line whatever a stranger sends.
@@ -109,9 +113,35 @@ void CloudServer::AddSessionRoutes() {
     routes_.Add("POST", "/analytics", note, Access::Anybody);
 }
 
-std::string CloudServer::AnswerLogin(const ApiCall& call, const AccountStore::SignedIn& signedIn) {
+void CloudServer::AnswerWaitingLogins() {
+    for (int count = 0; count < loginsPerUpdate && !logins_.empty(); ++count) {
+        const WaitingLogin login = std::move(logins_.front());
+        logins_.pop_front();
+        ApiAnswer answer;
+        try {
+            answer.body = LogIn(login.request, login.connection);
+        } catch (...) {
+            answer = AnswerToException();
+        }
+        login.respond(std::move(answer));
+    }
+}
+
+std::string CloudServer::LogIn(const LoginRequest& request, uint64_t connection) {
+    const AccountStore::SignedIn signedIn = accounts_.LogIn(request);
     const Account& account = signedIn.account;
-    connections_.Assign(call.connection, account.id);
+    if (const uint64_t older = connections_.Of(account.id); older != connection) {
+        connections_.Push(older, AuthClient::ConnectionClosedPath, "The player has logged in elsewhere.");
+        connections_.Close(older);
+    }
+    connections_.ForgetResumeId(account.id);
+    logger_.Info("player logged in", {{"name", account.PublicName()}, {"id", account.id}});
+    return AnswerLogin(connection, signedIn);
+}
+
+std::string CloudServer::AnswerLogin(uint64_t connection, const AccountStore::SignedIn& signedIn) {
+    const Account& account = signedIn.account;
+    connections_.Assign(connection, account.id);
     lastHeardOf_[account.id] = Now();
     LoginResponse response{signedIn.sessionToken, account.id, account.kv};
     for (const auto& feature : features_) feature->CompleteLogin(account, response);
@@ -138,6 +168,8 @@ void CloudServer::HandleHttp(const std::shared_ptr<HttpExchange>& exchange) {
     const std::string_view path = PathOf(request.target);
     const auto respond = [exchange](ApiAnswer answer) { exchange->Respond({answer.status, std::move(answer.body)}); };
     try {
+        // Browsers add this header. Without the check, any web page could reach a server on the user's machine.
+        if (!request.headers.Get("Origin").empty()) throw ApiError(403, "Requests from web pages are not allowed.");
         if (path == SocketPath) {
             if (const auto answer = ScriptedAnswer(TakeScript(request.method, path))) return respond(*answer);
             CheckProject(QueryValue(request.target, "runtime_key"), QueryValue(request.target, "schema_id"));

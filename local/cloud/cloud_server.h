@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <map>
 #include <memory>
 #include <optional>
@@ -52,9 +53,17 @@ public:
     size_t CountPlayersHeardWithin(TimeSpan span) const;
 
 private:
+    struct WaitingLogin {
+        LoginRequest request;
+        uint64_t connection;
+        ApiCall::Responder respond;
+    };
+
     void StartReplicationServers();
     void AddSessionRoutes();
-    std::string AnswerLogin(const ApiCall& call, const AccountStore::SignedIn& signedIn);
+    void AnswerWaitingLogins();
+    std::string LogIn(const LoginRequest& request, uint64_t connection);
+    std::string AnswerLogin(uint64_t connection, const AccountStore::SignedIn& signedIn);
 
     void HandleHttp(const std::shared_ptr<HttpExchange>& exchange);
     void CheckProject(std::string_view runtimeKey, std::string_view schemaId) const;
@@ -73,6 +82,7 @@ private:
     RouteTable routes_;
     std::unique_ptr<Server> world_, rooms_;
     std::map<std::string, DateTime> lastHeardOf_;
+    std::deque<WaitingLogin> logins_;
     std::vector<CloudScript> scripts_;
     std::multimap<DateTime, std::function<void()>> delayed_;
     std::vector<std::unique_ptr<CloudFeature>> features_;
