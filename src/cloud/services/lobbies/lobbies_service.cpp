@@ -140,8 +140,9 @@ Task<LobbyData> LobbiesService::RefreshLobbyAsync(const std::string& lobbyId) {
 
 void LobbiesService::Refresh(const std::string& lobbyId, Reply<LobbyData> reply) {
     // The throttle would answer with the previous record, and undo every push and every leave since then.
-    const bool isThrottled = caller_.Requests().GetRequestCooldown(LobbyPath(lobbyId), "GET") > TimeSpan::zero();
-    if (!isThrottled || caller_.IsDisposed()) return SendRefresh(lobbyId, std::move(reply));
+    const bool mustWait = caller_.Requests().GetRequestCooldown(LobbyPath(lobbyId), "GET") > TimeSpan::zero() ||
+                          waitingRefreshes_.contains(lobbyId);
+    if (!mustWait || caller_.IsDisposed()) return SendRefresh(lobbyId, std::move(reply));
     std::vector<Reply<LobbyData>>& waiting = waitingRefreshes_[lobbyId];
     waiting.push_back(std::move(reply));
     if (waiting.size() == 1) (void)RefreshAfterCooldown(lobbyId);
@@ -154,7 +155,7 @@ Task<> LobbiesService::RefreshAfterCooldown(std::string lobbyId) {
     const auto answerAll = [replies](const RequestResponse<LobbyData>& response) {
         for (const Reply<LobbyData>& reply : replies) reply(response);
     };
-    Refresh(lobbyId, {answerAll, replies.front().isTask});  // another request may have been quicker
+    Refresh(lobbyId, {answerAll, replies.front().isTask});  // another service may have used the path
 }
 
 void LobbiesService::SendRefresh(const std::string& lobbyId, Reply<LobbyData> reply) {
