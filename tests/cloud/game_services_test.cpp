@@ -88,6 +88,40 @@ TEST_F(KvStoreTest, ABatchThatFailsAfterALogoutIsNotSentForTheNextPlayer) {
     EXPECT_EQ(Requests("/kv").back().body, R"({"kv":[{"key":"b","val":"2","op":"set"}]})");
 }
 
+TEST_F(KvStoreTest, PairsStayWithTheirPlayer) {
+    AuthClient& auth = player->AuthClient();
+    const SessionToken other = NewPlayer()->AuthClient().SessionToken();
+    EXPECT_EQ(Await(auth.LoginWithToken(other)), Result::AlreadyLoggedIn);
+    store.Set("a", "1");
+    NextBatch();
+    EXPECT_EQ(Requests("/kv").back().userId, auth.UserId());
+
+    auth.Logout();
+    store.Set("late", "1");
+    Advance(2s);
+    // Two logins under way: the second answer replaces the player of the first.
+    server->Run({.path = "/session", .delayMs = 500});
+    const Task<LoginResult> slow = auth.LoginWithToken(other);
+    Await(auth.LoginAsGuest());
+    EXPECT_EQ(store.Get("late"), std::nullopt);
+    store.Set("b", "2");
+    bool hasLoggedOut = false;
+    const Subscription onLogout = auth.OnLogout.Subscribe([&] { hasLoggedOut = true; });
+    Advance(500ms);
+    EXPECT_EQ(Await(slow), Result::Success);
+    EXPECT_EQ(store.Get("b"), std::nullopt);
+    EXPECT_TRUE(hasLoggedOut);
+}
+
+TEST_F(KvStoreTest, ALoginPairWithoutAValueIsNotStored) {
+    player->AuthClient().Logout();
+    Advance(2s);
+    server->Run({.path = "/account",
+                 .body = R"({"session_token":"t","kv":[{"key":"a","value":null},{"key":"b","value":""}]})"});
+    Await(player->AuthClient().LoginAsGuest());
+    EXPECT_THAT((std::vector{store.Get("a"), store.Get("b")}), ElementsAre(std::nullopt, ""));
+}
+
 class GameServersTest : public CloudFixture {
 protected:
     GameServersTest() { player->RequestFactory().SetRequestThrottling({}); }
@@ -193,6 +227,7 @@ TEST_F(HostedServerTest, TheStatusServerAnswersCurl) {
                      HasSubstr("Content-Type: " + type), EndsWith("\n" + body + "|"));
     };
     EXPECT_THAT(curl(status, "/health?now"), answer("200", "text/plain", ""));
+    EXPECT_THAT(curl(status, "", "--request-target http://x/health"), answer("200", "text/plain", ""));
     EXPECT_THAT(curl(status, "/stats"), answer("200", "application/json", R"({"connected_players":3})"));
     EXPECT_THAT(curl(status, "/metrics"), answer("200", "text/plain",
                                                  "# HELP connected_players Number of connected players.\n"

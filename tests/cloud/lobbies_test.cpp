@@ -1,6 +1,8 @@
 #include <random>
 
+#include "cloud/core/matchmaker_client.h"
 #include "cloud/services/cloud_rooms.h"
+#include "cloud/services/game_server_records.h"
 #include "cloud/services/lobbies/lobbies_service.h"
 #include "cloud/services/lobbies/lobby_session.h"
 #include "tests/cloud/cloud_fixture.h"
@@ -140,6 +142,13 @@ TEST_F(LobbiesTest, RecordsHaveTheirNamesOnTheWire) {
         {text(PlayCallbackResponse()),
          R"({"lobby_id":"","room":{"room_id":0,"unique_id":0,"host":{"ip":"","port":0,"region":"","rs_version":""},)"
          R"("max_players":0,"connected_players":0,"kv":{},"tags":[],"sim_slug":"","secret":"","created_at":""}})"},
+        {text(LoginResponse{.KvStoreState = {{"k", "v"}}}),
+         R"({"session_token":"","user_id":"","kv":[{"key":"k","value":"v"}],"lobbies":[]})"},
+        {text(MatchResponse{.Players = {{}}}),
+         R"({"match_id":"","players":[{"user_id":"","team":"","score":0,"payload":""}],"error":""})"},
+        {text(OptionalGameServerData()), R"({"gameserver":null})"},
+        {text(GameServerMatchOptions()), R"({"max_players":0,"region":null,"size":null,"slug":null,"tag":null})"},
+        {text(ResponseMeta()), R"({"id":0,"requestId":"","code":0,"ts":0,"resume_id":""})"},
         {text(WorldData()), R"({"id":0,"name":"","host":{"ip":"","udp_port":0,"sig_url":"","sig_port":0,"web_port":0,)"
                             R"("region":""},"tags":[],"region":""})"}};
     for (const auto& [written, expected] : cases) EXPECT_EQ(written, expected);
@@ -210,6 +219,56 @@ TEST_F(LobbiesTest, RefreshesLeaveNoSessionBehind) {
     EXPECT_TRUE(Call<bool>([&](auto done) { ofAnna->LeaveLobby(done); }).Result);
     EXPECT_THAT(anna->GetLobbySessions(), IsEmpty());
     EXPECT_EQ(CountInLog("ResourceLeak"), 0u);
+}
+
+TEST_F(LobbiesTest, RefreshesWithinTheCooldownShareTheNextFreshAnswer) {
+    const Member anna{NewPlayer()}, bert = NewMember();
+    const Session ofAnna = Await(anna->CreateLobbyAsync({}));
+    const std::string id = ofAnna->LobbyData().Id;
+    Await(ofAnna->RefreshLobbyAsync());
+    Await(bert->JoinLobbyAsync({.Id = id}));
+    Settle();
+
+    const auto second = ofAnna->RefreshLobbyAsync();
+    clock->now += 1100ms;
+    const Task<LobbyData> third = anna->RefreshLobbyAsync(id);  // must not push the second into another cooldown
+    EXPECT_THAT(Await(third).Players(), SizeIs(2));
+    Await(second);
+    EXPECT_THAT(ofAnna->LobbyData().Players(), SizeIs(2));
+
+    Await(ofAnna->LeaveLobbyAsync());
+    const Task<Session> revived = anna->GetActiveLobbySessionForLobbyId(id);
+    Advance(1100ms);
+    EXPECT_EQ(Await(revived), nullptr);
+
+    const Task<LobbyData> waiting = anna->RefreshLobbyAsync(id);
+    anna->Dispose();
+    EXPECT_THROW(Await(waiting), OperationCanceledException);
+}
+
+TEST_F(LobbiesTest, AnIdOfDotsNamesNoOtherPath) {
+    const Member anna = NewMember();
+    const Session session = Await(anna->CreateLobbyAsync({}));
+    for (const char* id : {".", ".."}) {
+        EXPECT_TRUE(RefusalOf(anna->RefreshLobbyAsync(id)));
+        EXPECT_TRUE(RefusalOf(anna->JoinLobbyAsync({.Id = id})));
+        EXPECT_TRUE(RefusalOf(session->LobbyOwnerActions()->KickPlayerAsync({id})));
+    }
+    EXPECT_THAT(Requests("/lobbies/"), IsEmpty());
+}
+
+TEST_F(LobbiesTest, AnIdleMemberKeepsTheirPlaceOverReconnects) {
+    const Member anna{NewPlayer()}, bert{NewPlayer()};
+    const Session ofAnna = Await(anna->CreateLobbyAsync({}));
+    const Session ofBert = Await(bert->JoinLobbyAsync(ofAnna->LobbyData()));
+    Watch(*ofBert);
+    Advance(2s);
+    // The first new sockets end before they are answered, and the second ones open within the cooldown.
+    server->Run({.path = "/analytics", .times = 2, .drop = true});
+    server->Run({.abort = true});
+    for (const TimeSpan pause : {1051ms, 49ms, 61'000ms}) Advance(pause);
+    Await(ofAnna->SendMessageAsync({"still there"}));
+    EXPECT_THAT(TakeEvents(), ElementsAre("still there"));
 }
 
 TEST_F(LobbiesTest, AMemberWhoStaysAwayLosesHisPlace) {

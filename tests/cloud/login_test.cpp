@@ -265,7 +265,7 @@ TEST_F(LoginTest, TheAutomaticLoginWaitsForTheThrottleAfterAQuickReconnect) {
     RunUntil([&] { return client->IsConnectedToCloud(); });
     clock->now += 49ms;
     RunUntil([&] { return client->IsLoggedIn(); });
-    EXPECT_EQ(CountInLog("RuntimeAnalyticsFailedToWrite"), 0u);  // its second event was throttled
+    EXPECT_EQ(CountInLog("RuntimeAnalyticsFailedToWrite"), 0u);  // its second event has waited too
 }
 
 TEST_F(LoginTest, ASessionOutlivesTheServerButNotItsTime) {
@@ -380,6 +380,51 @@ TEST_F(LoginTest, PushesFollowTheSessionThatASocketPresentedLast) {
     server->Push(secondId, "/news", "his");
     RunUntil([&] { return events.size() >= 2; });
     EXPECT_THAT(events, ElementsAre("early", "his"));
+}
+
+TEST_F(LoginTest, ANewSocketResumesItsPlayerUntilTheyLogInElsewhere) {
+    const auto first = Watched();
+    const std::string userId = Await(first->AuthClient().LoginWithPassword("mira", "sesame", true)).UserId;
+    Advance(2s);
+    server->Run({.abort = true});
+    AdvanceUntil([&] { return Requests("/analytics").size() == 2; });
+
+    Platform::Current().hasWebSocket = false;
+    const auto second = NewClient();
+    Await(second->AuthClient().LoginWithPassword("mira", "sesame"));
+    Advance(2s);
+    AdvanceUntil([&] { return Requests("/analytics").size() == 3; });
+    EXPECT_THAT(events, ElementsAre("in", "out", "ConcurrentConnection"));
+    EXPECT_EQ(server->Connections().Of(userId), 0u);
+}
+
+TEST_F(LoginTest, TheServerRefusesWebPages) {
+    const std::string root = Format("http://localhost:{0}", serverSettings.port);
+    const std::string socket = Format("{0}{1}?runtime_key={2}&schema_id={3}", root, local::CloudServer::SocketPath,
+                                      settings.runtimeKey, settings.schemaID);
+    const HttpHeaders headers{{"origin", "https://evil.example"},
+                              {CloudHeaders::RuntimeKey, settings.runtimeKey},
+                              {CloudHeaders::SchemaId, settings.schemaID}};
+    for (const std::string& url : {settings.playApiEndpoint + "/validate", socket})
+        EXPECT_EQ(Await(HttpClient::SendAsync({"GET", url, headers}, 20s)).status, 403) << url;
+}
+
+TEST_F(LoginTest, AFloodOfLoginsIsSpreadOverManyUpdates) {
+    const auto client = NewClient();
+    RunUntil([&] { return client->IsConnectedToCloud(); });
+    client->RequestFactory().SetRequestThrottling({});
+    int successes = 0;
+    const TextCallback count = [&](const TextResponse& response) { successes += response.IsSuccess(); };
+    for (int i = 0; i < 20; ++i) {
+        const LoginRequest login{LoginType::Guest, ToText(i), "sesame", /*Autosignup*/ true};
+        client->RequestFactory().SendRequest({"POST", "/account", TessaryJson::SerializeObject(login)}, count);
+    }
+    size_t accounts = 0;
+    RunUntil([&] {
+        const size_t before = std::exchange(accounts, server->Accounts().Count());
+        EXPECT_LE(accounts - before, 2u);
+        return successes == 20;
+    });
 }
 
 TEST_F(LoginTest, TheServerLimitsEachSocketAndItsOwnAnswers) {

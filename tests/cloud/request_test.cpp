@@ -122,6 +122,42 @@ TEST_P(ConcurrentRequestTest, DisposalLeavesNobodyWaiting) {
     EXPECT_EQ(Outcome(Send("GET", "/echo?c")), "503 Unknown");
 }
 
+/// The local server reads these names from the client's own constants, so it would accept misspelt ones.
+TEST_F(RequestTest, HeadersAndSocketAddressHaveTheirNamesOnTheWire) {
+    HttpRequest seen;
+    std::string frame;
+    std::shared_ptr<WebSocket> socket;
+    WebServer bare({}, [&](const std::shared_ptr<HttpExchange>& exchange) {
+        seen = exchange->Request();
+        if (seen.target.ends_with("/echo")) return exchange->Respond({});
+        socket = exchange->Upgrade([&](const WebSocketReport& report) { frame += report.text; });
+    });
+    eachFrame = [&] {
+        bare.Update();
+        MainThreadQueue::Instance().Drain();
+    };
+    settings.playApiEndpoint = Format("http://127.0.0.1:{0}/api", bare.Port());
+    settings.webSocketEndpoint = Format("ws://127.0.0.1:{0}/ws", bare.Port());
+    const CloudRequest request{.method = "GET", .path = "/echo", .sessionToken = "token"};
+
+    Await(Request::ExecuteAsync(request, settings, "id"));
+    const std::pair<const char*, std::string> headers[] = {
+        {"X-Tessary-Runtime-Key", "test-key"},    {"X-Tessary-Schema-ID", settings.schemaID},
+        {"X-Tessary-Client", "orvel-sdk-v1.2.3"}, {"X-Tessary-Engine", "v4.5.6"},
+        {"X-Tessary-Request-ID", "id"},           {"X-Tessary-Play-Session", "token"}};
+    for (const auto& [name, value] : headers) EXPECT_EQ(seen.headers.Get(name), value) << name;
+
+    Connect();
+    EXPECT_THAT(seen.target, testing::StartsWith("/ws?runtime_key=test-key&client=orvel-sdk-v1.2.3&engine=v4.5.6"
+                                                 "&schema_id=" +
+                                                 settings.schemaID + "&req_id="));
+    layer->SendRequest(request, {});
+    RunUntil([&] { return !frame.empty(); });
+    EXPECT_THAT(frame, testing::ContainsRegex(R"("X-Tessary-Request-ID":".+","X-Tessary-Play-Session":"token")"));
+    std::exchange(socket, nullptr)->Abort();
+    eachFrame = {};
+}
+
 TEST_F(RequestTest, ThrottlesEachPathAndAnswersAGetFromWhatItKept) {
     Connect();
     const Task<std::string> east = Send("GET", "/echo?east");
@@ -129,6 +165,7 @@ TEST_F(RequestTest, ThrottlesEachPathAndAnswersAGetFromWhatItKept) {
     EXPECT_EQ(Outcome(east), "/echo?east {}");
     EXPECT_EQ(Outcome(Send("GET", "/echo?west")), "/echo?west {}");
     EXPECT_EQ(Send("GET", "/echo?east").Result(), "/echo?east {}");
+    EXPECT_EQ(layer->SendRequestAsync({.method = "GET", .path = "/echo?east", .sessionToken = "another"}).Result(), "");
 
     Await(Send("POST", "/echo"));
     const Task<> cooldown = layer->Throttle().WaitForCooldown("/echo", "POST");
@@ -352,6 +389,13 @@ TEST_F(CloudCallTest, TasksTakeTurnsAndAnUnreadableAnswerFailsItsOwn) {
     EXPECT_THROW(Await(bad), ResponseDeserializationException);
     EXPECT_EQ(Await(last), 3);
     EXPECT_EQ(CountInLog("Deserialization exception Request=FetchAsync Response=x exception="), 1u);
+}
+
+TEST_F(CloudCallTest, ThrottledTurnsDoNotDeepenTheStack) {
+    std::vector<Task<int32_t>> turns;
+    for (int i = 0; i < 30'000; ++i) turns.push_back(numbers->FetchAsync("/numbers/1"));
+    EXPECT_EQ(Await(turns.back()), 1);
+    EXPECT_EQ(Await(numbers->FetchAsync("/numbers/2")), 2);
 }
 
 TEST_F(CloudCallTest, NobodyWaitsForAServiceOrLayerThatHasGone) {

@@ -92,6 +92,7 @@ TEST_F(StorageTest, TheWorkOfAFrameLeavesTogetherAndEachCallerGetsHisOwnResult) 
     EXPECT_THAT((std::vector{Outcome(a), Outcome(again), Outcome(b), Outcome(old), Outcome(asList), Outcome(asFloat),
                              Outcome(vector)}),
                 ElementsAre("3", "3", "2", "ObjectNotFound", "DeserializationFailed", "3.0", R"("1.5,0,-2")"));
+    EXPECT_EQ(asFloat.ToString(), "Result: double");
     EXPECT_THAT(Sent(), ElementsAre(StartsWith("PUT"), R"(DELETE {"object_ids":[{"type":"n","id":"old"}]})",
                                     StartsWith(R"(PUT {"objects":[{"type":"n","id":"a","data":3,)"),
                                     R"(POST {"object_ids":[{"type":"n","id":"a"},{"type":"n","id":"b"},)"
@@ -172,6 +173,8 @@ TEST_F(StorageTest, AnswersOfEveryShapeEndTheirOperations) {
         }
     }
     EXPECT_EQ(Outcome(Storage().SaveObjectAsync({"n", "a"}, std::optional<SavedScore>())), "NullArgument");
+    EXPECT_EQ(Outcome(Storage().SaveObjectAsync({"n", "a"}, nullptr)), "NullArgument");
+    EXPECT_EQ(Outcome(Storage().SaveObjectAsync<const char*>({"n", "a"}, nullptr)), "NullArgument");
     EXPECT_EQ(CountInLog("StorageOperationError") + CountInLog("Unhandled"), 0u) << LogText();
 
     (void)Load("nobody looks");
