@@ -1,5 +1,6 @@
 #include "engine/assets.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "engine/content_file.h"
@@ -48,17 +49,36 @@ const std::string* Assets::FindFile(std::string_view path) const {
 
 Ref<Object> Assets::LoadObject(std::string_view path) {
     const auto found = files_.find(path);
+    if (found == files_.end() || found->second.fault) return {};
+    if (std::ranges::count(loading_, path) > 0) return found->second.content;  // one of its own setters asks
+    try {
+        return LoadObjectOrThrow(path);
+    } catch (...) {
+        EngineConsole::Error(CurrentException()->Message());
+        return {};
+    }
+}
+
+Ref<Object> Assets::LoadObjectOrThrow(std::string_view path) {
+    const auto found = files_.find(path);
     if (found == files_.end()) return {};
     Entry& entry = found->second;
-    if (entry.content || entry.isFaulty) return entry.content;
-    entry.isFaulty = true;
-    try {
-        Load(entry);
-        entry.isFaulty = false;
-    } catch (...) {
-        DestroyNow(entry.content);
-        EngineConsole::Error(CurrentException()->Message());
+    if (entry.content) return entry.content;
+    if (const auto first = std::ranges::find(loading_, path); first != loading_.end()) {
+        const std::string circle = Join(std::ranges::subrange(first, loading_.end()), " -> ");
+        throw ContentException(Format("a template builds on itself: {0} -> {1}", circle, path));
     }
+    if (!entry.fault) {
+        loading_.push_back(found->first);
+        try {
+            Load(entry);
+        } catch (...) {
+            entry.fault = std::current_exception();
+            DestroyNow(entry.content);
+        }
+        loading_.pop_back();
+    }
+    if (entry.fault) std::rethrow_exception(entry.fault);
     return entry.content;
 }
 

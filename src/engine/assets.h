@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <map>
 #include <string>
 #include <string_view>
@@ -29,6 +30,11 @@ public:
     Ref<T> Load(std::string_view path) {
         return dynamic_cast<T*>(LoadObject(path).OrNull());
     }
+    /// Like Load, but a faulty file throws a ContentException that names the file in which the fault is.
+    template <class T>
+    Ref<T> LoadOrThrow(std::string_view path) {
+        return dynamic_cast<T*>(LoadObjectOrThrow(path).OrNull());
+    }
     /// All Ts in a folder and below it, by their paths.
     template <class T>
     std::map<std::string, Ref<T>> LoadAll(const std::string& folder) {
@@ -49,12 +55,13 @@ private:
 
     struct Entry {
         std::string file;
-        Ref<Object> content;    ///< none until it is loaded
-        bool isFaulty = false;  ///< also while it loads, so that a template cannot contain itself
+        Ref<Object> content;       ///< none until it is loaded
+        std::exception_ptr fault;  ///< a faulty file is not read again
     };
 
     Asset& Create(const ClassInfo& assetClass, std::string name);
     Ref<Object> LoadObject(std::string_view path);
+    Ref<Object> LoadObjectOrThrow(std::string_view path);
     void Load(Entry& entry);
     void Keep(Object& content);
     std::vector<std::string> PathsIn(const std::string& folder) const;
@@ -64,6 +71,7 @@ private:
     std::vector<std::string> preloaded_;
     std::map<std::string, Entry, std::less<>> files_;  ///< by path
     std::vector<Ref<Object>> all_;                     ///< to be destroyed when the game ends
+    std::vector<std::string_view> loading_;            ///< the paths that are being loaded, the outermost first
     bool hasEnded_ = false;
 };
 

@@ -18,11 +18,19 @@ public:
     static ContentException At(std::string place, const Exception& error) {
         const auto* inner = dynamic_cast<const ContentException*>(&error);
         if (!inner) return ContentException(error.Message(), std::move(place));
+        if (inner->namesFile_) return *inner;
         return ContentException(inner->fault_, inner->place_.empty() ? place : place + ", " + inner->place_);
+    }
+    /// The file completes the place. The files that refer to it add nothing, because there is nothing to fix in them.
+    static ContentException InFile(std::string file, const Exception& error) {
+        ContentException placed = At(std::move(file), error);
+        placed.namesFile_ = true;
+        return placed;
     }
 
 private:
     std::string fault_, place_;
+    bool namesFile_ = false;
 };
 
 /// Does a part of the loading and tells, when that fails, where: LoadAt("component", "Mover", ...).

@@ -48,7 +48,7 @@ void ContentFile::InFile(Work work) const {
         work();
     } catch (...) {
         for (const Ref<SceneObject>& root : roots_) DestroyNow(root);
-        throw ContentException::At(file_, *CurrentException());
+        throw ContentException::InFile(file_, *CurrentException());
     }
 }
 
@@ -90,7 +90,7 @@ void ContentFile::CreateObject(const Json& json, SceneObject* parent, std::strin
             if (name.empty()) throw ContentException("it has no name");
             object = lifecycle_.CreateObject(name);
         } else {
-            const Ref<SceneObject> original = lifecycle_.engine.assets.Load<SceneObject>(source);
+            const Ref<SceneObject> original = lifecycle_.engine.assets.LoadOrThrow<SceneObject>(source);
             if (!original) throw ContentException(Missing("template", source));
             object = lifecycle_.Copy(*original);
             if (object && !name.empty()) object->SetName(name);  // what stands before it in the file may refer to it
@@ -150,7 +150,7 @@ Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
     ReadJson(json.is_object() && json.contains("asset") ? json["asset"] : json, text);
     const std::string path = text.substr(0, text.find(':'));
     const std::string componentClass = text.substr(std::min(path.size() + 1, text.size()));
-    const Ref<Object> found = isAsset ? lifecycle_.engine.assets.Load<Object>(path) : FindObject(path);
+    const Ref<Object> found = isAsset ? lifecycle_.engine.assets.LoadOrThrow<Object>(path) : FindObject(path);
     if (!found && !isAsset && HasLost(path)) return nullptr;
     if (!found) throw ContentException(Missing(isAsset ? "asset" : "object", path));
 

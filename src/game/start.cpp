@@ -12,7 +12,7 @@ namespace {
 
 template <class T>
 engine::Ref<T> LoadNeeded(engine::Engine& engine, const std::string& path) {
-    if (const engine::Ref<T> asset = engine.assets.Load<T>(path)) return asset;
+    if (const engine::Ref<T> asset = engine.assets.LoadOrThrow<T>(path)) return asset;
     throw engine::ContentException(Format("The content has no \"{0}\".", path));
 }
 

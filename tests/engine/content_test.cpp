@@ -183,7 +183,7 @@ TEST_F(Content, AFaultIsToldWithItsPlace) {
         {R"({"name": "A", "colour": "red"})",
          R"(object "A", field "colour": OrvelEngine.GameObject has no such field)"},
         {R"({"name": "A", "template": "B"})", R"(object "A": there is no template "B")"},
-        {R"({"name": "A", "template": "A"})", R"(object "A": the template "A" cannot be loaded)"},
+        {R"({"name": "A", "template": "A"})", R"(object "A": a template builds on itself: A -> A)"},
         {R"({"name": "A",)", "A.json: Not valid JSON at octet 14"},
         {R"([1])", R"(object "": it has no name)"},
     };
@@ -194,6 +194,23 @@ TEST_F(Content, AFaultIsToldWithItsPlace) {
         EXPECT_FALSE(engine->assets.Load<SceneObject>("A"));
         EXPECT_FALSE(engine->assets.Load<SceneObject>("A"));
         EXPECT_THAT(console, ElementsAre(EndsWith(message)));
+    }
+}
+
+TEST_F(Content, AFaultNamesOnlyTheFileThatHasIt) {
+    WriteContent("Farm", R"({"name": "Farm", "children": [{"template": "Barn"}]})");
+    WriteContent("scenes/Village", R"({"objects": [{"template": "Farm"}]})");
+    WriteContent("Loft", R"({"template": "Barn"})");
+    for (const auto& [barn, file, fault] :
+         {std::tuple{R"({"name": "Barn",)", "Barn", ": Not valid JSON at octet 17"},
+          {R"({"template": "Loft"})", "Loft", R"(, object "": a template builds on itself: Barn -> Loft -> Barn)"}}) {
+        WriteContent("Barn", barn);
+        Restart();
+        console.clear();
+        const std::string message = *engine->assets.FindFile(file) + fault;
+        EXPECT_FALSE(engine->assets.Load<SceneObject>("Farm"));
+        EXPECT_THAT([&] { engine->scenes.LoadNow("Village"); }, testing::ThrowsMessage<ContentException>(message));
+        EXPECT_THAT(console, ElementsAre(message));
     }
 }
 
