@@ -7,9 +7,14 @@
 namespace tessary {
 
 DevelopmentSettings DevelopmentSettings::Load(const std::filesystem::path& path) {
-    auto settings = TessaryJson::DeserializeObject<DevelopmentSettings>(ReadFile(path));
+    DevelopmentSettings settings;
+    try {
+        TessaryJson::DeserializeObject(ReadFile(path), settings);
+    } catch (const JsonException& error) {
+        throw FormatException(Format("{0}: {1}", path.string(), error.Message()));
+    }
     if (settings.LocalDevelopmentSecret.empty())
-        throw FormatException("The development settings lack LocalDevelopmentSecret.");
+        throw FormatException(Format("{0}: LocalDevelopmentSecret is missing", path.string()));
     return settings;
 }
 
