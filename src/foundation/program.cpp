@@ -102,7 +102,10 @@ std::string Program::WithDefault(std::string help, std::string_view value) {
 }
 
 Program& Program::CatchStopSignals() {
-    for (const int signal : {SIGINT, SIGTERM}) std::signal(signal, [](int) { isProgramStopping = true; });
+    const auto stop = [](int) { isProgramStopping = true; };
+    std::signal(SIGINT, stop);
+    std::signal(SIGTERM, stop);
+    if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) std::signal(SIGHUP, stop);  // under nohup it stays ignored
     return *this;
 }
 

@@ -47,7 +47,7 @@ public:
         });
     }
 
-    /// For programs that ask IsStopping in their loop: an interrupt or a request to end no longer kills them.
+    /// For programs that ask IsStopping in their loop: Ctrl+C, a closed terminal and SIGTERM no longer kill them.
     Program& CatchStopSignals();
     static bool IsStopping();
 
