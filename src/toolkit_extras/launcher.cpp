@@ -9,6 +9,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr const char* serverProgram = "replication-server";
+
 template <class Value>
 void AddOption(std::string& arguments, std::string_view option, const Value& value) {
     arguments += Format(" {0} {1}", option, value);
@@ -19,12 +21,15 @@ void AddPath(std::string& arguments, std::string_view option, const std::string&
 
 }  // namespace
 
+StandaloneLauncherConfig::StandaloneLauncherConfig() : StandaloneLauncherConfig(Platform::Current().contentPath) {
+    if (!fs::exists(ExecutablePath)) ExecutablePath = Platform::Current().applicationPath / serverProgram;
+}
+
 StandaloneLauncherConfig::StandaloneLauncherConfig(const fs::path& folder)
-    : ExecutablePath(fs::absolute(folder / "replication-server")),
-      schemaPaths{fs::absolute(folder / "combined.schema")} {}
+    : ExecutablePath(fs::absolute(folder / serverProgram)), schemaPaths{fs::absolute(folder / "combined.schema")} {}
 
 StandaloneLauncherConfig& Launcher::ConfigProvider() {
-    static StandaloneLauncherConfig config(Platform::Current().contentPath);
+    static StandaloneLauncherConfig config;
     return config;
 }
 

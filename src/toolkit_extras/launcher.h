@@ -45,6 +45,8 @@ struct ReplicationServerConfig {
 
 /// Where the server's program and its schemas lie: in one folder, unless a tool says otherwise.
 struct StandaloneLauncherConfig {
+    /// The content folder. If that has no server, the one beside the running program is used.
+    StandaloneLauncherConfig();
     explicit StandaloneLauncherConfig(const std::filesystem::path& folder);
 
     std::string ExecutablePath;

@@ -32,7 +32,7 @@ protected:
         Launcher::ConfigProvider() = StandaloneLauncherConfig("/data");
         Launcher::ConfigProvider().schemaPaths = {"/data/a.schema", "/data/b.schema"};
     }
-    ~LauncherTest() override { Launcher::ConfigProvider() = StandaloneLauncherConfig(Platform::Current().contentPath); }
+    ~LauncherTest() override { Launcher::ConfigProvider() = {}; }
 };
 
 TEST_F(LauncherTest, GenerateArguments) {
