@@ -40,6 +40,8 @@ async function call(service, operation, request) {
     authorization: 'AWS4-HMAC-SHA256 Credential=x, SignedHeaders=x, Signature=x',
   };
   const sent = http.request({ socketPath: service.socket, method: 'POST', headers, agent: false });
+  // An emulator that refuses a long request answers and closes while the rest is still being written.
+  sent.on('error', () => {});
   sent.end(JSON.stringify(request));
   const [response] = await once(sent, 'response');
   const answer = JSON.parse(await buffer(response));
@@ -156,23 +158,32 @@ async function createAccount(deployment, { message }) {
   const hash = await hashPassword(deployment, email, pwd);
   const UserAttributes = [{ Name: 'custom:username', Value: email.split('@')[0] }];
   await inTurn(async () => {
-    await call(identity, 'AdminCreateUser', { ...user, UserAttributes, TemporaryPassword: hash, MessageAction: 'SUPPRESS' });
+    try {
+      await call(identity, 'AdminCreateUser', { ...user, UserAttributes, TemporaryPassword: hash, MessageAction: 'SUPPRESS' });
+    } catch (error) {
+      if (error.type !== 'UsernameExistsException') throw error;
+      // A kill between the two steps leaves an unconfirmed account that nobody can use. This request takes it over.
+      const { UserStatus } = await call(identity, 'AdminGetUser', user);
+      if (UserStatus !== 'FORCE_CHANGE_PASSWORD') throw new Refusal(409, error.type, 'This address has an account already.');
+    }
     await call(identity, 'AdminSetUserPassword', { ...user, Password: hash, Permanent: true });
-  }).catch((error) => {
-    throw error.type === 'UsernameExistsException' ? new Refusal(409, error.type, 'This address has an account already.') : error;
   });
   return { message: `Welcome, ${email}.` };
 }
 
-function parseObject(body) {
+function parseObject(text, name = 'The request') {
   try {
-    return { ...JSON.parse(body) };
+    const value = JSON.parse(text);
+    if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value;
   } catch {
-    throw new Refusal(400, 'SerializationException', 'The request is no JSON.');
+    // The parser's message may quote a secret.
   }
+  throw new Refusal(400, 'SerializationException', `${name} is not a valid JSON object.`);
 }
 
 async function answer(deployment, request) {
+  // Browsers send this header and the game does not. Without the check, any web page could reach these services.
+  if ('origin' in request.headers) throw new Refusal(403, 'AccessDeniedException', 'Requests from web pages are refused.');
   if (request.method !== 'POST') throw new Refusal(405, 'UnknownOperationException', 'Only POST is served.');
   if (!(Number(request.headers['content-length']) <= maxRequestSize)) {
     throw new Refusal(413, 'RequestEntityTooLarge', 'The request is too long, or does not say its length.');
@@ -205,7 +216,9 @@ async function serve(whenReady, request, response) {
 async function prepare(address) {
   await startEmulators();
   await makeTable();
-  const deployment = fs.existsSync(deploymentFile) ? JSON.parse(fs.readFileSync(deploymentFile)) : await makeDeployment();
+  const deployment = fs.existsSync(deploymentFile)
+    ? parseObject(fs.readFileSync(deploymentFile), path.resolve(deploymentFile))
+    : await makeDeployment();
   Object.assign(deployment, { identityEndpoint: address, tableEndpoint: address });
   replaceFile(deploymentFile, `${JSON.stringify(deployment, null, 2)}\n`);
   return deployment;
@@ -228,13 +241,19 @@ async function main() {
   console.log(`serving the player services at ${address}`);
 }
 
-// Ctrl-C reaches a game server at the same moment, which then needs the table for its last snapshot. Whoever has started
-// both ends this one sooner.
-if (!process.stdout.isTTY) process.on('SIGINT', () => setTimeout(process.exit, 7000));
+/** One line in the form of the other programs, which the playground reports as the reason. */
+function fail(error) {
+  console.log(`! node: ${String(error?.message ?? error).split('\n')[0]}`);
+  process.exit(1);
+}
+
+// Ctrl+C or a closed terminal reaches a game server at the same moment, which then needs the table for its last
+// snapshot. The program that started both ends this one sooner.
+if (!process.stdout.isTTY) {
+  for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => setTimeout(process.exit, 7000));
+}
 
 process.noDeprecation = true;
 process.env.AWS_SDK_JS_SUPPRESS_MAINTENANCE_MODE_MESSAGE = '1';
-main().catch((error) => {
-  console.error(String(error.message).split('\n')[0]);
-  process.exit(1);
-});
+process.on('uncaughtException', fail);
+main().catch(fail);

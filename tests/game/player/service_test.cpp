@@ -763,12 +763,18 @@ protected:
         local.emplace(Folder() / "services");
         deployment = DeploymentSettings::Load(local->DeploymentFile());
     }
-    std::string RequestAccount(const std::string& email) const {
-        const std::string body = Format(R"({"message": {"email": "{0}", "pwd": "{1}"}})", email, servicePassword);
-        const std::string arguments = Format("-s --noproxy * -w %{http_code} -d {0} {1}",
-                                             ProcessUtil::QuoteArgument(body), local->AccountEndpoint());
+    /// Returns the answer, followed by its status.
+    std::string Post(std::string_view path, std::string_view body, std::string_view header = "Accept: */*") const {
+        ReplaceFile(Folder() / "body", body);
+        const std::string arguments = Format(
+            "-s --noproxy * -w %{http_code} -H {0} -d {1} http://localhost:{2}{3}", ProcessUtil::QuoteArgument(header),
+            ProcessUtil::QuoteArgument("@" + (Folder() / "body").string()), local->Port(), path);
         return ProcessUtil::RunProcess("curl", arguments, 30'000).output;
     }
+    static std::string AccountRequest(std::string_view email, std::string_view password = servicePassword) {
+        return Format(R"({"message": {"email": "{0}", "pwd": "{1}"}})", email, password);
+    }
+    std::string RequestAccount(std::string_view email) const { return Post("/accounts", AccountRequest(email)); }
 
     std::optional<LocalPlayerServices> local;
 };
@@ -797,6 +803,41 @@ TEST_F(LocalPlayerServicesTest, KeepAccountsAndRecordsOverAKillAndWriteNoPasswor
         EXPECT_EQ(file.status().permissions() & std::filesystem::perms::others_all, std::filesystem::perms::none)
             << file;
     }
+}
+
+TEST_F(LocalPlayerServicesTest, LetANewRequestFinishAnAccountThatAKillLeftUnconfirmed) {
+    StartServices();
+    Post("/accounts", AccountRequest("dora@x", "lost"));
+    local.reset();
+    int unconfirmed = 0;
+    for (const auto& file : std::filesystem::directory_iterator(Folder() / "services/.cognito/db")) {
+        const std::string_view confirmed = "CONFIRMED";
+        std::string text = ReadFile(file);
+        if (const size_t at = text.find(confirmed); at != text.npos) {
+            ReplaceFile(file, text.replace(at, confirmed.size(), "FORCE_CHANGE_PASSWORD"));
+            ++unconfirmed;
+        }
+    }
+    ASSERT_EQ(unconfirmed, 1);
+
+    StartServices();
+    EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200"));
+    EXPECT_THAT(Post("/accounts", AccountRequest("dora@x", "thief")), testing::EndsWith("409"));
+    Serve();
+    EXPECT_THAT(SignIn(Arrive(), "dora@x"), testing::Contains(StartsWith("in ")));
+}
+
+TEST_F(LocalPlayerServicesTest, RefuseHostileRequestsAndKeepServing) {
+    StartServices();
+    EXPECT_THAT(Post("/accounts", AccountRequest("dora@x"), "Origin: https://example.com"), testing::EndsWith("403"));
+    for (const char* body : {"\"text\"", "[]", "null"})
+        EXPECT_THAT(Post("/accounts", body), HasSubstr("SerializationException")) << body;
+    for (const size_t length : {400'000, 2'000'000}) {
+        EXPECT_THAT(Post("/", Format(R"({"AccessToken": "{0}"})", std::string(length, 'x')),
+                         "X-Amz-Target: AWSCognitoIdentityProviderService.GetUser"),
+                    HasSubstr("__type"));
+    }
+    EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200"));
 }
 
 TEST_F(LocalPlayerServicesTest, RefuseAGameServerWithWrongSecrets) {
