@@ -22,8 +22,9 @@ SDL_Window* MakeSdlWindow(const WindowSettings& settings) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
     for (const SDL_GLattr channel : {SDL_GL_RED_SIZE, SDL_GL_GREEN_SIZE, SDL_GL_BLUE_SIZE})
         SDL_GL_SetAttribute(channel, 8);
-    return SDL_CreateWindow(settings.title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, settings.width,
-                            settings.height, SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+    const int place = settings.offset.value_or(SDL_WINDOWPOS_UNDEFINED);
+    return SDL_CreateWindow(settings.title.c_str(), place, place, settings.width, settings.height,
+                            SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
 }
 
 /// A driver that is unloaded with its last window does not give all its memory back, and loads slowly the next time.
@@ -35,6 +36,14 @@ void KeepDriverLoaded() {
     dl_iterate_phdr(note, &libraries);
     for (const std::string& library : libraries)
         if (library.ends_with("_dri.so")) dlopen(library.c_str(), RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+}
+
+/// By default Xlib ends the process at any error, such as the one for a missing driver. With a handler, the call that
+/// caused it fails instead. The function is looked up because Xlib's header defines names that we use too.
+void SurviveXErrors() {
+    using Handler = int (*)(void* display, void* error);
+    if (const auto setHandler = reinterpret_cast<Handler (*)(Handler)>(dlsym(RTLD_DEFAULT, "XSetErrorHandler")))
+        setHandler([](void*, void*) { return 0; });
 }
 
 }  // namespace
@@ -52,6 +61,7 @@ GlContext::Video::Video(bool isOffscreen) {
     const bool isStarted = SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
     SDL_ResetHint(SDL_HINT_VIDEODRIVER);
     OrSdlError(isStarted);
+    SurviveXErrors();
 }
 
 GlContext::Video::~Video() { SDL_QuitSubSystem(SDL_INIT_VIDEO); }

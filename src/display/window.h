@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "display/picture.h"
@@ -17,6 +18,7 @@ class Engine;
 struct WindowSettings {
     std::string title = "Grovlin";
     int width = 960, height = 540;
+    std::optional<int> offset;  ///< from the screen's upper left corner, right and down; by default the system chooses
     /// Needs no screen, and draws only when Draw or TakePicture ask for it, so that frames without a picture are fast.
     bool isOffscreen = false;
     std::filesystem::path shaders;  ///< by default "shaders" in the platform's content folder
