@@ -42,7 +42,7 @@ void Serve(const local::CloudServerSettings& settings) {
 }  // namespace
 
 int main() {
-    SendConsoleToOutput();
+    SendMarkedConsoleToOutput();
     local::CloudServerSettings settings{.port = local::CloudServerSettings::DefaultPort};
     std::string data = Platform::Current().persistentDataPath / "cloud";
     int32_t sessionSeconds = static_cast<int32_t>(settings.sessionLife / std::chrono::seconds(1));

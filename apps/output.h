@@ -17,4 +17,13 @@ inline void SendConsoleToOutput() {
     EngineConsole::SetSink([](const ConsoleEntry& entry) { WriteLine(stdout, entry.text); });
 }
 
+constexpr std::string_view troubleMark = "! ";
+
+/// The same for the programs that the playground runs: it recognises warnings and errors by their mark.
+inline void SendMarkedConsoleToOutput() {
+    EngineConsole::SetSink([](const ConsoleEntry& entry) {
+        Say("{0}{1}", entry.type == ConsoleEntryType::Log ? "" : troubleMark, entry.text);
+    });
+}
+
 }  // namespace tessary

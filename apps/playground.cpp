@@ -2,7 +2,10 @@
 
 // All that one needs to play on this machine: the player services, a cloud, a game server, and the game in its window.
 
+#include <csignal>
+#include <cstring>
 #include <list>
+#include <ranges>
 #include <set>
 #include <thread>
 
@@ -13,141 +16,221 @@
 #include "toolkit_extras/native_process.h"
 
 using namespace tessary;
+using game::LocalPlayerServices;
 using Clock = std::chrono::steady_clock;
+using Arguments = std::vector<std::string>;
 
 namespace {
 
 constexpr const char* playerNames[] = {"mira", "tom", "ines", "karl", "yuki", "omar", "lena", "paul"};
 
 std::string WithAdvice(const std::string& failure) {
-    const bool isAboutAPort = failure.find("ddress already in use") != failure.npos;
-    return isAboutAPort ? failure + ". Is the game running already? End it, or whatever has that port." : failure;
-}
-
-game::LocalPlayerServices StartServices() {
-    try {
-        return game::LocalPlayerServices(Platform::Current().persistentDataPath / "player_services",
-                                         game::LocalPlayerServices::DefaultPort);
-    } catch (const IOException& failure) {
-        throw IOException(WithAdvice(failure.Message()));
-    }
+    const char* const stop = failure.ends_with('.') ? "" : ".";
+    if (failure.find("ddress already in use") != failure.npos)
+        return failure + stop + " Is the game running already? End it, or whatever has that port.";
+    if (failure.starts_with(Platform::Current().contentPath.string()))
+        return failure + stop + " Fix that file, or restore it with git checkout.";
+    return failure;
 }
 
 /// What it means when a program ends.
 enum class Part { Needed, Restarted, Player };
 
+/// A program that the playground runs.
+struct Member {
+    Part part;
+    std::string role;
+    std::string greeting;  ///< a server prints these words when it is ready
+    ProcessStart start;
+
+    std::unique_ptr<NlProcess> process;  ///< none once a player has left, or if it never started
+    Clock::time_point readyAt;
+    std::string greetingLine;
+    std::string fatalError;
+
+    /// A program that fails prints "NAME: why" as its last error.
+    std::string FatalErrorPrefix() const {
+        return Format("{0}{1}: ", troubleMark, std::filesystem::path(start.executable).filename().string());
+    }
+    std::string HowItEnded() const {
+        const int code = process->ExitCode();
+        if (!fatalError.empty()) return Format("{0} failed: {1}", role, WithAdvice(fatalError));
+        if (code > 128) return Format("{0} ended on signal {1} ({2}).", role, code - 128, strsignal(code - 128));
+        return Format("{0} ended with exit code {1}.", role, code);
+    }
+};
+
 /// The programs that the playground has started. They end with it, the youngest first.
 class Cast {
 public:
     explicit Cast(bool isVerbose) : isVerbose_(isVerbose) {}
-    ~Cast() {
-        for (Member& member : members_)
-            if (member.process) member.process->Terminate(7000);  // a game server takes up to 5 s to save
-    }
+    ~Cast() { Stop(); }
 
-    void Start(Part part, std::string role, const std::string& program, ProcessStart start = {}) {
-        start.executable = Platform::Current().applicationPath / program;
-        Launch(members_.emplace_front(Member{part, std::move(role), std::move(start)}));
+    /// Returns when the program has printed its greeting, or the playground is stopped. Throws if it ends first.
+    const Member& Start(Member member) {
+        Launch(members_.emplace_back(std::move(member)));
+        return members_.back();
     }
+    /// Replaces the command with which the youngest program is restarted.
+    void RestartWith(ProcessStart start) { members_.back().start = std::move(start); }
 
-    /// Listens until the youngest says that.
-    void Await(std::string_view words) {
-        while (!members_.front().hasSaid && Listen(words)) {
-        }
-    }
-
-    /// Listens until all players have left, or the time is over. False when one of them has failed.
-    bool Follow(Clock::time_point end) {
+    /// Watches the programs until all players have left, or the time is over.
+    void Follow(Clock::time_point end) {
         const auto isPlaying = [](const Member& member) { return member.part == Part::Player && member.process; };
-        while (std::ranges::any_of(members_, isPlaying) && Clock::now() < end && Listen({})) {
+        while (std::ranges::any_of(members_, isPlaying) && Clock::now() < end && Listen()) {
+            // The oldest first: a game server loads the records only once, so the services must be back before it.
+            for (Member& member : members_)
+                if (member.process && member.process->HasExited() && !Program::IsStopping()) OnEnded(member);
         }
-        return !hasAPlayerFailed_;
+    }
+
+    /// Ends all programs and returns the exit code. Throws if a server fails in doing so, as when it cannot save.
+    int Finish() {
+        Stop();
+        for (Member& member : members_ | std::views::reverse) {
+            if (member.part == Part::Player || !member.process) continue;
+            Hear(member, /*showsLines*/ false);
+            if (!member.fatalError.empty() || member.process->ExitCode() == 128 + SIGKILL)
+                throw Exception(member.HowItEnded());
+        }
+        return hasAPlayerFailed_ ? 1 : 0;
     }
 
 private:
     /// One that ends sooner would only fail again.
     static constexpr std::chrono::seconds LeastLifeForRestart{5};
 
-    struct Member {
-        Part part;
-        std::string role;
-        ProcessStart start;
-        std::unique_ptr<NlProcess> process;  ///< none once a player has left
-        Clock::time_point startedAt;
-        std::string lastWords;
-        bool hasSaid = false;  ///< what was awaited
-    };
-
-    static void Launch(Member& member) {
+    void Launch(Member& member) {
+        if (Program::IsStopping()) return;
+        member.greetingLine.clear();
+        member.fatalError.clear();
         member.process = std::make_unique<NlProcess>(member.start);
-        member.startedAt = Clock::now();
         if (!member.process->Start()) throw Exception(Format("{0} cannot be started.", member.role));
+        while (!member.greeting.empty() && member.greetingLine.empty()) {
+            const bool hasEnded = member.process->HasExited();
+            if (!Listen()) return;
+            if (hasEnded) throw Exception(member.HowItEnded());
+        }
+        member.readyAt = Clock::now();
     }
 
     /// For a moment. False when the playground is stopped.
-    bool Listen(std::string_view awaited) {
+    bool Listen() {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        for (Member& member : members_) {
-            if (!member.process) continue;
-            const bool hasEnded = member.process->HasExited();
-            Hear(member, awaited);
-            if (hasEnded && !Program::IsStopping()) OnEnded(member);
-        }
-        return !Program::IsStopping();
+        if (Program::IsStopping()) return false;
+        for (Member& member : members_)
+            if (member.process) Hear(member);
+        return true;
     }
 
-    /// Passes on the story of a walkthrough and each warning or error once: the programs mark them with ">" and "!".
-    void Hear(Member& member, std::string_view awaited) {
+    /// Passes on the story, which the programs mark with "> ", and each warning or error once.
+    void Hear(Member& member, bool showsLines = true) {
         member.process->ReadOutput();
         while (const auto line = member.process->TakeLine()) {
-            member.hasSaid |= !awaited.empty() && line->find(awaited) != line->npos;
-            const bool isTrouble = line->starts_with("! "), isDamagedFile = line->find(".json: ") != line->npos;
-            member.lastWords = line->substr(isTrouble || line->starts_with("> ") ? 2 : 0);
-            if (isTrouble || isDamagedFile) {
-                if (troubles_.insert(member.lastWords).second)
-                    Say("{0}: {1}{2}", member.role, member.lastWords,
-                        isDamagedFile ? ". Mend that file, or take it back with git checkout." : "");
-            } else if (isVerbose_ || line->starts_with("> ") || line->find("logId=") != line->npos) {
-                Say("{0}: {1}", member.role, member.lastWords);
+            if (member.greetingLine.empty() && line->find(member.greeting) != line->npos) member.greetingLine = *line;
+            if (const std::string prefix = member.FatalErrorPrefix(); line->starts_with(prefix)) {
+                member.fatalError = line->substr(prefix.size());
+            } else if (showsLines) {
+                Show(member.role, *line);
             }
+        }
+    }
+
+    void Show(const std::string& role, const std::string& line) {
+        if (line.starts_with(troubleMark)) {
+            if (troubles_.insert(line).second) Say("{0}: {1}", role, WithAdvice(line.substr(troubleMark.size())));
+        } else if (line.starts_with("> ")) {
+            Say("{0}: {1}", role, line.substr(2));
+        } else if (isVerbose_) {
+            Say("{0}: {1}", role, line);
         }
     }
 
     void OnEnded(Member& member) {
+        Hear(member);
         if (member.part == Part::Player) {
             if (member.process->ExitCode() != 0) {
-                Say("{0} has left with the code {1}.", member.role, member.process->ExitCode());
+                Say("{0}", member.HowItEnded());
                 hasAPlayerFailed_ = true;
             }
             member.process = nullptr;
-        } else if (member.part == Part::Restarted && Clock::now() > member.startedAt + LeastLifeForRestart) {
-            Say("{0} has ended and is started again. The players sign in by themselves.", member.role);
+        } else if (member.part == Part::Restarted && Clock::now() > member.readyAt + LeastLifeForRestart) {
+            Say("{0}", member.HowItEnded());
             Launch(member);
+            if (!Program::IsStopping()) Say("{0} started again.", member.role);
         } else {
-            throw Exception(Format("{0} has ended too early. {1}", member.role, WithAdvice(member.lastWords)));
+            throw Exception(member.HowItEnded());
         }
+    }
+
+    void Stop() {
+        for (Member& member : members_ | std::views::reverse)
+            if (member.process) member.process->Terminate(20'000);  // a game server takes up to 5 s to save
     }
 
     bool isVerbose_;
     bool hasAPlayerFailed_ = false;
     std::list<Member> members_;
-    std::set<std::string> troubles_;  ///< that have been told
+    std::set<std::string> troubles_;  ///< that have been shown
 };
 
-/// Preferences belong to a process, so each further player has a data folder of his own, and finds his account in it.
-ProcessStart WindowStart(size_t player) {
-    if (player == 0) return {};
-    return {
-        .environment = {{"XDG_DATA_HOME", Platform::Current().persistentDataPath / "players" / ToText(player + 1)}}};
+ProcessStart Command(const char* program, Arguments arguments) {
+    return {.executable = Platform::Current().applicationPath / program, .arguments = std::move(arguments)};
 }
 
-/// He is new each time and leaves the user's accounts alone.
-ProcessStart WalkthroughStart(size_t player, const std::string& pictures) {
+/// The number that follows the label in a server's greeting.
+uint16_t PortIn(const Member& server, std::string_view label) {
+    const size_t at = server.greetingLine.find(label);
+    return at == std::string::npos ? 0
+                                   : static_cast<uint16_t>(std::stoi(server.greetingLine.substr(at + label.size())));
+}
+
+/// Returns the arguments with which a player finds the servers.
+Arguments StartServers(Cast& cast, bool takesAnyPorts) {
+    const std::filesystem::path data = Platform::Current().persistentDataPath / "player_services";
+    const Member& services =
+        cast.Start({Part::Restarted, "The player services", LocalPlayerServices::Greeting,
+                    LocalPlayerServices::Command(data, takesAnyPorts ? 0 : LocalPlayerServices::DefaultPort)});
+    const uint16_t servicesPort = PortIn(services, LocalPlayerServices::Greeting);
+    cast.RestartWith(LocalPlayerServices::Command(data, servicesPort));
+
+    const Member& cloud = cast.Start({Part::Needed, "The cloud", "serving the cloud",
+                                      Command("cloud-server", takesAnyPorts ? Arguments{"--port", "0"} : Arguments{})});
+    Arguments addresses;
+    if (takesAnyPorts) {
+        addresses = {"--tessary-play-api-endpoint",
+                     Format("http://localhost:{0}/play/api/v1", PortIn(cloud, " port=")),
+                     "--world-port",
+                     ToText(PortIn(cloud, " worldPort=")),
+                     "--accounts",
+                     Format("http://localhost:{0}/accounts", servicesPort)};
+    }
+
+    ProcessStart gameServer = Command("grovlin", addresses);
+    gameServer.arguments.insert(gameServer.arguments.end(),
+                                {"--scene", "World", "--deployment", data / "deployment.json"});
+    cast.Start({Part::Restarted, "The game server", "serving the game", gameServer});
+    return addresses;
+}
+
+/// Preferences belong to a process, so each further player has a data folder of their own, with their account in it.
+Member WindowPlayer(size_t player, size_t players, Arguments arguments) {
+    const std::string number = ToText(player + 1);
+    if (players > 1) arguments.insert(arguments.end(), {"--window", number});
+    ProcessStart start = Command("grovlin", std::move(arguments));
+    if (player > 0) start.environment["XDG_DATA_HOME"] = Platform::Current().persistentDataPath / "players" / number;
+    return {Part::Player, "Player " + number, "", start};
+}
+
+/// The player is new each time and leaves the user's accounts alone.
+Member WalkthroughPlayer(size_t player, const std::string& pictures, Arguments arguments) {
     const std::filesystem::path folder = Platform::Current().persistentDataPath / "walkthrough" / playerNames[player];
     std::filesystem::remove_all(folder);
-    return {.arguments = {"--walkthrough", "--name", playerNames[player], "--aside", ToText(player % 3 * 2),
-                          "--pictures", pictures},
-            .environment = {{"XDG_DATA_HOME", folder}}};
+    arguments.insert(arguments.end(), {"--walkthrough", "--name", playerNames[player], "--aside",
+                                       ToText(player % 3 * 2), "--pictures", pictures});
+    ProcessStart start = Command("grovlin", std::move(arguments));
+    start.environment["XDG_DATA_HOME"] = folder;
+    return {Part::Player, playerNames[player], "", start};
 }
 
 bool HasScreen() { return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY") || std::getenv("SDL_VIDEODRIVER"); }
@@ -157,36 +240,41 @@ bool HasScreen() { return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY
 int main() {
     double seconds = 0;
     size_t players = 1;
-    bool isWalkthrough = false, isVerbose = false;
+    int32_t frames = 0;
+    bool showsAvatars = false, isWalkthrough = false, takesAnyPorts = false, isVerbose = false;
     std::string pictures = Platform::Current().contentPath.parent_path() / "build/pictures";
     Program program("Starts the local services, a game server and the game. All end when its windows are closed.");
     program
         .Option("--players N", "so many windows, each with an account of its own", players, 1, std::size(playerNames))
+        .Option("--avatars", "opens the avatar room instead, which needs no servers", showsAvatars)
         .Option("--seconds N", "ends after so long; 0 for never", seconds)
+        .Option("--frames N", "each window closes after so many frames", frames)
         .Option("--walkthrough", "new players play by themselves, as they do where there is no screen", isWalkthrough)
         .Option("--pictures FOLDER", "where they save what they see", pictures)
+        .Option("--any-ports", "the system chooses the ports, for a second game with another XDG_DATA_HOME",
+                takesAnyPorts)
         .Option("--verbose", "shows all that the programs say", isVerbose);
     return program.CatchStopSignals().Run([&] {
-        const game::LocalPlayerServices services = StartServices();
+        if (showsAvatars && isWalkthrough) throw UsageException("The avatar room has no walkthrough.");
         Cast cast(isVerbose);
-        cast.Start(Part::Needed, "The cloud", "cloud-server");
-        cast.Await("serving the cloud");
-        cast.Start(Part::Restarted, "The game server", "grovlin",
-                   {.arguments = {"--scene", "World", "--deployment", services.DeploymentFile()}});
-        isWalkthrough |= !HasScreen();
-        Say("{0}",
-            isWalkthrough
-                ? "New players play their first day by themselves: four minutes, or until Ctrl+C."
-                : "Type any e-mail address and press Play. W A S D walk, the right mouse button turns the camera.");
+        Arguments arguments = showsAvatars ? Arguments{"--scene", "Avatars"} : StartServers(cast, takesAnyPorts);
+        arguments.insert(arguments.end(), {"--frames", ToText(frames)});
+        if (!showsAvatars && !Program::IsStopping()) {
+            isWalkthrough |= !HasScreen();
+            Say("{0}",
+                isWalkthrough
+                    ? "New players play their first day by themselves: four minutes, or until Ctrl+C."
+                    : "Type any e-mail address and press Play. W A S D walk, the right mouse button turns the camera.");
+        }
         const std::chrono::duration<double> limit(seconds > 0 ? std::min(seconds, 1e9) : 1e9);
         const Clock::time_point end = Clock::now() + std::chrono::duration_cast<Clock::duration>(limit);
         for (size_t i = 0; i < players; ++i) {
             // One after the other, for the meadow has one wild creature at a time.
             if (isWalkthrough) cast.Follow(std::min(end, Clock::now() + std::chrono::seconds(16)));
             if (Program::IsStopping() || Clock::now() >= end) break;
-            cast.Start(Part::Player, isWalkthrough ? playerNames[i] : Format("Player {0}", i + 1), "grovlin",
-                       isWalkthrough ? WalkthroughStart(i, pictures) : WindowStart(i));
+            cast.Start(isWalkthrough ? WalkthroughPlayer(i, pictures, arguments) : WindowPlayer(i, players, arguments));
         }
-        return cast.Follow(end) ? 0 : 1;
+        cast.Follow(end);
+        return cast.Finish();
     });
 }

@@ -48,8 +48,10 @@ CloudServer::CloudServer(const CloudServerSettings& settings, const Logger& logg
     StartReplicationServers();
     AddSessionRoutes();
     features_ = MakeCloudFeatures(*this);
-    logger_.Info("serving the cloud",
-                 {{"address", settings_.bind}, {"port", settings_.port}, {"accounts", accounts_.Count()}});
+    logger_.Info("serving the cloud", {{"address", settings_.bind},
+                                       {"port", settings_.port},
+                                       {"worldPort", settings_.worldPort},
+                                       {"accounts", accounts_.Count()}});
 }
 
 CloudServer::~CloudServer() = default;

@@ -29,7 +29,8 @@ struct Deployment {
     explicit Deployment(engine::Engine&) {}
 
     DeploymentSettings settings;
-    bool logsStats = false;  ///< also write the lines that come each second for each companion
+    bool logsStats = false;              ///< also write the lines that come each second for each companion
+    bool hasLastSnapshotFailed = false;  ///< set by the player service when the game ends
 };
 
 }  // namespace tessary::game

@@ -4,7 +4,6 @@
 
 #include "foundation/errors.h"
 #include "foundation/platform.h"
-#include "foundation/tasks/process.h"
 
 namespace tessary::game {
 namespace {
@@ -12,7 +11,7 @@ namespace {
 /// What the thread of the process has heard of its start.
 struct ServicesStart {
     void Hear(std::string_view line) {
-        const std::string_view greeting = "serving the player services at http://localhost:";
+        const std::string_view greeting = LocalPlayerServices::Greeting;
         const std::lock_guard guard(lock);
         if (line.starts_with(greeting)) port = ParseInteger<uint16_t>(line.substr(greeting.size()));
         lastWords = line;
@@ -38,17 +37,19 @@ struct ServicesStart {
 
 }  // namespace
 
+ProcessStart LocalPlayerServices::Command(const std::filesystem::path& dataFolder, uint16_t port) {
+    const auto program = Platform::Current().contentPath.parent_path() / "local/player_services/main.js";
+    return {.executable = "node", .arguments = {program, "--port", ToText(port), "--data", dataFolder}};
+}
+
 LocalPlayerServices::LocalPlayerServices(std::filesystem::path dataFolder, uint16_t port)
     : dataFolder_(std::move(dataFolder)) {
-    const auto program = Platform::Current().contentPath.parent_path() / "local/player_services/main.js";
     const auto start = std::make_shared<ServicesStart>();
-    const auto hear = [start](std::string_view line) { start->Hear(line); };
-    process_ = std::make_unique<ChildProcess>(
-        ProcessStart{.executable = "node",
-                     .arguments = {program.string(), "--port", ToText(port), "--data", dataFolder_.string()},
-                     .onOutput = hear,
-                     .onErrors = hear,
-                     .onExit = [start](int) { start->HearEnd(); }});
+    ProcessStart command = Command(dataFolder_, port);
+    command.onOutput = [start](std::string_view line) { start->Hear(line); };
+    command.onErrors = command.onOutput;
+    command.onExit = [start](int) { start->HearEnd(); };
+    process_ = std::make_unique<ChildProcess>(std::move(command));
     const auto [servedPort, lastWords] = start->Await();
     if (!servedPort) {
         Stop();

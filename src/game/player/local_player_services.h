@@ -5,9 +5,7 @@
 #include <memory>
 #include <string>
 
-namespace tessary {
-class ChildProcess;
-}
+#include "foundation/tasks/process.h"
 
 namespace tessary::game {
 
@@ -16,6 +14,11 @@ namespace tessary::game {
 class LocalPlayerServices {
 public:
     static constexpr uint16_t DefaultPort = 64004;
+    /// The program prints this, followed by its port, when it is ready.
+    static constexpr const char* Greeting = "serving the player services at http://localhost:";
+
+    /// For a caller that runs and watches the program itself.
+    static ProcessStart Command(const std::filesystem::path& dataFolder, uint16_t port);
 
     /// Returns when they answer. Port 0 lets the system choose. Throws, with the program's last words, when it ends.
     explicit LocalPlayerServices(std::filesystem::path dataFolder, uint16_t port = 0);

@@ -166,7 +166,7 @@ void PlayerHandler::End() {
     const std::unique_ptr<SnapshotTable> table = std::move(table_);
     if (!table || dryRun) return;
     UpdatePlayerInfo();
-    table->UploadAndWait();
+    if (!table->UploadAndWait()) GetEngine().Get<Deployment>().hasLastSnapshotFailed = true;
 }
 
 }  // namespace tessary::game

@@ -87,14 +87,15 @@ Task<> SnapshotTable::Write() {
     }
 }
 
-void SnapshotTable::UploadAndWait() {
-    if (!IsBehind()) return;
+bool SnapshotTable::UploadAndWait() {
+    if (!IsBehind()) return true;
     try {
         AwsClient::CallAndWait(service_, "PutItem", NextRow(), LastWait);
         writtenChanges_ = records_.ChangeCount();
     } catch (const Exception& error) {
         LogFailedUpload(error);
     }
+    return !IsBehind();
 }
 
 bool SnapshotTable::IsBehind() const { return isLoaded_ && writtenChanges_ != records_.ChangeCount(); }

@@ -19,7 +19,7 @@ public:
     Task<> Load();
     // These write only when the table lacks a change, and never before a load has succeeded: that would bury the state.
     void Upload();
-    void UploadAndWait();
+    [[nodiscard]] bool UploadAndWait();  ///< false when the table still lacks a change
 
 private:
     bool IsBehind() const;
