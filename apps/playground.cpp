@@ -44,10 +44,14 @@ struct Member {
     ProcessStart start;
 
     std::unique_ptr<NlProcess> process;  ///< none once a player has left, or if it never started
-    Clock::time_point readyAt;
+    std::optional<Clock::time_point> restartedAt;
     std::string greetingLine;
     std::string fatalError;
 
+    /// One that ends right after a restart would only fail again.
+    bool IsWorthARestart() const {
+        return part == Part::Restarted && (!restartedAt || Clock::now() > *restartedAt + std::chrono::seconds(5));
+    }
     /// A program that fails prints "NAME: why" as its last error.
     std::string FatalErrorPrefix() const {
         return Format("{0}{1}: ", troubleMark, std::filesystem::path(start.executable).filename().string());
@@ -97,9 +101,6 @@ public:
     }
 
 private:
-    /// One that ends sooner would only fail again.
-    static constexpr std::chrono::seconds LeastLifeForRestart{5};
-
     void Launch(Member& member) {
         if (Program::IsStopping()) return;
         member.greetingLine.clear();
@@ -111,7 +112,6 @@ private:
             if (!Listen()) return;
             if (hasEnded) throw Exception(member.HowItEnded());
         }
-        member.readyAt = Clock::now();
     }
 
     /// For a moment. False when the playground is stopped.
@@ -154,9 +154,10 @@ private:
                 hasAPlayerFailed_ = true;
             }
             member.process = nullptr;
-        } else if (member.part == Part::Restarted && Clock::now() > member.readyAt + LeastLifeForRestart) {
+        } else if (member.IsWorthARestart()) {
             Say("{0}", member.HowItEnded());
             Launch(member);
+            member.restartedAt = Clock::now();
             if (!Program::IsStopping()) Say("{0} started again.", member.role);
         } else {
             throw Exception(member.HowItEnded());

@@ -142,9 +142,9 @@ TEST_F(ProgramsTest, ProgressSurvivesKilledServicesAndAClosedTerminal) {
     {
         const Terminal game = WalkThrough();
         ASSERT_TRUE(game.Prints(hasArrived));
-        ASSERT_TRUE(game.Prints(hasTakenTheQuest));
         game.SignalChildren(SIGKILL, "main.js");
         ASSERT_TRUE(game.Prints("The player services started again."));
+        ASSERT_TRUE(game.Prints(hasTakenTheQuest));
         game.SignalAll(SIGHUP);
         ASSERT_TRUE(game.EndsWithCode(0));
     }
