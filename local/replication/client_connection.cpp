@@ -34,7 +34,10 @@ void ClientConnection::Accept() {
     SendControl(ConnectResponse{options_.clientId, options_.receiveFrequency, frame, PacketSize});
 }
 
-void ClientConnection::Refuse(ConnectionCloseReason reason) { SendControl(DisconnectRequest{reason}); }
+void ClientConnection::Refuse(ConnectionCloseReason reason) {
+    // A client that has said goodbye has closed its port. The next one to get that port would be turned away.
+    if (ended_ != ConnectionCloseReason::GracefulClose) SendControl(DisconnectRequest{reason});
+}
 
 void ClientConnection::Send(OutPacket packet) {
     outgoing_.OnPacketSent(packet);

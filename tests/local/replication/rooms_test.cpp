@@ -173,6 +173,18 @@ TEST(ReplicationServerTest, RefusesAnotherProtocol) {
     }
 }
 
+// The next client that gets the same port would take the answer for a refusal.
+TEST(ReplicationServerTest, DoesNotAnswerAGoodbye) {
+    World world;
+    Stranger stranger(world);
+    ASSERT_TRUE(stranger.Connect());
+    ASSERT_EQ(world.server->FindRoom(0)->ClientCount(), 1u);
+    stranger.SendControl(DisconnectRequest{ConnectionCloseReason::GracefulClose});
+    world.Run(0.1);
+    EXPECT_EQ(world.server->FindRoom(0)->ClientCount(), 0u);
+    EXPECT_EQ(stranger.Denied(), std::nullopt);
+}
+
 TEST(ReplicationServerTest, EndsWhenNobodyHasComeForLong) {
     ServerSettings settings;
     settings.autoShutdownTimeout = std::chrono::seconds(20);
