@@ -5,7 +5,7 @@
 #include "foundation/net/local_token.h"
 #include "local/replication/server.h"
 #include "schema/registry.h"
-#include "tests/settable_clock.h"
+#include "tests/simulated_connections.h"
 #include "wire/transports/transport_factory.h"
 
 /// A world of 50 clients with 20 moving entities each, at 20 packets per second in each direction, over real sockets.
@@ -93,17 +93,12 @@ public:
 
 private:
     void AddClient() {
-        KestinServices services;
-        services.KeepAliveProvider = [] { return false; };
-        services.SendTimerProvider = [this] { return std::make_unique<SettableStopwatch>(clock_); };
-        services.ConnectionTimerProvider = services.SendTimerProvider;
         clients_.push_back({ClientCore::Create(
             Logger(),
-            {.transportFactory =
-                 std::make_shared<DefaultTransportFactory>(TransportType::UDPOnly, TransportConfiguration::Default),
-             .services = services,
-             .makeLocalToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); },
-             .clock = clock_})});
+            {.transportFactory = std::make_shared<DefaultTransportFactory>(TransportType::UDPOnly,
+                                                                           TransportConfiguration::Default, clock_),
+             .services = ServicesOn(clock_),
+             .makeLocalToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); }})});
         EndpointData endpoint;
         endpoint.host = "127.0.0.1";
         endpoint.port = server_->UdpPort();

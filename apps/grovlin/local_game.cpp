@@ -10,8 +10,8 @@
 #include "game/player/player_handler.h"
 #include "game/start.h"
 #include "packages/dice.h"
+#include "tests/simulated_connections.h"
 #include "toolkit/bridge/tessary_bridge.h"
-#include "wire/kestin.h"
 
 namespace tessary::game {
 namespace {
@@ -25,19 +25,13 @@ std::unique_ptr<engine::Engine> EngineOfTheGame(uint64_t seed) {
 
 }  // namespace
 
-LocalGame::LocalGame(double frameSeconds)
-    : frameSeconds(frameSeconds), systemServices_(std::make_unique<KestinServices>(KestinServices::Default())) {
+LocalGame::LocalGame(double frameSeconds) : frameSeconds(frameSeconds) {
     settings.disableKeepAlive = true;  // its thread goes by the clock on the wall
-    KestinServices& timers = KestinServices::Default();
-    timers.SendTimerProvider = [time = clock] { return std::make_unique<SettableStopwatch>(time); };
-    timers.ConnectionTimerProvider = timers.SendTimerProvider;
+    connections_ = std::make_unique<SimulatedConnections>(clock);
     eachFrame = [this] { RunPeers(); };
 }
 
-LocalGame::~LocalGame() {
-    EndPeers();
-    KestinServices::Default() = *systemServices_;
-}
+LocalGame::~LocalGame() { EndPeers(); }
 
 void LocalGame::EndPeers() {
     game = nullptr;

@@ -6,7 +6,7 @@
 #include "tests/cloud/cloud_fixture.h"
 
 namespace tessary {
-struct KestinServices;
+class SimulatedConnections;
 }
 
 namespace tessary::game {
@@ -46,7 +46,7 @@ private:
     void AwaitAnswers();
 
     std::vector<std::unique_ptr<engine::Engine>> killed_;  ///< their end would say goodbye, so it waits for ours
-    std::unique_ptr<KestinServices> systemServices_;
+    std::unique_ptr<SimulatedConnections> connections_;
 };
 
 }  // namespace tessary::game

@@ -10,11 +10,10 @@
 #include "local/replication/server.h"
 #include "packages/animals/animal_controller.h"
 #include "schema/definition.h"
-#include "tests/settable_clock.h"
+#include "tests/simulated_connections.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/tessary_sync.h"
-#include "wire/kestin.h"
 
 /// What it costs that trainers and companions are networked, beside the same objects without their TessarySync.
 namespace tessary::game {
@@ -77,16 +76,12 @@ private:
 class SharedStage {
 public:
     SharedStage() {
-        KestinServices& services = KestinServices::Default();
-        services.SendTimerProvider = [clock = clock_] { return std::make_unique<SettableStopwatch>(clock); };
-        services.ConnectionTimerProvider = services.SendTimerProvider;
         const EndpointData endpoint{
             .host = "127.0.0.1", .port = server_.UdpPort(), .region = "local", .schemaId = schemaId_};
         owner.emplace(true).bridge->Connect(endpoint, ConnectionType::Simulator);
         visitor.emplace(true).bridge->Connect(endpoint);
         Run(60);
     }
-    ~SharedStage() { KestinServices::Default() = systemServices_; }
 
     void RunServer() {
         clock_->now += std::chrono::microseconds(16'667);
@@ -98,8 +93,8 @@ public:
 
 private:
     const std::string schemaId_{Definition::schemaId};
-    const KestinServices systemServices_ = KestinServices::Default();
     std::shared_ptr<SettableClock> clock_ = std::make_shared<SettableClock>();
+    const SimulatedConnections connections_{clock_};
     local::Server server_{
         {.schemaId = schemaId_, .secret = DevelopmentSettings::Load().LocalDevelopmentSecret}, Logger(), clock_};
 

@@ -15,11 +15,10 @@
 #include "packages/animals/animal_controller.h"
 #include "schema/definition.h"
 #include "tests/game/scripted_services.h"
-#include "tests/settable_clock.h"
+#include "tests/simulated_connections.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/tessary_sync.h"
-#include "wire/kestin.h"
 
 /// What signed-in players cost the game server, and what a snapshot costs beside the bare dump of its data.
 namespace tessary::game {
@@ -39,9 +38,6 @@ public:
 
     CrowdedWorld() {
         EngineConsole::SetSink([](const ConsoleEntry&) {});
-        KestinServices& timers = KestinServices::Default();
-        timers.SendTimerProvider = [clock = clock_] { return std::make_unique<SettableStopwatch>(clock); };
-        timers.ConnectionTimerProvider = timers.SendTimerProvider;
         for (auto* game : {&gameServer, &client_}) Start(*game);
         RuntimeSettings::Instance().projectID.clear();
         RuntimeSettings::Instance().disableKeepAlive = true;
@@ -58,7 +54,7 @@ public:
         service_ = client_.scenes.FindFirst<PlayerHandler>();
         AddPlayers();
     }
-    ~CrowdedWorld() { KestinServices::Default() = systemTimers_, EngineConsole::SetSink({}); }
+    ~CrowdedWorld() { EngineConsole::SetSink({}); }
 
     /// Each walks his circle, and buys something and changes a variable every five seconds.
     void Play() {
@@ -120,8 +116,8 @@ private:
     }
 
     const std::string schemaId_{Definition::schemaId};
-    const KestinServices systemTimers_ = KestinServices::Default();
     std::shared_ptr<SettableClock> clock_ = std::make_shared<SettableClock>();
+    const SimulatedConnections connections_{clock_};
     local::Server server_{
         {.schemaId = schemaId_, .secret = DevelopmentSettings::Load().LocalDevelopmentSecret}, Logger(), clock_};
     engine::Engine client_{{.content = Platform::Current().contentPath}};

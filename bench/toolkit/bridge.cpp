@@ -8,13 +8,12 @@
 #include "interpolation/interpolation_settings.h"
 #include "local/replication/server.h"
 #include "schema/definition.h"
-#include "tests/settable_clock.h"
+#include "tests/simulated_connections.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
 #include "toolkit/toolkit.h"
-#include "wire/kestin.h"
 
 /// What the toolkit costs for many objects: a frame in which they rest, one in which they move, and joining their
 /// world.
@@ -49,9 +48,6 @@ public:
     explicit BridgedWorld(size_t count, bool syncsPlacement = false) {
         settings_.OnEnable();
         settings_.disableKeepAlive = true;
-        KestinServices& services = KestinServices::Default();
-        services.SendTimerProvider = [clock = clock_] { return std::make_unique<SettableStopwatch>(clock); };
-        services.ConnectionTimerProvider = services.SendTimerProvider;
         owner.emplace(), visitor.emplace();
         if (syncsPlacement) owner->SyncPlacement(), visitor->SyncPlacement();
         for (size_t i = 0; i < count; ++i) owner->config->GetInstance();
@@ -59,7 +55,6 @@ public:
         Connect(*visitor);
         while (visitor->bridge->EntityCount() < count) RunFrame();
     }
-    ~BridgedWorld() { KestinServices::Default() = systemServices_; }
 
     void Connect(BridgedGame& game) {
         game.bridge->Connect(
@@ -81,9 +76,9 @@ public:
 
 private:
     const std::string schemaId_{Definition::schemaId};
-    const KestinServices systemServices_ = KestinServices::Default();
     RuntimeSettings settings_;
     std::shared_ptr<SettableClock> clock_ = std::make_shared<SettableClock>();
+    const SimulatedConnections connections_{clock_};
     local::Server server_{
         {.schemaId = schemaId_, .secret = DevelopmentSettings::Load().LocalDevelopmentSecret}, Logger(), clock_};
 

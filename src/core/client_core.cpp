@@ -31,7 +31,7 @@ ClientCore::ClientCore(const Logger& logger, ClientOptions options)
     : logger_(logger.With<ClientCore>()),
       stats_(std::make_shared<tessary::Stats>()),
       networkTime_(std::make_shared<tessary::NetworkTime>(logger)),
-      clock_(options.clock ? options.clock : SystemDateTimeProvider::Instance()),
+      clock_(options.services ? options.services->Clock : KestinServices::Default().Clock),
       transportFactory_(options.transportFactory),
       resolver_(options.resolver ? options.resolver : std::make_shared<DomainNameResolver>()),
       makeLocalToken_(std::move(options.makeLocalToken)),
@@ -272,7 +272,7 @@ void ClientCore::SetFloatingOrigin(const Vector3d& origin) {
 }
 
 void ClientCore::SetTransportType(TransportType type, TransportConfiguration configuration) {
-    transportFactory_ = std::make_shared<DefaultTransportFactory>(type, configuration);
+    transportFactory_ = std::make_shared<DefaultTransportFactory>(type, configuration, clock_);
 }
 
 void ClientCore::SetTransportFactory(std::shared_ptr<ITransportFactory> factory) {

@@ -47,7 +47,6 @@ struct ClientOptions {
     std::shared_ptr<IDomainNameResolver> resolver;
     std::optional<KestinServices> services;  ///< the shared default services when there are none
     std::function<std::string(tessary::ConnectionType)> makeLocalToken;
-    std::shared_ptr<IDateTimeProvider> clock;
 };
 
 /// The client of a replication server: the one object through which a game connects, shares its entities and hears of

@@ -35,6 +35,8 @@ struct KestinServices {
     std::function<std::unique_ptr<IStopwatch>()> SendTimerProvider;
     std::function<std::unique_ptr<IStopwatch>()> ConnectionTimerProvider;
     std::function<std::shared_ptr<ITransport>(const Logger&)> TransportFactory;  ///< a new transport for each Connect
+    /// For the time-outs of the owner's transports and channels.
+    std::shared_ptr<IDateTimeProvider> Clock = SystemDateTimeProvider::Instance();
 
     /// Shared by the process: system stopwatches, keep-alive on, no transport factory. Main thread only.
     static KestinServices& Default();

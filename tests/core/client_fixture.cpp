@@ -1,5 +1,7 @@
 #include "tests/core/client_fixture.h"
 
+#include "tests/simulated_connections.h"
+
 namespace tessary {
 namespace {
 
@@ -26,17 +28,13 @@ ClientFixture::ClientFixture() : clock(std::make_shared<SettableClock>()) { NewC
 ClientFixture::~ClientFixture() = default;
 
 void ClientFixture::NewClient(std::shared_ptr<IDomainNameResolver> resolver) {
-    KestinServices services;
-    services.KeepAliveProvider = [] { return false; };
-    services.SendTimerProvider = [this] { return std::make_unique<SettableStopwatch>(clock); };
-    services.ConnectionTimerProvider = services.SendTimerProvider;
     const auto transports = std::make_shared<Transports>();
     transports->make = [this] {
         server = std::make_unique<Peer>(clock);
         return transport = std::make_shared<FakeTransport>();
     };
-    core = ClientCore::Create(
-        Logger(), {.transportFactory = transports, .resolver = resolver, .services = services, .clock = clock});
+    core = ClientCore::Create(Logger(),
+                              {.transportFactory = transports, .resolver = resolver, .services = ServicesOn(clock)});
     Listen();
 }
 

@@ -5,9 +5,9 @@
 #include "engine/engine.h"
 #include "local/replication/server.h"
 #include "tests/cloud/cloud_fixture.h"
+#include "tests/simulated_connections.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/toolkit.h"
-#include "wire/kestin.h"
 
 namespace tessary {
 namespace {
@@ -19,16 +19,9 @@ protected:
 
     BridgeCloudTest() {
         settings.disableKeepAlive = true;
-        KestinServices& services = KestinServices::Default();
-        services.SendTimerProvider = [clock = clock] { return std::make_unique<SettableStopwatch>(clock); };
-        services.ConnectionTimerProvider = services.SendTimerProvider;
         eachFrame = [this] {
             for (const auto& engine : engines) engine->RunFrame(0.02);
         };
-    }
-    ~BridgeCloudTest() override {
-        engines.clear();
-        KestinServices::Default() = systemServices;
     }
 
     /// The main bridge of a new game.
@@ -52,7 +45,7 @@ protected:
         AdvanceUntil(holds, std::chrono::seconds(10), std::chrono::milliseconds(50));
     }
 
-    const KestinServices systemServices = KestinServices::Default();
+    const SimulatedConnections connections{clock};
     std::vector<std::unique_ptr<engine::Engine>> engines;
 };
 

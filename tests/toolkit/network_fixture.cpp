@@ -5,9 +5,9 @@
 #include "foundation/net/local_token.h"
 #include "foundation/settings/runtime_settings.h"
 #include "tests/local/replication/world.h"
+#include "tests/simulated_connections.h"
 #include "toolkit/templates/sync_config_registry.h"
 #include "toolkit/toolkit.h"
-#include "wire/kestin.h"
 
 namespace tessary {
 namespace {
@@ -42,8 +42,7 @@ void TestGame::Lose(float rate, uint64_t seed) const {
 
 NetworkTest::NetworkTest(local::ServerSettings settings)
     : runtimeSettings(std::make_unique<RuntimeSettings>()),
-      folder_(std::filesystem::path(testing::TempDir()) / ("toolkit-" + std::to_string(getpid()))),
-      systemServices_(std::make_unique<KestinServices>(KestinServices::Default())) {
+      folder_(std::filesystem::path(testing::TempDir()) / ("toolkit-" + std::to_string(getpid()))) {
     EngineConsole::SetSink([this](const ConsoleEntry& entry) {
         if (entry.type != ConsoleEntryType::Log) problems_.emplace_back(entry.text);
         onConsoleLine.Raise(entry.text);
@@ -51,9 +50,7 @@ NetworkTest::NetworkTest(local::ServerSettings settings)
     world = std::make_unique<local::World>(std::move(settings));
     runtimeSettings->OnEnable();
     runtimeSettings->disableKeepAlive = true;  // it would send in real time, from a thread of its own
-    KestinServices& services = KestinServices::Default();
-    services.SendTimerProvider = [clock = world->clock] { return std::make_unique<SettableStopwatch>(clock); };
-    services.ConnectionTimerProvider = services.SendTimerProvider;
+    connections_ = std::make_unique<SimulatedConnections>(world->clock);
     std::filesystem::create_directories(folder_);
     problems_.clear();
 }
@@ -63,7 +60,6 @@ NetworkTest::~NetworkTest() {
     games.clear();
     EXPECT_THAT(problems_, testing::IsEmpty());
     world.reset();
-    KestinServices::Default() = *systemServices_;
     EngineConsole::SetSink({});
     std::filesystem::remove_all(folder_);
 }

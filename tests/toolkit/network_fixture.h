@@ -18,7 +18,7 @@
 namespace tessary {
 
 class RuntimeSettings;
-struct KestinServices;
+class SimulatedConnections;
 namespace local {
 class TestClient;
 class TestNetwork;
@@ -117,7 +117,7 @@ private:
     std::vector<std::string> configPaths_;
     std::vector<std::string> problems_;
     std::minstd_rand frameDice_;
-    std::unique_ptr<KestinServices> systemServices_;
+    std::unique_ptr<SimulatedConnections> connections_;
 };
 
 }  // namespace tessary

@@ -13,17 +13,17 @@ std::shared_ptr<ITransport> DefaultTransportFactory::Create(uint16_t mtu, std::s
                                                             const Logger& logger) {
     const bool isExperimental = configuration_ == TransportConfiguration::ManagedWithExperimentalUDP;
     const auto makeUdp = [&]() -> std::shared_ptr<ITransport> {
-        if (isExperimental) return std::make_shared<UdpTransportV2>(mtu, stats, logger);
-        return std::make_shared<UdpTransport>(stats, logger);
+        if (isExperimental) return std::make_shared<UdpTransportV2>(mtu, stats, logger, clock_);
+        return std::make_shared<UdpTransport>(stats, logger, clock_);
     };
+    const auto makeTcp = [&] { return std::make_shared<TcpTransport>(stats, logger, clock_); };
     switch (type_) {
         case TransportType::UDPWithTCPFallback:
-            return std::make_shared<CompoundTransport>(makeUdp(), std::make_shared<TcpTransport>(stats, logger),
-                                                       useFallBack[isExperimental]);
+            return std::make_shared<CompoundTransport>(makeUdp(), makeTcp(), useFallBack[isExperimental], clock_);
         case TransportType::UDPOnly:
             return makeUdp();
         case TransportType::TCPOnly:
-            return std::make_shared<TcpTransport>(stats, logger);
+            return makeTcp();
     }
     throw ArgumentOutOfRangeException("type", "Invalid TransportType");
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "foundation/clock.h"
 #include "wire/transports/transport.h"
 
 namespace tessary {
@@ -7,8 +8,10 @@ namespace tessary {
 /// Makes the transport that the project has chosen, anew for each connection.
 class DefaultTransportFactory final : public ITransportFactory {
 public:
-    DefaultTransportFactory(TransportType type, TransportConfiguration configuration)
-        : type_(type), configuration_(configuration) {}
+    /// The transports measure their time-outs with the clock.
+    DefaultTransportFactory(TransportType type, TransportConfiguration configuration,
+                            std::shared_ptr<const IDateTimeProvider> clock = SystemDateTimeProvider::Instance())
+        : type_(type), configuration_(configuration), clock_(std::move(clock)) {}
 
     std::shared_ptr<ITransport> Create(uint16_t mtu, std::shared_ptr<ITrafficCounter> stats,
                                        const Logger& logger) override;
@@ -19,6 +22,7 @@ public:
 private:
     TransportType type_;
     TransportConfiguration configuration_;
+    std::shared_ptr<const IDateTimeProvider> clock_;
 };
 
 }  // namespace tessary

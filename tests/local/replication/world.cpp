@@ -6,6 +6,7 @@
 #include "foundation/net/local_token.h"
 #include "foundation/tasks/main_thread.h"
 #include "local/replication/server.h"
+#include "tests/simulated_connections.h"
 #include "wire/transports/transport_conditioner.h"
 #include "wire/transports/transport_factory.h"
 
@@ -15,7 +16,7 @@ namespace {
 class ConditionedNetwork final : public TestNetwork {
 public:
     ConditionedNetwork(TransportType type, std::shared_ptr<SettableClock> clock)
-        : inner_(type, {}), clock_(std::move(clock)) {}
+        : inner_(type, {}, clock), clock_(std::move(clock)) {}
     std::shared_ptr<ITransport> Create(uint16_t mtu, std::shared_ptr<ITrafficCounter> stats,
                                        const Logger& logger) override {
         return std::make_shared<TransportConditioner>(inner_.Create(mtu, std::move(stats), logger), settings_, clock_);
@@ -170,17 +171,11 @@ std::shared_ptr<TestNetwork> World::MakeNetwork(TransportType transport) const {
 TestClient& World::AddClient(TransportType transport) {
     clients.push_back(std::make_unique<TestClient>());
     TestClient& client = *clients.back();
-    KestinServices services;
-    services.KeepAliveProvider = [] { return false; };
-    services.SendTimerProvider = [this] { return std::make_unique<SettableStopwatch>(clock); };
-    services.ConnectionTimerProvider = services.SendTimerProvider;
     client.network = MakeNetwork(transport);
+    const auto makeToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); };
     client.core = ClientCore::Create(
         Log::GetLogger("Client"),
-        {.transportFactory = client.network,
-         .services = services,
-         .makeLocalToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); },
-         .clock = clock});
+        {.transportFactory = client.network, .services = ServicesOn(clock), .makeLocalToken = makeToken});
     client.Listen();
     return client;
 }

@@ -35,6 +35,32 @@ TEST_F(TransportFactoryTest, MakesWhatTheProjectHasChosen) {
     EXPECT_THROW(Create(static_cast<TransportType>(3), Default), ArgumentOutOfRangeException);
 }
 
+TEST_F(TransportFactoryTest, ItsTransportsTimeOutByItsClock) {
+    Socket udp(Socket::Kind::Datagram, loopback), tcp(Socket::Kind::Stream, loopback);
+    udp.Bind(loopback);
+    tcp.Bind(loopback);
+    tcp.Listen();
+    const std::tuple<TransportType, TransportConfiguration, IPEndpoint> cases[] = {
+        {TransportType::UDPOnly, TransportConfiguration::Default, udp.LocalEndpoint()},
+        {TransportType::UDPOnly, TransportConfiguration::ManagedWithExperimentalUDP, udp.LocalEndpoint()},
+        {TransportType::TCPOnly, TransportConfiguration::Default, tcp.LocalEndpoint()}};
+    for (const auto& [type, configuration, silentServer] : cases) {
+        const auto clock = std::make_shared<SettableClock>();
+        const auto transport = DefaultTransportFactory(type, configuration, clock).Create(32767, nullptr, Logger());
+        int errors = 0;
+        const Subscription onError = transport->OnError.Subscribe([&](auto&) { ++errors; });
+        transport->Open(EndpointAt(silentServer), {});
+        std::vector<ReceivedPacket> received;
+        ASSERT_TRUE(Eventually([&] {
+            transport->Receive(received);
+            return transport->CanSend();
+        }));
+        clock->now += 5s;
+        transport->Receive(received);
+        EXPECT_EQ(errors, 1) << transport->Description();
+    }
+}
+
 TEST_F(TransportFactoryTest, GoesOverToTcpWhereUdpGetsNoAnswer) {
     Socket udp, tcp(Socket::Kind::Stream, loopback);  // on the same port
     ASSERT_TRUE(Eventually([&] {
