@@ -257,6 +257,21 @@ TEST_F(Client, HearsOfEntitiesAndCommands) {
     EXPECT_FALSE(core->EntityExists(tree));
 }
 
+TEST_F(Client, HearsTheLevelOfDetailOfEachUpdate) {
+    Connect();
+    ServerCreates(tree, 0);
+    Slot(2);
+    std::vector<uint32_t> levels;
+    const Subscription listener = core->OnEntityUpdated.Subscribe(
+        [&](Entity, const IncomingEntityUpdate& update) { levels.push_back(update.Meta.LOD); });
+    for (const int32_t level : {1, 15, 0}) {
+        server->LOD = static_cast<uint32_t>(level);
+        ServerUpdates(tree, level);
+        Slot(2);
+    }
+    EXPECT_EQ(levels, (std::vector<uint32_t>{1, 15, 0}));
+}
+
 TEST_F(Client, KnowsFromWherePositionsCount) {
     const double nan = std::nan(""), infinity = HUGE_VAL;
     const struct {

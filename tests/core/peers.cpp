@@ -79,6 +79,7 @@ void Peer::Describe(EntityMeta& meta) {
     const AuthorityType authority = Authority[meta.EntityId];
     meta.HasStateAuthority = ControlsState(authority);
     meta.HasInputAuthority = ControlsInput(authority);
+    meta.LOD = LOD;
 }
 
 void Peer::HandleEntityUpdate(IncomingEntityUpdate& update) {

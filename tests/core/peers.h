@@ -40,6 +40,7 @@ public:
     bool isBlocked = false, isTagged = false, failsToSend = false;
     std::function<void(IncomingEntityUpdate&)> onUpdate;
     EntityMap<AuthorityType> Authority;  ///< what the other side is told that it holds
+    uint32_t LOD = 0;                    ///< the level of detail that it is told, for every entity
 
     // What the other side said.
     std::vector<OobMessage> Control;

@@ -8,6 +8,7 @@
 #include "engine_extras/screen/text_label.h"
 #include "interpolation/interpolation_settings.h"
 #include "schema/definition.h"
+#include "schema/registry.h"
 #include "tests/bindings/all_types.h"
 #include "tests/toolkit/bridged_world.h"
 #include "tests/toolkit/network_fixture.h"
@@ -244,6 +245,60 @@ TEST_F(MembersTest, ObjectsKeepTheirPlaceInTheWorldWhenOriginsMove) {
     anna.bridge->TranslateFloatingOrigin(Vector3(5, 0, 0));
     Run(3);
     EXPECT_EQ(copy->TessaryPosition(), Vector3(-94, 0, 0));
+}
+
+/// Notes in which parts of a frame its object turns out to have moved.
+struct MovementWatch : engine::Component {
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<MovementWatch, Component>("Test.MovementWatch");
+        return info;
+    }
+    void OnFixedUpdate() override { Look(InterpolationLoop::FixedUpdate); }
+    void OnUpdate() override { Look(InterpolationLoop::Update); }
+    void OnLateUpdate() override { Look(InterpolationLoop::LateUpdate); }
+    void Look(InterpolationLoop loop) {
+        if (std::exchange(place, GetTransform().Position()) != place) loops |= static_cast<int32_t>(loop);
+    }
+
+    Vector3 place{0};
+    int32_t loops = 0;
+};
+
+TEST_F(MembersTest, TheInterpolationLocationDecidesWhenACopyMovesAndWhichFrameIsSent) {
+    TestGame &anna = JoinWithScripts(), &bert = JoinWithScripts();
+    const Sync beast = anna.Spawn(baked), copy = AwaitCopy(bert, baked);
+    MovementWatch& watch = copy->GetObject().Add<MovementWatch>();
+    int64_t newestFrame = 0;
+    subscriptions.Listen(bert.bridge->Client()->OnEntityUpdated, [&](Entity, const IncomingEntityUpdate& update) {
+        if (const ComponentRecord* record = update.Components.Find(FindComponent("WorldPosition").id))
+            newestFrame = std::max(newestFrame, record->GetSimulationFrames()[0].Frame);
+    });
+    using enum InterpolationLoop;
+    for (const auto location : {LateUpdate, FixedUpdate, UpdateAndFixedUpdate, LateUpdateAndFixedUpdate, Update}) {
+        SCOPED_TRACE(ToText(location));
+        for (const Sync& sync : {beast, copy}) sync->SetInterpolationLocationConfig(location);
+        watch.loops = 0;
+        for (int frame = 0; frame < 60; ++frame) {
+            beast->SetTessaryPosition(beast->TessaryPosition() + Vector3(0.125f, 0, 0));
+            RunFrame();
+        }
+        Run(1);
+        EXPECT_EQ(watch.loops, static_cast<int32_t>(location));
+        EXPECT_NEAR(copy->TessaryPosition().x, beast->TessaryPosition().x, 0.01f);
+
+        const int64_t now = anna.bridge->NetworkTime()->ClientSimulationFrame().Frame;
+        beast->SetTessaryPosition(beast->TessaryPosition() + Vector3(1, 0, 0));
+        beast->ResetInterpolation(false);
+        beast->Updater().ManuallySendAllChanges(true);
+        anna.isFrozen = true;  // so that no later sample replaces this one before its send slot
+        for (int frame = 0; frame < 10; ++frame) {
+            anna.bridge->Client()->UpdateSending();
+            RunFrame();
+        }
+        anna.isFrozen = false;
+        EXPECT_EQ(newestFrame, location == FixedUpdate ? now - 1 : now);
+        Run(1);
+    }
 }
 
 TEST_F(MembersTest, ThePhysicsModeDecidesHowAPlaceReachesABody) {

@@ -214,6 +214,30 @@ TEST_F(Playing, TheDeathOfTheCompanionAndATransportMoveTheTrainerInTheDark) {
     EXPECT_EQ(Told("var#Alert"), 0u);
 }
 
+TEST_F(Playing, TheTrainerTakesATransferableCompanionOverAndHandsItBack) {
+    const Ref<TessarySync> atClient = Trainer().companion->Get<TessarySync>();
+    Ref<TessarySync> atServer;
+    for (const Ref<TessarySync>& sync : gameServer->scenes.FindAll<TessarySync>())
+        if (sync->AssetId() == atClient->AssetId()) atServer = sync;
+    ASSERT_TRUE(atServer);
+    for (const auto& sync : {atClient, atServer}) sync->authorityTransferType = AuthorityTransferType::Stealing;
+
+    Trainer().AbandonCompanionAuthority();
+    player->Rest(1.5);
+    EXPECT_EQ(Told("trying Abandoning companion authority..."), 2u) << "it has nothing to give yet";
+
+    Trainer().RequestCompanionAuthority();
+    player->Rest(2);
+    EXPECT_TRUE(atClient->HasStateAuthority()) << "the request has ended the attempts to abandon";
+    EXPECT_FALSE(atServer->HasStateAuthority());
+    EXPECT_EQ(Trainer().companion->Get<GrovlinController>()->player.OrNull(), &Trainer().GetObject());
+
+    Trainer().AbandonCompanionAuthority();
+    player->Rest(1);
+    EXPECT_TRUE(atServer->HasStateAuthority());
+    EXPECT_FALSE(atClient->HasStateAuthority());
+}
+
 TEST_F(Playing, LuaHasTheFunctionsOfTheGameAndWhatItChangesIsStoredIfItFits) {
     const std::pair<const char*, const char*> chunks[] = {
         {"Variable.list = '[1,2]'; Add('list', 3.9); return Variable.list", "[1,2,3]"},

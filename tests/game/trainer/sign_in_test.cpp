@@ -1,3 +1,4 @@
+#include "core/client_core.h"
 #include "foundation/random.h"
 #include "foundation/settings/prefs.h"
 #include "game/creatures/grovlin_controller.h"
@@ -7,6 +8,7 @@
 #include "tests/game/trainer/play_fixture.h"
 #include "tests/seed_count.h"
 #include "toolkit/bridge/tessary_bridge.h"
+#include "wire/transports/transport_conditioner.h"
 
 namespace tessary::game {
 namespace {
@@ -97,6 +99,19 @@ TEST_F(SigningIn, ServicesThatFailEndTheAttemptAndTheAccountIsMadeOnce) {
     EXPECT_EQ(Told(Password()), 0u);
     EXPECT_FALSE(Prefs::HasKey("password"));
     TakeProblems();
+}
+
+TEST_F(SigningIn, AWorldThatCannotBeReachedEndsTheAttemptAndTheNextOneGetsIn) {
+    StartGameServer();
+    StartPlayer();
+    player->Fill("Sign In/Email/emailInput", "mira@example.com");
+    Bridge().Client()->DebugSetNetworkCondition({.sendDropRate = 1});
+    EXPECT_EQ(Refusal(), "The world cannot be reached. Check the network, then Play.");
+
+    Bridge().Client()->DebugSetNetworkCondition({});
+    player->SignIn();
+    EXPECT_TRUE(player->Sees("mobileCanvas"));
+    EXPECT_FALSE(player->Sees("errorDialog"));
 }
 
 TEST_F(SigningIn, AnAccountThatIsMadeAfterItsAttemptHasEndedIsNotLost) {
