@@ -18,7 +18,7 @@ using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-int32_t ReadNumber(InputBuffer& buffer, int64_t frame) { return std::get<int32_t>(buffer.Get(frame, 100)[0]); }
+int32_t ReadNumber(InputBuffer& buffer, int64_t frame) { return std::get<int32_t>(buffer.Consume(frame, 100)[0]); }
 
 TEST(InputBufferTest, OwnValuesCountAfterTheDelayAndWhatIsSentNeverChanges) {
     InputBuffer buffer({0}, 8, 3);
@@ -55,6 +55,7 @@ TEST(InputBufferTest, AMispredictionLastsUntilItsFrameIsReadAgain) {
 
     buffer.Receive({7}, 96, 100);
     EXPECT_EQ(buffer.LastReceivedFrame(), 99);
+    EXPECT_EQ(buffer.Peek(97), InputRecord{1});
     EXPECT_EQ(buffer.MispredictionFrame(), 97);
     EXPECT_EQ(ReadNumber(buffer, 97), 1);
     EXPECT_EQ(buffer.MispredictionFrame(), 99);

@@ -53,6 +53,10 @@ struct TroubledRace final : Race {
     void Rollback(int64_t frame, const RaceState& to) override { ++rollbacks, trouble(), Race::Rollback(frame, to); }
     RaceState CreateState() override { return trouble(), Race::CreateState(); }
     void OnPauseChange(bool isPaused) override { pauses += isPaused; }
+    /// As a display does.
+    void OnLateUpdate() override {
+        for (size_t player = 0; player < AllClients().size(); ++player) InputOf(player).GetInteger("move");
+    }
 
     TessaryInput& InputOf(size_t player) const { return *AllClients().at(player)->Sync()->Input(); }
 

@@ -140,10 +140,14 @@ void InputBuffer::Confirm(Slot& slot) {
 
 // Reading.
 
-const InputRecord& InputBuffer::Get(int64_t frame, int64_t currentFrame) {
+const InputRecord& InputBuffer::Peek(int64_t frame) const {
+    if (const InputRecord* const known = TryPeekInput(frame)) return *known;
+    return frame < firstFrame_ ? defaults_ : latest_;
+}
+
+const InputRecord& InputBuffer::Consume(int64_t frame, int64_t currentFrame) {
     if (frame == mispredictionFrame_) mispredictionFrame_ = FindMispredictionAfter(frame);
-    const InputRecord* const known = TryPeekInput(frame);
-    const InputRecord& input = known ? *known : frame < firstFrame_ ? defaults_ : latest_;
+    const InputRecord& input = Peek(frame);
     if (!IsInReach(frame, currentFrame)) return input;
 
     lastConsumedFrame_ = std::max(lastConsumedFrame_, frame);

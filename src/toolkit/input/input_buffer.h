@@ -17,8 +17,9 @@ using InputRecord = std::vector<InputValue>;  ///< of one frame, in the order of
 /// The inputs of one object by simulation frame: those that this peer sets, or those that it receives. Owned by the
 /// object's InputCode. It holds the frames around the current one in a ring, so nothing that arrives makes it grow.
 ///
-/// A frame without a value repeats the one before it, on all peers. A frame that was read before its value came, and
-/// read wrongly, is mispredicted until it is read again: a simulation must read every input in every frame.
+/// A frame without a value repeats the one before it, on all peers. A frame that was consumed before its value came,
+/// and predicted wrongly, is mispredicted until it is consumed again: a simulation must consume every input in every
+/// frame.
 class InputBuffer {
 public:
     static constexpr int32_t DefaultDelay = 3;
@@ -49,8 +50,11 @@ public:
     const InputRecord* TakeUnsent();
     /// Drops what is far ahead, and what does not have the kinds of the defaults.
     void Receive(const InputRecord& input, int64_t frame, int64_t currentFrame);
-    /// What is known of the frame, or else predicted. Good until the next call.
-    const InputRecord& Get(int64_t frame, int64_t currentFrame);
+    /// The frame's record if it is known, or else the prediction. Valid until the buffer changes.
+    const InputRecord& Peek(int64_t frame) const;
+    /// Like Peek, for the simulation of that frame: it ends the frame's misprediction, and the result is compared with
+    /// the record that arrives later.
+    const InputRecord& Consume(int64_t frame, int64_t currentFrame);
     /// Nobody can simulate the frames up to this one again, so what comes for them is no misprediction.
     void Settle(int64_t frame) { settledFrame_ = frame; }
     void Reset();

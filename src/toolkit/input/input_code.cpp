@@ -40,7 +40,7 @@ void BufferedInputCode::Set(std::string_view name, const InputValue& value) {
 InputValue BufferedInputCode::Get(std::string_view name, std::optional<int64_t> frame) {
     const size_t field = FieldOf(name);
     const int64_t current = input_->CurrentSimulationFrame();
-    return buffer_->Get(frame.value_or(current), current).at(field);
+    return (frame ? buffer_->Consume(*frame, current) : buffer_->Peek(current)).at(field);
 }
 
 void BufferedInputCode::Receive(const InputRecord& input, int64_t frame) {

@@ -35,7 +35,8 @@ public:
     void Initialize(TessaryInput& input) override;
     /// A name that the input does not list, or lists with another kind, is an ArgumentException.
     void Set(std::string_view name, const InputValue& value) override;
-    /// Without a frame, that of the current one.
+    /// With a frame it consumes that frame, which only the simulation may do. Without one it only looks at the current
+    /// frame.
     InputValue Get(std::string_view name, std::optional<int64_t> frame) override;
     void Receive(const InputRecord& input, int64_t frame) override;
     InputBuffer& Buffer() override { return buffer_.value(); }

@@ -77,7 +77,7 @@ public:
     void SetInteger(std::string_view integerName, int32_t value) { Set(Field::Type::Integer, integerName, value); }
     void SetString(std::string_view name, std::string value) { Set(Field::Type::String, name, std::move(value)); }
 
-    // For all. The input code says what no frame means.
+    // For all. Only the simulation passes a frame; all other code looks at the current value, without one.
 
     bool GetButton(std::string_view buttonName, Frame frame = {});
     float GetAxis(std::string_view axisName, Frame frame = {});
