@@ -210,6 +210,37 @@ TEST_F(RollbackTest, FramesWhileItIsOffOrTheClockJumpsAreNotMadeUpFor) {
     EXPECT_EQ(race.StateStore.NewestFrame(), clock.ClientFixedSimulationFrame().Frame);
 }
 
+TEST_F(RollbackTest, SwitchingItOffAndOnKeepsTheState) {
+    Enter(2);
+    for (const auto& game : games) game->network->Lose(0, 0.05f);
+    TroubledRace& race = *races[0];
+    subscriptions.Listen(race.onRollback, [&](int64_t, int64_t to) { EXPECT_EQ(race.state, race.history[to]); });
+    Move(true);
+    for (int round = 0; round < 60; ++round) {
+        Run(0.3);
+        race.SetSimulationEnabled(false);
+        for (int frame = 0; frame < round % 12; ++frame) RunFrame();
+        race.SetSimulationEnabled(true);
+    }
+    EXPECT_GT(race.rollbacks, 5);
+    EXPECT_TRUE(games[0]->bridge->IsConnected());
+}
+
+TEST_F(RollbackTest, ASimulationThatEndsWhileItWaitsReleasesTheClock) {
+    Enter(2);
+    games[1]->isFrozen = true;
+    const NetworkTime& clock = *games[0]->bridge->NetworkTime();
+    ASSERT_TRUE(RunUntil([&] { return clock.Pause; }));
+    races[0]->SetSimulationEnabled(false);
+    EXPECT_FALSE(clock.Pause);
+
+    races[0]->SetSimulationEnabled(true);
+    ASSERT_TRUE(RunUntil([&] { return clock.Pause; }));
+    engine::Destroy(*races[0]);
+    RunFrame();
+    EXPECT_FALSE(clock.Pause);
+}
+
 TEST_F(RollbackTest, GameCodeMayDisconnectAtEachOfItsTurns) {
     Enter(1);
     for (int turn = 0; turn < 4; ++turn) {

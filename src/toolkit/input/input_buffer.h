@@ -57,6 +57,7 @@ public:
     const InputRecord& Consume(int64_t frame, int64_t currentFrame);
     /// Nobody can simulate the frames up to this one again, so what comes for them is no misprediction.
     void Settle(int64_t frame) { settledFrame_ = frame; }
+    void ForgetMisprediction() { mispredictionFrame_.reset(); }
     void Reset();
 
     const InputRecord* TryPeekInput(int64_t frame) const;  ///< null when it is not known

@@ -35,6 +35,18 @@ void TessaryInputManager::RestartFrames() {
 
 void TessaryInputManager::SetProcessingEnabled(bool enabled) {
     if (std::exchange(processingEnabled_, enabled) != enabled && enabled) RestartFrames();
+    if (!enabled && shouldPause_) OnPauseChange.Raise(shouldPause_ = false);
+}
+
+void TessaryInputManager::SettleCurrentFrame() {
+    acknowledgedFrame_ = std::max(acknowledgedFrame_, CurrentFixedSimulationFrame());
+    mispredictionFrame_ = pendingMisprediction_ = std::nullopt;
+    for (const auto& input : allInputs_) {
+        InputBuffer* const buffer = input ? input->Buffer() : nullptr;
+        if (!buffer) continue;
+        buffer->Settle(acknowledgedFrame_);
+        buffer->ForgetMisprediction();
+    }
 }
 
 void TessaryInputManager::AddInput(TessaryInput& input) { allInputs_.emplace_back(input); }

@@ -28,7 +28,9 @@ public:
     std::optional<int64_t> MispredictionFrame() const { return mispredictionFrame_; }
     bool ShouldPause() const { return shouldPause_; }
     bool ProcessingEnabled() const { return processingEnabled_; }
-    void SetProcessingEnabled(bool enabled);
+    void SetProcessingEnabled(bool enabled);  ///< switching it off ends a pause
+    /// For a simulation without a snapshot: no rollback is asked for to the current frame or an earlier one.
+    void SettleCurrentFrame();
 
     // For the bridge and its entities manager.
 

@@ -54,6 +54,7 @@ void SimulationBase::OnStart() {
 void SimulationBase::OnDestroyed() {
     run_.End();
     listeners_.Reset();
+    ReleaseClock();
     Destroy();
 }
 
@@ -99,12 +100,15 @@ void SimulationBase::FixedNetworkUpdate() {
         isStoreOutdated_ = Store().Count() > 0;  // somebody else may switch it on
         return;
     }
-    const bool beginsAnew = isStoreOutdated_;
-    if (beginsAnew) BeginNewStore();
+    if (isStoreOutdated_) BeginNewStore();
 
     const Epoch::Watch run(run_);
     const int64_t frame = CurrentSimulationFrame();
-    if (!beginsAnew) CatchUp(frame, run);
+    if (Store().Count() == 0) {
+        InputManager()->SettleCurrentFrame();
+    } else {
+        CatchUp(frame, run);
+    }
     if (run.HasEnded()) return;
     Store().Acknowledge(InputManager()->AcknowledgedFrame());
     TESSARY_RECORD_INPUT(debugger_, AcknowledgeFrame(InputManager()->AcknowledgedFrame()));
@@ -116,11 +120,10 @@ void SimulationBase::FixedNetworkUpdate() {
 void SimulationBase::CatchUp(int64_t currentFrame, const Epoch::Watch& run) {
     SimulationStateStoreBase& store = Store();
     const std::optional<int64_t> mispredicted = InputManager()->MispredictionFrame();
-    const bool isEmpty = store.Count() == 0;
-    int64_t first = isEmpty ? currentFrame : store.NewestFrame() + 1;
+    int64_t first = store.NewestFrame() + 1;
     if (mispredicted && *mispredicted <= first) {
         first = *mispredicted;
-        if (!store.TryRollback(first) && !isEmpty) return FailToRollBack(first);
+        if (!store.TryRollback(first)) return FailToRollBack(first);
     } else if (first >= currentFrame) {
         return;
     }
@@ -191,7 +194,7 @@ void SimulationBase::HandleDisconnected() {
         localClient_.reset();
         allClients_.clear();
         BeginNewStore();
-        if (PauseAutomatically && TessaryClient()) TessaryClient()->NetworkTime().Pause = false;
+        ReleaseClock();
     };
     try {
         OnDisconnected();
@@ -206,6 +209,10 @@ void SimulationBase::HandlePauseChange(bool isPaused) {
     if (PauseAutomatically) TessaryClient()->NetworkTime().Pause = isPaused;
     TESSARY_RECORD_INPUT(debugger_, AddEvent(isPaused ? InputDebugEvent::Pause : InputDebugEvent::UnPause));
     OnPauseChange(isPaused);
+}
+
+void SimulationBase::ReleaseClock() {
+    if (PauseAutomatically && TessaryClient()) TessaryClient()->NetworkTime().Pause = false;
 }
 
 }  // namespace tessary

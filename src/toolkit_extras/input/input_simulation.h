@@ -34,7 +34,7 @@ protected:
 
     /// Writes this player's inputs into the TessaryInput of his connection's object.
     virtual void SetInputs(TessaryClientConnection& client) = 0;
-    /// Advances the game by that frame. It must read every input of every client for it.
+    /// Advances the game by that frame. It must read every input of every client, and pass that frame to the getter.
     virtual void Simulate(int64_t simulationFrame) = 0;
 
     virtual void OnClientJoined(TessaryClientConnection&) {}
@@ -53,7 +53,8 @@ protected:
     float FixedTimeStep() const;
     int64_t CurrentSimulationFrame() const;
     bool SimulationEnabled() const;
-    /// From OnStarted on. Switching it on begins a new store.
+    /// From OnStarted on. Switching it on begins a new store from the game's present state; switching it off ends a
+    /// pause.
     void SetSimulationEnabled(bool enabled);
     TessaryInputDebugger* Debugger() const { return debugger_.get(); }  ///< that of the last connect
 
@@ -78,6 +79,7 @@ private:
     void HandleConnected();
     void HandleDisconnected();
     void HandlePauseChange(bool isPaused);
+    void ReleaseClock();
     Logger GetLogger() const { return Log::GetLogger("TessaryInputSimulation", AsLogContext()); }
 
     Connection localClient_;
