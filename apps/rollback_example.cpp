@@ -48,6 +48,7 @@ Routine Play(TwoPlayers& players) {
 
 int main() {
     RegisterClasses({&MoveCarrier::Class()});
-    const int result = TwoPlayers::Run("Networked inputs and rollback: two players in one race.", Play);
+    const int result = TwoPlayers::Run("Networked inputs and rollback: two players in one race.", Play,
+                                       {.disconnectTimeout = Race::DisconnectTimeout});
     return haveDiffered ? 1 : result;
 }

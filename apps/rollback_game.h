@@ -78,6 +78,9 @@ public:
         static const engine::ClassInfo info = engine::Describe<Race, TessaryInputSimulationBase>("Race");
         return info;
     }
+    /// For the server, which must drop a crashed player before the paused clocks of the others jump, after 4.3 s.
+    static constexpr TimeSpan DisconnectTimeout = std::chrono::seconds(3);
+
     /// A TessaryInput asks for a script; one without members will do.
     static void RegisterScript(engine::Engine& engine) {
         static constexpr BakedPlacement placements[] = {{"racer", ""}};

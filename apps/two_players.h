@@ -29,16 +29,16 @@ struct TwoPlayers {
     }
 
     /// All of main: runs frames until the story has ended.
-    static int Run(const std::string& description, Story story) {
+    static int Run(const std::string& description, Story story, local::ServerSettings settings = {}) {
         return Program(description).Run([&] {
-            const std::string schemaId(Definition::schemaId),
-                secret = DevelopmentSettings::Load().LocalDevelopmentSecret;
-            local::Server server({.schemaId = schemaId, .secret = secret}, Log::GetLogger("Server"));
+            settings.schemaId = Definition::schemaId;
+            settings.secret = DevelopmentSettings::Load().LocalDevelopmentSecret;
+            local::Server server(settings, Log::GetLogger("Server"));
             engine::Engine engine({.content = Platform::Current().contentPath});
             Toolkit::Start(engine);
             RuntimeSettings::Instance().projectID.clear();  // no cloud is needed
             const EndpointData endpoint{
-                .host = "127.0.0.1", .port = server.UdpPort(), .region = "local", .schemaId = schemaId};
+                .host = "127.0.0.1", .port = server.UdpPort(), .region = "local", .schemaId = settings.schemaId};
             TwoPlayers players{engine, AddPlayer(engine, "Anna", endpoint), AddPlayer(engine, "Ben", endpoint)};
             const engine::RoutineHandle told = RoutineRunner::StartRoutine(engine, story(players));
 

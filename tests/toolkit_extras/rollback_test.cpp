@@ -66,7 +66,7 @@ struct TroubledRace final : Race {
 
 class RollbackTest : public NetworkTest {
 protected:
-    RollbackTest() {
+    RollbackTest() : NetworkTest({.disconnectTimeout = Race::DisconnectTimeout}) {
         engine::RegisterClasses({&MoveCarrier::Class()});
         for (const std::string path : {"examples/Racer", "examples/RacerConfig"})
             WriteContent(path, ReadFile(Platform::Current().contentPath / (path + ".json")));
@@ -109,7 +109,7 @@ protected:
 /// TESSARY_SEEDS says how many are played.
 class RandomRacesTest : public RollbackTest, public testing::WithParamInterface<int> {};
 
-TEST_P(RandomRacesTest, EndInAgreementDespiteLossFailuresAndAnOutage) {
+TEST_P(RandomRacesTest, EndInAgreementDespiteLossFailuresAnOutageAndACrash) {
     chance.seed(static_cast<uint32_t>(GetParam()));
     Enter(static_cast<size_t>(2 + GetParam() % 3));
     for (const auto& game : games) game->network->Seed(chance()), game->network->Lose(0.1f, 0.05f);
@@ -138,6 +138,29 @@ TEST_P(RandomRacesTest, EndInAgreementDespiteLossFailuresAndAnOutage) {
     }
     EXPECT_GT(pauses, 0);
     EXPECT_THAT(TakeProblems(), AllOf(Not(testing::IsEmpty()), testing::Each(HasSubstr("of the game"))));
+
+    for (const auto& game : games)
+        subscriptions.Listen(game->bridge->OnTimeReset(), [] { ADD_FAILURE() << "A clock has jumped."; });
+    Move(true);
+    Run(0.5);
+    const size_t crashed = chance() % games.size();
+    games[crashed]->isFrozen = true;
+    races.erase(races.begin() + static_cast<ptrdiff_t>(crashed));
+    ASSERT_TRUE(RunUntil([&] {
+        return std::ranges::all_of(races, [&](const Race* race) { return race->AllClients().size() == races.size(); });
+    }));
+
+    // The others may have dropped the player in different frames, so they begin a new round.
+    Move(false);
+    Run(2);
+    for (Race* race : races) {
+        race->state = {};
+        race->history.clear();
+    }
+    Run(1);
+    Move(true);
+    Run(2);
+    ExpectAgreement();
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomRacesTest, testing::Range(0, SeedCount(3)));

@@ -25,8 +25,8 @@ public:
     static constexpr int32_t DefaultDelay = 3;
     static constexpr int32_t MaxFrames = 4096;  ///< of the size, and of the delay
 
-    /// The defaults count before the first value. Where subsequent frames are required, a missing one is waited for as
-    /// long as the ring reaches back to it.
+    /// The defaults count before the first value. Where subsequent frames are required, a missing one is waited for. A
+    /// simulation pauses before the ring moves past it, so a frame that never arrives stops everybody.
     InputBuffer(InputRecord defaults, int32_t size, int32_t delay = DefaultDelay, bool requiresSubsequentFrames = true);
 
     Event<const InputRecord&, int64_t> OnStaleInput;  ///< it came again, or too late to count for its frame
