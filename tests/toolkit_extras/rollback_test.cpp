@@ -1,3 +1,5 @@
+#include <nlohmann/json.hpp>
+
 #include "apps/rollback_game.h"
 #include "core/client_core.h"
 #include "foundation/files.h"
@@ -82,6 +84,7 @@ protected:
             game.bridge->ClientConnectionEntry = game.Config("racer");
             races.push_back(&game.bridge->GetObject().Add<TroubledRace>());
             races.back()->chance.seed(static_cast<uint32_t>(chance()));
+            RunFrame();  // the race must start before its bridge connects
             Connect(game);
         }
         Run(1);
@@ -286,6 +289,37 @@ TEST_F(RollbackTest, WithoutABridgeItSaysSo) {
     EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitInputBridgeNotFound")));
 }
 
+TEST_F(RollbackTest, ARollbackIsRecordedOnlyInABuildThatDebugsInputs) {
+    Enter(2);
+    TroubledRace& race = *races[0];
+    int64_t noticed = 0, mispredicted = 0;
+    subscriptions.Listen(race.onRollback, [&](int64_t from, int64_t to) {
+        noticed = from;
+        mispredicted = to + 1;
+    });
+    games[1]->network->Lose(0, 0.1f);
+    races[1]->isMoving = true;
+    ASSERT_TRUE(RunUntil([&] { return race.rollbacks > 0; }));
+    Json dump;
+    race.Debugger()->OnDump = [&](const std::string& text) { dump = Json::parse(text); };
+    race.Debugger()->Dump();
+    ASSERT_EQ(dump.empty(), !debugsInputs);
+    if (!debugsInputs) return;
+
+    const std::string other = ToText(games[1]->bridge->ClientID());
+    const Json &wrong = dump.at(ToText(mispredicted)), &late = dump.at(ToText(noticed));
+    EXPECT_EQ(wrong.at("InitialInputs").at(other), "");
+    EXPECT_EQ(wrong.at("UpdatedInputs").at(other), ToText(race.InputOf(1).GetInteger("move", mispredicted)));
+    EXPECT_EQ(wrong.at("InitialState").at("wind"), 0);
+    EXPECT_EQ(wrong.at("UpdatedState").at("wind"), race.history.at(mispredicted).wind);
+    EXPECT_EQ(wrong.at("UpdatedAt"), noticed);
+    EXPECT_EQ(wrong.at("AckedAt"), noticed);
+    EXPECT_EQ(late.at("InputBufferStates").at(other).at("MispredictionFrame"), mispredicted);
+    EXPECT_EQ(late.at("Events").at(0).at("Event"), "Rollback");
+    EXPECT_EQ(late.at("Events").at(0).at("Data"), mispredicted - 1);
+    EXPECT_THAT(dump.dump(), AllOf(HasSubstr("ClientJoined"), HasSubstr("InputSent"), HasSubstr("InputReceived")));
+}
+
 struct HashedPlace : IHashable {
     explicit HashedPlace(uint64_t place) : place(place) {}
     Hash128 ComputeHash() const override { return {1, place}; }
@@ -296,7 +330,7 @@ struct HashedPlace : IHashable {
     uint64_t place;
 };
 
-TEST_F(RollbackTest, TheDumpShowsTheFramesAroundARollback) {
+TEST_F(RollbackTest, TheDumpKeepsItsFormatAndLogsItsFailures) {
     Enter(1);
     NetworkTime& clock = *games[0]->bridge->NetworkTime();
     TessaryInput& input = races[0]->InputOf(0);

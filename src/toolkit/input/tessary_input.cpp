@@ -176,11 +176,11 @@ void TessaryInput::SendInputState() {
 }
 
 void TessaryInput::DebugOnInputReceived(int64_t frame, const InputRecord& input) const {
-    if (debugsInputs && Debugger) Debugger->HandleInputReceived(*this, frame, input);
+    if (Debugger) Debugger->HandleInputReceived(*this, frame, input);
 }
 
 void TessaryInput::DebugOnInputSent(int64_t frame, const InputRecord& input) const {
-    if (debugsInputs && Debugger) Debugger->HandleInputSent(*this, frame, input);
+    if (Debugger) Debugger->HandleInputSent(*this, frame, input);
 }
 
 // Life.

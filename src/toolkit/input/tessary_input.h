@@ -10,13 +10,6 @@ namespace tessary {
 class TessaryBridge;
 class TessarySync;
 
-/// In a build without the switch, the calls that record inputs for the debugger vanish.
-#ifdef TESSARY_INPUT_DEBUG
-inline constexpr bool debugsInputs = true;
-#else
-inline constexpr bool debugsInputs = false;
-#endif
-
 struct InputField {
     using Type = InputFieldType;
     static const engine::ClassInfo& Class();

@@ -178,6 +178,7 @@ void TessaryInputDebugger::HandleInputSent(const TessaryInput& input, int64_t fr
 
 void TessaryInputDebugger::AddInputEvent(Event event, const TessaryInput& input, int64_t frame,
                                          const InputRecord& value) {
+    if (!debugsInputs) return;  // an input calls its debugger in any build
     struct Data {
         std::string Id;
         int64_t Frame;

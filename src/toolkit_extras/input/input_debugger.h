@@ -15,6 +15,13 @@ namespace tessary {
 
 class TessaryInputManager;
 
+/// The CMake option of that name defines it.
+#ifdef TESSARY_INPUT_DEBUG
+inline constexpr bool debugsInputs = true;
+#else
+inline constexpr bool debugsInputs = false;
+#endif
+
 TESSARY_ENUM(InputDebugEvent, int32_t, Error, ClientJoined, ClientLeft, Rollback, Pause, UnPause, InputSent,
              InputReceived)
 
