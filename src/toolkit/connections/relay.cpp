@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "toolkit/scoped_flag.h"
+#include "wire/kestin.h"
 #include "wire/transports/udp_transport.h"
 
 namespace tessary {
@@ -24,7 +25,9 @@ RelayConnectionHolder::RelayConnectionHolder(const EndpointData& endpoint, std::
                                              const Logger& logger, std::shared_ptr<ITransport> transport)
     : logger_(logger),
       relayConnection_(std::move(connection)),
-      replicationServerTransport_(transport ? std::move(transport) : std::make_shared<UdpTransport>(nullptr, logger)),
+      replicationServerTransport_(
+          transport ? std::move(transport)
+                    : std::make_shared<UdpTransport>(nullptr, logger, KestinServices::Default().Clock)),
       streams_(Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(size_t{1}); })
                    .Prefill(0)
                    .Concurrent()
