@@ -36,6 +36,10 @@ void GameTest::StartEngine(engine::Engine& engine) {
 
 void GameTest::RunFrame() {
     NetworkTest::RunFrame();
+    AwaitServices();
+}
+
+void GameTest::AwaitServices() {
     const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
     for (const auto& game : games) {
         AwsClient* const client = game->engine->Find<AwsClient>();

@@ -24,8 +24,9 @@ protected:
     explicit GameTest(local::ServerSettings settings = {});
     ~GameTest() override;
     void StartEngine(engine::Engine& engine) override;
-    /// The time stands still while the player service waits for an answer that is not held back.
     void RunFrame() override;
+    /// The time stands still while the player service waits for an answer that is not held back.
+    void AwaitServices();
 
     /// The scene World, connected as a simulator.
     TestGame& StartGameServer();
