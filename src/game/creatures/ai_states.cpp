@@ -151,6 +151,10 @@ void MoveState::Strike(GrovlinController& creature) const {
     if (projectileDelay) creature.FireProjectile(*projectileDelay);
 }
 
+bool IsPartOfFight(const Ref<engine::AIState>& state) {
+    return dynamic_cast<FightState*>(state.OrNull()) || dynamic_cast<MoveState*>(state.OrNull());
+}
+
 const engine::ClassInfo& EatState::Class() {
     static const engine::ClassInfo info =
         engine::Describe<EatState, AIState>("EatState").Field<&EatState::seconds>("seconds");

@@ -40,6 +40,9 @@ private:
     void Strike(GrovlinController& creature) const;
 };
 
+/// True for the fight state and the states of moves.
+bool IsPartOfFight(const engine::Ref<engine::AIState>& state);
+
 /// Walks to the nearest object with the tag of food, and eats it.
 struct EatState : engine::AIState {
     static const engine::ClassInfo& Class();

@@ -121,7 +121,6 @@ engine::Routine GrovlinController::BattleMakeDecision() {
     std::erase_if(moves, [](const Ref<Move>& move) { return !move || !move->State; });
     if (moves.empty()) {
         EngineConsole::Warning(Format("{0} has no move to fight with.", Name()));
-        ClearBattleUI();
         LeaveFight();
         co_return;
     }
@@ -147,26 +146,22 @@ bool GrovlinController::HasLivingTarget() { return Target() && !LiesDead(Target(
 
 bool GrovlinController::EndsFight() {
     if (IsDead()) {
-        ClearBattleUI();
         Note("[infight] self is dead, ending battle decisions");
         EndFight();
         return true;
     }
     if (!HasLivingTarget()) {
-        ClearBattleUI();
         Note("[infight] target is dead, calling default");
         LeaveFight();
         onBattleWon.Raise();
         return true;
     }
     if (Target() == player) {  // whoever has made him its target, it does not fight its master
-        ClearBattleUI();
         LeaveFight();
         return true;
     }
     const float distance = glm::distance(GetTransform().Position(), Target()->GetTransform().Position());
     if (player || distance <= static_cast<float>(safeDistance)) return false;
-    if (const auto foe = Target()->Get<GrovlinController>(); foe && foe->BattleState) ClearBattleUI();
     Note("[infight] target is far, calling default -> {0}", distance);
     LeaveFight();
     return true;
@@ -175,7 +170,6 @@ bool GrovlinController::EndsFight() {
 bool GrovlinController::BeginsFight() {
     if (player && Health() < leastHealthToFight) {
         Note("Can't start a fight");
-        ClearBattleUI();
         LeaveFight();
         SendNotifToPlayer("Your Grovlin can't fight. It needs more rest...");
         return false;
@@ -196,7 +190,7 @@ void GrovlinController::LeaveFight() {
     EndFight();
     // Also without a default state, or the fight state would go on to end this fight for ever.
     if (!DefaultState && AIControl) AIControl->SetTarget(nullptr, false);
-    if (AIBrain) AIBrain->Play(DefaultState);
+    Play(DefaultState);
 }
 
 std::vector<MoveOption> GrovlinController::OptionsOf(std::span<const Ref<Move>> moves) {

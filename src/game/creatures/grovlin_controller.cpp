@@ -223,7 +223,9 @@ void GrovlinController::AddTo(std::string_view stat, float amount) {
 }
 
 void GrovlinController::Play(const Ref<engine::AIState>& state) {
-    if (!IsDead() && AIBrain && state) AIBrain->Play(state);
+    if (IsDead() || !AIBrain) return;
+    if (player && IsPartOfFight(AIBrain->Playing()) && !IsPartOfFight(state)) ClearBattleUI();
+    AIBrain->Play(state);
 }
 
 void GrovlinController::Play(std::string_view statePath) { Play(GetEngine().assets.Load<engine::AIState>(statePath)); }

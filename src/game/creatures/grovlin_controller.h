@@ -180,6 +180,7 @@ private:
     engine::Stat* FindStat(std::string_view name);
     float ValueOf(std::string_view stat);
     void AddTo(std::string_view stat, float amount);
+    /// Every way out of a fight but death leads through here, and so takes the battle off the trainer's screen.
     void Play(const engine::Ref<engine::AIState>& state);
     void Play(std::string_view statePath);
 

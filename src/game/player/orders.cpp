@@ -7,7 +7,6 @@
 #include "game/player/trainer.h"
 #include "game/screen/effects.h"
 #include "game/world/tree_controller.h"
-#include "packages/animals/ai_brain.h"
 #include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/camera_rig.h"
@@ -52,7 +51,11 @@ void MPlayerController::OrderAttackNow(int32_t attack) {
     const Ref<GrovlinController> creature = PartOf<GrovlinController>(companion);
     if (!creature) return;
     if (!hasWorlds_) creature->AttackNow(attack);
-    attack == -1 ? TellHolder<withAnyMove>(creature) : TellHolder<withMove>(creature, attack);
+    if (attack == MoveOption::NoOrder) {
+        TellHolder<withAnyMove>(creature);
+    } else {
+        TellHolder<withMove>(creature, attack);
+    }
     if (const auto animal = Animal(); animal && !isBattle_)
         animal->ActivateMode(engine::AnimalMode::Action, orderGesture);
 }
@@ -69,8 +72,7 @@ void MPlayerController::MP_GiveFood() {
     meatObject->GetTransform().SetRotation(own.Rotation());
     meatObject->GetTransform().SetPosition(own.Position() + own.Forward() * 1.5f + Vector3(0, 1, 0));
     meatObject->SetActive(true);
-    if (const auto brain = FindAround<engine::AIBrain>(companion))
-        brain->Play(GetEngine().assets.Load<engine::AIState>("Moves/State - Eat Food"));
+    if (const auto creature = PartOf<GrovlinController>(companion)) creature->EatFood();
 }
 
 engine::Routine MPlayerController::CheckCompanionIntegrity() {

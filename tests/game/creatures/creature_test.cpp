@@ -185,6 +185,21 @@ TEST_F(CreatureTest, ACompanionGetsAwayAndItsFoeGoesHomeAndAnswersAgain) {
     EXPECT_EQ(StateOf(foe), "In Fight");
 }
 
+TEST_F(CreatureTest, EveryWayOutOfAFightClearsTheScreenOnce) {
+    for (const auto leave : {&GrovlinController::EatFood, &GrovlinController::SetPlayerTargetAndFollow,
+                             &GrovlinController::StopMoving, &GrovlinController::GrovlinDefaultState}) {
+        Open(1);
+        const Creature sprig = AddCompanion();
+        AddDummy({0, 0, 20});
+        sprig->AttackNow();
+        Pass(2);
+        EXPECT_THAT(TakeHeard(), testing::AllOf(Contains("battle"), Not(Contains("peace"))));
+        (*sprig.*leave)();
+        Pass(2);
+        EXPECT_THAT(TakeHeard(), ElementsAre("peace"));
+    }
+}
+
 TEST_F(CreatureTest, ACompanionThatIsCalledBackWhileItAimsDoesNotShoot) {
     const Creature sprig = AddCompanion();
     AddDummy();

@@ -115,6 +115,7 @@ TEST_F(NetworkedFight, ACompanionRetreatsAndOneThatDiesComesBack) {
     trainer->GetTransform().SetPosition({440, 1, 466});
     TellHolder<&GrovlinController::SetPlayerTargetAndFollow>(copy);
     ASSERT_TRUE(Hears("peace"));
+    ASSERT_TRUE(RunUntil([&] { return !foe->BattleState; }, 40));
     EXPECT_THAT(modes, testing::ElementsAre("enter 2", "exit 2"));
     EXPECT_EQ(sprig->Health(), 100);
 
