@@ -25,6 +25,7 @@ public:
     std::vector<engine::Ref<engine::SceneObject>> templates;  ///< one batch
     engine::Ref<engine::Transform> moveTarget;                ///< for those with a MoveToTarget
     engine::Ref<engine::SceneObject> owner;
+    engine::Ref<engine::SceneObject> target;  ///< the owner's, which alone is hurt by the objects made
     float m_startDelay = 0;
     int32_t m_makeCount = 0;
     float m_makeDelay = 0;

@@ -55,10 +55,13 @@ Routine GrovlinController::MakeEffect(SceneRef effect, SceneRef anchor) {
     made.SetActive(true);
     Enable(FindAround<engine::Collider>(made), true);
     if (const auto trigger = FindAround<engine::AttackTrigger>(made)) {
-        trigger->damage.damager = GetObject();
+        trigger->Aim(GetObject(), target);
         trigger->SetEnabled(true);
     }
-    if (const auto maker = FindAround<GvlMultiObjectMake>(made)) maker->owner = GetObject();
+    if (const auto maker = FindAround<GvlMultiObjectMake>(made)) {
+        maker->owner = GetObject();
+        maker->target = target;
+    }
     Affect(target);
 }
 

@@ -100,7 +100,7 @@ void GrovlinController::OnParticleHit(SceneObject& source) {
     NoteDetail(*this, "part collision: {0}", source.Name());
     const auto damageable = FindAround<engine::Damageable>(GetObject());
     const auto trigger = FindAround<engine::AttackTrigger>(source);
-    if (!damageable || !trigger || trigger->damage.damager == SceneRef(GetObject())) return;
+    if (!damageable || !trigger || !trigger->MayHit(*damageable)) return;
     engine::Damage damage = trigger->damage;
     damage.direction = source.GetTransform().Position();
     damage.damager = source;

@@ -42,6 +42,17 @@ void AttackTrigger::OnDisabled() {
     touched_.clear();
 }
 
+void AttackTrigger::Aim(const Ref<SceneObject>& damager, const Ref<SceneObject>& target) {
+    damage.damager = damager;
+    target_ = target;
+}
+
+bool AttackTrigger::MayHit(const Damageable& victim) const {
+    const SceneObject& source = damage.damager ? *damage.damager : GetObject();
+    if (source.Get<Damageable>(Where::Parents, Inactive::Include).OrNull() == &victim) return false;
+    return !target_ || (*target_ && (*target_)->Get<Damageable>(Where::Children).OrNull() == &victim);
+}
+
 Routine AttackTrigger::Swing(Ref<AnimalController> animal, Ref<AIControl> control) {
     // In the animal's own time, like its mode.
     for (float left = delay; left > 0 && animal;) {
@@ -58,8 +69,7 @@ void AttackTrigger::Touch(const Ref<Collider>& collider) {
     if (!IsActive() || !collider || collider->isTrigger) return;
     const Ref<Damageable> victim = collider->GetObject().Get<Damageable>(Where::Parents);
     if (!victim || std::ranges::count(touched_, victim) > 0 || (isSpentByHit && !touched_.empty())) return;
-    const SceneObject& source = damage.damager ? *damage.damager : GetObject();
-    if (source.Get<Damageable>(Where::Parents, Inactive::Include) == victim) return;
+    if (!MayHit(*victim)) return;
     touched_.push_back(victim);
     Hit(*victim, GetObject());
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "packages/animals/damageable.h"
 
 namespace tessary::engine {
@@ -10,12 +12,16 @@ class Collider;
 
 /// What deals damage, while it is switched on. In an animal with an AI control it is a blow: it comes with a mode and
 /// hits that control's target alone, so that bystanders stay out of the fight. Anywhere else it hits what enters the
-/// trigger collider of its object, each once, save for its damager.
+/// trigger collider of its object, each once, save for its damager; after Aim, that target alone.
 class AttackTrigger : public Component {
 public:
     static const ClassInfo& Class();
     void OnWake() override;
     void OnDisabled() override;
+
+    /// For a shot or an effect. With no target, or one that is gone, it hits nobody.
+    void Aim(const Ref<SceneObject>& damager, const Ref<SceneObject>& target);
+    bool MayHit(const Damageable& victim) const;
 
     Damage damage;  ///< without a damager, the animal or else this object is named
     float criticalChance = 0, criticalMultiplier = 1.5f;
@@ -34,6 +40,7 @@ private:
     void Hit(Damageable& victim, SceneObject& attacker);
 
     RoutineHandle swing_;
+    std::optional<Ref<SceneObject>> target_;  ///< none until it is aimed
     std::vector<Ref<Damageable>> touched_;
 };
 

@@ -35,11 +35,14 @@ const ClassInfo& Thrower::Class() {
 
 void Thrower::Fire() {
     if (!projectile) return;
-    const Vector3 way = WayToTarget();
+    const Ref<AIControl> control = AIControl::Of(GetObject());
+    const Ref<Transform> target = control ? control->target : nullptr;
+    const Vector3 way =
+        target ? target->Position() + Vector3(0, aimHeight, 0) - GetTransform().Position() : GetTransform().Forward();
     const Quaternion heading = FromEulerAngles({0, glm::degrees(std::atan2(way.x, way.z)), 0});
     const Ref<SceneObject> copy = InstantiateAsleep(*projectile, {GetTransform().Position(), heading});
     for (const Ref<AttackTrigger>& trigger : copy->GetAll<AttackTrigger>(Where::Children, Inactive::Include)) {
-        trigger->damage.damager = GetObject();
+        trigger->Aim(GetObject(), target ? &target->GetObject() : nullptr);
         trigger->damage.modifier.Scale(damageMultiplier);
     }
     if (const Ref<Rigidbody> body = copy->Get<Rigidbody>(); body && power > 0) {
@@ -49,12 +52,6 @@ void Thrower::Fire() {
     Destroy(copy, lifetime);
     onThrown.Raise(copy);
     if (copy) copy->SetActive(true);
-}
-
-Vector3 Thrower::WayToTarget() const {
-    const Ref<AIControl> control = AIControl::Of(GetObject());
-    if (!control || !control->target) return GetTransform().Forward();
-    return control->target->Position() + Vector3(0, aimHeight, 0) - GetTransform().Position();
 }
 
 }  // namespace tessary::engine

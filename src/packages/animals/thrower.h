@@ -10,8 +10,8 @@ class Thrower : public Component {
 public:
     static const ClassInfo& Class();
 
-    /// The copy's rigid body gets the speed; its attack triggers get the multiplier, and this object as their damager.
-    /// Nothing without a projectile.
+    /// The copy's rigid body gets the speed; its attack triggers get the multiplier, and this object as their damager,
+    /// and hit the target alone. Nothing without a projectile.
     void Fire();
 
     float power = 30;  ///< metres a second
@@ -20,9 +20,6 @@ public:
     float lifetime = 5;      ///< of a copy that hits nothing
     Ref<SceneObject> projectile;
     StoredEvent<Ref<SceneObject>> onThrown;  ///< the copy, before it is active
-
-private:
-    Vector3 WayToTarget() const;
 };
 
 }  // namespace tessary::engine

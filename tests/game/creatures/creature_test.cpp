@@ -442,6 +442,24 @@ TEST_F(CreatureTest, EachShotNamesItsOwnShooterAndAHitSpoilsTheAim) {
     EXPECT_EQ(All<Owner>()[2]->owner.OrNull(), &first->GetObject());
 }
 
+TEST_F(CreatureTest, AShotOrAnEffectHurtsOnlyTheTargetOfItsMaker) {
+    for (const int32_t move : {seedShot, spark}) {
+        SCOPED_TRACE(move);
+        Open(1);
+        const Creature sprig = AddCompanion({0, 0, 1}, 2), dummy = AddDummy({0, 0, 9});
+        const Creature inTheWay = AddCompanion({0, 0, 5}), besideTheFoe = AddCompanion({0.3f, 0, 9});
+        inTheWay->AIBrain->SetEnabled(false);
+        besideTheFoe->AIBrain->SetEnabled(false);
+        sprig->AttackNow(move);
+        ASSERT_TRUE(PassUntil([&] { return !All<Owner>().empty(); }));
+        inTheWay->OnParticleHit(All<Owner>()[0]->GetObject());
+        Pass(1);
+        EXPECT_LT(dummy->Health(), 100);
+        EXPECT_EQ(inTheWay->Health(), 100);
+        EXPECT_EQ(besideTheFoe->Health(), 100);
+    }
+}
+
 TEST_F(CreatureTest, ItLeapsAndChangesItsPaceForATime) {
     const Creature dummy = AddDummy({0, 0, 0});
     dummy->Transport();
