@@ -65,27 +65,6 @@ void BackAway(engine::AIControl& control, float room, float seconds) {
     body.SetPosition(body.Position() + engine::Normalized(Vector3(away.x, 0, away.z)) * step);
 }
 
-/// Animals walk the straight way, so a companion may come to stand behind a fence. Then it hops to its trainer.
-class StuckWatch {
-public:
-    /// Once for each look.
-    void Look(const Actor& actor) {
-        const Vector3 place = actor.animal->GetTransform().Position();
-        const bool hasStood = glm::distance(place, std::exchange(lastPlace_, place)) < LeastStep;
-        const auto trainer = PartOf<engine::AnimalController>(actor.creature->player);
-        const bool isLeftBehind = trainer && trainer->Grounded() && actor.control->DistanceToTarget() > Far;
-        looksInVain_ = hasStood && isLeftBehind ? looksInVain_ + 1 : 0;
-        if (looksInVain_ >= Patience) actor.animal->Teleport(trainer->GetTransform().Position());
-    }
-
-private:
-    static constexpr float LeastStep = 0.5f, Far = 5;
-    static constexpr int Patience = 3;
-
-    Vector3 lastPlace_{0, 0, 0};
-    int looksInVain_ = 0;
-};
-
 Ref<engine::Transform> NearestFood(const engine::Transform& eater) {
     const auto all = eater.GetEngine().scenes.FindByTag(foodTag);
     const auto nearest = std::ranges::min_element(
@@ -190,7 +169,6 @@ const engine::ClassInfo& FollowState::Class() {
 
 Routine FollowState::Run(Ref<AIBrain> brain) {
     const Actor actor(*brain);
-    StuckWatch watch;
     for (double restedAt = actor.clock.Time() + restSeconds; actor; co_await engine::Seconds(secondsBetweenLooks)) {
         GrovlinController& creature = *actor.creature;
         if (!creature.player && creature.DefaultState && creature.DefaultState.OrNull() != this) {
@@ -201,7 +179,6 @@ Routine FollowState::Run(Ref<AIBrain> brain) {
         if (actor.control->target != brain->target || !actor.control->IsFollowing())
             actor.control->SetTarget(brain->target, true);
         actor.control->KeepBeside({1.3f, 0, 0.6f});  // behind its trainer it would hide him from his own camera
-        watch.Look(actor);
         if (actor.clock.Time() < restedAt) continue;
         restedAt += restSeconds;
         Recover(creature);

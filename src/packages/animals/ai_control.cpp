@@ -1,6 +1,7 @@
 #include "packages/animals/ai_control.h"
 
 #include "engine/describe.h"
+#include "engine/engine.h"
 #include "engine/scene_object.h"
 #include "packages/animals/animal_controller.h"
 
@@ -11,10 +12,22 @@ constexpr float nearEnoughToPlace = 0.2f;
 constexpr float slack = 0.5f;  ///< how far a target may go before it is followed again
 /// It slows down over the last metre, and so keeps pace with a slower target instead of stopping and starting.
 constexpr float slowingDistance = 1, slowestPace = 0.35f;
+constexpr float leastProgress = 0.5f, secondsUntilHop = 1, lengthOfHop = 2;
 
 Vector2 WayOverGround(const Vector3& from, const Vector3& to) { return {to.x - from.x, to.z - from.z}; }
 
 }  // namespace
+
+bool StuckWatch::IsStuck(const Vector3& place, float seconds) {
+    secondsInVain_ += seconds;
+    if (glm::distance(place, place_) >= leastProgress) {
+        place_ = place;
+        secondsInVain_ = 0;
+    }
+    if (secondsInVain_ < secondsUntilHop) return false;
+    secondsInVain_ = 0;
+    return true;
+}
 
 const ClassInfo& AIControl::Class() {
     static const ClassInfo info = Describe<AIControl, Component>("OrvelEngine.AIControl")
@@ -40,7 +53,20 @@ void AIControl::OnUpdate() {
                 left = distance - (place_ || beside_ ? nearEnoughToPlace : stoppingDistance);
     hasArrived_ = left <= (hasArrived_ ? slack : 0);
     Steer(hasArrived_ ? Vector2(0, 0) : way / distance * std::min(slowestPace + left / slowingDistance, 1.0f));
-    if (hasArrived_) place_.reset();
+    if (hasArrived_) {
+        place_.reset();
+        watch_ = {};
+    } else if (!beside_ || distance > lengthOfHop) {  // the place beside a target may be inside a rock
+        HopIfStuck(way);
+    }
+}
+
+void AIControl::HopIfStuck(const Vector2& way) {
+    if (!animal_ || !animal_->IsActive() || animal_->IsDead() || animal_->PlayingMode()) return;
+    const Vector3 place = animal_->GetTransform().Position();
+    if (!watch_.IsStuck(place, GetEngine().clock.DeltaTime() * animal_->timeMultiplier)) return;
+    const Vector2 hop = way * std::min(lengthOfHop / glm::length(way), 1.0f);
+    animal_->Teleport(place + Vector3(hop.x, 0, hop.y));
 }
 
 void AIControl::OnDisabled() {

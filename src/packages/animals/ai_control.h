@@ -9,7 +9,19 @@ namespace tessary::engine {
 
 class AnimalController;
 
-/// Walks the animal on its object or above it to a target or a place, the straight way.
+/// Notices that an animal walks without getting anywhere.
+class StuckWatch {
+public:
+    /// Call it for each frame in which the animal tries to walk. True when it has tried long enough in one place.
+    bool IsStuck(const Vector3& place, float seconds);
+
+private:
+    Vector3 place_{0, 0, 0};
+    float secondsInVain_ = 0;
+};
+
+/// Walks the animal on its object or above it to a target or a place, the straight way. Where a fence or a rock stops
+/// it, it hops over.
 class AIControl : public Component {
 public:
     static const ClassInfo& Class();
@@ -39,8 +51,10 @@ public:
 
 private:
     void Steer(const Vector2& axis);
+    void HopIfStuck(const Vector2& way);
 
     Ref<AnimalController> animal_;
+    StuckWatch watch_;  ///< outlasts each order, for a chase is given anew in every round
     std::optional<Vector3> place_, beside_;
     bool isFollowing_ = false, hasArrived_ = false;
 };

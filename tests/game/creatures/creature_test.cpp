@@ -1,4 +1,5 @@
 #include "engine_extras/looks/animator.h"
+#include "engine_extras/physics/collider.h"
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/screen/text_label.h"
 #include "game/creatures/effect_parts.h"
@@ -33,6 +34,12 @@ protected:
         const Creature dummy = Add("Mossback", position);
         dummy->AIBrain->SetEnabled(false);
         return dummy;
+    }
+    /// Along x, too long to walk around.
+    void AddFence(float z) {
+        engine::Collider& fence = game->engine->Create("Fence").Add<engine::Collider>();
+        fence.center = {0, 0.5f, z};
+        fence.size = {200, 1, 0.12f};
     }
     static float DistanceOf(const engine::Component& a, const engine::Component& b) {
         return glm::distance(a.GetTransform().Position(), b.GetTransform().Position());
@@ -243,6 +250,25 @@ TEST_F(CreatureTest, NoOrderLeavesACreatureStanding) {
     sprig->DestroyGrovlin(NAN), wild->DestroyGrovlin(-1);
     Pass(0.1);
     EXPECT_FALSE(sprig || wild);
+}
+
+TEST_F(CreatureTest, AFenceKeepsNoCreatureFromItsHomeItsFoodOrItsFoe) {
+    AddFence(5);
+    const auto spawner = AddSpawner({12, 0, 20});
+    spawner->Spawn();
+    const Creature wild = All<GrovlinController>().at(0);
+    wild->Animal->Teleport({0, 0, -5});
+    EXPECT_TRUE(PassUntil([&] { return DistanceOf(*wild, *spawner) < 4; }, 20));
+
+    const Creature sprig = AddCompanion();
+    const ObjectRef food = AddFood({-3, 1, 6});
+    sprig->EatFood();
+    EXPECT_TRUE(PassUntil([&] { return !food; }, 8));
+    EXPECT_TRUE(PassUntil([&] { return DistanceOf(*sprig, *trainer) < 2; }, 8));
+
+    wild->AIBrain->SetEnabled(false);
+    sprig->AttackNow();
+    EXPECT_TRUE(PassUntil([&] { return wild->Health() < 100; }, 15));
 }
 
 TEST_F(CreatureTest, ACreatureThatLacksAPartStillComesToAnEnd) {
