@@ -3,6 +3,7 @@
 #include "engine/describe.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/find.h"
+#include "game/player/trainer.h"
 #include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/stats.h"
@@ -18,7 +19,7 @@ namespace {
 constexpr double secondsToReachFoe = 1, secondsToReachFood = 15;
 constexpr double secondsToCatchBreath = 0.6;  ///< of a wild one that has missed its foe, which can so get away
 constexpr double secondsBetweenLooks = 0.5;
-constexpr float distanceToFood = 0.7f;
+constexpr float distanceToFood = 0.7f, reachOfSmell = 10;
 constexpr float speedOfBackingAway = 2.5f;
 
 /// A routine that ends with the state that has started it.
@@ -65,11 +66,23 @@ void BackAway(engine::AIControl& control, float room, float seconds) {
     body.SetPosition(body.Position() + engine::Normalized(Vector3(away.x, 0, away.z)) * step);
 }
 
-Ref<engine::Transform> NearestFood(const engine::Transform& eater) {
-    const auto all = eater.GetEngine().scenes.FindByTag(foodTag);
-    const auto nearest = std::ranges::min_element(
-        all, {}, [&](const auto& food) { return glm::distance(food->GetTransform().Position(), eater.Position()); });
-    return nearest == all.end() ? nullptr : &(*nearest)->GetTransform();
+Ref<engine::Transform> NearestFood(std::span<const Ref<engine::SceneObject>> objects, const engine::Transform& from,
+                                   float within = INFINITY) {
+    Ref<engine::Transform> nearest;
+    for (const Ref<engine::SceneObject>& object : objects) {
+        if (!object || object->tag != foodTag) continue;
+        const float distance = glm::distance(object->GetTransform().Position(), from.Position());
+        if (distance >= within) continue;
+        nearest = object->GetTransform();
+        within = distance;
+    }
+    return nearest;
+}
+
+/// The nearest that its trainer has put down.
+Ref<engine::Transform> OwnFood(const GrovlinController& eater, float within = INFINITY) {
+    const Ref<MPlayerController> trainer = PartOf<MPlayerController>(eater.player);
+    return trainer ? NearestFood(trainer->food, eater.GetTransform(), within) : nullptr;
 }
 
 }  // namespace
@@ -142,7 +155,9 @@ const engine::ClassInfo& EatState::Class() {
 
 Routine EatState::Run(Ref<AIBrain> brain) {
     const Actor actor(*brain);
-    const Ref<engine::Transform> food = brain->target = NearestFood(brain->GetTransform());
+    Ref<engine::Transform> food = actor ? OwnFood(*actor.creature) : nullptr;
+    if (!food) food = NearestFood(brain->GetEngine().scenes.FindByTag(foodTag), brain->GetTransform());
+    brain->target = food;
     if (actor && food) {
         const Vector3 way = food->Position() - brain->GetTransform().Position();
         actor.control->GoTo(food->Position() - engine::Normalized(Vector3(way.x, 0, way.z)) * distanceToFood);
@@ -175,6 +190,7 @@ Routine FollowState::Run(Ref<AIBrain> brain) {
             brain->Play(creature.DefaultState);  // anybody can call a wild one
             co_return;
         }
+        if (OwnFood(creature, reachOfSmell)) co_return creature.EatFood();
         brain->target = creature.player ? &creature.player->GetTransform() : nullptr;
         if (actor.control->target != brain->target || !actor.control->IsFollowing())
             actor.control->SetTarget(brain->target, true);

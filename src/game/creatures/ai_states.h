@@ -43,7 +43,7 @@ private:
 /// True for the fight state and the states of moves.
 bool IsPartOfFight(const engine::Ref<engine::AIState>& state);
 
-/// Walks to the nearest object with the tag of food, and eats it.
+/// Walks to the nearest food and eats it. Food from its own trainer comes first.
 struct EatState : engine::AIState {
     static const engine::ClassInfo& Class();
     engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;
@@ -51,7 +51,8 @@ struct EatState : engine::AIState {
     float seconds = 1.5f;
 };
 
-/// Stays with the trainer, and recovers a little: enough to fight again after a death.
+/// Stays with the trainer, and recovers a little: enough to fight again after a death. It goes to food from its
+/// trainer that lies near, so that an interrupted meal is not lost.
 struct FollowState : engine::AIState {
     static const engine::ClassInfo& Class();
     engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;

@@ -15,7 +15,7 @@ using engine::Routine;
 
 namespace {
 
-constexpr double secondsUntilDeathIsReported = 2, secondsUntilRespawn = 4, secondsOfDrop = 50;
+constexpr double secondsUntilDeathIsReported = 2, secondsUntilRespawn = 4;
 constexpr double secondsOfUnclaimedBody = 5;
 
 /// Tells how far the way to a killer's trainer leads.

@@ -8,6 +8,8 @@
 /// What a dead creature or a tree lets fall: one item of a table.
 namespace tessary::game {
 
+inline constexpr double secondsOfDrop = 50;  ///< until a drop or food that nobody takes disappears
+
 /// A hundred equal chances, each with the place of a row. The first row also takes what the others leave over; what
 /// goes beyond the hundred is left out.
 using DropSlots = std::array<int32_t, 100>;

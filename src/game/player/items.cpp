@@ -1,5 +1,6 @@
 #include "foundation/log/printable.h"
 #include "foundation/numbers.h"
+#include "game/creatures/drops.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/find.h"
 #include "game/player/grovlin_item.h"
@@ -7,6 +8,7 @@
 #include "game/player/player_handler.h"
 #include "game/player/service_commands.h"
 #include "game/player/trainer.h"
+#include "packages/animals/animal_controller.h"
 
 namespace tessary::game {
 namespace {
@@ -18,6 +20,13 @@ bool MayBeStored(const std::string& itemId) {
     if (PlayerRecord::IsItemId(itemId)) return true;
     EngineConsole::Warning(Format("[server] refusing an item with the id \"{0}\"", ToPrintable(itemId)));
     return false;
+}
+
+/// In the air in front of the trainer, on the near side of anything solid.
+Vector3 PlaceOfDrop(const engine::SceneObject& trainer, const Vector3& feet) {
+    const Vector3 way = trainer.GetTransform().Forward() * 1.5f;
+    const auto animal = trainer.Get<engine::AnimalController>();
+    return feet + (animal ? animal->FreePartOf(way, feet) : way) + Vector3(0, 1, 0);
 }
 
 }  // namespace
@@ -67,9 +76,14 @@ void PlayerHandler::DropItem(engine::Ref<TessarySync> playerSync, const std::str
     const bool isStored = PlayerRecord::IsItemId(itemId) && player.record->HasItem(itemId);
     if (isStored && !HasRoomForItem(player, itemId, -1)) return;  // "-1" is longer than "0"
     const bool isFood = itemId == appleItemId;
-    const Vector3 place = *position + playerSync->GetTransform().Forward() * 1.5f + Vector3(0, 1, 0);
-    AddDrop(player.entry->email,
-            engine::Instantiate(isFood ? foodTemplate : gemTemplate, {place, Quaternion(1, 0, 0, 0)}));
+    const Vector3 place = PlaceOfDrop(playerSync->GetObject(), *position);
+    engine::SceneObject& drop = engine::Instantiate(isFood ? foodTemplate : gemTemplate, {place, engine::noRotation});
+    if (isFood) {
+        engine::Destroy(drop, secondsOfDrop);
+        std::erase(player.entry->trainer->food, nullptr);
+        player.entry->trainer->food.emplace_back(drop);
+    }
+    AddDrop(player.entry->email, drop);
     if (isStored) Give(player, itemId, "", -1, false);
     if (const auto companion = PartOf<GrovlinController>(player.entry->companion); companion && isFood)
         companion->EatFood();

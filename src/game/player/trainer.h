@@ -116,6 +116,7 @@ public:
     ObjectRef cmMainTarget, mobileCanvas, meatObject;
 
     ObjectRef companion;
+    std::vector<ObjectRef> food;  ///< only on the game server: put down for the companion, and perhaps gone since
 
     // ---- Battle and experience: battle_display.cpp
 

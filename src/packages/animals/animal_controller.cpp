@@ -169,6 +169,12 @@ void AnimalController::TurnToward(const Vector3& direction) {
         wantedHeading_ = glm::degrees(std::atan2(direction.x, direction.z));
 }
 
+Vector3 AnimalController::FreePartOf(const Vector3& way, const Vector3& from) const {
+    const Vector3 knee = from + skyward * stepHeight, ahead = Normalized(way);
+    const RayHit hit = FindScenery(knee, knee + way + ahead * radius);
+    return hit.collider ? ahead * std::max(glm::distance(knee, hit.point) - radius, 0.0f) : way;
+}
+
 Animator& AnimalController::OwnAnimator() {
     if (!animator_) animator_ = GetObject().Get<Animator>();
     if (!animator_) animator_ = GetObject().Add<Animator>();

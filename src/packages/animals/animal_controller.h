@@ -66,6 +66,8 @@ public:
     void Teleport(const Vector3& position);
     /// Turns at its own pace, until it walks. Only x and z count; without them nothing happens.
     void TurnToward(const Vector3& direction);
+    /// As much of a straight way from that place as it could walk before a wall stops it.
+    Vector3 FreePartOf(const Vector3& way, const Vector3& from) const;
 
     std::vector<AnimalMode> modes;
     Vector2 inputAxis{0, 0};  ///< where it wants to go, in the world's x and z; full speed from length 1 on

@@ -313,6 +313,20 @@ TEST_F(CreatureTest, OnlyAMealThatIsFinishedHealsAndOnlyFoodIsEaten) {
     EXPECT_EQ(StateOf(sprig) + StateOf(rival), std::string(following) + following);
 }
 
+TEST_F(CreatureTest, ACompanionComesBackToItsOwnFoodAfterAFight) {
+    const Creature sprig = AddCompanion(), dummy = AddDummy({0, 0, 25});
+    const ObjectRef strangers = AddFood({1, 1, 2}), own = AddFood({-4, 1, 0});
+    trainer->food = {own};
+    Set(sprig, "Health", 30);
+    sprig->EatFood();
+    sprig->AttackNow();
+    ASSERT_TRUE(PassUntil([&] { return dummy->IsDead(); }));
+    EXPECT_TRUE(own);
+    Pass(15);
+    EXPECT_TRUE(!own && strangers);
+    EXPECT_EQ(sprig->Health(), 100);
+}
+
 // Reports.
 
 TEST_F(CreatureTest, HitsAreToldToTheTrainerWhoseCompanionIsInvolved) {

@@ -1,6 +1,7 @@
 #include <nlohmann/json.hpp>
 
 #include "engine/describe.h"
+#include "engine_extras/physics/collider.h"
 #include "engine_extras/screen/text_label.h"
 #include "foundation/files.h"
 #include "foundation/random.h"
@@ -425,6 +426,22 @@ TEST_F(PlayerServiceTest, ACompanionComesAsItWasEarnsExperienceAndGoesWithItsTra
     Stop(*anna.game);
     EXPECT_TRUE(RunUntil([&] { return !companion && service->ConnectedPlayerCount() == 1; }, 1));
     EXPECT_TRUE(bens);
+}
+
+TEST_F(PlayerServiceTest, FoodFallsShortOfAFenceAndDisappearsWhenNobodyEatsIt) {
+    Serve();
+    const Visitor anna = Enter("anna@x");
+    engine::Collider& fence = server->engine->Create("Fence").Add<engine::Collider>();
+    fence.center = arrival + Vector3(0, 0.5f, 1);
+    fence.size = {9, 1, 0.12f};
+    Run(1.5);
+    anna.Send<&PlayerHandler::DropItem>(anna.sync, "apple1");
+    Run(49);
+    const engine::Ref<engine::SceneObject> food = server->engine->scenes.FindByName("Food");
+    ASSERT_TRUE(food);
+    EXPECT_LT(glm::distance(food->GetTransform().Position(), arrival), 0.8f);
+    Run(2);
+    EXPECT_FALSE(food);
 }
 
 TEST_F(PlayerServiceTest, ADeadCompanionSendsItsTrainerBackAlsoWhenTheGemCannotBeDropped) {
