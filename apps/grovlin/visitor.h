@@ -7,6 +7,7 @@
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/text_label.h"
 #include "game/find.h"
+#include "packages/animals/animal_input.h"
 #include "tests/engine_extras/hands.h"
 
 namespace tessary::game {
@@ -210,9 +211,10 @@ public:
         const engine::ScreenBox stick =
             engine_.Get<engine::Screen>().BoxOf(*At("mobileCanvas/Stick").Get<engine::Rectangle>());
         if (HasFinger()) hands_.PointAt(stick.middle), hands_.Hold(true);
+        const auto walking = engine_.scenes.FindByName("Trainer")->Get<engine::AnimalInput>();
         WaitFor(Format("the end of the way to {0}", goal), [&] {
             const Vector2 way = goal - PlaceOf("Trainer");
-            const Vector3 right = engine::Camera::Main(engine_)->Right();
+            const Vector3 right = walking->Right();
             const Vector2 seen(way.x * right.x + way.y * right.z, way.x * right.z - way.y * right.x);
             const bool hasArrived = glm::length(way) < gap;
             Steer(hasArrived ? Vector2(0) : glm::normalize(seen), stick);

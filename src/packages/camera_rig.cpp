@@ -58,9 +58,11 @@ void CameraRig::OnLateUpdate() {
     if (!camera || !target) return;
     const Vector3 place = target->GetTransform().Position();
     if (!std::isfinite(place.x + place.y + place.z)) return;
-    const bool isJump = !std::exchange(hasFollowed_, true) || glm::distance(place, lastTarget_) > jumpDistance;
+    const CameraTarget* const last = std::exchange(followed_, target);
+    const bool isJump = !last || glm::distance(place, lastTarget_) > jumpDistance;
     lastTarget_ = place;
-    if (isJump) heading = target->GetTransform().EulerAngles().y;
+    // A cut to another target keeps the heading, so that the walking keys keep their directions.
+    if (isJump && (!last || last == target)) heading = target->GetTransform().EulerAngles().y;
 
     const CameraView& view = target->view;
     const float seconds = GetEngine().clock.DeltaTime();

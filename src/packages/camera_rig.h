@@ -56,7 +56,7 @@ private:
     void Turn(const CameraView& view, float seconds);
     float LeastHeight(const Vector3& eye, const Vector3& target) const;
 
-    bool hasFollowed_ = false;
+    const CameraTarget* followed_ = nullptr;  ///< only to compare: it may be gone
     Vector3 lastTarget_{0, 0, 0};
     Vector2 lastPointer_{0, 0};
     float aimDistance_ = 10;

@@ -190,7 +190,7 @@ Routine FollowState::Run(Ref<AIBrain> brain) {
             brain->Play(creature.DefaultState);  // anybody can call a wild one
             co_return;
         }
-        if (OwnFood(creature, reachOfSmell)) co_return creature.EatFood();
+        if (!creature.IsRetreating() && OwnFood(creature, reachOfSmell)) co_return creature.EatFood();
         brain->target = creature.player ? &creature.player->GetTransform() : nullptr;
         if (actor.control->target != brain->target || !actor.control->IsFollowing())
             actor.control->SetTarget(brain->target, true);

@@ -26,6 +26,7 @@ using engine::Routine;
 namespace {
 
 constexpr float healthOfMeal = 100;
+constexpr double secondsOfRetreat = 3;  ///< a shot from the farthest foe flies a little less long
 constexpr std::string_view internalsOfCreature = "Internal Components";
 
 /// The creature that an object is a part or an effect of; otherwise the object itself.
@@ -203,6 +204,8 @@ bool GrovlinController::IsDead() {
     return Animal && Animal->IsDead();
 }
 
+bool GrovlinController::IsRetreating() const { return GetEngine().clock.Time() < retreatsUntil_; }
+
 GrovlinController::SceneRef GrovlinController::Target() {
     FindNeighbours();
     return AIControl && AIControl->target ? &AIControl->target->GetObject() : nullptr;
@@ -224,6 +227,7 @@ void GrovlinController::AddTo(std::string_view stat, float amount) {
 
 void GrovlinController::Play(const Ref<engine::AIState>& state) {
     if (IsDead() || !AIBrain) return;
+    if (IsPartOfFight(state)) retreatsUntil_ = 0;
     if (player && IsPartOfFight(AIBrain->Playing()) && !IsPartOfFight(state)) ClearBattleUI();
     AIBrain->Play(state);
 }
@@ -258,6 +262,9 @@ void GrovlinController::SetGrovlinTarget(SceneRef target) {
     if (!target || !AIControl || target == Target() || target == SceneRef(GetObject())) return;
     const Ref<GrovlinController> creature = target->Get<GrovlinController>();
     if (creature && !team.empty() && creature->team == team) return;
+    // A fatal hit still names its maker, for the experience goes to the target.
+    const auto damageable = FindAround<engine::Damageable>(GetObject());
+    if (IsRetreating() && !(damageable && damageable->lastAmount >= Health())) return;
     AIControl->SetTarget(target->GetTransform(), false);
     if (creature) Play(states::fight);
 }
@@ -267,6 +274,7 @@ void GrovlinController::SetPlayerTarget() { SetGrovlinTarget(player); }
 void GrovlinController::SetPlayerTargetAndFollow() {
     if (!HasAuthority() || IsDead()) return;
     Note("Player calling");
+    if (player) retreatsUntil_ = GetEngine().clock.Time() + secondsOfRetreat;
     if (AIControl) AIControl->SetTarget(player ? &player->GetTransform() : nullptr, false);
     Play(states::follow);
 }

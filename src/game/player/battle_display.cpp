@@ -14,6 +14,7 @@
 #include "game/screen/move_banners.h"
 #include "game/screen/notifications.h"
 #include "packages/animals/animal_controller.h"
+#include "packages/animals/animal_input.h"
 #include "packages/animals/damageable.h"
 #include "packages/animals/runtime_set.h"
 #include "packages/camera_rig.h"
@@ -80,12 +81,7 @@ void MPlayerController::SwitchCameraTarget(bool toMainTarget, float delay) {
 engine::Routine MPlayerController::SwitchCamera(bool toMainTarget, float delay) {
     if (delay > 0) co_await engine::Seconds(delay);
     Show(ChildAt(GetObject(), "Internal Components/CM Main Target"), toMainTarget);
-    if (const auto rig = Rig()) {
-        rig->isRecentring = !toMainTarget && companion;
-        // A battle is seen from the side; afterwards the player looks where he was going.
-        if (rig->isRecentring && !headingBeforeBattle_) headingBeforeBattle_ = rig->heading;
-        if (toMainTarget) rig->heading = std::exchange(headingBeforeBattle_, {}).value_or(rig->heading);
-    }
+    AimCamera(!toMainTarget && companion);
     battleHeading_.Stop();
     if (!companion) co_return;
     Show(ChildAt(companion, "Internal Components/CM Target"), !toMainTarget);
@@ -93,6 +89,21 @@ engine::Routine MPlayerController::SwitchCamera(bool toMainTarget, float delay) 
         StartSequence(PauseInput());
     } else {
         battleHeading_ = StartSequence(FollowBattleHeading());
+    }
+}
+
+/// A battle is seen from the side. Meanwhile the walking keys keep their directions, and afterwards the camera looks
+/// where it did before.
+void MPlayerController::AimCamera(bool isAtBattle) const {
+    const Ref<engine::CameraRig> rig = Rig();
+    if (!rig) return;
+    rig->isRecentring = isAtBattle;
+    const Ref<engine::AnimalInput> input = GetObject().Get<engine::AnimalInput>();
+    if (!input) return;
+    if (isAtBattle) {
+        input->heading = input->heading.value_or(rig->heading);
+    } else {
+        rig->heading = std::exchange(input->heading, {}).value_or(rig->heading);
     }
 }
 

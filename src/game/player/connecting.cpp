@@ -15,7 +15,6 @@
 #include "game/screen/effects.h"
 #include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
-#include "packages/camera_rig.h"
 #include "packages/dialogue/dialogue.h"
 #include "toolkit/bridge/bridge_store.h"
 #include "toolkit/bridge/tessary_bridge.h"
@@ -249,7 +248,7 @@ void MPlayerController::EndSequences() {
     for (engine::RoutineHandle& sequence : std::exchange(sequences_, {})) sequence.Stop();
 
     if (const auto fade = FindOne<ImageFadeOverTime>(GetEngine())) Show(fade->GetObject(), false);
-    if (const auto rig = Rig()) rig->isRecentring = false;
+    AimCamera(/*isAtBattle*/ false);
     Enable(GetObject().Get<engine::AIControl>(), false);
     Show(mobileCanvas, false);
 }

@@ -201,6 +201,7 @@ private:
     engine::Routine Transport(ObjectRef place);
 
     engine::Routine SwitchCamera(bool toMainTarget, float delay);
+    void AimCamera(bool isAtBattle) const;
     engine::Routine FollowBattleHeading();
     engine::Routine PauseInput();
     void ShowLevelUp(int32_t level);
@@ -218,7 +219,6 @@ private:
     std::vector<engine::RoutineHandle> sequences_;
     engine::RoutineHandle authorityRoutine_, death_, cameraSwitch_, battleHeading_, shoulderShot_;
     bool isBattle_ = false;
-    std::optional<float> headingBeforeBattle_;
     bool hasLostCompanion_ = false;  ///< the next one comes back from the dead
 
     engine::Ref<TessaryBridge> bridge_;

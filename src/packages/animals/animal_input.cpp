@@ -19,8 +19,7 @@ const ClassInfo& AnimalInput::Class() {
 }
 
 void AnimalInput::OnUpdate() {
-    const Ref<Camera> camera = Camera::Main(GetEngine());
-    const Vector3 right = camera ? camera->Right() : Vector3(-1, 0, 0);
+    const Vector3 right = Right();
     const Vector2 axis = ReadAxis();
     Steer(Vector2(right.x, right.z) * axis.x + Vector2(right.z, -right.x) * axis.y);
     if (modeKey == Key::None || !GetEngine().Get<Input>().keys.WentDown(modeKey) || IsBusy()) return;
@@ -34,6 +33,12 @@ bool AnimalInput::IsBusy() const {
     const Dialogue* const dialogue = GetEngine().Find<Dialogue>();
     const Ref<EventSystem> events = EventSystem::Current(GetEngine());
     return (dialogue && dialogue->IsTalking()) || (events && events->IsTyping());
+}
+
+Vector3 AnimalInput::Right() const {
+    const Ref<Camera> camera = Camera::Main(GetEngine());
+    if (camera && !heading) return camera->Right();
+    return FromEulerAngles({0, heading.value_or(0), 0}) * Vector3(-1, 0, 0);
 }
 
 Vector2 AnimalInput::ReadAxis() const {

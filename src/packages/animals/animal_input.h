@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "engine/component.h"
 #include "engine_extras/key.h"
 #include "foundation/vectors.h"
@@ -14,9 +16,13 @@ public:
     void OnUpdate() override;
     void OnDisabled() override;
 
+    /// Where D leads, in the world.
+    Vector3 Right() const;
+
     Vector2 stick{0, 0};      ///< of a control on the screen: to the right, and away from the camera
     Key modeKey = Key::None;  ///< plays the mode, unless one is playing
     int32_t mode = 0;
+    std::optional<float> heading;  ///< degrees about y; takes the place of the camera's while that looks elsewhere
 
 private:
     bool IsBusy() const;

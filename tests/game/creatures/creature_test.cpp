@@ -216,6 +216,21 @@ TEST_F(CreatureTest, ACompanionThatIsCalledBackWhileItAimsDoesNotShoot) {
     EXPECT_FALSE(PassUntil([&] { return !All<Owner>().empty(); }, 1));
 }
 
+TEST_F(CreatureTest, ABlowThatIsUnderWayDoesNotCancelARecallButALaterOneIsAnswered) {
+    const Creature sprig = AddCompanion({0, 0, 20}), foe = Add("Mossback", {0, 0, 22});
+    sprig->AttackNow();
+    ASSERT_TRUE(PassUntil([&] { return foe->Animal->IsAttacking(); }));
+    sprig->SetPlayerTargetAndFollow();
+    ASSERT_TRUE(PassUntil([&] { return sprig->Health() < 100; }, 0.5));
+    EXPECT_EQ(StateOf(sprig), following);
+    ASSERT_TRUE(PassUntil([&] { return StateOf(sprig) == "In Fight"; }));
+    EXPECT_LT(DistanceOf(*sprig, *trainer), 2);
+
+    sprig->SetPlayerTargetAndFollow();
+    Hit(sprig, 1000, AddCompanion()->GetObject());
+    EXPECT_THAT(service->payments, ElementsAre("1 9 False")) << "a fatal blow still pays";
+}
+
 TEST_F(CreatureTest, TheBodyOfACompanionGoesAlsoWhenItsTrainerIsGone) {
     const Creature sprig = AddCompanion();
     Pass(0.1);

@@ -96,6 +96,22 @@ TEST_F(Playing, ABattleShowsFoeHitsAndBannersUntilItIsCleared) {
     EXPECT_THAT(TakeProblems(), ElementsAre("[AddStat] Failed to find gvl object"));
 }
 
+TEST_F(Playing, TheWalkingKeysKeepTheirDirectionsWhileTheBattleCameraIsOnAndAfterwards) {
+    Command<&MPlayerController::SetBattleUI>();
+    // So far that the camera has to cut back.
+    const Ref<GrovlinController> companion = gameServer->scenes.FindByName("Sprig")->Get<GrovlinController>();
+    companion->StopMoving();
+    companion->Animal->Teleport({450, 1, 465});
+    player->Rest(2);
+    Command<&MPlayerController::ClearBattleUI>(false);
+    game->Get<engine::Input>().keys.Report(engine::Key::S, true);
+    for (int second = 0; second < 6; ++second) {
+        const Vector2 from = player->PlaceOf("Trainer");
+        player->Rest(1);
+        EXPECT_LT(glm::normalize(player->PlaceOf("Trainer") - from).x, -0.99f) << second;
+    }
+}
+
 TEST_F(Playing, ExperienceFillsTheBarAndALevelShowsItsGains) {
     for (const auto& [exp, level, share] :
          {std::tuple(63, "3", 36 / 37.0f), {0, "1", 0}, {INT32_MIN, "1", 0}, {INT32_MAX, "1290", 1}}) {
