@@ -43,19 +43,27 @@ GrassRenderer::Buffers::Buffers(engine::GpuDevice& device, const std::vector<Vec
 
 void GrassRenderer::OnDisabled() { buffers_.reset(); }
 
-bool GrassRenderer::Holds(int64_t tileId) const { return std::ranges::count(chunks_, tileId, &GrassChunk::tileId) > 0; }
+void GrassRenderer::Queue(GrassChunk chunk) {
+    pendingGrassToRemove_.erase(chunk.tileId);
+    newGrassQueue_.push_back(std::move(chunk));
+}
+
+bool GrassRenderer::Holds(int64_t tileId) const {
+    return std::ranges::count(chunks_, tileId, &GrassChunk::tileId) > 0 && !pendingGrassToRemove_.contains(tileId);
+}
 
 void GrassRenderer::OnUpdate() {
+    if (newGrassQueue_.empty() || IsRebuilding()) return;
+    MakeRemovals();
     while (!newGrassQueue_.empty() && !IsRebuilding()) rebuild_ = StartRoutine(Rebuild());
 }
 
 engine::Routine GrassRenderer::Rebuild() {
     stopwatch->Restart();
     const GrassChunk& chunk = newGrassQueue_.front();
-    const bool isWanted = MakeRemovals(chunk.tileId);
     std::vector<GrassChunk> chunks = chunks_;
     if (!Holds(chunk.tileId)) chunks.push_back(chunk);
-    if (isWanted && std::ranges::any_of(chunks, [](const GrassChunk& each) { return !each.positions->empty(); })) {
+    if (std::ranges::any_of(chunks, [](const GrassChunk& each) { return !each.positions->empty(); })) {
         GrassSorter sorter(std::move(chunks), {cellSizeX, cellSizeZ}, grassDensityMultiplier);
         while (sorter.Step()) {
             if (stopwatch->ElapsedMilliseconds() < millisecondsPerFrame_) continue;
@@ -67,16 +75,12 @@ engine::Routine GrassRenderer::Rebuild() {
     newGrassQueue_.pop_front();
 }
 
-bool GrassRenderer::MakeRemovals(int64_t rebuiltTileId) {
-    while (!pendingGrassToRemove_.empty()) {
-        const int64_t id = pendingGrassToRemove_.front();
-        pendingGrassToRemove_.pop_front();
-        if (std::erase_if(chunks_, [&](const GrassChunk& chunk) { return chunk.tileId == id; })) continue;
-        if (id == rebuiltTileId) return false;
-        pendingGrassToRemove_.push_back(id);  // its chunk may still be waiting
-        break;
-    }
-    return true;
+/// Also of the chunks that still wait, so that no removal has to be kept for later.
+void GrassRenderer::MakeRemovals() {
+    const auto isRemoved = [this](const GrassChunk& chunk) { return pendingGrassToRemove_.contains(chunk.tileId); };
+    std::erase_if(chunks_, isRemoved);
+    std::erase_if(newGrassQueue_, isRemoved);
+    pendingGrassToRemove_.clear();
 }
 
 void GrassRenderer::Commit() {

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <optional>
+#include <set>
 
 #include "engine/component.h"
 #include "engine/transform.h"
@@ -25,9 +26,10 @@ public:
     void OnDisabled() override;
 
     /// A tile whose grass is there already keeps what it gave first.
-    void Queue(GrassChunk chunk) { newGrassQueue_.push_back(std::move(chunk)); }
-    /// The grass stays until the next chunk is rebuilt.
-    void QueueRemoval(int64_t tileId) { pendingGrassToRemove_.push_back(tileId); }
+    void Queue(GrassChunk chunk);
+    /// The grass stays until the next chunk is rebuilt, and for good if the tile is queued again before that.
+    void QueueRemoval(int64_t tileId) { pendingGrassToRemove_.insert(tileId); }
+    /// False for a tile that is about to be removed.
     bool Holds(int64_t tileId) const;
 
     /// From the start of a rebuild to its commit.
@@ -63,15 +65,14 @@ private:
     };
 
     engine::Routine Rebuild();
-    /// False when the tile of the chunk at hand has gone before it was drawn.
-    bool MakeRemovals(int64_t rebuiltTileId);
+    void MakeRemovals();
     void Commit();
     void Cull(engine::GpuDevice& device, const engine::Camera& camera);
     void Dispatch(engine::GpuDevice& device, uint32_t start, uint32_t end);
 
     const int64_t millisecondsPerFrame_;
     std::deque<GrassChunk> newGrassQueue_;  ///< the first stays while it is rebuilt, in case the routine is stopped
-    std::deque<int64_t> pendingGrassToRemove_;
+    std::set<int64_t> pendingGrassToRemove_;
     engine::RoutineHandle rebuild_;
     std::optional<GrassSorter> staged_;
     std::vector<GrassChunk> chunks_;

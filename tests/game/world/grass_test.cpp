@@ -217,6 +217,31 @@ TEST_F(GrassTest, ARendererThatIsSwitchedOffAtAnyMomentComesBackWithAllItsGrass)
     }
 }
 
+TEST_F(GrassTest, TilesThatAreSwitchedAtAnyMomentEndWithTheGrassOfThoseThatAreOn) {
+    for (unsigned seed = 0; seed < 200; ++seed) {
+        std::mt19937 random(seed);
+        NearGrass& near = AddRenderer<NearGrass>();
+        std::vector<Ref<GrassTile>> tiles;
+        for (const size_t count : {0, 100, 700, 1500})
+            tiles.emplace_back(AddTile(std::vector<Vector3>(count, {1, 0, 1})));
+        for (int step = 0; step < 30; ++step) {
+            GrassTile& tile = *tiles[random() % tiles.size()];
+            tile.SetEnabled(!tile.IsEnabled());
+            RunFrames(static_cast<int>(random() % 3));
+        }
+        tiles.emplace_back(AddTile({{1, 0, 1}}));  // removals wait for a rebuild
+        Settle(near);
+
+        size_t blades = 0;
+        for (const Ref<GrassTile>& tile : tiles) {
+            if (tile->IsEnabled()) blades += tile->nearGrassPos.size();
+            DestroyNow(tile->GetObject());
+        }
+        ASSERT_EQ(near.Cells().blades.size(), blades) << "seed " << seed;
+        DestroyNow(near.GetObject());
+    }
+}
+
 TEST_F(GrassTest, SimpleGrassStandsOnItsTerrainWithinItsRange) {
     DrawGrass& grass = engine->Create("Blades").Add<DrawGrass>();
     grass.SetEnabled(false);
