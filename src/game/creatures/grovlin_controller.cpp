@@ -26,6 +26,7 @@ using engine::Routine;
 namespace {
 
 constexpr float healthOfMeal = 100;
+constexpr double secondsOfBeingNew = 3;
 constexpr double secondsOfRetreat = 3;  ///< a shot from the farthest foe flies a little less long
 constexpr std::string_view internalsOfCreature = "Internal Components";
 
@@ -115,6 +116,7 @@ const engine::ClassInfo& GrovlinController::Class() {
 // Trainer, spawner and experience come after the wake: nothing here may depend on them.
 void GrovlinController::OnWake() {
     if (grovlinName.empty()) grovlinName = getGrovlinName();
+    wokeAt_ = GetEngine().clock.Time();
     knowsNeighbours_ = false;
     FindNeighbours();
     ListenToNeighbours();
@@ -204,6 +206,7 @@ bool GrovlinController::IsDead() {
     return Animal && Animal->IsDead();
 }
 
+bool GrovlinController::IsNew() const { return GetEngine().clock.Time() < wokeAt_ + secondsOfBeingNew; }
 bool GrovlinController::IsRetreating() const { return GetEngine().clock.Time() < retreatsUntil_; }
 
 GrovlinController::SceneRef GrovlinController::Target() {

@@ -112,6 +112,8 @@ public:
 
     std::string getGrovlinName() const;
     bool IsDead();
+    /// In its first seconds, in which other peers may not have it yet.
+    bool IsNew() const;
     /// For a moment after a recall. Hits do not make it fight then, for they may have been under way already.
     bool IsRetreating() const;
     /// 0 for a stat that it lacks.
@@ -227,7 +229,7 @@ private:
     int32_t lastLevel_ = 1;
     float lastHP_ = -1, lastMP_ = -1;  ///< as the trainer knows them
     bool hasDied_ = false;
-    double retreatsUntil_ = 0;
+    double wokeAt_ = 0, retreatsUntil_ = 0;
     engine::RoutineHandle revert_;
 
     // As they were before the level first scaled them.

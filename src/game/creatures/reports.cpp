@@ -24,9 +24,15 @@ template <auto command>
 void TellStat(const Ref<MPlayerController>& trainer, const Ref<SceneObject>& subject, const std::string& stat,
               float value) {
     if (!trainer) return;
-    if (const Ref<TessarySync> sync = subject->Get<TessarySync>())
-        return Tell<command>(trainer, sync, stat, value, subject);
-    (*trainer.*command)(nullptr, stat, value, subject);
+    const Ref<TessarySync> sync = subject->Get<TessarySync>(), receiver = trainer->GetObject().Get<TessarySync>();
+    if (!sync) return (*trainer.*command)(nullptr, stat, value, subject);
+    // An ordered command can overtake the creation of an object that it names. An unordered one waits for it.
+    const Ref<GrovlinController> creature = subject->Get<GrovlinController>();
+    if (creature && creature->IsNew() && receiver && !receiver->HasStateAuthority() && !HasLeftTheNetwork(*receiver)) {
+        receiver->SendCommand<command>(trainer, MessageTarget::AuthorityOnly, sync, stat, value, subject);
+    } else {
+        Tell<command>(trainer, sync, stat, value, subject);
+    }
 }
 
 Routine ClearLater(GrovlinController& creature) {

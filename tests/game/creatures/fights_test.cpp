@@ -60,7 +60,7 @@ TEST_F(NetworkedFight, TheCommandsTellItInOrderFromTheFoesHealthToTheNewLevel) {
     Begin(R"({"pos":[492,0.6,466]})");
     const Creature foe = WildOne(1);
     const size_t itemsBefore = client->engine->scenes.FindAll<GrovlinItem>().size();
-    Run(1.5);
+    Run(3);
     trainer->heard.clear();
     client->Lose(0.2f);
 
@@ -94,6 +94,21 @@ TEST_F(NetworkedFight, TheCommandsTellItInOrderFromTheFoesHealthToTheNewLevel) {
     EXPECT_TRUE(client->engine->scenes.FindAll<Owner>().empty());
     ASSERT_TRUE(WildOne(1));
     EXPECT_EQ(client->All(templates::creatureA2).size(), 2u);
+}
+
+TEST_F(NetworkedFight, TheReportOfAFoeThatHasJustComeDoesNotOvertakeIt) {
+    Begin(R"({"pos":[492,0.6,466]})");
+    Run(3);
+    const Creature old = WildOne(1);
+    server->Lose(1);
+    old->spawner->Spawn();
+    engine::DestroyNow(old->GetObject());
+    Run(0.1);
+    server->Lose(0);
+    trainer->heard.clear();
+    sprig->AttackNow();
+    Run(1);
+    EXPECT_THAT(trainer->heard, testing::Contains("Health Mossback 100"));
 }
 
 TEST_F(NetworkedFight, ACompanionRetreatsAndOneThatDiesComesBack) {
