@@ -8,12 +8,27 @@
 namespace tessary::engine {
 namespace {
 
-std::shared_ptr<void> CreateArgument(const ValueType& type) { return {type.create(), type.release}; }
+/// A value for each parameter of a method.
+struct StoredArguments {
+    explicit StoredArguments(const Method& method) {
+        for (const Method::Parameter& parameter : method.parameters) {
+            values.emplace_back(parameter.type->create(), parameter.type->release);
+            arguments.emplace_back(*parameter.type, values.back().get());
+        }
+    }
+
+    std::vector<std::shared_ptr<void>> values;
+    std::vector<Argument> arguments;  ///< refer to the values
+};
+
+const StoredArguments& ArgumentsOf(const StoredCall& call) {
+    return *static_cast<const StoredArguments*>(call.argument.get());
+}
 
 StoredCall LoadCall(const Json& json, const ContentReader& reader, std::span<const ValueType* const> eventTypes) {
     StoredCall call;
     std::string method;
-    const Json* argument = nullptr;
+    std::vector<const Json*> given;
     bool isTargetGone = false;
     ForEachMember(json, [&](const std::string& name, const Json& value) {
         if (name == "target") {
@@ -22,7 +37,9 @@ StoredCall LoadCall(const Json& json, const ContentReader& reader, std::span<con
         } else if (name == "method") {
             ReadJson(value, method);
         } else if (name == "argument") {
-            argument = &value;
+            given.push_back(&value);
+        } else if (name == "arguments") {
+            ForEachElement(value, [&](const Json& element) { given.push_back(&element); });
         } else {
             throw ContentException("a listener has no \"" + name + "\"");
         }
@@ -30,7 +47,8 @@ StoredCall LoadCall(const Json& json, const ContentReader& reader, std::span<con
     if (isTargetGone) return call;
     const auto fits = [&](const Method& candidate) {
         const std::vector<Method::Parameter>& parameters = candidate.parameters;
-        if (argument) return parameters.size() == 1 && parameters[0].type->create;
+        const auto isStorable = [](const Method::Parameter& parameter) { return parameter.type->create != nullptr; };
+        if (!given.empty()) return parameters.size() == given.size() && std::ranges::all_of(parameters, isStorable);
         return parameters.size() <= eventTypes.size() &&
                std::ranges::equal(parameters, eventTypes.first(parameters.size()), {}, &Method::Parameter::type);
     };
@@ -41,10 +59,11 @@ StoredCall LoadCall(const Json& json, const ContentReader& reader, std::span<con
             Format("{0} has no fitting method \"{1}\"{2}", target.fullName, method,
                    &target == &SceneObject::Class() ? "; that of a component needs the target \"path:class\"" : ""));
     }
-    if (argument) {
-        call.argument = CreateArgument(*call.method->parameters[0].type);
-        call.method->parameters[0].type->load(call.argument.get(), *argument, reader);
-    }
+    if (given.empty()) return call;
+    const auto stored = std::make_shared<StoredArguments>(*call.method);
+    for (size_t i = 0; i < given.size(); ++i)
+        call.method->parameters[i].type->load(stored->values[i].get(), *given[i], reader);
+    call.argument = stored;
     return call;
 }
 
@@ -61,9 +80,10 @@ StoredCalls CopyCalls(const StoredCalls& calls, const ObjectMap& copies) {
     for (StoredCall& call : result) {
         if (Object* const copy = copies.Find(call.target.OrNull())) call.target = copy;
         if (!call.argument) continue;
-        const ValueType& type = *call.method->parameters[0].type;
-        const std::shared_ptr<void> original = std::exchange(call.argument, CreateArgument(type));
-        type.copy(call.argument.get(), original.get(), copies);
+        const auto stored = std::make_shared<StoredArguments>(*call.method);
+        for (size_t i = 0; i < stored->values.size(); ++i)
+            call.method->parameters[i].type->copy(stored->values[i].get(), ArgumentsOf(call).values[i].get(), copies);
+        call.argument = stored;
     }
     return result;
 }
@@ -73,7 +93,7 @@ void RunCalls(const StoredCalls& calls, std::span<const Argument> eventArguments
         if (!call.target) continue;
         const std::vector<Method::Parameter>& parameters = call.method->parameters;
         if (call.argument) {
-            call.method->Call(*call.target, {Argument(*parameters[0].type, call.argument.get())});
+            call.method->Call(*call.target, ArgumentsOf(call).arguments);
         } else {
             call.method->Call(*call.target, eventArguments.first(parameters.size()));
         }

@@ -5,12 +5,12 @@
 
 namespace tessary::engine {
 
-/// A listener from a content file: a described method. It gets the argument that stands there, otherwise the event's,
-/// as many as it takes.
+/// A listener from a content file: a described method. It gets the "argument" or the list of "arguments" that stands
+/// there, otherwise the event's, as many as it takes.
 struct StoredCall {
     Ref<Object> target;
     const Method* method = nullptr;
-    std::shared_ptr<void> argument;
+    std::shared_ptr<void> argument;  ///< all that the file gives; opaque outside stored_event.cpp
 };
 using StoredCalls = std::vector<StoredCall>;
 

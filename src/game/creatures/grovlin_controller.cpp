@@ -43,6 +43,11 @@ float Scaled(std::optional<float>& base, float value, float factor) {
     return *base * factor;
 }
 
+Routine ShowAfter(Ref<engine::SceneObject> object, bool isShown, float seconds) {
+    co_await engine::Seconds(seconds);
+    Show(object, isShown);
+}
+
 std::string FactorText(std::string_view what, float factor) { return Format("{0} x{1}", what, ToFixed(factor, 2)); }
 
 }  // namespace
@@ -99,6 +104,8 @@ const engine::ClassInfo& GrovlinController::Class() {
             .Method<&Self::RegenerateHealth>("RegenerateHealth", "amount")
             .Method<&Self::GrovlinDefaultState>("GrovlinDefaultState")
             .Method<&Self::ResetPatrolWayPoint>("ResetPatrolWayPoint")
+            .Method<&Self::SetActiveAfter>("SetActiveAfter", "obj", "active", "seconds")
+            .Method<&Self::SetTimeMultiplier>("SetTimeMultiplier", "multiplier", "revertTime")
             .Method<&Self::Evolve>("Evolve")
             .Method<&Self::ClearBattleUIAfterDelay>("ClearBattleUIAfterDelay")
             .Method<&Self::LerpHealth>("LerpHealth", "value")
@@ -306,9 +313,8 @@ void GrovlinController::ResetPatrolWayPoint() {
     AIControl->SetTarget(spawner->wayPoint1 ? &spawner->wayPoint1->GetTransform() : nullptr, true);
 }
 
-Routine GrovlinController::SetActiveAfter(SceneRef obj, bool active, float seconds) {
-    co_await engine::Seconds(seconds);
-    Show(obj, active);
+void GrovlinController::SetActiveAfter(SceneRef obj, bool active, float seconds) {
+    StartRoutine(ShowAfter(obj, active, seconds));
 }
 
 void GrovlinController::SetTimeMultiplier(float multiplier, float revertTime) {

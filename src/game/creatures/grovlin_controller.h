@@ -128,7 +128,7 @@ public:
     void RegenerateHealth(float amount);
     void GrovlinDefaultState();
     void ResetPatrolWayPoint();
-    engine::Routine SetActiveAfter(SceneRef obj, bool active, float seconds);
+    void SetActiveAfter(SceneRef obj, bool active, float seconds);
     void SetTimeMultiplier(float multiplier, float revertTime);
     void Evolve();
 

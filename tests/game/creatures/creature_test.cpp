@@ -528,6 +528,23 @@ TEST_F(CreatureTest, ItLeapsAndChangesItsPaceForATime) {
     EXPECT_EQ(dummy->Animal->timeMultiplier, 1);
 }
 
+TEST_F(CreatureTest, ContentCanHideAPartLaterAndChangeThePace) {
+    WriteContent("templates/Shy", R"({"name": "Shy", "template": "templates/Mossback", "components": [
+        {"class": "SceneStart", "onStarted": [
+            {"target": "Shy:Harvell.Controller.AI.GrovlinController", "method": "SetActiveAfter",
+             "arguments": ["Shy/Body", false, 1]},
+            {"target": "Shy:Harvell.Controller.AI.GrovlinController", "method": "SetTimeMultiplier",
+             "arguments": [0.5, 1]}]}]})");
+    Open(1);
+    const Creature shy = Add("Shy", {0, 0, 5});
+    Pass(0.9);
+    EXPECT_TRUE(ChildAt(shy->GetObject(), "Body")->IsActive());
+    EXPECT_EQ(shy->Animal->timeMultiplier, 0.5f);
+    Pass(0.2);
+    EXPECT_FALSE(ChildAt(shy->GetObject(), "Body")->IsActive());
+    EXPECT_EQ(shy->Animal->timeMultiplier, 1);
+}
+
 TEST_F(CreatureTest, AMakerMakesItsBatchesForItsOwner) {
     const ObjectRef part = game->engine->Create("Part");
     part->Add<Owner>(), part->Add<MoveToTarget>();
