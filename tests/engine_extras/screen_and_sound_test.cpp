@@ -100,6 +100,21 @@ TEST_F(Screens, AClickIsADownAndAnUpOverTheSameControl) {
     EXPECT_THAT(TakeCalls(), ElementsAre("A down", "A up", "A")) << "a tap between two frames";
 }
 
+TEST_F(Screens, EnterClicksTheControlThatIsMarked) {
+    Button& first = AddButton("A", {-200, 0});
+    AddButton("B");
+    events.Reach(first);
+    hands.PointAt(middle);
+    hands.Press(Key::Return);
+    EXPECT_THAT(TakeCalls(), ElementsAre("B"));
+
+    hands.Press(Key::Tab);
+    hands.Press(Key::Return);
+    hands.Press(Key::Escape);
+    hands.Press(Key::Return);
+    EXPECT_THAT(TakeCalls(), ElementsAre("A")) << "the resting pointer has lost its mark to the keys";
+}
+
 TEST_F(Screens, RectanglesKeepToTheirCornerAndScaleWithTheirParent) {
     input.windowSize = {2400, 1080};
     SceneObject& panel = AddBox("Panel", {-66, -66});

@@ -162,9 +162,10 @@ void EventSystem::FollowKeys(const Input& input) {
 
     // One control in a frame: the key that opens a panel must not also close it.
     const Elements elements = LayOut();
+    const Ref<Control> marked = !reached_ && showsHover_ ? ControlOf(hovered_) : reached_;
     for (const ScreenElement& element : elements | std::views::reverse) {
         if (!element.control) continue;
-        const Key key = element.control == reached_.OrNull() && keys.WentDown(enter) ? enter : element.control->key;
+        const Key key = element.control == marked.OrNull() && keys.WentDown(enter) ? enter : element.control->key;
         if (keys.WentDown(key) && IsOpenToKeys(elements, element)) return Strike(element.control, key);
     }
 }

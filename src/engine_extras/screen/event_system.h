@@ -13,9 +13,9 @@ class Input;
 struct ScreenElement;
 
 /// Brings pointer and keys to the screen, before the game's own updates. Without one nothing can be clicked; of several
-/// the first is at work. A click is a down and an up over the same control. Tab reaches the next control and Enter
-/// clicks it; in a text field Enter goes on to the next field, or clicks the button behind the last. Keys do not get
-/// at a control whose middle is covered.
+/// the first is at work. A click is a down and an up over the same control. Tab reaches the next control, and
+/// Enter clicks the marked one; in a text field Enter goes on to the next field, or clicks the button behind the last.
+/// Keys do not get at a control whose middle is covered.
 class EventSystem : public Component {
 public:
     static const ClassInfo& Class();
