@@ -206,6 +206,7 @@ inline void FillSignIn(const Page& page) {
     page.Reach("Sign In/Password/passwordInput");
     page.Show("errorDialog");
     page.Show("manualLoginButton");
+    page.Show("Sign In/backButton");
 }
 
 inline void FillWorlds(const Page& page) {

@@ -59,10 +59,6 @@ void ShowGroupOf(const Ref<SceneObject>& input, bool isShown) {
     if (const auto group = input ? input->GetTransform().Parent() : nullptr) Show(group->GetObject(), isShown);
 }
 
-void AllowClicks(const Ref<SceneObject>& button, bool isAllowed) {
-    if (const Ref<engine::Control> control = PartOf<engine::Control>(button)) control->isInteractable = isAllowed;
-}
-
 /// A device that cannot keep it still lets the player in.
 void StoreSignIn(const std::string& email, const std::string& password) {
     try {
@@ -107,21 +103,28 @@ void MPlayerController::LoadStoredSignIn() {
     const std::string storedEmail = Prefs::GetString(emailKey, "");
     const std::string password = CredentialStore::GetString(protectedPasswordKey).value_or("");
     isCreateAccount = storedEmail.empty() || password.empty();
-    ShowGroupOf(passwordInput, false);
-    Show(manualLoginButton, false);
-    if (isCreateAccount) return;
-
-    email = storedEmail;
-    EngineConsole::Log("setting email & pwd: " + email);
+    email = isCreateAccount ? "" : storedEmail;
+    if (!isCreateAccount) EngineConsole::Log("setting email & pwd: " + email);
+    SetText(storedAccountText, email);
     PutTextIn(emailInput, email);
-    PutTextIn(passwordInput, password);
-    ShowGroupOf(emailInput, false);
+    PutTextIn(passwordInput, isCreateAccount ? "" : password);
+    ShowGroupOf(emailInput, isCreateAccount);
+    ShowGroupOf(passwordInput, false);
+    for (const ObjectRef& hidden : {manualLoginButton, backButton, errorDialog}) Show(hidden, false);
 }
 
-/// So that one can type at once, or press Enter.
-void MPlayerController::OnStart() {
-    const Ref<engine::Control> first = PartOf<engine::Control>(isCreateAccount ? emailInput : connectButton);
-    if (const auto events = engine::EventSystem::Current(GetEngine()); events && first) events->Reach(first);
+void MPlayerController::OnStart() { ReachControl(isCreateAccount ? emailInput : connectButton); }
+
+/// So that the player can type at once, or press Enter.
+void MPlayerController::ReachControl(const ObjectRef& object) const {
+    const Ref<engine::Control> control = PartOf<engine::Control>(object);
+    if (const auto events = engine::EventSystem::Current(GetEngine()); events && control) events->Reach(control);
+}
+
+/// Back is disabled too, because it would change the inputs that a running attempt still reads.
+void MPlayerController::AllowConnecting(bool isAllowed) const {
+    for (const ObjectRef& button : {connectButton, backButton})
+        if (const Ref<engine::Control> control = PartOf<engine::Control>(button)) control->isInteractable = isAllowed;
 }
 
 void MPlayerController::SetManualLogin() {
@@ -130,6 +133,13 @@ void MPlayerController::SetManualLogin() {
         ShowGroupOf(input, true);
     }
     isCreateAccount = false;
+    Show(backButton, true);
+    ReachControl(emailInput);
+}
+
+void MPlayerController::CancelManualLogin() {
+    LoadStoredSignIn();
+    ReachControl(isCreateAccount ? emailInput : connectButton);
 }
 
 void MPlayerController::ConnectToWorld() {
@@ -138,7 +148,7 @@ void MPlayerController::ConnectToWorld() {
         GetEngine().Get<engine::Dialogue>().Set(std::string(mainProgressVariable), int64_t{9});
         return;
     }
-    AllowClicks(connectButton, false);
+    AllowConnecting(false);
     if (!bridge_) {
         const Ref<TessaryBridge> found = GetEngine().Get<TessaryBridgeStore>().TryGetBridge(GetObject().GetScene());
         if (!found)
@@ -229,7 +239,7 @@ engine::Routine MPlayerController::ExplainTheWait() {
 void MPlayerController::BeginSignIn() {
     EndSequences();
     stage_ = Stage::Connecting;
-    AllowClicks(connectButton, false);
+    AllowConnecting(false);
     Enable(Animal(), false);
     inventory.clear();
     ShowCounters();
@@ -334,7 +344,7 @@ engine::Routine MPlayerController::StartPlay() {
     stage_ = Stage::Playing;
     Enable(Animal(), true);
     AllowInput(true);
-    AllowClicks(connectButton, true);
+    AllowConnecting(true);
     if (const auto story = FindOne<GvlDialogueSync>(GetEngine())) story->TrackQuestVariables();
     onLoginSuccess.Raise();
     if (GetEngine().Get<engine::Dialogue>().Holds(R"(Variable["main.progress"] >= 1)"))
@@ -353,7 +363,7 @@ void MPlayerController::EndAttempt(const std::string& why) {
     SetText(ChildAt(errorDialog, "Text"), why);
     Show(errorDialog, true);
     PlaySound(GetObject(), "SFX/error");
-    AllowClicks(connectButton, true);
+    AllowConnecting(true);
     Show(manualLoginButton, true);
     onSignedOut.Raise();
     if (bridge_ && (bridge_->IsConnected() || bridge_->IsConnecting())) bridge_->Disconnect();

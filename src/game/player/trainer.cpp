@@ -42,6 +42,8 @@ const engine::ClassInfo& MPlayerController::Class() {
             .Field<&Self::passwordInput>("passwordInput")
             .Field<&Self::connectButton>("connectButton")
             .Field<&Self::manualLoginButton>("manualLoginButton")
+            .Field<&Self::backButton>("backButton")
+            .Field<&Self::storedAccountText>("storedAccountText")
             .Field<&Self::errorDialog>("errorDialog")
             .Field<&Self::playerName>("playerName")
             .Field<&Self::playerLevel>("playerLevel")
@@ -98,6 +100,7 @@ const engine::ClassInfo& MPlayerController::Class() {
             // For controls and events. An event that brings an object takes the first overload that fits.
             .Method<&Self::ConnectToWorld>("ConnectToWorld")
             .Method<&Self::SetManualLogin>("SetManualLogin")
+            .Method<&Self::CancelManualLogin>("CancelManualLogin")
             .Method<overload<ObjectRef>(&Self::PickItem)>("PickItem", "obj")
             .Method<overload<>(&Self::PickItem)>("PickItem")
             .Method<&Self::DropItem>("DropItem", "itemId")

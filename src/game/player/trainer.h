@@ -54,6 +54,8 @@ public:
     void ConnectToWorld();
     /// Lets the player type address and password of an account that he has.
     void SetManualLogin();
+    /// Restores the sign-in screen as a start of the game shows it.
+    void CancelManualLogin();
     /// Signs in over a bridge that has connected, and again whenever it connects.
     void Login(engine::Ref<TessaryBridge> connected);
     /// Signed in, and free to walk.
@@ -66,8 +68,9 @@ public:
     bool debug = true;    ///< log the materials that shine, when it wakes
     std::string accountCreationEndpoint;
     ObjectRef emailInput, passwordInput;  ///< text fields, each shown and hidden with its parent
-    ObjectRef connectButton, manualLoginButton;
-    ObjectRef errorDialog;  ///< its child "Text" tells why
+    ObjectRef connectButton, manualLoginButton, backButton;
+    ObjectRef errorDialog;       ///< its child "Text" tells why
+    LabelRef storedAccountText;  ///< the address that the device remembers
     LabelRef playerName, playerLevel, playerNameFloat, playerLevelFloat;
     engine::StoredEvent<> onLoginSuccess, onLoginSuccessAndFreeToPlay;
     engine::StoredEvent<> onSignedOut;  ///< an attempt has failed, or play has ended with its connection
@@ -177,6 +180,8 @@ private:
     engine::RoutineHandle StartSequence(engine::Routine routine);
 
     void LoadStoredSignIn();
+    void ReachControl(const ObjectRef& object) const;
+    void AllowConnecting(bool isAllowed) const;
     void UseBridge(TessaryBridge& bridge);
     engine::Routine WaitForCloudService(int32_t waitTime);
     void OnWorldsFetched(const RequestResponse<std::vector<WorldData>>& response);

@@ -145,6 +145,46 @@ TEST_F(SigningIn, AWrongGuessDoesNotCostTheAccountOfTheDevice) {
     TakeProblems();
 }
 
+TEST_F(SigningIn, BackLeadsFromTheManualLoginToTheScreenOfTheStart) {
+    const auto textsOnScreen = [&] {
+        player->Rest(0.1);
+        std::vector<std::string> texts;
+        for (const engine::ScreenElement& element : game->Get<engine::Screen>().LayOut())
+            if (element.label) texts.push_back(element.label->text);
+        return texts;
+    };
+    const auto guessAndGoBack = [&] {
+        TypeAccount("ben@example.com", "barley");
+        player->Rest(2);  // past the cloud's throttle
+        player->Press("Sign In/connectButton");
+        EXPECT_FALSE(player->At("Sign In/backButton").Get<engine::Button>()->IsUsable());
+        WaitForRefusal();
+        player->Press("Sign In/backButton");
+        player->Rest(2);
+    };
+    services.AddAccount("ben@example.com", "sesame");
+    StartGameServer();
+    StartPlayer();
+    const std::vector<std::string> ofNewcomer = textsOnScreen();
+    player->Fill("Sign In/Email/emailInput", "ben@example.com");
+    Refusal();
+    guessAndGoBack();
+    EXPECT_EQ(textsOnScreen(), ofNewcomer);
+    player->SignIn("mira@example.com");
+
+    StartPlayer();
+    const std::vector<std::string> ofRemembered = textsOnScreen();
+    EXPECT_THAT(ofRemembered, testing::Contains("mira@example.com"));
+    player->SignIn();
+    Bridge().Disconnect();
+    WaitForRefusal();
+    guessAndGoBack();
+    EXPECT_EQ(textsOnScreen(), ofRemembered);
+    player->SignIn();
+    EXPECT_EQ(player->Read("Trainer/playerName"), "mira");
+    TakeProblems();
+}
+
 TEST_F(SigningIn, WaitsForAWorldAndForThePlayerServiceAndAsksOnceAfterAQuickReconnect) {
     services.AddAccount("old@example.com", "sesame");
     Prefs::SetString("email", "old@example.com");
