@@ -282,7 +282,11 @@ void MPlayerController::SendBattleMoveNotification(const std::string& type, cons
 }
 
 void MPlayerController::Notify(const std::string& text) {
-    if (const auto lines = FindOne<Notifications>(GetEngine())) lines->Notify(text);
+    if (stage_ == Stage::Asked) {
+        StartSequence(AlertOncePlaying(text));
+    } else if (const auto lines = FindOne<Notifications>(GetEngine())) {
+        lines->Notify(text);
+    }
 }
 
 void MPlayerController::ShowTimeSlider(ObjectRef targetObject) {

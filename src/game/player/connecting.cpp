@@ -351,6 +351,14 @@ engine::Routine MPlayerController::StartPlay() {
         onLoginSuccessAndFreeToPlay.Raise();
 }
 
+/// A floating line would pass behind the sign-in panel, and too quickly for a message that nobody expects.
+engine::Routine MPlayerController::AlertOncePlaying(std::string text) {
+    while (stage_ != Stage::Playing) co_await engine::NextFrame();
+    engine::Dialogue& story = GetEngine().Get<engine::Dialogue>();
+    story.Set("Alert", ToValidUtf8(text));
+    story.PlaySequence("ShowAlert(8)");
+}
+
 void MPlayerController::LoginError(const std::string& errorStr) {
     if (IsOwn()) EndAttempt(ToValidUtf8(errorStr));
 }

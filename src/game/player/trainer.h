@@ -193,6 +193,7 @@ private:
     Task<> CreateAccount(std::string newEmail);
     bool TrySendLogin(const std::string& password);
     engine::Routine StartPlay();
+    engine::Routine AlertOncePlaying(std::string text);
     void EndAttempt(const std::string& why);
 
     void WatchItemsNearby();
