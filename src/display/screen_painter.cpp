@@ -21,8 +21,10 @@ namespace tessary::engine {
 namespace {
 
 constexpr std::string_view screenFont = "/usr/share/fonts/truetype/quicksand/Quicksand-Bold.ttf";
-/// Metres from the camera. A label in the world shrinks a little from the first on, and fades towards the second.
-constexpr float labelsShrinkAt = 12, labelsEndAt = 32;
+/// Metres from the camera. A label in the world shrinks a little from the first on, and fades towards the second,
+/// which leaves a level readable at the range of an order: 30 m from a trainer who is 7 m from the camera.
+constexpr float labelsShrinkAt = 12, labelsEndAt = 42;
+constexpr float widestLabel = 180;
 
 /// The look of a box in pixels: that of its Image, changed by the state of its control.
 struct BoxLook {
@@ -160,8 +162,8 @@ void ScreenPainter::PaintHangingLabels(ImDrawList& list) {
     for (const auto& [label, place] : hanging_) {
         const float scale = engine_.Get<Screen>().PixelsPerUnit() * std::clamp(labelsShrinkAt / place.z, 0.8f, 1.0f);
         const Brush brush{list, std::min(1.0f, (labelsEndAt - place.z) / 4)};
-        const Vector2 room = Vector2(400, 4 * label->size) * scale;
-        lettering_.Write(brush, *label, ToPixels({Vector2(place), room}), scale, false);
+        const Vector2 room = Vector2(widestLabel, 1.5f * label->size) * scale;
+        lettering_.Write(brush, *label, ToPixels({Vector2(place) + label->offset * scale, room}), scale, false);
     }
 }
 

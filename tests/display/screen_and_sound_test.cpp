@@ -10,6 +10,7 @@
 #include "engine_extras/sound/synthesiser.h"
 #include "foundation/platform.h"
 #include "game/classes.h"
+#include "game/start.h"
 #include "tests/engine/engine_fixture.h"
 #include "tests/engine_extras/hands.h"
 
@@ -138,6 +139,34 @@ TEST_F(PaintedScreens, ALabelWithoutARectangleHangsInTheWorld) {
         label.GetTransform().SetPosition({2, 1, z});
         Look();
         EXPECT_EQ(Count(red), 0) << z;
+    }
+}
+
+TEST_F(PaintedScreens, ALongNameIsShortenedAndLeavesTheLevelReadableFromNearAndFar) {
+    constexpr Color red{1, 0, 0, 1}, blue{0, 0, 1, 1};
+    game::Start(*engine);
+    engine->Create("Camera").Add<Camera>();
+    const auto source = engine->assets.Load<SceneObject>("templates/Creature");
+    SceneObject& plate = Instantiate(source->GetTransform().Find("Internal Components/Name")->GetObject());
+    const auto labels = plate.GetAll<TextLabel>(Where::Children);
+    TextLabel &name = *labels.at(0), &level = *labels.at(1);
+    name.color = name.outline = red;
+    level.color = level.outline = blue;
+    for (const float metres : {3, 15, 37}) {
+        SCOPED_TRACE(metres);
+        plate.GetTransform().SetPosition({0, 0, metres});
+        name.text = "";
+        Look();
+        const int uncovered = Count(blue);
+        EXPECT_GT(uncovered, 200);
+        level.SetEnabled(false);
+        name.text = std::string(60, 'm');
+        Look();
+        const int ofName = Count(red);
+        EXPECT_EQ(Count(red, {{480, 300}, {190, 40}}), ofName);
+        level.SetEnabled(true);
+        Look();
+        EXPECT_GT(Count(red) + Count(blue), 0.99 * (ofName + uncovered));
     }
 }
 

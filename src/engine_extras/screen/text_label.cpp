@@ -12,7 +12,8 @@ const ClassInfo& TextLabel::Class() {
                                       .Field<&TextLabel::color>("color")
                                       .Field<&TextLabel::outline>("outline")
                                       .Field<&TextLabel::size>("size")
-                                      .Field<&TextLabel::alignment>("alignment");
+                                      .Field<&TextLabel::alignment>("alignment")
+                                      .Field<&TextLabel::offset>("offset");
     return info;
 }
 

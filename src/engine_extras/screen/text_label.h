@@ -12,7 +12,8 @@ namespace tessary::engine {
 /// Top begins at the upper left; the others stand in the middle of the height.
 TESSARY_ENUM(TextAlignment, int32_t, Left, Middle, Right, Top)
 
-/// A text in the Rectangle of its object. Without one it hangs in the world, like a name over a head.
+/// A text in the Rectangle of its object. Without one it hangs in the world, like a name over a head, as
+/// one line that ends in dots when it is too long.
 struct TextLabel : Component {
     static const ClassInfo& Class();
     void OnEnabled() override;
@@ -23,6 +24,7 @@ struct TextLabel : Component {
     Color outline;
     float size = 20;
     TextAlignment alignment = TextAlignment::Middle;
+    Vector2 offset{0, 0};  ///< of a label in the world: units of the screen, so the same from any distance
     /// Where a text field has its caret, in octets. The text is then one line, moved so that the caret shows.
     std::optional<size_t> caret;
 
