@@ -1,6 +1,7 @@
 #include "game/screen/battle_screen.h"
 
 #include "engine/describe.h"
+#include "engine_extras/looks/camera.h"
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/palette.h"
 #include "engine_extras/screen/text_label.h"
@@ -23,6 +24,15 @@ float HealthShareOf(const SceneObject& creature) {
     const Ref<engine::Stats> stats = creature.Get<engine::Stats>();
     const engine::Stat* const health = stats ? stats->Find(engine::Stat::Health) : nullptr;
     return health ? health->Normalized() : 0;
+}
+
+/// Well below the name, and on the outer side of the picture, because the opponent stands on the inner one.
+Vector3 PlaceBeside(const engine::Component& victim) {
+    const engine::Transform& body = victim.GetTransform();
+    const Ref<engine::Camera> camera = engine::Camera::Main(victim.GetEngine());
+    Vector3 outwards = camera ? camera->Right() : Vector3(0);
+    if (camera && glm::dot(outwards, body.Position() - camera->GetTransform().Position()) < 0) outwards = -outwards;
+    return body.Position() + (outwards + Vector3(0, 0.5f, 0)) * body.LossyScale().y;
 }
 
 }  // namespace
@@ -76,14 +86,12 @@ void BattleScreen::ShowHitsOf(const Ref<engine::Damageable>& victim) {
     if (!victim) return;
     victim->Listen(victim->onReceived, [self = Ref(this), victim](float amount) {
         if (!self || !self->IsActive()) return;
-        const engine::Transform& body = victim->GetTransform();
-        const Vector3 head = body.Position() + Vector3(0, 1.3f * body.LossyScale().y, 0);
-        self->StartRoutine(self->RaiseNumber(head, amount, victim->wasLastCritical));
+        self->StartRoutine(self->RaiseNumber(PlaceBeside(*victim), amount, victim->wasLastCritical));
     });
 }
 
 engine::Routine BattleScreen::RaiseNumber(Vector3 from, float amount, bool isCritical) {
-    constexpr float seconds = 0.8f, fadeSeconds = 0.3f, metres = 0.2f;
+    constexpr float seconds = 0.8f, fadeSeconds = 0.3f, metres = 0.35f;
     const Ref<engine::TextLabel> label = GetEngine().Create("Damage").Add<engine::TextLabel>();
     label->text = ToFixed(amount, 0) + (isCritical ? "!" : "");
     label->size = isCritical ? 44 : 28;

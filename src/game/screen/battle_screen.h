@@ -11,7 +11,7 @@ namespace tessary::game {
 class MPlayerController;
 
 /// Shows what a trainer knows of the battle: the plate of the foe in his stat set, and the hits of those in his
-/// damageable set as numbers over their heads. It stands on an object that stays active.
+/// damageable set as numbers beside their bodies. It stands on an object that stays active.
 class BattleScreen : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
