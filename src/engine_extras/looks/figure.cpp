@@ -37,11 +37,12 @@ void Figure::Advance() {
     }
 }
 
-/// The mode counts more than the state. Without a pose for either, the first one is taken.
+/// A flag counts more than the mode, and the mode more than the state. Without a pose for any, the first one is taken.
 size_t Figure::Choose(const Animator* animator) const {
     const int32_t state = animator ? animator->Get<int32_t>(HashName("State")) : 0;
     const int32_t mode = animator ? animator->Get<int32_t>(HashName("Mode")) : 0;
     const auto fit = [&](const Pose& pose) {
+        if (!pose.flag.empty()) return animator && animator->Get<bool>(HashName(pose.flag)) ? 4 : -1;
         if (pose.mode != 0) return pose.mode == mode ? 2 + (pose.state == state) : -1;
         return pose.state == state ? 1 : 0;
     };

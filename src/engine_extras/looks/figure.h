@@ -10,8 +10,9 @@ namespace tessary::engine {
 
 class Animator;
 
-/// Makes the renderers of its object's children one body, with the feet at the object. It takes the pose for "State"
-/// and "Mode" of the nearest animator at or above it. Only a window asks it, so it costs a server nothing.
+/// Makes the renderers of its object's children one body, with the feet at the object. It takes the pose for the
+/// flags, "State" and "Mode" of the nearest animator at or above it. Only a window asks it, so it costs a server
+/// nothing.
 class Figure : public Component {
 public:
     static const ClassInfo& Class();

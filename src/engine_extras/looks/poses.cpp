@@ -17,7 +17,8 @@ const ClassInfo& Pose::Class() {
     static const ClassInfo info = Describe<Pose>("OrvelEngine.Pose")
                                       .Field<&Pose::state>("state")
                                       .Field<&Pose::mode>("mode")
-                                      .Field<&Pose::swings>("swings");
+                                      .Field<&Pose::swings>("swings")
+                                      .Field<&Pose::flag>("flag");
     return info;
 }
 

@@ -1,5 +1,6 @@
 #include "engine_extras/looks/animator.h"
 #include "engine_extras/looks/camera.h"
+#include "engine_extras/looks/figure.h"
 #include "engine_extras/looks/light.h"
 #include "engine_extras/looks/particle_system.h"
 #include "engine_extras/looks/renderer.h"
@@ -425,6 +426,9 @@ TEST_F(SceneryTest, TheRoomFadesInAndItsCameraFollowsTheChoice) {
     const auto expectChosen = [&](bool isChosen) {
         EXPECT_TRUE(cameraIsAt(isChosen ? keeper.location : room.startLocaton));
         EXPECT_EQ(keeper.animator->Get<bool>(HashName("select")), isChosen);
+        Figure& figure = *keeper.animator->GetObject().Get<Figure>();
+        figure.Advance();
+        EXPECT_EQ(figure.OffsetOf("armR").turn.z > 90, isChosen) << "the chosen one cheers";
         EXPECT_EQ(keeper.toggle->IsOn(), isChosen);
         EXPECT_EQ(Named("hat")->layer == "TransparentFX", isChosen);
         for (const auto& shown : {room.gridCanvas, keeper.objectGroup, ChildAt(keeper.toggle->GetObject(), "Star")})
