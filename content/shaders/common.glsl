@@ -74,7 +74,7 @@ float WithinShadowMap(float sunlit, vec3 place) {
 }
 
 float SoftlySunlit(vec3 place) {
-#ifdef SHADOWED
+#if defined(SHADOWED) || defined(YIELDING)
     const vec3 a = vec3(1., .4, 0) / 1024., b = vec3(-.4, 1., 0) / 1024.;
     float sum = textureLod(shadowMap, place + a, 0.) + textureLod(shadowMap, place - a, 0.) +
                 textureLod(shadowMap, place + b, 0.) + textureLod(shadowMap, place - b, 0.);

@@ -1,7 +1,11 @@
-// The parts of bodies and things. Variants: SHADOWED, PLAIN, OUTLINE, CASTER (into the shadow map), WATER, CLOUD.
+// The parts of bodies and things. Variants: SHADOWED, PLAIN, YIELDING (dissolves near the eye), OUTLINE, CASTER (into
+// the shadow map), WATER, CLOUD.
 #ifndef CASTER
 PASSED vec3 place, normal, shaded, sunny, shadowPlace;
 PASSED vec4 fog;
+#endif
+#ifdef YIELDING
+flat PASSED float drawnShare;
 #endif
 
 #ifdef VERTEX
@@ -14,6 +18,7 @@ layout(location = 7) in vec3 halfSize;
 layout(location = 8) in float edgeRadius;
 layout(location = 9) in vec4 colorAndGlow;
 layout(location = 10) in vec3 feetGradientSway;
+layout(location = 11) in float presence;
 
 void main() {
     vec3 middle = vec3(rows[0].w, rows[1].w, rows[2].w);
@@ -38,6 +43,9 @@ void main() {
 #ifdef OUTLINE
     p += n * (distance(p, eye.xyz) * .0016);
     shaded = mix(color * color, vec3(.05, .03, .06), .35) * (skyLight.rgb + sunLight.rgb * .3) * .55;
+#endif
+#ifdef YIELDING
+    drawnShare = presence;
 #endif
     place = p;
     normal = n;
@@ -71,6 +79,10 @@ void main() {
 
 #else
 void main() {
+#ifdef YIELDING
+    // An even pattern of holes, which unlike blending needs no sorting.
+    if (drawnShare <= fract(dot(floor(gl_FragCoord.xy), vec2(.754878, .56984)))) discard;
+#endif
     vec3 n = normalize(normal), toEye = normalize(eye.xyz - place);
     float sun = Sunward(n) * SoftlySunlit(shadowPlace);
     vec3 color = shaded + sunny * sun;

@@ -90,6 +90,17 @@ TEST_P(GalleryTest, APictureShowsSkyLandAndWhatShouldStandInItsMiddle) {
 INSTANTIATE_TEST_SUITE_P(Lands, GalleryTest,
                          testing::Values("gallery/Meadow", "gallery/Clearing", "gallery/Parade", "templates/Land"));
 
+TEST_F(WindowTest, ATreeDoesNotBlockTheViewOfACameraThatIsCloseToIt) {
+    Window& window = Open();
+    AddBall().GetTransform().SetPosition({0, 1, 9});
+    SceneObject& pine = Instantiate(engine->assets.Load<SceneObject>("looks/bodies/pine"));
+    for (const auto& [z, isBallSeen] : {std::pair(-2.5f, true), {-1, true}, {1, true}, {5, false}}) {
+        pine.GetTransform().SetPosition({0, -0.6f, z});
+        RunFrames();
+        EXPECT_EQ(ShowsBall(window.TakePicture()), isBallSeen) << z;
+    }
+}
+
 TEST_F(WindowTest, EachKindOfGrassShowsInTheMeadow) {
     Window& window = Open({.width = 480, .height = 270});
     gallery::Stage stage(*engine);

@@ -15,6 +15,8 @@ namespace {
 
 constexpr float farthestShape = 250;  ///< so that who is far below the land does not see its trees in the sky
 constexpr float leastPixels = 3.5f, leastOutlined = 0.09f, leastCaster = 0.06f;
+/// Metres from the eye, on the ground: a little less than the distance of the trainer whom the camera follows.
+constexpr float dissolvedAt = 5, solidAt = 5.8f;
 
 int DetailFor(float pixels) { return pixels > 130 ? 0 : pixels > 70 ? 1 : pixels > 36 ? 2 : 3; }
 
@@ -46,7 +48,7 @@ ShapePainter::ShapePainter() {
     MakeGlBuffer(GL_ARRAY_BUFFER, std::span(all.vertices).size_bytes(), all.vertices.data());
     SetAttributes(0, {3, 3, 3, 2}, false);
     instanceBuffer_ = MakeGlBuffer(GL_ARRAY_BUFFER, 0, nullptr);
-    SetAttributes(4, {4, 4, 4, 3, 1, 4, 3}, true);
+    SetAttributes(4, {4, 4, 4, 3, 1, 4, 3, 1}, true);
 }
 
 void ShapePainter::Collect(Engine& engine, const FrameView& view, SpritePainter& sprites) {
@@ -76,6 +78,8 @@ ShapePainter::Body ShapePainter::BodyOf(const Transform* root, const FrameView& 
     const Figure::Offset offset = figure->OffsetOf(Figure::WholeBody);
     body.toWorld *= Placed(offset.shift, FromEulerAngles(offset.turn), {1, 1, 1});
     body.figure = figure;
+    if (figure->yieldsToCamera)
+        body.presence = glm::smoothstep(dissolvedAt, solidAt, std::hypot(feet.x - view.eye.x, feet.z - view.eye.z));
     const float radius = figure->groundRadius * body.scale;
     if (radius > 0 && view.seen.TouchesBall(feet, radius) && glm::distance(feet, view.eye) < farthestShape / 2)
         sprites.AddGroundDisc(*root, {body.toWorld[3].x, feet.y, body.toWorld[3].z}, radius);
@@ -98,12 +102,14 @@ void ShapePainter::Add(const Renderer& renderer, const Body& body, const FrameVi
     const Quaternion rotation = FromEulerAngles(offset.turn) * part.LocalRotation();
     Instance instance = Place(*shape, body.toWorld * Placed(position, rotation, part.LocalScale()));
     instance.feet = body.root ? body.feet : centre.y - radius;
+    instance.presence = body.presence;
     Paint(instance, *material);
     const bool hasOutline = body.figure && body.figure->hasOutline;
     const int detail = DetailFor(hasOutline ? 1.7f * pixels : pixels);  // an outline shows every corner
     if (material->shader == "water") return ListOf(*shape, detail, Water).push_back(instance);
 
-    if (isSeen) ListOf(*shape, detail, isShadowed ? Shadowed : Plain).push_back(instance);
+    const Pass pass = body.presence < 1 ? Yielding : isShadowed ? Shadowed : Plain;
+    if (isSeen && body.presence > 0) ListOf(*shape, detail, pass).push_back(instance);
     if (shape->isFace) return;
     if (isSeen && hasOutline && radius > leastOutlined * body.scale)
         ListOf(*shape, detail, Outline).push_back(instance);
@@ -180,14 +186,15 @@ void ShapePainter::Upload() {
 void ShapePainter::DrawShadows(Shaders& shaders) const { DrawPass(shaders, Caster); }
 
 void ShapePainter::Draw(Shaders& shaders) const {
-    for (const Pass pass : {Shadowed, Plain, Water, Cloud}) DrawPass(shaders, pass);
+    for (const Pass pass : {Shadowed, Plain, Yielding, Water, Cloud}) DrawPass(shaders, pass);
     glCullFace(GL_FRONT);  // an outline is the back of a slightly larger shape
     DrawPass(shaders, Outline);
     glCullFace(GL_BACK);
 }
 
 void ShapePainter::DrawPass(Shaders& shaders, Pass pass) const {
-    constexpr std::string_view variants[PassCount] = {"SHADOWED", "PLAIN", "WATER", "CLOUD", "OUTLINE", "CASTER"};
+    constexpr std::string_view variants[PassCount] = {"SHADOWED", "PLAIN",   "YIELDING", "WATER",
+                                                      "CLOUD",    "OUTLINE", "CASTER"};
     if (!shaders.Use("shape", variants[pass])) return;
     glBindVertexArray(vertexArray_);
     for (const Mesh& mesh : meshes_) {

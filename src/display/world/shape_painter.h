@@ -31,7 +31,7 @@ public:
     void Draw(Shaders& shaders) const;
 
 private:
-    enum Pass { Shadowed, Plain, Water, Cloud, Outline, Caster, PassCount };
+    enum Pass { Shadowed, Plain, Yielding, Water, Cloud, Outline, Caster, PassCount };
     struct Instance {
         glm::mat3x4 rows;  ///< turn and place
         Vector3 halfSize;
@@ -39,6 +39,7 @@ private:
         Vector3 color;
         float glow;
         float feet, gradient, sway;
+        float presence;
     };
     struct Mesh {
         GLint firstVertex = 0;
@@ -53,6 +54,7 @@ private:
         const Figure* figure = nullptr;
         glm::mat4 toWorld{1};
         float scale = 1, feet = 0;
+        float presence = 1;  ///< the share of its pixels that are drawn
     };
 
     static Body BodyOf(const Transform* root, const FrameView& view, SpritePainter& sprites);

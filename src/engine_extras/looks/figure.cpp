@@ -15,6 +15,7 @@ const ClassInfo& Figure::Class() {
     static const ClassInfo info = Describe<Figure, Component>("OrvelEngine.Figure")
                                       .Field<&Figure::poses>("poses")
                                       .Field<&Figure::hasOutline>("hasOutline")
+                                      .Field<&Figure::yieldsToCamera>("yieldsToCamera")
                                       .Field<&Figure::groundRadius>("groundRadius");
     return info;
 }

@@ -29,7 +29,8 @@ public:
 
     Ref<Poses> poses;  ///< unless the animator has its own
     bool hasOutline = true;
-    float groundRadius = 0.5f;  ///< of the soft dark disc under it
+    bool yieldsToCamera = false;  ///< dissolves close to the camera, so that a tree does not fill the picture
+    float groundRadius = 0.5f;    ///< of the soft dark disc under it
 
 private:
     struct Playing {
