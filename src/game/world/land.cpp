@@ -13,7 +13,7 @@ using engine::Ref;
 using engine::SceneObject;
 
 constexpr float wallHeight = 200, wallThickness = 2;
-constexpr float fenceLength = 2.4f, longestFence = 2000;
+constexpr float fenceLength = 2.4f, longestFence = 2000, hedgeLength = 5;
 constexpr float islandGrassRadius = 12.6f;
 constexpr float largestPatchCount = 1000;
 
@@ -100,6 +100,20 @@ void Land::PutWalls() const {
         wall.center = (least + greatest + side * (inside + wallThickness)) / 2.0f;
         wall.size = glm::mix(inside + 2 * wallThickness, Vector3(wallThickness), glm::abs(side));
         wall.size.y = wallHeight;
+        const Vector3 halfLength = (Vector3(1, 0, 1) - glm::abs(side)) * wall.size / 2.0f;
+        PutHedge(wall.center - halfLength, wall.center + halfLength);
+    }
+}
+
+void Land::PutHedge(const Vector3& from, const Vector3& to) const {
+    const float length = glm::distance(from, to), count = std::ceil(length / hedgeLength);
+    if (!(length < longestFence)) return;
+    const Ref<SceneObject> hedge = FindKind("hedge");
+    const float turn = glm::degrees(std::atan2(from.z - to.z, to.x - from.x));
+    const auto foot = [&](float i) { return At(glm::mix(from.x, to.x, i / count), glm::mix(from.z, to.z, i / count)); };
+    for (float i = 0; i < count; ++i) {
+        const float slope = glm::degrees(std::atan2(foot(i + 1).y - foot(i).y, length / count));
+        Put(hedge, foot(i + 0.5f), {0, turn, slope}, {1, 1 + 0.2f * std::sin(i * 2.4f), 1});
     }
 }
 

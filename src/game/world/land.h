@@ -28,7 +28,7 @@ public:
     /// The lamps of all things move below this object, so that they are switched on and off together.
     engine::Ref<engine::SceneObject> nightlights;
 
-    Row bounds;               ///< least x, z, greatest x, z: walls stand along them
+    Row bounds;               ///< least x, z, greatest x, z: walls stand along them, shown as hedges
     Rows fences;              ///< x, z of the corners
     Rows grass;               ///< a tile: like the bounds, and a seed
     RowsByKind things;        ///< x, z, turn, size, and perhaps a y that is not that of the ground
@@ -51,6 +51,7 @@ private:
              const Vector3& size) const;
 
     void PutWalls() const;
+    void PutHedge(const Vector3& from, const Vector3& to) const;
     void PutFence(const Vector2& from, const Vector2& to) const;
     void PutThings(const RowsByKind& all, const std::optional<Vector3>& island) const;
     void PutPatch(const engine::Ref<engine::SceneObject>& kind, const Row& patch) const;
