@@ -26,9 +26,10 @@ void Declare(Animator& animator, std::initializer_list<std::string_view> names) 
         if (!animator.Find<T>(HashName(name))) animator.Add<T>(name);
 }
 
-bool IsScenery(const Collider& collider) {
+/// An animal without a body, such as a person who stands in the village, is scenery for all others.
+bool IsSceneryFor(const AnimalController& walker, const Collider& collider) {
     const SceneObject& object = collider.GetObject();
-    return !object.Get<Body>(Where::Parents) && !object.Get<AnimalController>(Where::Parents);
+    return !object.Get<Body>(Where::Parents) && object.Get<AnimalController>(Where::Parents).OrNull() != &walker;
 }
 
 Vector2 CutTo(const Vector2& vector, float longest) {
@@ -280,7 +281,7 @@ RayHit AnimalController::FindScenery(Vector3 from, const Vector3& to) const {
     // A ray does not count the collider in which it begins.
     for (int passed = 0; passed < 8 && glm::dot(to - from, ahead) > 0; ++passed) {
         const RayHit hit = physics.CastRay(from, to, GetObject().GetScene());
-        if (!hit.collider || IsScenery(*hit.collider)) return hit;
+        if (!hit.collider || IsSceneryFor(*this, *hit.collider)) return hit;
         from = hit.point + ahead * 0.005f;
     }
     return {};
