@@ -70,6 +70,7 @@ const ClassInfo& AnimalController::Class() {
                                       .Field<&AnimalController::degreesPerSecond>("degreesPerSecond")
                                       .Field<&AnimalController::radius>("radius")
                                       .Field<&AnimalController::onDied>("onDied")
+                                      .Method<&AnimalController::PlayMode>("PlayMode", "mode")
                                       .Method<&AnimalController::Reset>("Reset");
     return info;
 }

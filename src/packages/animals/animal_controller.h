@@ -58,6 +58,7 @@ public:
     /// Takes the place of the mode that plays; -1 is the mode's first ability. Nothing for a mode that is not listed,
     /// for the dead, or while the controller is switched off.
     void ActivateMode(int32_t mode, int32_t ability = -1);
+    void PlayMode(int32_t mode) { ActivateMode(mode); }  ///< for content, whose calls have one argument
     /// Falls over and ends the state of its brain. Nothing for the dead.
     void Die();
     /// Back to life, and to rest. The stats stay as they are.

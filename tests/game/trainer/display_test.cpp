@@ -191,6 +191,17 @@ TEST_F(Playing, AChestShowsTenOfItsItemsAndGivesAllAndTheBagTellsWhatEachIsGoodF
     EXPECT_EQ(player->Read("Trainer/coinsText"), "-2,147,483,648");
 }
 
+TEST_F(Playing, TheShopkeeperWavesAtATrainerWhoComesAndCannotBeWalkedThrough) {
+    const engine::AnimalController& keeper = *game->scenes.FindByName("Shopkeeper")->Get<engine::AnimalController>();
+    const Vector2 place = player->PlaceOf("Shopkeeper");
+    player->FollowTheRoadTo({440, 467});
+    EXPECT_FALSE(keeper.PlayingMode());
+    player->WalkTo({448, 473});
+    EXPECT_TRUE(keeper.PlayingMode());
+    EXPECT_THROW(player->WalkTo(place, 0.4f), TimeoutException);
+    EXPECT_FALSE(keeper.PlayingMode());
+}
+
 TEST_F(Playing, CoinsAreTakenInPassingAndOtherThingsByTheButton) {
     SpawnAtServer("templates/Coins", {424, 2.2f, 465}).Get<GrovlinItem>()->amount = 4;
     SpawnAtServer("templates/Gem", {428, 2.2f, 465});
