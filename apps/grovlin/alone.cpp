@@ -45,7 +45,8 @@ struct Belongings {
         : place(visitor.PlaceOf("Trainer")),
           rest(Format("{0} coins, level {1}, {2}, in the bag \"{3}\"", visitor.Read("Trainer/coinsText"),
                       visitor.Read("Companion/companionLevelText"),
-                      visitor.SeesAMarkOver("Guide") ? "no quest yet" : "the quest done", visitor.LookIntoTheBag())) {}
+                      visitor.SeesAMarkOver("Guide") ? "the guide has news" : "the quest done",
+                      visitor.LookIntoTheBag())) {}
 
     void ExpectAt(Visitor& visitor) const {
         if (const Belongings now(visitor); now.rest != rest || glm::distance(now.place, place) > 0.5f)

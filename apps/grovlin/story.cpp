@@ -57,6 +57,7 @@ std::string Lose(Visitor& visitor) {
     visitor.WaitForTheCompanionsReturn();
     visitor.Rest(2);
     visitor.onScene("return");
+    visitor.HearThePraise();
     return Format("In the dark hollow {0} is too strong. Sprig falls, and comes back where they began.", foe);
 }
 

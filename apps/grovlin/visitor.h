@@ -57,6 +57,13 @@ public:
         Rest(0.5);
         onScene("quest");
     }
+    void HearThePraise() {
+        WaitFor("the guide's mark", [&] { return SeesAMarkOver("Guide"); });
+        TalkTo("Guide");
+        Press("Dialogue/Response 1");
+        Press("Dialogue/Response 1");
+        WaitFor("the guide's mark to go", [&] { return !SeesAMarkOver("Guide"); });
+    }
     void BuyAnApple() {
         FollowTheRoadTo({447, 471});
         TalkTo("Shopkeeper");

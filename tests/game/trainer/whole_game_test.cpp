@@ -63,7 +63,7 @@ TEST_F(WholeGame, ANewPlayerPlaysOnThroughARestartOfTheGameServerAndFindsEveryth
     EXPECT_EQ(player->Read("Companion/companionLevelText"), "2");
     EXPECT_EQ(player->LookIntoTheBag(), "Apple 1");
     EXPECT_FALSE(player->Sees("mobileCanvas/Quest Tracker") || player->Sees("NotificationManager/QuestNotif"));
-    EXPECT_FALSE(ChildAt(game->scenes.FindByName("Guide"), "mark")->IsActive());
+    EXPECT_TRUE(player->SeesAMarkOver("Guide")) << "the praise has not been heard yet";
     EXPECT_EQ(Told(player->At("Sign In/Password/passwordInput").Get<engine::TextField>()->text), 0u);
 }
 
