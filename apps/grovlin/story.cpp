@@ -39,9 +39,7 @@ std::string WatchTheNight(Visitor& visitor) {
     visitor.FollowTheRoadTo({456, 468});
     visitor.FollowTheRoadTo({463, 465.7f});
     visitor.LookTowards(Visitor::Meadow);
-    visitor.WaitFor(
-        "the lanterns", [&] { return visitor.SeesLanterns(); }, 150);
-    visitor.Rest(22);
+    visitor.HurryToTheNight();
     visitor.onScene("night");
     return "Night falls, and the lanterns shine.";
 }

@@ -7,6 +7,7 @@
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/text_label.h"
 #include "game/find.h"
+#include "game/world/sun_controller.h"
 #include "packages/animals/animal_input.h"
 #include "tests/engine_extras/hands.h"
 
@@ -73,6 +74,15 @@ public:
         Press("Dialogue/Response 1");
         Rest(0.5);
         onScene("bought");
+    }
+    /// The one step that no player can take: the sun runs faster until it is dark, to keep the story short.
+    void HurryToTheNight() {
+        SunController& sun = *FindOne<SunController>(engine_);
+        const float usualSpeed = std::exchange(sun.speed, 0.25f);
+        WaitFor(
+            "the lanterns", [&] { return SeesLanterns(); }, 60);
+        Rest(4.5);
+        sun.speed = usualSpeed;
     }
     void Feed() {
         Press("mobileCanvas/Feed");
