@@ -126,6 +126,7 @@ private:
         player->SignIn();
         player->Rest(1.5);
         before.ExpectAt(*player);
+        if (player->OpenTheChest()) throw Exception("The chest can be claimed a second time.");
         return Format("The game server ends, is killed in a fight, the player starts anew. Each time: {0}.",
                       before.rest);
     }

@@ -35,8 +35,13 @@ std::string Trade(Visitor& visitor) {
         drop, visitor.Read("Trainer/coinsText"));
 }
 
+std::string FindTreasure(Visitor& visitor) {
+    visitor.OpenTheChest();
+    visitor.WaitToRead("Trainer/gemsText", "1");
+    return Format("The trainer opens the chest and takes all. The bag holds: {0}.", visitor.LookIntoTheBag());
+}
+
 std::string WatchTheNight(Visitor& visitor) {
-    visitor.FollowTheRoadTo({456, 468});
     visitor.FollowTheRoadTo({463, 465.7f});
     visitor.LookTowards(Visitor::Meadow);
     visitor.HurryToTheNight();
@@ -59,8 +64,8 @@ std::string Lose(Visitor& visitor) {
     return Format("In the dark hollow {0} is too strong. Sprig falls, and comes back where they began.", foe);
 }
 
-constexpr Chapter firstDay[] = {
-    {"arrival", Arrive}, {"fight", Fight}, {"trade", Trade}, {"night", WatchTheNight}, {"defeat", Lose}};
+constexpr Chapter firstDay[] = {{"arrival", Arrive},     {"fight", Fight},         {"trade", Trade},
+                                {"chest", FindTreasure}, {"night", WatchTheNight}, {"defeat", Lose}};
 
 }  // namespace
 

@@ -150,15 +150,30 @@ public:
         Press("mobileCanvas/takeItemButton");
         WaitToRead("NotificationManager/ItemNotif/Text_Value", "1 Apple");
     }
-    /// Tells what is in it first: "Apple 2"; nothing for an empty one.
+    /// From the road. Returns whether the chest had something in it.
+    bool OpenTheChest() {
+        FollowTheRoadTo({456, 468});
+        WalkTo(PlaceOf("Chest"), 2.5f);
+        Press("mobileCanvas/Open");
+        onScene("chest");
+        if (!Sees("ChestController/NewItemOverlay")) return false;
+        Press("ChestController/NewItemOverlay/Claim");
+        WaitToRead("NotificationManager/ItemNotif/Text_Value", "1 Apple");
+        return true;
+    }
+    /// Returns what is in it: "Apple 2, Gem 1".
     std::string LookIntoTheBag() {
         const std::string details = "InventoryManager/Panel/Details/";
+        const auto slot = [](size_t i) { return Format("InventoryManager/Panel/Items/Grid/Slot {0}", i); };
         Press("mobileCanvas/Bag");
         onScene("bag");
-        const std::string first =
-            Sees(details + "Text") ? Read(details + "Text") + " " + Read(details + "Item/BottomText") : "";
+        std::vector<std::string> items;
+        while (Sees(slot(items.size()))) {
+            Press(slot(items.size()));
+            items.push_back(Read(details + "Text") + " " + Read(details + "Item/BottomText"));
+        }
         Press("InventoryManager/Panel/Close");
-        return first;
+        return Join(items, ", ");
     }
 
     // Eyes and hands. Paths are those below the canvas.

@@ -25,8 +25,9 @@ const engine::ClassInfo& ChestItem::Class() {
 void ChestItem::CalculateAmount(IRandom& random) { amount = Range{minAmount, maxAmount}.Roll(random); }
 
 const engine::ClassInfo& ChestItems::Class() {
-    static const engine::ClassInfo info =
-        engine::Describe<ChestItems, Component>("ChestItems").Field<&ChestItems::items>("items");
+    static const engine::ClassInfo info = engine::Describe<ChestItems, Component>("ChestItems")
+                                              .Field<&ChestItems::items>("items")
+                                              .Field<&ChestItems::onClaimed>("onClaimed");
     return info;
 }
 
@@ -70,8 +71,9 @@ void ChestController::OpenChest(engine::Ref<ChestItems> chest) {
 void ChestController::ClaimItems() {
     const engine::Ref<ChestItems> chest = std::exchange(chest_, {});
     const engine::Ref<GvlDialogueSync> shop = FindOne<GvlDialogueSync>(GetEngine());
-    if (!chest || !shop) return;
+    if (!chest || !shop || !shop->active) return;
     for (const ChestItem& item : chest->items) shop->BuyItem(item.id, item.name, 0, item.amount);
+    chest->onClaimed.Raise();
 }
 
 }  // namespace tessary::game

@@ -30,6 +30,7 @@ struct ChestItems : engine::Component {
     static const engine::ClassInfo& Class();
 
     std::vector<ChestItem> items;
+    engine::StoredEvent<> onClaimed;
 };
 
 /// The view of an open chest, "NewItemOverlay" below it. What the player claims he buys for nothing.
@@ -42,7 +43,7 @@ public:
 
     /// Rolls the amounts. The slots are made in the first ten frames; it shows as many items as there are by then.
     void OpenChest(engine::Ref<ChestItems> chest);
-    /// All of them, also those for which the view had no room.
+    /// All of them, also those for which the view had no room. Nothing while the player is not signed in.
     void ClaimItems();
 
     engine::Ref<engine::SceneObject> slotTemplate;  ///< with "ItemIcon" and "Text"
