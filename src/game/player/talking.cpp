@@ -57,6 +57,7 @@ void MPlayerController::ContinueDialogue() {
 
 void MPlayerController::OnStartConversationAnimation(Ref<engine::Transform> actor) {
     Show(cameraBrain, false);
+    Show(ChildAt(companion, "Internal Components/Name"), false);  // it would cover the speaker's face
     const Ref<engine::AnimalController> own = Animal();
     if (const auto other = actor ? actor->GetObject().Get<engine::AnimalController>() : nullptr; own && other) {
         const Vector3 way = actor->Position() - GetTransform().Position();
@@ -75,6 +76,7 @@ engine::Routine MPlayerController::LookOverShoulder() {
 void MPlayerController::OnEndConversationAnimation(Ref<engine::Transform>) {
     shoulderShot_.Stop();
     Show(cameraBrain, true);
+    Show(ChildAt(companion, "Internal Components/Name"), true);
 }
 
 void MPlayerController::IncrementMainProgress(const std::string& condition) {
