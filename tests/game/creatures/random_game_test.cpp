@@ -13,6 +13,7 @@
 #include "game/creatures/gvl_spawner.h"
 #include "game/find.h"
 #include "game/level.h"
+#include "game/player/service_commands.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/damageable.h"
 #include "packages/camera_rig.h"
@@ -217,7 +218,7 @@ private:
     void NoteDeath(const Creature& victim) {
         const Creature killer = lastAttackers_[victim.InstanceId()];
         Player* const player = PlayerOf(killer);
-        if (!player || killer->IsDead()) return;
+        if (!player || killer->IsDead() || HasLeftTheNetwork(*killer->player->Get<TessarySync>())) return;
         player->experience += victim->spawner ? victim->level * 9 : victim->level * 27 / 2;
         if (killer == player->companion) player->shown = player->experience;
     }
