@@ -12,12 +12,12 @@ public:
     RateLimiter(double perSecond, double burst, DateTime now)
         : perSecond_(perSecond), burst_(burst), left_(burst), last_(now) {}
 
-    /// Takes one; false when none is left.
-    bool Take(DateTime now) {
+    /// False when not so much is left; nothing is taken then.
+    bool Take(DateTime now, double amount = 1) {
         left_ = std::min(left_ + std::chrono::duration<double>(now - last_).count() * perSecond_, burst_);
         last_ = now;
-        if (left_ < 1) return false;
-        --left_;
+        if (left_ < amount) return false;
+        left_ -= amount;
         return true;
     }
 
