@@ -6,6 +6,7 @@
 
 #include <thread>
 
+#include "apps/bind_help.h"
 #include "apps/output.h"
 #include "apps/project_settings.h"
 #include "foundation/program.h"
@@ -48,7 +49,7 @@ int main() {
     int32_t sessionSeconds = static_cast<int32_t>(settings.sessionLife / std::chrono::seconds(1));
     bool takesAnyGamePorts = false;
     Program program("The cloud for a developer's machine, with a world and a server for rooms in it.");
-    program.Option("--bind ADDRESS", "where it listens", settings.bind)
+    program.Option("--bind ADDRESS", bindHelp, settings.bind)
         .Option("--port N", "of the cloud; with 0 the system chooses all ports", settings.port)
         .Option("--any-game-ports", "the system chooses the ports of world and rooms", takesAnyGamePorts)
         .Option("--data FOLDER", "for the accounts and what they store", data)

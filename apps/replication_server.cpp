@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "apps/bind_help.h"
 #include "apps/output.h"
 #include "foundation/log/log_settings.h"
 #include "foundation/log/log_targets.h"
@@ -58,7 +59,7 @@ void AddOptions(Program& program, local::ServerSettings& settings, std::vector<s
         return true;
     };
     program.Option("world|rooms", "serve one world, or rooms made over HTTP", readMode)
-        .Option("--bind ADDRESS", "where it listens", settings.bind)
+        .Option("--bind ADDRESS", bindHelp, settings.bind)
         .Option("--udp-port N", "for players, also over TCP", settings.udpPort)
         .Option("--api-port N", "for HTTP", settings.apiPort)
         .Option("--send-frequency N", "packets a second, out", settings.sendFrequency)

@@ -142,7 +142,8 @@ std::string Program::Help(std::string_view name) const {
     for (const Entry& entry : entries) width = std::max(width, entry.form.size());
     for (const Entry& entry : entries) {
         if (entry.IsRequired()) usage += ' ' + entry.form;
-        list += Format("\n  {0}{1}  {2}", entry.form, std::string(width - entry.form.size(), ' '), entry.help);
+        list += Format("\n  {0}{1}  {2}", entry.form, std::string(width - entry.form.size(), ' '),
+                       Join(Split(entry.help, '\n'), "\n" + std::string(width + 4, ' ')));
     }
     return Format("{0}\n\nUsage: {1} [options]{2}", about_, usage, list);
 }
