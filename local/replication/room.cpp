@@ -36,6 +36,15 @@ bool IsOfTheServer(const CommandRecord& command) {
     return std::ranges::find(types, &command.Type()) != std::end(types);
 }
 
+/// The invalid entity for a command without an entity argument.
+Entity FirstEntityOf(const CommandRecord& command) {
+    std::optional<Entity> first;
+    command.VisitEntityRefs([&](Entity entity) {
+        if (!first) first = entity;
+    });
+    return first.value_or(Entity::InvalidAbsolute);
+}
+
 /// Trainers send their passwords to whatever entity has the template of the player service.
 void DropFalsePlayerService(Participant& sender, ComponentChanges& components) {
     static const int32_t playerService = NetworkIdOf(templates::playerService);
@@ -323,22 +332,28 @@ void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
 
 // Commands.
 
-bool Room::MaySend(const Participant& sender, const CommandRecord& command) {
-    if (IsOfTheServer(command)) return false;
-    if (command.Type().traits.senderIsSimulator && !sender.isSimulatorOrHost) return false;
-    if (!command.Type().traits.senderOwnsFirstEntity) return true;
-    std::optional<Entity> first;
-    command.VisitEntityRefs([&](Entity entity) {
-        if (!first) first = entity;
-    });
-    const WorldEntity* entity = first ? FindEntity(*first) : nullptr;
-    return entity && entity->stateHolder == sender.ClientID();
+bool Room::MaySend(const Participant& sender, const WorldEntity& target, const CommandRecord& command) const {
+    const auto holds = [&](Entity id) {
+        const WorldEntity* held = Find(id);
+        return held && held->stateHolder == sender.ClientID();
+    };
+    switch (command.Type().sentBy) {
+        case SentBy::Anybody:
+            return !IsOfTheServer(command);
+        case SentBy::HolderOfFirstEntity:
+            return holds(FirstEntityOf(command));
+        case SentBy::SimulatorOrHost:
+            return sender.isSimulatorOrHost;
+        case SentBy::Master:
+            return sender.isSimulatorOrHost || holds(target.id) || holds(target.trainer);
+    }
+    return false;
 }
 
 void Room::HandleCommand(Participant& sender, CommandRecord& command) {
     WorldEntity* entity = FindEntity(command.Entity);
     if (!entity || !sender.Sees(entity->id)) return;
-    if (!MaySend(sender, command)) {
+    if (!MaySend(sender, *entity, command)) {
         sender.WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting,
                              "The client may not send this command. It is dropped.",
                              {{"command", command.GetComponentType()}});
@@ -356,6 +371,8 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
     } else if (&command.Type() == &FindCommand("AdoptOrphan")) {
         if (entity->isOrphan) MoveAuthority(*entity, AuthorityType::Full, sender.ClientID());
     } else {
+        if (command.Type().traits.assignsMaster)
+            if (WorldEntity* companion = FindEntity(FirstEntityOf(command))) companion->trainer = entity->id;
         Relay(sender, *entity, command);
     }
 }

@@ -63,7 +63,7 @@ private:
     void HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
                                  const Definition::TransferArguments& transfer);
     void MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holder);
-    bool MaySend(const Participant& sender, const CommandRecord& command);
+    bool MaySend(const Participant& sender, const WorldEntity& target, const CommandRecord& command) const;
     void Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command);
     void Send(Participant& receiver, CommandRecord command);
 

@@ -19,6 +19,7 @@ public:
     Vector3d position;                  ///< of WorldPosition, without any client's floating origin
     ClientID stateHolder, inputHolder;  ///< the server's id for nobody
     ClientID maker;
+    Entity trainer = Entity::InvalidAbsolute;  ///< of a companion; its holder may give orders (SentBy::Master)
     bool isOrphan = false;
     bool isReferenced = false;  ///< some entity has referred to it
     bool isConnection = false;  ///< stands for a client; made by the server

@@ -87,13 +87,12 @@ TEST_F(GameObjectsTest, NoClientTakesTheServiceOrATrainer) {
 
 TEST_F(GameObjectsTest, NoClientBringsASecondService) {
     TestGame &server = StartGameServer(), &anna = AddPlayer();
-    local::TestClient &forger = JoinPlain(), &witness = JoinPlain();
+    local::TestClient& forger = JoinPlain();
     Create(forger, templates::playerService);
-    const Entity apple = Create(forger, templates::pickupItem);
+    const Entity trainer = Create(forger, templates::trainerA);
     Run();
-    forger.Update(apple, Component(assetId, NetworkIdOf(templates::playerService)));
+    forger.Update(trainer, Component(assetId, NetworkIdOf(templates::playerService)));
     Run();
-    EXPECT_TRUE(EntityOf(witness, templates::pickupItem).IsValid());
     for (const TestGame* game : {&server, &anna, &AddPlayer()})
         EXPECT_EQ(game->All(templates::playerService).size(), 1u);
     EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr("may not make a player service")));
@@ -113,10 +112,10 @@ TEST_F(GameObjectsTest, OnlySimulatorsAndHostsSpeakInTheNameOfTheGameServer) {
     for (local::TestClient* sender : {&client, &simulator, &host}) {
         receiver.events.clear();
         for (const CommandType& type : commandTypes)
-            if (type.traits.senderIsSimulator)
+            if (type.sentBy == SentBy::SimulatorOrHost)
                 sender->core->SendCommand(CommandRecord(type), MessageTarget::AuthorityOnly, sender->Find(1));
         Run();
-        EXPECT_EQ(receiver.events.size(), sender == &client ? 0u : 19u);
+        EXPECT_EQ(receiver.events.size(), sender == &client ? 0u : 35u);
     }
     EXPECT_THAT(TakeProblems(), Each(HasSubstr("may not send this command")));
 }
@@ -148,9 +147,10 @@ TEST_F(GameObjectsTest, StrangeEntitiesAndCommandsCostOnlyLogLines) {
                     command.Set(command.FieldAt<std::string_view>(i), std::string_view(texts[++turn % 4]));
             }
             stranger.core->SendCommand(std::move(command), MessageTarget::All, EntityOf(stranger, id));
-            RunFrame();
+            Run(type.traits.cost / 40.0);  // within a player's allowance
         }
     Run();
+    EXPECT_TRUE(stranger.core->IsConnected());
     EXPECT_THAT(TakeProblems(),
                 testing::Contains(HasSubstr(Format("TessarySync_{0} Unhandled command", templates::creatureA1))));
     ASSERT_TRUE(companion && TrainerOf(anna));

@@ -50,18 +50,23 @@ TEST(DefinitionTest, TypesHaveTheirIds) {
 TEST(DefinitionTest, WhatATrainerAsksForMustComeFromItsOwner) {
     std::vector<uint32_t> marked;
     for (const CommandType& type : Definition::CommandTypes()) {
-        if (!type.traits.senderOwnsFirstEntity) continue;
+        if (type.sentBy != SentBy::HolderOfFirstEntity) continue;
         marked.push_back(type.id);
         EXPECT_EQ(type.fields[0].kind, KindOf<Entity>()) << type.id;
     }
     EXPECT_THAT(marked, ElementsAre(28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38));
 }
 
-TEST(DefinitionTest, WhatChangesMoreThanAPictureMustComeFromTheGameServer) {
-    std::vector<uint32_t> marked;
-    for (const CommandType& type : Definition::CommandTypes())
-        if (type.traits.senderIsSimulator) marked.push_back(type.id);
-    EXPECT_THAT(marked, ElementsAre(8, 13, 18, 24, 40, 42, 44, 47, 52, 53, 57, 59, 60, 62, 100, 101, 102, 103, 104));
+TEST(DefinitionTest, PlayersSendOnlyRequestsAndOrders) {
+    const auto idsSentBy = [](SentBy sender) {
+        std::vector<uint32_t> ids;
+        for (const CommandType& type : Definition::CommandTypes())
+            if (type.sentBy == sender) ids.push_back(type.id);
+        return ids;
+    };
+    EXPECT_THAT(idsSentBy(SentBy::Anybody), ElementsAre(0, 1, 2, 3, 4, 5, 6));
+    EXPECT_THAT(idsSentBy(SentBy::Master),
+                ElementsAre(9, 10, 11, 14, 15, 16, 19, 20, 21, 23, 25, 26, 27, 54, 55, 56, 58));
 }
 
 TEST(DefinitionTest, UnknownTypesCannotBeRead) {

@@ -102,7 +102,8 @@ protected:
                                .object = object});
         AddTemplate("lamb");
         for (Peer* peer : {&anna, &bert, &cleo}) {
-            peer->game = &Join();
+            peer->game = &AddGame();
+            Connect(*peer->game, ConnectionType::Simulator);  // only those may send the borrowed commands
             peer->game->engine->Get<BakedScripts>().Register({.commands = heraldRows});
         }
         anna.game->Spawn("herald");

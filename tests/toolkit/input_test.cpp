@@ -133,10 +133,19 @@ protected:
         host.bridge->ConnectAsHost(endpoint);
         return host;
     }
+    /// The server passes the borrowed command on only from a client with the secret. The bridge does not act as host.
+    TestGame& JoinAsSender() {
+        TestGame& client = AddGame(RegisterScript);
+        EndpointData endpoint = Endpoint();
+        endpoint.roomSecret = "of the room";
+        client.bridge->Connect(endpoint);
+        EXPECT_TRUE(RunUntil([&] { return client.bridge->IsConnected(); }));
+        return client;
+    }
 };
 
 TEST_F(InputTest, EachPressOfAClientIsReadOnceByTheHost) {
-    TestGame &host = JoinAsHost(), &client = Join(RegisterScript);
+    TestGame &host = JoinAsHost(), &client = JoinAsSender();
     const Sync own = client.Spawn("fixed");
     TessaryInput& input = *own->Input();
     int detections = 0, presses = 0;
@@ -178,7 +187,7 @@ TEST_F(InputTest, EachPressOfAClientIsReadOnceByTheHost) {
 }
 
 TEST_F(InputTest, InputsOnOrdinaryFramesGoOutInTheSendStageAndEndWithTheAuthority) {
-    TestGame &host = JoinAsHost(), &client = Join(RegisterScript), &other = Join(RegisterScript);
+    TestGame &host = JoinAsHost(), &client = JoinAsSender(), &other = Join(RegisterScript);
     const Sync own = client.Spawn("framed");
     ASSERT_TRUE(RunUntil([&] { return own->Input()->IsReadyToProcessInputs(); }));
     own->Input()->SetButton("jump", true);

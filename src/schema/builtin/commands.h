@@ -16,13 +16,13 @@ inline constexpr auto genericCommand =
            Field<Entity>("entityParam2"), Field<Entity>("entityParam3"), Field<Entity>("entityParam4"));
 
 inline constexpr auto commands = std::to_array<CommandType>({
-    {"AuthorityRequest", authorityRequest},
-    {"AuthorityTransfer", authorityTransfer},
-    {"QuerySynced", querySynced},
-    {"AdoptOrphan", noArguments},
-    {"PersistenceReady", noArguments},
-    {"SceneIndexChanged", sceneIndexChanged},
-    {"GenericCommand", genericCommand},
+    {"AuthorityRequest", authorityRequest, SentBy::Anybody},
+    {"AuthorityTransfer", authorityTransfer, SentBy::Anybody},
+    {"QuerySynced", querySynced, SentBy::Anybody},
+    {"AdoptOrphan", noArguments, SentBy::Anybody},
+    {"PersistenceReady", noArguments, SentBy::Anybody},
+    {"SceneIndexChanged", sceneIndexChanged, SentBy::Anybody},
+    {"GenericCommand", genericCommand, SentBy::Anybody},
 });
 
 }  // namespace tessary::builtin

@@ -49,19 +49,27 @@ struct ComponentType : RecordType {
     constexpr uint32_t InitialFieldsMask() const { return static_cast<uint32_t>((uint64_t{1} << fields.size()) - 1); }
 };
 
+/// Who may send a command. The replication server drops it when it comes from another client.
+enum class SentBy : uint8_t {
+    Anybody,
+    HolderOfFirstEntity,  ///< the client with state authority over the first entity argument
+    SimulatorOrHost,      ///< the command speaks in the name of the game server
+    Master,               ///< a simulator or host, the holder of the addressed creature, or the holder of its trainer
+};
+
 struct CommandTraits {
-    /// Whoever sends the command must hold authority over its first entity argument.
-    bool senderOwnsFirstEntity = false;
-    /// Only simulators and hosts may send it: it speaks in the name of the game server.
-    bool senderIsSimulator = false;
+    uint8_t cost = 1;            ///< taken from the allowance of a player who sends the command
+    bool assignsMaster = false;  ///< the addressed entity becomes the trainer of the first entity argument
 };
 
 struct CommandType : RecordType {
+    SentBy sentBy = SentBy::SimulatorOrHost;
     CommandTraits traits;
 
     constexpr CommandType() = default;
-    constexpr CommandType(std::string_view name, std::span<const FieldSpec> arguments, CommandTraits traits = {})
-        : RecordType(name, arguments), traits(traits) {}
+    constexpr CommandType(std::string_view name, std::span<const FieldSpec> arguments, SentBy sentBy,
+                          CommandTraits traits = {})
+        : RecordType(name, arguments), sentBy(sentBy), traits(traits) {}
 };
 
 /// Names one field of one record type, with the type of its value. FindField and FindArgument make it from names while

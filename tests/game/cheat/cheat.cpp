@@ -86,9 +86,8 @@ bool Cheat::MaySpend(double cost) { return allowance_->Take(world_.clock->now, c
 // Commands.
 
 void Cheat::Send(CommandRecord command, Entity target, MessageTarget routing) {
-    const std::string_view method = MethodOf(command.Type());
-    if (!target.IsValid() || !MaySpend(method == "PlayerLogin" || method == "SpawnCompanion" ? 20 : 1)) return;
-    if (method == "PlayerLogin") framesSinceLogin_ = 0;
+    if (!target.IsValid() || !MaySpend(command.Type().traits.cost)) return;
+    if (MethodOf(command.Type()) == "PlayerLogin") framesSinceLogin_ = 0;
     client_->core->SendCommand(std::move(command), routing, target, OneIn(4) ? ChannelID::Default : ChannelID::Ordered);
 }
 

@@ -157,7 +157,7 @@ TEST(ReplicationServerTest, PassesServiceCommandsOnOnlyFromTheTrainersOwnClient)
     world.Agree();
     int count = 0;
     for (const CommandType& type : Definition::CommandTypes()) {
-        if (!type.traits.senderOwnsFirstEntity) continue;
+        if (type.sentBy != SentBy::HolderOfFirstEntity) continue;
         ++count;
         for (const int32_t trainer : {2, 3}) {
             CommandRecord command(type);
