@@ -49,7 +49,8 @@ public:
         const EndpointData endpoint{
             .host = "127.0.0.1", .port = server_.UdpPort(), .region = "local", .schemaId = schemaId_};
         gameServer.scenes.FindFirst<TessaryBridge>()->Connect(endpoint, ConnectionType::Simulator);
-        client_.Create("Bridge").Add<TessaryBridge>().Connect(endpoint);
+        // A player may not have that many trainers.
+        client_.Create("Bridge").Add<TessaryBridge>().Connect(endpoint, ConnectionType::Simulator);
         Settle(1);
         service_ = client_.scenes.FindFirst<PlayerHandler>();
         AddPlayers();

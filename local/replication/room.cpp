@@ -1,6 +1,5 @@
 #include "local/replication/room.h"
 
-#include "schema/network_id.h"
 #include "schema/registry.h"
 
 namespace tessary::local {
@@ -10,7 +9,6 @@ constexpr auto queryCenter = FindField<Vector3>("WorldPositionQuery", "position"
 constexpr auto queryRadius = FindField<float>("WorldPositionQuery", "radius");
 constexpr auto queryTag = FindField<std::string_view>("TagQuery", "tag");
 constexpr auto uniqueId = FindField<std::string_view>("UniqueID", "uuid");
-constexpr auto assetId = FindField<int32_t>("AssetId", "value");
 constexpr auto connectionId = FindField<uint32_t>("Connection", "id");
 constexpr auto connectionType = FindField<int32_t>("Connection", "type");
 constexpr auto connectionScene = FindField<uint32_t>("ConnectionScene", "value");
@@ -45,15 +43,6 @@ Entity FirstEntityOf(const CommandRecord& command) {
     return first.value_or(Entity::InvalidAbsolute);
 }
 
-/// Trainers send their passwords to whatever entity has the template of the player service.
-void DropFalsePlayerService(Participant& sender, ComponentChanges& components) {
-    static const int32_t playerService = NetworkIdOf(templates::playerService);
-    if (sender.isSimulatorOrHost || components.TryGet(assetId) != playerService) return;
-    components.DropUpdate(assetId.type->id);
-    sender.WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting,
-                         "The client may not make a player service. The asset id is dropped.", {});
-}
-
 CommandRecord SaidBy(const Participant& sender, CommandRecord command, MessageTarget routing) {
     command.Sender = sender.ClientID().value;
     command.Routing = routing;
@@ -73,6 +62,7 @@ Room::Room(const RoomSettings& settings, std::shared_ptr<IDateTimeProvider> cloc
     : settings_(settings),
       clock_(std::move(clock)),
       logger_(logger.With<Room>().WithArg("room", settings.id)),
+      playerRules_(clock_),
       lastOccupied_(clock_->UtcNow()) {}
 
 const WorldEntity* Room::Find(Entity entity) const { return const_cast<Room*>(this)->FindEntity(entity); }
@@ -97,7 +87,7 @@ Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::C
         *(participants_[client] = std::make_unique<Participant>(*this, std::move(connection), clock_, logger_));
     participant.isSimulatorOrHost = isHost || type == ConnectionType::Simulator;
 
-    if (WorldEntity* entity = Make(client)) {
+    if (WorldEntity* entity = Make(participant)) {
         entity->isConnection = true;
         ComponentRecord record(FindComponent("Connection")), place(FindComponent("ConnectionScene"));
         record.Set(connectionId, client.value, 0);
@@ -121,6 +111,7 @@ void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
     participant.Connection().Refuse(reason);
     const std::unique_ptr<Participant> leaving = std::move(participants_[client]);
     participants_.erase(client);
+    playerRules_.Forget(client);
     lastOccupied_ = clock_->UtcNow();
 
     std::vector<Entity> left;
@@ -177,17 +168,18 @@ void Room::Serve(Participant& participant, AbsoluteSimulationFrame frame) {
 WorldEntity* Room::Create(Participant& maker) {
     const int64_t free =
         std::min(settings_.maxEntities, maxEntitiesOfClients) - static_cast<int64_t>(entities_.Count());
-    if (static_cast<int64_t>(maker.madeCount) >= free) return nullptr;
+    if (static_cast<int64_t>(maker.madeCount) >= free || !playerRules_.AdmitEntity(maker)) return nullptr;
     ++maker.madeCount;
-    return Make(maker.ClientID());
+    return Make(maker);
 }
 
-WorldEntity* Room::Make(ClientID holder) {
+WorldEntity* Room::Make(const Participant& maker) {
     const auto id = ids_.GetEntity();
     if (!id) return nullptr;
     auto entity = std::make_unique<WorldEntity>();
     entity->id = *id;
-    entity->maker = entity->stateHolder = entity->inputHolder = holder;
+    entity->maker = entity->stateHolder = entity->inputHolder = maker.ClientID();
+    entity->isOfSimulatorOrHost = maker.isSimulatorOrHost;
     return entities_.Set(*id, std::move(entity)).get();
 }
 
@@ -198,9 +190,10 @@ void Room::HandleCreate(Participant& sender, Entity id, ComponentChanges& compon
 }
 
 void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
+    if (playerRules_.BeginWith(sender, components)) RemoveWhatBreaksPlayerRules();
     WorldEntity* entity = FindEntity(id);
     if (!entity || entity->stateHolder != sender.ClientID()) return;  // it may have lost it without knowing yet
-    DropFalsePlayerService(sender, components);
+    playerRules_.Filter(sender, *entity, components);
     const uint64_t lastChange = entity->LastChange();
     const bool isUnique = ClaimUniqueId(*entity, components);
     entity->Apply(components, origin, sender.ClientID(), ++changeCount_);
@@ -229,6 +222,23 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
         RevealReferences(*participant, components);
         if (participant.get() != &sender) participant->RemoveComponents(id, components.Destroys());
     }
+}
+
+void Room::RemoveWhatBreaksPlayerRules() {
+    std::map<ClientID, size_t> keptByMaker;
+    std::vector<Entity> refused;
+    for (const auto& [id, entity] : entities_) {
+        size_t& kept = keptByMaker[entity->maker];
+        if (PlayerRules::Tolerates(*entity, kept)) {
+            kept += !entity->isConnection;
+        } else if (entity->isConnection) {
+            Find(entity->maker)->Connection().End(ConnectionCloseReason::InvalidData);  // it ends only with its client
+        } else {
+            refused.push_back(id);
+        }
+    }
+    for (const Entity id : refused)
+        if (Find(id)) Destroy(id, DestroyReason::ClientDestroy);  // else it has gone with its group
 }
 
 /// False when another entity has the id that the changes bring.
@@ -313,7 +323,7 @@ void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
     const AuthorityType held = entity.AuthorityOf(sender.ClientID());
     if (!transfer.accepted) {
         Participant* asking = Find(transfer.newAuthority);
-        if (asking && ControlsState(held))
+        if (asking && ControlsState(held) && playerRules_.MayNegotiateAuthority(sender, *asking))
             Send(*asking, SaidBy(sender,
                                  Definition::CreateAuthorityTransfer(entity.id, transfer.newAuthority, false,
                                                                      transfer.authorityType),
@@ -321,7 +331,8 @@ void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
         return;
     }
     const bool isGone = transfer.newAuthority != ClientID::Server && !Find(transfer.newAuthority);
-    if (isGone || entity.isConnection || !CanTransfer(held, transfer.authorityType)) {
+    if (isGone || entity.isConnection || !CanTransfer(held, transfer.authorityType) ||
+        !playerRules_.MayTransfer(sender, entity, transfer.newAuthority)) {
         sender.WarnThrottled(Warning::EntityManagerAuthorityTransferFailed, "An authority transfer is refused.",
                              {{"entity", entity.id}, {"newAuthority", transfer.newAuthority}});
     } else {
@@ -351,9 +362,10 @@ bool Room::MaySend(const Participant& sender, const WorldEntity& target, const C
 }
 
 void Room::HandleCommand(Participant& sender, CommandRecord& command) {
+    if (!playerRules_.Charge(sender, command.Type().traits.cost)) return;
     WorldEntity* entity = FindEntity(command.Entity);
     if (!entity || !sender.Sees(entity->id)) return;
-    if (!MaySend(sender, *entity, command)) {
+    if (!MaySend(sender, *entity, command) || !playerRules_.MaySend(sender, command)) {
         sender.WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting,
                              "The client may not send this command. It is dropped.",
                              {{"command", command.GetComponentType()}});
@@ -361,7 +373,7 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
     }
     if (const auto request = Definition::TryGetAuthorityRequestCommand(command)) {
         Participant* holder = Find(entity->stateHolder);
-        if (holder && holder != &sender)
+        if (holder && holder != &sender && playerRules_.MayNegotiateAuthority(sender, *holder))
             Send(*holder,
                  SaidBy(sender,
                         Definition::CreateAuthorityRequest(entity->id, sender.ClientID(), request->authorityType),
@@ -388,10 +400,7 @@ void Room::Relay(const Participant& sender, const WorldEntity& entity, const Com
 void Room::Send(Participant& receiver, CommandRecord command) {
     if (receiver.commands.IsFull()) {
         const auto [loudest, count] = receiver.commands.DropLoudestSender();
-        // Not for what many have sent together, nor for a receiver who takes nothing in.
-        Participant* sender = Find(loudest);
-        if (sender && count > CommandQueue::Capacity / 2 && receiver.Connection().IsAcknowledging())
-            sender->Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
+        if (Participant* sender = Find(loudest)) PlayerRules::HandleFullQueue(receiver, *sender, count);
     }
     receiver.commands.Add(std::move(command), clock_->UtcNow());
 }

@@ -7,6 +7,7 @@
 
 #include "core/entity_ids.h"
 #include "local/replication/participant.h"
+#include "local/replication/player_rules.h"
 #include "local/replication/settings.h"
 #include "schema/definition.h"
 
@@ -36,7 +37,8 @@ public:
 
     // Participants report what their clients say. Entity ids are the room's.
 
-    /// An empty entity for a client that is about to make it; none when it has made as many as are still free.
+    /// An empty entity for a client that is about to make it; none when it has made as many as are still free, or
+    /// as many as a player may have.
     WorldEntity* Create(Participant& maker);
     void HandleCreate(Participant& sender, Entity entity, ComponentChanges& components, const Vector3d& origin);
     void HandleUpdate(Participant& sender, Entity entity, ComponentChanges& components, const Vector3d& origin);
@@ -51,7 +53,8 @@ private:
 
     void Serve(Participant& participant, AbsoluteSimulationFrame frame);
     WorldEntity* FindEntity(Entity entity);
-    WorldEntity* Make(ClientID holder);
+    WorldEntity* Make(const Participant& maker);
+    void RemoveWhatBreaksPlayerRules();
     bool ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components);
     /// Also the children of its group, unless it preserves its children.
     void Destroy(Entity entity, DestroyReason reason);
@@ -85,6 +88,7 @@ private:
     const RoomSettings settings_;
     std::shared_ptr<IDateTimeProvider> clock_;
     Logger logger_;
+    PlayerRules playerRules_;
     EntityIDGenerator ids_{1, Entity::ClientInitialIndex - 1, Entity::Absolute};
     EntityMap<EntityHandle> entities_;
     std::unordered_set<std::string> uniqueIds_;

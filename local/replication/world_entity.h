@@ -20,6 +20,7 @@ public:
     ClientID stateHolder, inputHolder;  ///< the server's id for nobody
     ClientID maker;
     Entity trainer = Entity::InvalidAbsolute;  ///< of a companion; its holder may give orders (SentBy::Master)
+    bool isOfSimulatorOrHost = false;          ///< its maker, which may have left, is one
     bool isOrphan = false;
     bool isReferenced = false;  ///< some entity has referred to it
     bool isConnection = false;  ///< stands for a client; made by the server

@@ -120,10 +120,11 @@ protected:
         EXPECT_TRUE(RunUntil([&] { return service->isReady; }));
     }
 
-    Visitor Arrive() {
+    /// A simulator may send more than a player's allowance.
+    Visitor Arrive(ConnectionType type = ConnectionType::Client) {
         TestGame& game = AddGame();
         game.engine->Create("Dialogue").Add<GvlDialogueSync>();  // creatures above level 1 call it
-        Connect(game);
+        Connect(game, type);
         const Sync sync = game.Spawn(templates::trainerA, arrival);
         const Visitor visitor{&game, sync, sync->GetObject().Get<NotingTrainer>()};
         visitor.Object().Get<engine::AnimalController>()->SetEnabled(false);
@@ -144,8 +145,8 @@ protected:
         EXPECT_TRUE(RunUntil([&] { return std::ranges::any_of(visitor.trainer->heard, isAnswer); }, 35));
         return visitor.TakeHeard();
     }
-    Visitor Enter(const std::string& email) {
-        const Visitor visitor = Arrive();
+    Visitor Enter(const std::string& email, ConnectionType type = ConnectionType::Client) {
+        const Visitor visitor = Arrive(type);
         EXPECT_THAT(SignIn(visitor, email), Contains(StartsWith("in ")));
         return visitor;
     }
@@ -192,7 +193,7 @@ TEST_F(PlayerServiceTest, ANewPlayerGetsCoinsAndAKnownOneAllThatHeHad) {
 
 TEST_F(PlayerServiceTest, EachFailedSignInSaysWhyAndTheNextOneWorks) {
     Serve();
-    const Visitor anna = Arrive();
+    const Visitor anna = Arrive(ConnectionType::Simulator);
     EXPECT_THAT(SignIn(anna, "anna@x", "wrong"), ElementsAre("error Incorrect username or password."));
     EXPECT_THAT(SignIn(anna, std::string(200, '\xC3')), ElementsAre("error Incorrect username or password."));
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("StringTooLong")));
@@ -608,7 +609,7 @@ TEST_F(PlayerServiceTest, WithoutItsRecordsItIsNeverReadyAndBuriesNothing) {
 
 TEST_F(PlayerServiceTest, NoClientActsForAnotherOrRaisesACompanion) {
     Serve();
-    const Visitor anna = Enter("anna@x"), ben = Enter("ben@x");
+    const Visitor anna = Enter("anna@x"), ben = Enter("ben@x", ConnectionType::Simulator);  // for the parent link
     const auto companion = CallCompanion(ben);
     const Sync apple = server->First(templates::pickupItem);
     Run(2);
@@ -673,7 +674,7 @@ TEST_F(PlayerServiceTest, ATrainerAtNoPlaceHarmsNobodyElse) {
 
 TEST_F(PlayerServiceTest, NoClientLocksHimselfOutOrFillsTheSnapshot) {
     Serve();
-    const Visitor ben = Enter("ben@x");
+    const Visitor ben = Enter("ben@x", ConnectionType::Simulator);
     for (const char* id : {"", "a:b", ":"}) ben.Buy(id, 1, 1);
     ben.Buy("\xFF\xFE", INT32_MIN, INT32_MIN);
     ben.SetVariable("var#main.progress", "soon");

@@ -1,0 +1,112 @@
+#include "local/replication/player_rules.h"
+
+#include "schema/network_id.h"
+#include "schema/registry.h"
+
+namespace tessary::local {
+namespace {
+
+constexpr auto assetId = FindField<int32_t>("AssetId", "value");
+constexpr auto isGroupChild = FindField<bool>("AssetId", "isFromGroup");
+constexpr auto ownScale = FindField<Vector3>("GenericScale", "value");
+
+/// By type id: the components that a player may use with any values. "Connection" comes from the server alone.
+constexpr auto isFreeForPlayers = [] {
+    constexpr std::string_view names[] = {"WorldPosition", "WorldOrientation", "Tag",
+                                          "Scene",         "ConnectionScene",  "WorldPositionQuery",
+                                          "TagQuery",      "GlobalQuery",      "Connection"};
+    std::array<bool, componentTypes.size()> isFree{};
+    for (const ComponentType& type : componentTypes)
+        isFree[type.id] = std::ranges::count(names, type.name) > 0 ||
+                          type.name.starts_with(templates::record<templates::trainerA, "">);
+    return isFree;
+}();
+
+bool IsAllowedForPlayers(const ComponentRecord& record) {
+    static const int32_t trainer = NetworkIdOf(templates::trainerA);
+    if (&record.Type() == assetId.type)
+        return record.TryGet(assetId).value_or(trainer) == trainer && !record.Get(isGroupChild);
+    if (&record.Type() == ownScale.type) return record.TryGet(ownScale).value_or(Vector3(1)) == Vector3(1);
+    return isFreeForPlayers[record.GetComponentType()];
+}
+
+bool MakesPlayerService(const ComponentChanges& changes) {
+    static const int32_t playerService = NetworkIdOf(templates::playerService);
+    return changes.TryGet(assetId) == playerService;
+}
+
+void DropComponent(Participant& sender, ComponentChanges& changes, uint32_t type, std::string_view why) {
+    changes.Drop(type);
+    sender.WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting, why, {{"component", type}});
+}
+
+}  // namespace
+
+bool PlayerRules::BeginWith(const Participant& sender, const ComponentChanges& changes) {
+    if (isWorldOfPlayers_ || !sender.isSimulatorOrHost) return false;
+    isWorldOfPlayers_ = MakesPlayerService(changes);
+    return isWorldOfPlayers_;
+}
+
+bool PlayerRules::Tolerates(const WorldEntity& entity, size_t keptOfMaker) {
+    if (entity.isOfSimulatorOrHost) return true;
+    return (entity.isConnection || keptOfMaker < MaxEntities) &&
+           entity.AuthorityOf(entity.maker) == AuthorityType::Full &&
+           std::ranges::all_of(entity.State().Updates(), IsAllowedForPlayers);
+}
+
+bool PlayerRules::Charge(Participant& sender, double cost) {
+    if (!IsPlayer(sender)) return true;
+    const DateTime now = clock_->UtcNow();
+    RateLimiter& allowance =
+        allowances_.try_emplace(sender.ClientID(), AllowancePerSecond, AllowanceAtOnce, now).first->second;
+    if (!allowance.Take(now, cost)) sender.Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
+    return !sender.Connection().Ended();  // a cheaper command later in the packet must not pass either
+}
+
+bool PlayerRules::AdmitEntity(Participant& maker) {
+    return !IsPlayer(maker) || (Charge(maker, CostOfEntity) && maker.madeCount < MaxEntities);
+}
+
+void PlayerRules::Filter(Participant& holder, const WorldEntity& entity, ComponentChanges& changes) const {
+    // In any room, because trainers send their passwords to whatever entity has this template.
+    if (!holder.isSimulatorOrHost && MakesPlayerService(changes))
+        DropComponent(holder, changes, assetId.type->id,
+                      "The client may not make a player service. The asset id is dropped.");
+    if (!IsPlayer(holder)) return;
+
+    if (entity.maker != holder.ClientID()) {
+        while (!changes.Destroys().empty())
+            DropComponent(holder, changes, changes.Destroys().back(),
+                          "A player may not remove a component of a lent entity. It stays.");
+        return;
+    }
+    for (size_t i = changes.Updates().size(); i-- > 0;)
+        if (const ComponentRecord& record = changes.Updates()[i]; !IsAllowedForPlayers(record))
+            DropComponent(holder, changes, record.GetComponentType(),
+                          "A player may not use this component. It is dropped.");
+}
+
+bool PlayerRules::MayTransfer(const Participant& sender, const WorldEntity& entity, ClientID newHolder) const {
+    return !IsPlayer(sender) || (entity.maker != sender.ClientID() && newHolder == entity.maker);
+}
+
+bool PlayerRules::MaySend(const Participant& sender, const CommandRecord& command) const {
+    return !IsPlayer(sender) || &command.Type() != &FindCommand("GenericCommand");
+}
+
+bool PlayerRules::MayNegotiateAuthority(const Participant& sender, const Participant& receiver) const {
+    return !IsPlayer(sender) || !IsPlayer(receiver);
+}
+
+void PlayerRules::HandleFullQueue(Participant& receiver, Participant& loudest, size_t count) {
+    if (loudest.isSimulatorOrHost && !receiver.isSimulatorOrHost) {
+        // A client can ask the game server for many answers and read them slowly.
+        receiver.Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
+    } else if (count > CommandQueue::Capacity / 2 && receiver.Connection().IsAcknowledging()) {
+        // Not for what many have sent together, nor for a receiver that takes nothing in.
+        loudest.Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
+    }
+}
+
+}  // namespace tessary::local

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "foundation/clock.h"
+#include "local/replication/participant.h"
+#include "local/replication/rate_limiter.h"
+
+namespace tessary::local {
+
+/// What keeps one player from spoiling the game for the others. A room becomes a world of players when a simulator or
+/// host creates a player service in it, and stays one. Every other client is a player then: it may have a trainer and
+/// queries, and it pays for its commands and entities from an allowance. The room asks before it acts.
+class PlayerRules {
+public:
+    static constexpr size_t MaxEntities = 8;  ///< of a player's making; the game needs three
+    static constexpr double AllowancePerSecond = 40, AllowanceAtOnce = 200, CostOfEntity = 10;
+
+    explicit PlayerRules(std::shared_ptr<const IDateTimeProvider> clock) : clock_(std::move(clock)) {}
+
+    /// True when these changes make the room a world of players. The room then removes what `Tolerates` does not.
+    bool BeginWith(const Participant& sender, const ComponentChanges& changes);
+    /// Whether an entity from before that moment keeps the rules, if its maker keeps so many others.
+    static bool Tolerates(const WorldEntity& entity, size_t keptOfMaker);
+    void Forget(ClientID client) { allowances_.erase(client); }
+
+    /// Takes the cost from a player's allowance. A player who overdraws is disconnected, and the result is false.
+    bool Charge(Participant& sender, double cost);
+    /// Also charges for the entity.
+    bool AdmitEntity(Participant& maker);
+    /// Drops the changes that the holder may not make.
+    void Filter(Participant& holder, const WorldEntity& entity, ComponentChanges& changes) const;
+    bool MayTransfer(const Participant& sender, const WorldEntity& entity, ClientID newHolder) const;
+    bool MaySend(const Participant& sender, const CommandRecord& command) const;
+    /// For a request, and for the refusal of one.
+    bool MayNegotiateAuthority(const Participant& sender, const Participant& receiver) const;
+
+    /// In any room: disconnects the client that is to blame for the receiver's full queue, if there is one. `count` is
+    /// the number of commands that the loudest sender had in it.
+    static void HandleFullQueue(Participant& receiver, Participant& loudest, size_t count);
+
+private:
+    bool IsPlayer(const Participant& client) const { return isWorldOfPlayers_ && !client.isSimulatorOrHost; }
+
+    std::shared_ptr<const IDateTimeProvider> clock_;
+    bool isWorldOfPlayers_ = false;
+    std::map<ClientID, RateLimiter> allowances_;
+};
+
+}  // namespace tessary::local

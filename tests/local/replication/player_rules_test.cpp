@@ -1,0 +1,204 @@
+#include <gmock/gmock.h>
+
+#include "local/replication/server.h"
+#include "schema/network_id.h"
+#include "tests/local/replication/world.h"
+
+namespace tessary::local {
+namespace {
+
+using templates::record;
+
+class PlayerRulesTest : public testing::Test {
+protected:
+    static constexpr auto asset = FindField<int32_t>("AssetId", "value");
+    static constexpr auto scale = FindField<Vector3>("GenericScale", "value");
+    static constexpr auto label = FindField<std::string_view>("Tag", "tag");  // players may not use numbers
+    static constexpr auto& order = FindCommand(record<templates::creatureA1, "bf34679d90834d81b3301cd6c01ed539">);
+    static constexpr auto& notice = FindCommand(record<templates::trainerA, "09c3e98422654a8883da6f58d9876c13">);
+    static constexpr auto& login = FindCommand(record<templates::playerService, "7f1dceb52d0a44479fe006fc7dfc1f1e">);
+
+    PlayerRulesTest() {
+        gameServer.core->Connect(world.Endpoint(), {}, ConnectionType::Simulator);
+        world.Run(0.5);
+    }
+
+    void OpenWorld() { Make(gameServer, "service", Component(asset, NetworkIdOf(templates::playerService))); }
+    Entity Make(TestClient& maker, std::string_view name, auto&&... records) {
+        const Entity entity = maker.Create(Component(label, name), std::move(records)...);
+        world.Run(0.3);
+        return entity;
+    }
+    static Entity Named(const TestClient& client, std::string_view name) {
+        for (const auto& [entity, known] : client.entities)
+            if (known.components.TryGet(label) == name) return entity;
+        return {};
+    }
+    static bool Holds(const TestClient& client, std::string_view name) {
+        return client.core->HasAuthorityOverEntity(Named(client, name), AuthorityType::Full);
+    }
+    void Give(TestClient& giver, std::string_view name, ClientID receiver) {
+        giver.core->SendAuthorityTransfer(Named(giver, name), receiver, true, AuthorityType::Full);
+        world.Run(0.7);
+    }
+    bool Reaches(TestClient& receiver, TestClient& sender, const CommandType& type, std::string_view target) {
+        receiver.events.clear();
+        sender.core->SendCommand(CommandRecord(type), MessageTarget::All, Named(sender, target));
+        world.Run(0.3);
+        return !receiver.events.empty();
+    }
+
+    World world;
+    TestClient &gameServer = world.AddClient(), &anna = world.Join(), &ben = world.Join();
+    const ClientID annasId = anna.core->ClientID(), bensId = ben.core->ClientID();
+};
+
+TEST_F(PlayerRulesTest, ACompanionTakesOrdersOnlyFromItsMaster) {
+    Make(anna, "anna");
+    Make(ben, "ben");
+    Make(gameServer, "companion");
+    const auto assign = [&](TestClient& sender, std::string_view trainer) {
+        CommandRecord command(FindCommand(record<templates::trainerA, "8f7987be7ff44b2881d9dbedeb4a6c1b">));
+        command.Set(command.FieldAt<Entity>(0), Named(sender, "companion"));
+        sender.core->SendCommand(std::move(command), MessageTarget::All, Named(sender, trainer));
+        world.Run(0.3);
+    };
+    EXPECT_FALSE(Reaches(gameServer, anna, order, "companion"));
+    assign(gameServer, "anna");
+    assign(ben, "ben");
+    EXPECT_TRUE(Reaches(gameServer, anna, order, "companion"));
+    EXPECT_FALSE(Reaches(gameServer, ben, order, "companion"));
+    Give(anna, "anna", bensId);
+    EXPECT_FALSE(Reaches(gameServer, anna, order, "companion"));
+    EXPECT_TRUE(Reaches(gameServer, ben, order, "companion"));
+    Give(gameServer, "companion", annasId);
+    EXPECT_TRUE(Reaches(ben, anna, order, "companion"));
+    EXPECT_TRUE(Reaches(anna, gameServer, order, "companion"));
+}
+
+TEST_F(PlayerRulesTest, APlayerMakesAFewTrainersAndNothingElse) {
+    OpenWorld();
+    ComponentRecord groupChild = Component(asset, NetworkIdOf(templates::trainerA));
+    groupChild.Set(FindField<bool>("AssetId", "isFromGroup"), true, 1);
+    std::pair<ComponentRecord, bool> cases[] = {
+        {Component(asset, NetworkIdOf(templates::creatureA1)), false},
+        {std::move(groupChild), false},
+        {Component(asset, NetworkIdOf(templates::trainerA)), true},
+        {Component(scale, {1, 1.01f, 1}), false},
+        {Component(scale, {1, 1, 1}), true},
+        {ComponentRecord(FindComponent(record<templates::creatureA1, "1099637715173578639">)), false},
+        {ComponentRecord(FindComponent(record<templates::trainerA, "3185240743507740899">)), true},
+        {Component(parent, Named(anna, "service")), false},
+        {ComponentRecord(FindComponent("Persistence")), false},
+        {Component(unique, "door"), false}};
+    const Entity own = Make(anna, "anna");
+    for (auto& [component, isAllowed] : cases) {
+        const ComponentType& type = component.Type();
+        anna.Update(own, std::move(component));
+        world.Run(0.3);
+        EXPECT_EQ(ben.entities[Named(ben, "anna")].components.Contains(type.id), isAllowed) << type.name;
+    }
+
+    for (int count = 2; count <= 9; ++count) Make(anna, ToText(count));
+    EXPECT_TRUE(Named(ben, "8").IsValid());
+    EXPECT_FALSE(Named(ben, "9").IsValid() || Named(anna, "9").IsValid());
+    anna.Destroy(own);
+    world.Run(0.3);
+    Make(anna, "10");
+    EXPECT_TRUE(Named(ben, "10").IsValid());
+}
+
+TEST_F(PlayerRulesTest, APlayerKeepsWhatTheyMadeAndGivesBackWhatWasLent) {
+    OpenWorld();
+    Make(anna, "anna");
+    const Entity lent = Make(gameServer, "lent", Component(number, 1));
+    Give(gameServer, "lent", annasId);
+    for (const ClientID receiver : {bensId, ClientID::Server}) {
+        Give(anna, "anna", receiver);
+        Give(anna, "lent", receiver);
+        EXPECT_TRUE(Holds(anna, "anna") && Holds(anna, "lent"));
+    }
+    anna.Update(Named(anna, "lent"), Component(number, 2));
+    world.Run(0.3);
+    anna.Remove(Named(anna, "lent"), number.type->id);
+    Give(anna, "anna", gameServer.core->ClientID());
+    Give(anna, "lent", gameServer.core->ClientID());
+    EXPECT_TRUE(Holds(anna, "anna") && Holds(gameServer, "lent"));
+    EXPECT_EQ(gameServer.NumberOf(lent), 2);
+}
+
+TEST_F(PlayerRulesTest, PlayersDoNotAddressEachOtherEvenWhenTheGameServerHasGone) {
+    const CommandType &generic = FindCommand("GenericCommand"), &request = FindCommand("AuthorityRequest");
+    Make(ben, "ben");
+    EXPECT_TRUE(Reaches(ben, anna, generic, "ben") && Reaches(ben, anna, request, "ben"));
+    OpenWorld();
+    EXPECT_TRUE(Reaches(gameServer, anna, request, "service") && Reaches(ben, gameServer, request, "ben"));
+    gameServer.core->Disconnect();
+    world.Run(0.3);
+    for (const CommandType* type : {&generic, &request, &notice})
+        EXPECT_FALSE(Reaches(ben, anna, *type, "ben")) << type->name;
+}
+
+TEST_F(PlayerRulesTest, WhatBreaksTheRulesEndsWhenTheWorldOpens) {
+    TestClient &gone = world.Join(), &disguised = world.Join();
+    Make(gone, "orphan", ComponentRecord(FindComponent("Persistence")));
+    gone.core->Disconnect();
+    disguised.Update(disguised.entities.begin()->entity, Component(scale, {5000, 1, 1}));  // its connection
+    Make(gameServer, "tree", Component(number, 1));
+    Make(anna, "trainer", Component(asset, NetworkIdOf(templates::trainerA)));
+    Make(anna, "creature", Component(asset, NetworkIdOf(templates::creatureA1)));
+    Make(anna, "present");
+    Give(anna, "present", gameServer.core->ClientID());
+    for (int i = 0; i < 20; ++i) ben.Create(Component(label, "crowd"));
+    world.Run(0.3);
+
+    OpenWorld();
+    std::multiset<std::string_view> left;
+    for (const auto& [entity, known] : gameServer.entities)
+        if (const auto name = known.components.TryGet(label)) left.insert(*name);
+    EXPECT_EQ(left.erase("crowd"), 8u);
+    EXPECT_THAT(left, testing::ElementsAre("service", "trainer", "tree"));
+    EXPECT_TRUE(disguised.Has("disconnected InvalidData"));
+    EXPECT_TRUE(anna.core->IsConnected() && ben.core->IsConnected());
+}
+
+TEST_F(PlayerRulesTest, APlayerWhoOverdrawsTheAllowanceIsDisconnected) {
+    OpenWorld();
+    const auto send = [](const CommandType& type) {
+        return [&type](TestClient& player) {
+            player.core->SendCommand(CommandRecord(type), MessageTarget::All, Named(player, "service"));
+        };
+    };
+    const std::pair<int, std::function<void(TestClient&)>> costs[] = {
+        {1, send(notice)}, {20, send(login)}, {10, [](TestClient& player) { player.Create(1); }}};
+    for (const auto& [cost, act] : costs) {
+        SCOPED_TRACE(cost);
+        TestClient& player = world.Join();
+        world.Run(0.3);
+        const auto spend = [&](int amount) {
+            for (int i = 0; i < amount / cost; ++i) act(player);
+            world.Run(1);
+        };
+        spend(200);
+        for (int second = 0; second < 5; ++second) spend(40);
+        EXPECT_TRUE(player.core->IsConnected());
+        spend(60);
+        EXPECT_TRUE(player.Has("disconnected ReceiveFrequencyExceeded"));
+    }
+}
+
+TEST_F(PlayerRulesTest, InAnyRoomASlowReaderIsDisconnectedAndNotTheGameServer) {
+    Make(anna, "anna");
+    for (int frame = 0; frame < 60 * 20 && anna.core->IsConnected(); ++frame) {
+        anna.isFrozen = frame % 55 != 0;
+        for (int i = 0; i < 50; ++i)
+            gameServer.core->SendCommand(CommandRecord(notice), MessageTarget::AuthorityOnly, Named(gameServer, "anna"),
+                                         ChannelID::Ordered);
+        world.Run(0.01);
+    }
+    EXPECT_TRUE(anna.Has("disconnected ReceiveFrequencyExceeded"));
+    EXPECT_TRUE(gameServer.core->IsConnected());
+}
+
+}  // namespace
+}  // namespace tessary::local
