@@ -95,6 +95,8 @@ void MPlayerController::PickItem(ObjectRef object) {
     EngineConsole::Log("trying to pick item: " + (item ? item->ToString() : ""));
     const Ref<TessarySync> sync = Sync();
     if (!sync || !sync->HasInputAuthority() || !item || !item->active || item->taken) return;
+    const Ref<TessarySync> itemSync = object->Get<TessarySync>();
+    if (itemSync && HasLeftTheNetwork(*itemSync)) return;  // another player has just taken it
 
     if (item->itemId == coinItemId) {
         OnLocalCoinPickup.Raise();
@@ -102,7 +104,7 @@ void MPlayerController::PickItem(ObjectRef object) {
         SwitchOffAll<engine::TextLabel>(*object);
         SwitchOffAll<engine::Collider>(*object);
     }
-    AskService<&PlayerHandler::PickItem>(GetEngine(), sync, object->Get<TessarySync>());
+    AskService<&PlayerHandler::PickItem>(GetEngine(), sync, itemSync);
     RefreshUI();
     if (itemsSet) itemsSet->Remove(object);
 }
