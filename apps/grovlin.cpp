@@ -18,9 +18,9 @@
 #include "foundation/random.h"
 #include "foundation/settings/runtime_settings.h"
 #include "foundation/settings/simulator.h"
-#include "game/player/deployment_settings.h"
-#include "game/player/trainer.h"
+#include "game/service/deployment_settings.h"
 #include "game/start.h"
+#include "game/trainer/trainer.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/shared_instances.h"
 

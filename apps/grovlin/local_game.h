@@ -1,8 +1,8 @@
 #pragma once
 
 #include "apps/grovlin/visitor.h"
-#include "game/player/deployment_settings.h"
-#include "game/player/trainer.h"
+#include "game/service/deployment_settings.h"
+#include "game/trainer/trainer.h"
 #include "tests/cloud/cloud_fixture.h"
 
 namespace tessary {

@@ -2,10 +2,10 @@
 
 #include "engine/class_info.h"
 #include "game/creatures/grovlin_controller.h"
-#include "game/player/grovlin_item.h"
-#include "game/player/player_handler.h"
-#include "game/player/trainer.h"
+#include "game/items/grovlin_item.h"
 #include "game/screen/classes.h"
+#include "game/service/player_handler.h"
+#include "game/trainer/trainer.h"
 #include "game/world/classes.h"
 #include "packages/classes.h"
 #include "toolkit_extras/queries/tessary_query.h"

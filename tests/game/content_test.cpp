@@ -10,7 +10,7 @@
 #include "game/creatures/gvl_spawner.h"
 #include "game/creatures/move.h"
 #include "game/find.h"
-#include "game/player/item_database.h"
+#include "game/items/item_database.h"
 #include "game/screen/pictures.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/dialogue/dialogue.h"

@@ -3,7 +3,7 @@
 #include <fstream>
 
 #include "foundation/platform.h"
-#include "game/player/aws_client.h"
+#include "game/service/aws_client.h"
 #include "game/start.h"
 #include "local/replication/server.h"
 #include "tests/local/replication/world.h"

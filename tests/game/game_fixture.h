@@ -1,7 +1,7 @@
 #pragma once
 
-#include "game/player/player_handler.h"
-#include "game/player/trainer.h"
+#include "game/service/player_handler.h"
+#include "game/trainer/trainer.h"
 #include "schema/project/templates.h"
 #include "tests/game/scripted_services.h"
 #include "tests/toolkit/network_fixture.h"

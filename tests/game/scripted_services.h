@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "game/player/deployment_settings.h"
+#include "game/service/deployment_settings.h"
 #include "web/web_server.h"
 
 namespace tessary::game {

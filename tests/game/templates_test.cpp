@@ -4,7 +4,7 @@
 #include "engine_extras/looks/animator.h"
 #include "game/classes.h"
 #include "game/creatures/grovlin_controller.h"
-#include "game/player/dialogue_sync.h"
+#include "game/trainer/dialogue_sync.h"
 #include "schema/registry.h"
 #include "tests/game/game_fixture.h"
 

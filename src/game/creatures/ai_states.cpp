@@ -3,7 +3,7 @@
 #include "engine/describe.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/find.h"
-#include "game/player/trainer.h"
+#include "game/trainer/trainer.h"
 #include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/stats.h"

@@ -3,8 +3,8 @@
 #include "game/creatures/gvl_spawner.h"
 #include "game/creatures/telling.h"
 #include "game/find.h"
-#include "game/player/player_handler.h"
-#include "game/player/trainer.h"
+#include "game/service/player_handler.h"
+#include "game/trainer/trainer.h"
 #include "packages/animals/ai_control.h"
 #include "packages/dice.h"
 

@@ -3,7 +3,7 @@
 #include <array>
 #include <span>
 
-#include "game/player/grovlin_item.h"
+#include "game/items/grovlin_item.h"
 
 /// What a dead creature or a tree lets fall: one item of a table.
 namespace tessary::game {

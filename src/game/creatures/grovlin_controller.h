@@ -6,7 +6,7 @@
 #include "engine/stored_event.h"
 #include "engine_extras/looks/particle_system.h"
 #include "game/creatures/rules.h"
-#include "game/player/grovlin_item.h"
+#include "game/items/grovlin_item.h"
 #include "game/world/trigger_replay.h"
 
 namespace tessary::engine {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/stored_event.h"
-#include "game/player/grovlin_item.h"
+#include "game/items/grovlin_item.h"
 
 namespace tessary::game {
 

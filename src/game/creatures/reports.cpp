@@ -2,8 +2,8 @@
 #include "game/creatures/move.h"
 #include "game/creatures/telling.h"
 #include "game/find.h"
-#include "game/player/player_handler.h"
-#include "game/player/trainer.h"
+#include "game/service/player_handler.h"
+#include "game/trainer/trainer.h"
 #include "packages/animals/attack_trigger.h"
 
 namespace tessary::game {

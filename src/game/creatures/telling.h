@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engine/engine.h"
-#include "game/player/deployment_settings.h"
-#include "game/player/service_commands.h"
+#include "game/service/deployment_settings.h"
+#include "game/service_commands.h"
 
 /// How a creature speaks: to the console, and to trainers and the player service.
 namespace tessary::game {

@@ -8,8 +8,8 @@
 #include "foundation/fixed_text.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/find.h"
-#include "game/player/trainer.h"
 #include "game/screen/effects.h"
+#include "game/trainer/trainer.h"
 #include "packages/animals/damageable.h"
 #include "packages/animals/runtime_set.h"
 

@@ -5,8 +5,8 @@
 #include "engine_extras/screen/sprite.h"
 #include "foundation/log/console.h"
 #include "game/find.h"
-#include "game/player/dialogue_sync.h"
-#include "game/player/grovlin_item.h"
+#include "game/items/grovlin_item.h"
+#include "game/trainer/dialogue_sync.h"
 #include "packages/dice.h"
 
 namespace tessary::game {

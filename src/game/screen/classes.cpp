@@ -1,7 +1,6 @@
 #include "game/screen/classes.h"
 
 #include "engine/class_info.h"
-#include "game/player/dialogue_sync.h"
 #include "game/screen/battle_screen.h"
 #include "game/screen/chest_controller.h"
 #include "game/screen/effects.h"
@@ -9,6 +8,7 @@
 #include "game/screen/move_banners.h"
 #include "game/screen/notifications.h"
 #include "game/screen/touch_controls.h"
+#include "game/trainer/dialogue_sync.h"
 
 namespace tessary::game {
 

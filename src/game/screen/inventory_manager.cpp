@@ -4,9 +4,9 @@
 #include "engine_extras/screen/controls.h"
 #include "foundation/log/console.h"
 #include "game/find.h"
-#include "game/player/item_database.h"
-#include "game/player/trainer.h"
+#include "game/items/item_database.h"
 #include "game/screen/pictures.h"
+#include "game/trainer/trainer.h"
 
 namespace tessary::game {
 

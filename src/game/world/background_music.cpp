@@ -4,8 +4,8 @@
 #include "engine/engine.h"
 #include "engine_extras/sound/audio_clip.h"
 #include "engine_extras/sound/audio_source.h"
-#include "game/player/trainer.h"
 #include "game/screen/motion.h"
+#include "game/trainer/trainer.h"
 #include "packages/dice.h"
 
 namespace tessary::game {

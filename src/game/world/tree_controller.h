@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "engine/stored_event.h"
-#include "game/player/grovlin_item.h"
+#include "game/items/grovlin_item.h"
 
 namespace tessary::engine {
 class Collider;

@@ -4,8 +4,8 @@
 #include <list>
 
 #include "game/creatures/grovlin_controller.h"
-#include "game/player/item_database.h"
-#include "game/player/requests.h"
+#include "game/items/item_database.h"
+#include "game/trainer/requests.h"
 #include "local/replication/server.h"
 #include "packages/animals/animal_input.h"
 #include "packages/dice.h"

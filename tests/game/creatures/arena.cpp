@@ -6,7 +6,7 @@
 #include "foundation/fixed_text.h"
 #include "game/find.h"
 #include "game/level.h"
-#include "game/player/dialogue_sync.h"
+#include "game/trainer/dialogue_sync.h"
 #include "packages/animals/ai_brain.h"
 #include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"

@@ -13,7 +13,7 @@
 #include "game/creatures/gvl_spawner.h"
 #include "game/find.h"
 #include "game/level.h"
-#include "game/player/service_commands.h"
+#include "game/service_commands.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/damageable.h"
 #include "packages/camera_rig.h"

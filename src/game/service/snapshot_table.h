@@ -1,6 +1,6 @@
 #pragma once
 
-#include "game/player/aws_client.h"
+#include "game/service/aws_client.h"
 
 namespace tessary::game {
 

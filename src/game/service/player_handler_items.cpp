@@ -3,11 +3,11 @@
 #include "game/creatures/drops.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/find.h"
-#include "game/player/grovlin_item.h"
-#include "game/player/item_database.h"
-#include "game/player/player_handler.h"
-#include "game/player/service_commands.h"
-#include "game/player/trainer.h"
+#include "game/items/grovlin_item.h"
+#include "game/items/item_database.h"
+#include "game/service/player_handler.h"
+#include "game/service_commands.h"
+#include "game/trainer/trainer.h"
 #include "packages/animals/animal_controller.h"
 
 namespace tessary::game {

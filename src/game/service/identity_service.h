@@ -3,7 +3,7 @@
 #include <map>
 #include <string>
 
-#include "game/player/aws_client.h"
+#include "game/service/aws_client.h"
 
 namespace tessary::game {
 

@@ -1,4 +1,4 @@
-#include "game/player/player_records.h"
+#include "game/service/player_records.h"
 
 #include <cmath>
 #include <nlohmann/json.hpp>

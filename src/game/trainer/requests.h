@@ -1,8 +1,8 @@
 #pragma once
 
 #include "game/find.h"
-#include "game/player/player_handler.h"
-#include "game/player/service_commands.h"
+#include "game/service/player_handler.h"
+#include "game/service_commands.h"
 
 namespace tessary::game {
 

@@ -1,4 +1,4 @@
-#include "game/player/trainer.h"
+#include "game/trainer/trainer.h"
 
 #include "engine/describe.h"
 #include "engine_extras/looks/renderer.h"

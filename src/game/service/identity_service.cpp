@@ -1,9 +1,9 @@
-#include "game/player/identity_service.h"
+#include "game/service/identity_service.h"
 
 #include <nlohmann/json.hpp>
 
 #include "foundation/hash.h"
-#include "game/player/deployment_settings.h"
+#include "game/service/deployment_settings.h"
 
 namespace tessary::game {
 namespace {

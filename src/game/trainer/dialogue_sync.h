@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "game/player/conditions.h"
+#include "game/trainer/conditions.h"
 
 namespace tessary::engine {
 class Dialogue;

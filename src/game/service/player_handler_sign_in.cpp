@@ -1,12 +1,12 @@
 #include "foundation/log/printable.h"
 #include "game/find.h"
-#include "game/player/companion_rules.h"
-#include "game/player/gvl_serializer.h"
-#include "game/player/identity_service.h"
-#include "game/player/item_database.h"
-#include "game/player/player_handler.h"
-#include "game/player/service_commands.h"
-#include "game/player/trainer.h"
+#include "game/gvl_serializer.h"
+#include "game/items/item_database.h"
+#include "game/service/companion_rules.h"
+#include "game/service/identity_service.h"
+#include "game/service/player_handler.h"
+#include "game/service_commands.h"
+#include "game/trainer/trainer.h"
 
 namespace tessary::game {
 namespace {

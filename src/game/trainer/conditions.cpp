@@ -1,4 +1,4 @@
-#include "game/player/conditions.h"
+#include "game/trainer/conditions.h"
 
 #include "engine/describe.h"
 #include "engine/engine.h"

@@ -1,10 +1,10 @@
-#include "game/player/companion_rules.h"
+#include "game/service/companion_rules.h"
 
 #include <cmath>
 
 #include "foundation/log/console.h"
 #include "foundation/numbers.h"
-#include "game/player/player_records.h"
+#include "game/service/player_records.h"
 
 namespace tessary::game {
 

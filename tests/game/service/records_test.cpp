@@ -3,14 +3,14 @@
 #include <fstream>
 
 #include "foundation/random.h"
+#include "game/gvl_serializer.h"
+#include "game/items/grovlin_item.h"
+#include "game/items/item_database.h"
 #include "game/level.h"
-#include "game/player/companion_rules.h"
-#include "game/player/deployment_settings.h"
-#include "game/player/grovlin_item.h"
-#include "game/player/gvl_serializer.h"
-#include "game/player/identity_service.h"
-#include "game/player/item_database.h"
-#include "game/player/player_records.h"
+#include "game/service/companion_rules.h"
+#include "game/service/deployment_settings.h"
+#include "game/service/identity_service.h"
+#include "game/service/player_records.h"
 
 namespace tessary::game {
 namespace {

@@ -1,4 +1,4 @@
-#include "game/player/gvl_serializer.h"
+#include "game/gvl_serializer.h"
 
 #include <cmath>
 

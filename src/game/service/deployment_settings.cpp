@@ -1,4 +1,4 @@
-#include "game/player/deployment_settings.h"
+#include "game/service/deployment_settings.h"
 
 #include "foundation/files.h"
 #include "foundation/json.h"

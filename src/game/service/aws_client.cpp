@@ -1,4 +1,4 @@
-#include "game/player/aws_client.h"
+#include "game/service/aws_client.h"
 
 #include <curl/curl.h>
 
@@ -7,7 +7,7 @@
 
 #include "cloud/core/updater.h"
 #include "engine/engine.h"
-#include "game/player/deployment_settings.h"
+#include "game/service/deployment_settings.h"
 
 namespace tessary::game {
 namespace {

@@ -1,4 +1,4 @@
-#include "game/player/grovlin_item.h"
+#include "game/items/grovlin_item.h"
 
 #include "engine/describe.h"
 #include "engine_extras/screen/text_label.h"

@@ -1,4 +1,4 @@
-#include "game/player/item_database.h"
+#include "game/items/item_database.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "game/player/snapshot_table.h"
+#include "game/service/snapshot_table.h"
 
 #include <ctime>
 #include <nlohmann/json.hpp>
@@ -7,7 +7,7 @@
 #include "foundation/log/console.h"
 #include "foundation/log/printable.h"
 #include "foundation/numbers.h"
-#include "game/player/player_records.h"
+#include "game/service/player_records.h"
 
 namespace tessary::game {
 namespace {

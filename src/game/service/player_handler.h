@@ -8,7 +8,7 @@
 
 #include "engine/scene_object.h"
 #include "foundation/net/entity.h"
-#include "game/player/player_records.h"
+#include "game/service/player_records.h"
 
 namespace tessary {
 class NetworkEntityState;
@@ -107,20 +107,20 @@ private:
     void End();
     bool HasRoom(const Player& player, std::string_view forWhat, const RecordChange& change) const;
 
-    // sign_in.cpp
+    // player_handler_sign_in.cpp
     Task<> SignIn(ConnectedPlayer player, std::string password, std::stop_token cancellation);
     void Welcome(Entity entity, const ConnectedPlayer& signedIn);
     void ContinueWelcomes();
     void ContinueWelcome(Entity entity, size_t entryCount);
     void FinishWelcome(ConnectedPlayer& player);
 
-    // companions.cpp
+    // player_handler_companions.cpp
     engine::Ref<engine::SceneObject> MakeCompanion(const Player& player);
     void CheckCompanions();
     void CheckCompanion(ConnectedPlayer& player);
     engine::Routine MakeGrovlinFollowPlayer(engine::Ref<GrovlinController> companion, double delay);
 
-    // items.cpp
+    // player_handler_items.cpp
     static void Give(const Player& player, std::string_view itemId, std::string_view itemName, int32_t change,
                      bool showsNotice);
     bool HasRoomForItem(const Player& player, std::string_view itemId, int32_t change, int32_t changeOfCoins = 0) const;
