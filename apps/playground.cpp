@@ -13,7 +13,7 @@
 #include "foundation/platform.h"
 #include "foundation/program.h"
 #include "game/player/local_player_services.h"
-#include "toolkit_extras/native_process.h"
+#include "toolkit_extras/launcher/native_process.h"
 
 using namespace tessary;
 using game::LocalPlayerServices;

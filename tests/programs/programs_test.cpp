@@ -12,7 +12,7 @@
 #include "foundation/random.h"
 #include "foundation/tasks/main_thread.h"
 #include "foundation/tasks/process.h"
-#include "toolkit_extras/launcher.h"
+#include "toolkit_extras/launcher/launcher.h"
 
 namespace tessary {
 namespace {

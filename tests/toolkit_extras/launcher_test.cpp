@@ -1,4 +1,4 @@
-#include "toolkit_extras/launcher.h"
+#include "toolkit_extras/launcher/launcher.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -1,9 +1,9 @@
-#include "toolkit_extras/replication_server.h"
+#include "toolkit_extras/launcher/replication_server.h"
 
 #include "foundation/log/log.h"
 #include "foundation/settings/runtime_settings.h"
-#include "toolkit_extras/native_process.h"
-#include "toolkit_extras/thread_resumer.h"
+#include "toolkit_extras/launcher/native_process.h"
+#include "toolkit_extras/launcher/thread_resumer.h"
 
 namespace tessary {
 namespace {

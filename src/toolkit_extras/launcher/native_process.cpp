@@ -1,4 +1,4 @@
-#include "toolkit_extras/native_process.h"
+#include "toolkit_extras/launcher/native_process.h"
 
 #include <algorithm>
 #include <chrono>

@@ -10,7 +10,7 @@
 
 #include "foundation/enums.h"
 #include "foundation/log/log.h"
-#include "toolkit_extras/replication_server.h"
+#include "toolkit_extras/launcher/replication_server.h"
 
 namespace tessary {
 

@@ -1,4 +1,4 @@
-#include "toolkit_extras/launcher.h"
+#include "toolkit_extras/launcher/launcher.h"
 
 #include "foundation/errors.h"
 #include "foundation/platform.h"

@@ -1,4 +1,4 @@
-#include "toolkit_extras/thread_resumer.h"
+#include "toolkit_extras/launcher/thread_resumer.h"
 
 #include <link.h>
 #include <signal.h>
