@@ -24,7 +24,8 @@
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
 
-// The life of a bridge, and what it answers. Its connection and its part in a frame are in bridge_connection.cpp.
+// The life of a bridge, and what it answers. Its connection and its part in a frame are in
+// tessary_bridge_connection.cpp.
 namespace tessary {
 namespace {
 

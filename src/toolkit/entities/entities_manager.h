@@ -117,7 +117,7 @@ private:
     template <class Step>
     void Walk(Updaters& updaters, std::string_view function, Step step);
 
-    // remote_entities.cpp: from the arrival of an entity to its object.
+    // entities_manager_remote.cpp: from the arrival of an entity to its object.
     void CreateNetworkedEntity(Entity entity, IncomingEntityUpdate& update);
     bool GoesOnWaiting(const Record& record);
     void LoadTemplate(const Record& record);

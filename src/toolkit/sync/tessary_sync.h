@@ -229,7 +229,7 @@ private:
     void DestroyNetworkEntity();
     void HandleChildObjects();
 
-    // members.cpp
+    // tessary_sync_members.cpp
     void WakeMembers();
     bool UpdateBakedScriptReference();
 
@@ -241,12 +241,12 @@ private:
     /// False when game code has bound or unbound the object meanwhile.
     bool RunComponentActions(bool hasAuthority);
 
-    // placement.cpp
+    // tessary_sync_placement.cpp
     bool UsesPhysics() const;
     Vector3 BodyPosition() const;
     void PlaceBody(const Vector3& position);
 
-    // authority.cpp
+    // tessary_sync_authority.cpp
     AuthorityManager* AuthorityOrLog() const;
     void OnAuthorityChanged(AuthorityType before, AuthorityType now);
     void OnBecomesAuthority(bool state, bool input);
