@@ -5,7 +5,7 @@
 #include "engine_extras/physics/collider.h"
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
-#include "toolkit/sync/tessary_sync.h"
+#include "foundation/log/log.h"
 
 namespace tessary {
 namespace {
@@ -22,13 +22,6 @@ const engine::ClassInfo& PlainActionClass() {
     static const engine::ClassInfo info =
         engine::Describe<Action, Base>(Format("Tessary.Toolkit.{0}", TypeName<Action>()));
     return info;
-}
-
-/// An action that game code has made by hand need not be described.
-std::string_view ActionName(const std::type_info& type) try {
-    return engine::FindRecordClass(type).fullName;
-} catch (const InvalidOperationException&) {
-    return TypeName(type);
 }
 
 }  // namespace
@@ -108,30 +101,6 @@ void RegisterComponentActions() {
     engine::RegisterClasses({&DisableBehaviourComponentAction::Class(), &DisableColliderComponentAction::Class(),
                              &DisableRendererComponentAction::Class(), &KinematicRigidbodyComponentAction::Class(),
                              &KinematicRigidbody2DComponentAction::Class(), &MaterialRendererComponentAction::Class()});
-}
-
-bool TessarySync::RunComponentActions(bool hasAuthority) {
-    const Epoch::Watch binding(binding_);
-    // A component that is switched runs game code, which may turn the authority round: its actions have the last word.
-    for (size_t i = 0; i < componentActions.size() && HasStateAuthority() == hasAuthority; ++i) {
-        ComponentAction* const action = componentActions[i].get();
-        if (!action)
-            GetLogger().Warning(Warning::ToolkitSyncComponentActionNull,
-                                Format("Component action is null, please check the actions on '{0}'.", Name()));
-        if (!action || !action->component) continue;
-        const std::type_info& type = typeid(*action);
-        try {
-            hasAuthority ? action->OnAuthority() : action->OnRemote();
-        } catch (...) {
-            GetLogger().Error(
-                Error::ToolkitSyncComponentActionException,
-                Format("{0}.{1} {2}", ActionName(type),
-                       hasAuthority ? "OnAuthority exception in handler" : "OnRemote exception in handler:",
-                       *CurrentException()));
-        }
-        if (binding.HasEnded()) return false;
-    }
-    return true;
 }
 
 }  // namespace tessary

@@ -233,13 +233,9 @@ private:
     void WakeMembers();
     bool UpdateBakedScriptReference();
 
-    // commands_handler.cpp
+    // tessary_sync_commands.cpp
     bool ExecuteSendCommand(const Component* receiver, const char* methodKey, MessageTarget target, ChannelID channel,
                             CommandArguments arguments) override;
-
-    // component_actions.cpp
-    /// False when game code has bound or unbound the object meanwhile.
-    bool RunComponentActions(bool hasAuthority);
 
     // tessary_sync_placement.cpp
     bool UsesPhysics() const;
@@ -251,6 +247,8 @@ private:
     void OnAuthorityChanged(AuthorityType before, AuthorityType now);
     void OnBecomesAuthority(bool state, bool input);
     void OnBecomesRemote(bool state, bool input);
+    /// False when game code has bound or unbound the object meanwhile.
+    bool RunComponentActions(bool hasAuthority);
     void ValidateSyncProperties();
     void ValidateClientConnection();
     void ApplyNetworkPrefix();

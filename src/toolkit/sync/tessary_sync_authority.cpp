@@ -1,11 +1,22 @@
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/entities/authority_manager.h"
 #include "toolkit/input/tessary_input.h"
+#include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
 
 // What a networked object does about its authority, and how it tells game code.
 namespace tessary {
+namespace {
+
+/// An action that game code has made by hand need not be described.
+std::string_view ActionName(const std::type_info& type) try {
+    return engine::FindRecordClass(type).fullName;
+} catch (const InvalidOperationException&) {
+    return TypeName(type);
+}
+
+}  // namespace
 
 AuthorityManager* TessarySync::AuthorityOrLog() const {
     if (bridge_) return bridge_->AuthorityManager();
@@ -62,6 +73,30 @@ void TessarySync::OnBecomesRemote(bool state, bool input) {
     if (!input || HasInputAuthority()) return;
     if (input_ && input_->Buffer()) input_->Buffer()->Reset();
     Notify(OnInputRemote, "OnInputRemote");
+}
+
+bool TessarySync::RunComponentActions(bool hasAuthority) {
+    const Epoch::Watch binding(binding_);
+    // A component that is switched runs game code, which may turn the authority round: its actions have the last word.
+    for (size_t i = 0; i < componentActions.size() && HasStateAuthority() == hasAuthority; ++i) {
+        ComponentAction* const action = componentActions[i].get();
+        if (!action)
+            GetLogger().Warning(Warning::ToolkitSyncComponentActionNull,
+                                Format("Component action is null, please check the actions on '{0}'.", Name()));
+        if (!action || !action->component) continue;
+        const std::type_info& type = typeid(*action);
+        try {
+            hasAuthority ? action->OnAuthority() : action->OnRemote();
+        } catch (...) {
+            GetLogger().Error(
+                Error::ToolkitSyncComponentActionException,
+                Format("{0}.{1} {2}", ActionName(type),
+                       hasAuthority ? "OnAuthority exception in handler" : "OnRemote exception in handler:",
+                       *CurrentException()));
+        }
+        if (binding.HasEnded()) return false;
+    }
+    return true;
 }
 
 bool TessarySync::RaiseOnAuthorityRequested(ClientID requester, AuthorityType type) {
