@@ -7,10 +7,10 @@
 #include <thread>
 
 #include "apps/bind_help.h"
-#include "apps/output.h"
-#include "apps/project_settings.h"
+#include "foundation/output.h"
 #include "foundation/program.h"
 #include "foundation/settings/development_settings.h"
+#include "toolkit/project_settings.h"
 
 using namespace tessary;
 

@@ -5,16 +5,16 @@
 #include <cmath>
 #include <thread>
 
-#include "apps/output.h"
-#include "apps/project_settings.h"
 #include "core/client_core.h"
 #include "core/component_changes.h"
 #include "core/entity_map.h"
+#include "foundation/output.h"
 #include "foundation/program.h"
 #include "foundation/settings/development_settings.h"
 #include "foundation/tasks/main_thread.h"
 #include "schema/definition.h"
 #include "schema/registry.h"
+#include "toolkit/project_settings.h"
 #include "wire/transports/transport_factory.h"
 
 using namespace tessary;

@@ -9,10 +9,10 @@
 #include <set>
 #include <thread>
 
-#include "apps/output.h"
+#include "foundation/output.h"
 #include "foundation/platform.h"
 #include "foundation/program.h"
-#include "game/player/local_player_services.h"
+#include "local/harness/local_player_services.h"
 #include "toolkit_extras/launcher/native_process.h"
 
 using namespace tessary;

@@ -5,9 +5,9 @@
 #include <thread>
 
 #include "apps/bind_help.h"
-#include "apps/output.h"
 #include "foundation/log/log_settings.h"
 #include "foundation/log/log_targets.h"
+#include "foundation/output.h"
 #include "foundation/program.h"
 #include "foundation/settings/development_settings.h"
 #include "foundation/settings/runtime_settings.h"

@@ -3,9 +3,9 @@
 #include "bench/support.h"
 #include "core/client_core.h"
 #include "foundation/net/local_token.h"
+#include "local/harness/simulated_connections.h"
 #include "local/replication/server.h"
 #include "schema/registry.h"
-#include "tests/simulated_connections.h"
 #include "wire/transports/transport_factory.h"
 
 /// A world of 50 clients with 20 moving entities each, at 20 packets per second in each direction, over real sockets.

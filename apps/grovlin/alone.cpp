@@ -5,14 +5,14 @@
 #include <deque>
 #include <fstream>
 
-#include "apps/grovlin/local_game.h"
-#include "apps/grovlin/story.h"
-#include "apps/output.h"
 #include "core/stats.h"
 #include "display/window.h"
 #include "foundation/fixed_text.h"
+#include "foundation/output.h"
 #include "foundation/program.h"
-#include "game/player/local_player_services.h"
+#include "local/harness/local_game.h"
+#include "local/harness/local_player_services.h"
+#include "local/harness/story.h"
 #include "toolkit/bridge/tessary_bridge.h"
 
 namespace tessary::game {

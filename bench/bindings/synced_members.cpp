@@ -1,7 +1,7 @@
 #include "bench/support.h"
 #include "interpolation/interpolation_settings.h"
 #include "schema/definition.h"
-#include "tests/bindings/sample_objects.h"
+#include "tests/support/sample_objects.h"
 
 /// Objects with 20 members: 17 plain ones that share a record of the game, and an interpolated position, rotation and
 /// scale. "member" is the time for one member. Each benchmark also runs with twice the objects.

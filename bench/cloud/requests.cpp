@@ -11,7 +11,7 @@
 #include "foundation/random.h"
 #include "foundation/tasks/main_thread.h"
 #include "local/cloud/cloud_server.h"
-#include "tests/settable_clock.h"
+#include "local/harness/settable_clock.h"
 
 namespace tessary {
 namespace {

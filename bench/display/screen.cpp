@@ -1,6 +1,6 @@
 // What the screen adds to a frame, and what making sounds costs.
 #include "engine_extras/screen/screen.h"
-#include "apps/gallery_screens.h"
+#include "apps/gallery/screens.h"
 #include "bench/support.h"
 #include "display/window.h"
 #include "engine_extras/sound/audio_clip.h"

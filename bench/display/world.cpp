@@ -1,6 +1,6 @@
 #include <random>
 
-#include "apps/gallery_stage.h"
+#include "apps/gallery/stage.h"
 #include "bench/support.h"
 #include "display/gl_objects.h"
 #include "display/window.h"

@@ -1,5 +1,5 @@
 #include "bench/support.h"
-#include "tests/game/cheat/cheated_game.h"
+#include "tests/soak/cheated_game.h"
 
 /// What a cheat costs the game server and the honest players, beside the same games without one.
 namespace tessary::game {

@@ -1,8 +1,8 @@
 #include <thread>
 
-#include "apps/rollback_game.h"
 #include "bench/support.h"
 #include "core/client_core.h"
+#include "examples/rollback_game.h"
 #include "foundation/settings/development_settings.h"
 #include "foundation/settings/runtime_settings.h"
 #include "local/replication/server.h"

@@ -1,9 +1,9 @@
 #include <random>
 
 #include "bindings/generic_command_args.h"
-#include "tests/bindings/sample_objects.h"
-#include "tests/engine/engine_fixture.h"
-#include "tests/wire/log_lines.h"
+#include "tests/support/engine_fixture.h"
+#include "tests/support/log_lines.h"
+#include "tests/support/sample_objects.h"
 
 namespace tessary::sample {
 namespace {

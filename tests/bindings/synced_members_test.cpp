@@ -4,10 +4,10 @@
 #include "engine_extras/screen/rectangle.h"
 #include "interpolation/interpolation_settings.h"
 #include "schema/definition.h"
-#include "tests/bindings/all_types.h"
-#include "tests/bindings/sample_objects.h"
-#include "tests/engine/engine_fixture.h"
-#include "tests/wire/log_lines.h"
+#include "tests/support/all_types.h"
+#include "tests/support/engine_fixture.h"
+#include "tests/support/log_lines.h"
+#include "tests/support/sample_objects.h"
 
 namespace tessary::sample {
 namespace {

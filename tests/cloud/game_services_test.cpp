@@ -6,7 +6,7 @@
 #include "cloud/services/status_server.h"
 #include "foundation/hash.h"
 #include "foundation/tasks/process.h"
-#include "tests/cloud/cloud_fixture.h"
+#include "local/harness/test_cloud.h"
 
 namespace tessary {
 namespace {

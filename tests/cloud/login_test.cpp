@@ -11,8 +11,8 @@
 #include "foundation/settings/prefs.h"
 #include "foundation/settings/simulator.h"
 #include "foundation/tasks/main_thread.h"
-#include "tests/cloud/cloud_fixture.h"
-#include "tests/seed_count.h"
+#include "local/harness/test_cloud.h"
+#include "tests/support/seed_count.h"
 #include "web/http_client.h"
 
 namespace tessary {

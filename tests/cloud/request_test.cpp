@@ -3,7 +3,7 @@
 #include "cloud/services/cloud_call.h"
 #include "cloud/services/single_flight.h"
 #include "foundation/tasks/main_thread.h"
-#include "tests/cloud/cloud_fixture.h"
+#include "local/harness/test_cloud.h"
 
 namespace tessary {
 namespace {

@@ -1,8 +1,8 @@
 #include "cloud/game_services.h"
 #include "cloud/services/storage/cloud_storage.h"
 #include "foundation/vectors.h"
-#include "tests/cloud/cloud_fixture.h"
-#include "tests/seed_count.h"
+#include "local/harness/test_cloud.h"
+#include "tests/support/seed_count.h"
 
 namespace tessary {
 namespace {

@@ -1,6 +1,6 @@
 #include "tests/core/client_fixture.h"
 
-#include "tests/simulated_connections.h"
+#include "local/harness/simulated_connections.h"
 
 namespace tessary {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "core/client_core.h"
 #include "tests/core/peers.h"
-#include "tests/wire/fake_transport.h"
+#include "tests/support/fake_transport.h"
 
 namespace tessary {
 

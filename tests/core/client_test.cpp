@@ -1,6 +1,6 @@
 #include "core/host_resolver.h"
 #include "tests/core/client_fixture.h"
-#include "tests/wire/log_lines.h"
+#include "tests/support/log_lines.h"
 
 namespace tessary {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "core/entity_ids.h"
 #include "foundation/errors.h"
-#include "tests/wire/random_input.h"
+#include "tests/support/random_input.h"
 
 namespace tessary {
 namespace {

@@ -1,8 +1,8 @@
 #include "core/host_resolver.h"
 
 #include "foundation/tasks/main_thread.h"
-#include "tests/wire/log_lines.h"
-#include "tests/wire/transport_support.h"
+#include "tests/support/log_lines.h"
+#include "tests/support/transport_support.h"
 
 namespace tessary {
 namespace {

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <string>
 
-#include "tests/wire/log_lines.h"
+#include "tests/support/log_lines.h"
 
 namespace tessary {
 namespace {

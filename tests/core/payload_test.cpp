@@ -4,7 +4,7 @@
 #include "core/payload/run_length.h"
 #include "core/stats.h"
 #include "tests/core/client_fixture.h"
-#include "tests/wire/random_input.h"
+#include "tests/support/random_input.h"
 
 namespace tessary {
 namespace {

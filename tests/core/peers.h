@@ -7,9 +7,9 @@
 
 #include "core/incoming/in_connection.h"
 #include "core/outgoing/out_connection.h"
+#include "local/harness/settable_clock.h"
 #include "schema/definition.h"
-#include "tests/core/records.h"
-#include "tests/settable_clock.h"
+#include "tests/support/records.h"
 #include "wire/control_messages.h"
 #include "wire/ombry.h"
 

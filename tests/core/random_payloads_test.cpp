@@ -1,5 +1,5 @@
 #include "tests/core/client_fixture.h"
-#include "tests/wire/random_input.h"
+#include "tests/support/random_input.h"
 
 namespace tessary {
 namespace {

@@ -1,4 +1,4 @@
-#include "apps/gallery_screens.h"
+#include "apps/gallery/screens.h"
 #include "display/loudspeaker.h"
 #include "display/window.h"
 #include "engine_extras/input.h"
@@ -11,8 +11,8 @@
 #include "foundation/platform.h"
 #include "game/classes.h"
 #include "game/start.h"
-#include "tests/engine/engine_fixture.h"
-#include "tests/engine_extras/hands.h"
+#include "local/harness/hands.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

@@ -1,4 +1,4 @@
-#include "tests/engine/engine_fixture.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

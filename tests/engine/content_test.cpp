@@ -1,5 +1,5 @@
 #include "engine/stored_event.h"
-#include "tests/engine/engine_fixture.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

@@ -1,6 +1,6 @@
 #include <limits>
 
-#include "tests/engine/engine_fixture.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

@@ -1,5 +1,5 @@
-#include "apps/lives/world.h"
-#include "tests/engine/engine_fixture.h"
+#include "tests/soak/lives/world.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

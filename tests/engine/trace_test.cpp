@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "apps/engine_trace.h"
+#include "examples/engine_trace.h"
 #include "foundation/platform.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include "engine_extras/input.h"
 #include "engine_extras/looks/animator.h"
 #include "engine_extras/looks/renderer.h"
-#include "tests/engine/engine_fixture.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

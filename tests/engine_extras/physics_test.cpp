@@ -7,8 +7,8 @@
 #include "engine_extras/physics/collider.h"
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
-#include "tests/engine/engine_fixture.h"
-#include "tests/seed_count.h"
+#include "tests/support/engine_fixture.h"
+#include "tests/support/seed_count.h"
 
 namespace tessary::engine {
 namespace {

@@ -11,8 +11,8 @@
 #include "engine_extras/sound/audio_source.h"
 #include "engine_extras/sound/synthesiser.h"
 #include "foundation/platform.h"
-#include "tests/engine/engine_fixture.h"
-#include "tests/engine_extras/hands.h"
+#include "local/harness/hands.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

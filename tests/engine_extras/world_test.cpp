@@ -6,7 +6,7 @@
 #include "engine_extras/looks/terrain.h"
 #include "engine_extras/physics/physics.h"
 #include "engine_extras/physics/rigidbody.h"
-#include "tests/engine/engine_fixture.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

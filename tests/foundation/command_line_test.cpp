@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/program.h"
-#include "tests/foundation/log/log_fixture.h"
+#include "tests/support/log_fixture.h"
 
 namespace tessary {
 namespace {

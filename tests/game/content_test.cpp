@@ -14,7 +14,7 @@
 #include "game/screen/pictures.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/dialogue/dialogue.h"
-#include "tests/game/game_fixture.h"
+#include "tests/support/game_fixture.h"
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
 

@@ -3,8 +3,8 @@
 #include "local/replication/server.h"
 #include "packages/animals/animal_controller.h"
 #include "schema/registry.h"
-#include "tests/game/game_fixture.h"
-#include "tests/local/replication/world.h"
+#include "tests/support/game_fixture.h"
+#include "tests/support/world.h"
 #include "toolkit/templates/sync_config_registry.h"
 
 namespace tessary::game {

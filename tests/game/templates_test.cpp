@@ -6,7 +6,7 @@
 #include "game/creatures/grovlin_controller.h"
 #include "game/trainer/dialogue_sync.h"
 #include "schema/registry.h"
-#include "tests/game/game_fixture.h"
+#include "tests/support/game_fixture.h"
 
 namespace tessary::game {
 namespace {

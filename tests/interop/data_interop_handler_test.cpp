@@ -4,7 +4,7 @@
 
 #include "schema/definition.h"
 #include "schema/registry.h"
-#include "tests/schema/sample_records.h"
+#include "tests/support/sample_records.h"
 
 namespace tessary {
 namespace {

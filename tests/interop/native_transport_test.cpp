@@ -6,8 +6,8 @@
 #include <thread>
 
 #include "foundation/net/connection_errors.h"
-#include "tests/wire/fake_transport.h"
-#include "tests/wire/log_lines.h"
+#include "tests/support/fake_transport.h"
+#include "tests/support/log_lines.h"
 #include "wire/transports/transport_factory.h"
 #include "wire/transports/udp_transport.h"
 

@@ -2,8 +2,8 @@
 
 #include "interpolation/binding_interpolator.h"
 #include "interpolation/sample_buffer.h"
-#include "tests/engine/engine_fixture.h"
-#include "tests/wire/log_lines.h"
+#include "tests/support/engine_fixture.h"
+#include "tests/support/log_lines.h"
 
 namespace tessary {
 namespace {

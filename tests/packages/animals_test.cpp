@@ -12,8 +12,8 @@
 #include "packages/animals/thrower.h"
 #include "packages/classes.h"
 #include "packages/dice.h"
-#include "tests/engine/engine_fixture.h"
-#include "tests/seed_count.h"
+#include "tests/support/engine_fixture.h"
+#include "tests/support/seed_count.h"
 
 namespace tessary::engine {
 namespace {

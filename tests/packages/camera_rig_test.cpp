@@ -2,7 +2,7 @@
 
 #include "engine_extras/looks/camera.h"
 #include "engine_extras/looks/terrain.h"
-#include "tests/engine/engine_fixture.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

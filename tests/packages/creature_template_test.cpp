@@ -8,7 +8,7 @@
 #include "engine_extras/screen/text_label.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/classes.h"
-#include "tests/engine/engine_fixture.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

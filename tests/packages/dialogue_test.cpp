@@ -4,12 +4,12 @@
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/event_system.h"
 #include "engine_extras/screen/text_label.h"
+#include "local/harness/hands.h"
 #include "packages/classes.h"
 #include "packages/dialogue/conversation.h"
 #include "packages/dialogue/dialogue_screen.h"
 #include "packages/dialogue/selector.h"
-#include "tests/engine/engine_fixture.h"
-#include "tests/engine_extras/hands.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "schema/entity_archetype.h"
 #include "schema/registry.h"
-#include "tests/schema/sample_records.h"
-#include "tests/wire/log_lines.h"
-#include "tests/wire/random_input.h"
+#include "tests/support/log_lines.h"
+#include "tests/support/random_input.h"
+#include "tests/support/sample_records.h"
 
 namespace tessary {
 namespace {

@@ -2,8 +2,8 @@
 
 #include "schema/definition.h"
 #include "schema/registry.h"
-#include "tests/schema/sample_records.h"
-#include "tests/wire/log_lines.h"
+#include "tests/support/log_lines.h"
+#include "tests/support/sample_records.h"
 
 namespace tessary {
 namespace {

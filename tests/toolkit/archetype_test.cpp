@@ -1,6 +1,6 @@
 #include "core/client_core.h"
 #include "engine/describe.h"
-#include "tests/toolkit/toolkit_support.h"
+#include "tests/support/toolkit_support.h"
 #include "toolkit/sync/baked_script.h"
 
 namespace tessary {

@@ -2,7 +2,7 @@
 
 #include "core/client_core.h"
 #include "engine/describe.h"
-#include "tests/toolkit/toolkit_support.h"
+#include "tests/support/toolkit_support.h"
 #include "toolkit/bridge/bridge_store.h"
 #include "toolkit/bridge/frame_stages.h"
 #include "toolkit/entities/entities_manager.h"

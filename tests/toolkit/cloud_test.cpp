@@ -3,9 +3,9 @@
 #include "cloud/services/lobbies/lobby_session.h"
 #include "cloud/services/worlds_service.h"
 #include "engine/engine.h"
+#include "local/harness/simulated_connections.h"
+#include "local/harness/test_cloud.h"
 #include "local/replication/server.h"
-#include "tests/cloud/cloud_fixture.h"
-#include "tests/simulated_connections.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/toolkit.h"
 

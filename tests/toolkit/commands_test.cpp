@@ -3,7 +3,7 @@
 #include "core/client_core.h"
 #include "engine/describe.h"
 #include "schema/definition.h"
-#include "tests/toolkit/network_fixture.h"
+#include "tests/support/network_fixture.h"
 #include "toolkit/impl.h"
 #include "toolkit/sync/baked_script.h"
 

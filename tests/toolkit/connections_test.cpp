@@ -1,6 +1,6 @@
 #include "engine/describe.h"
-#include "tests/local/replication/world.h"
-#include "tests/toolkit/toolkit_support.h"
+#include "tests/support/toolkit_support.h"
+#include "tests/support/world.h"
 #include "toolkit/connections/client_connections.h"
 #include "toolkit/connections/connection_event_handler.h"
 #include "toolkit/connections/relay.h"

@@ -5,7 +5,7 @@
 #include "engine_extras/physics/collider.h"
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
-#include "tests/toolkit/toolkit_support.h"
+#include "tests/support/toolkit_support.h"
 #include "toolkit/connections/client_connections.h"
 #include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/prefab_sync_group.h"

@@ -2,8 +2,8 @@
 
 #include "core/component_changes.h"
 #include "schema/definition.h"
-#include "tests/seed_count.h"
-#include "tests/toolkit/network_fixture.h"
+#include "tests/support/network_fixture.h"
+#include "tests/support/seed_count.h"
 #include "toolkit/impl.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_node.h"

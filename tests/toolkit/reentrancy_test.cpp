@@ -3,7 +3,7 @@
 #include <random>
 
 #include "engine/describe.h"
-#include "tests/toolkit/toolkit_support.h"
+#include "tests/support/toolkit_support.h"
 
 // Game code that does what it likes from inside events, wakes and stages.
 namespace tessary {

@@ -1,6 +1,6 @@
 #include "toolkit/runtime_settings_asset.h"
 #include "foundation/platform.h"
-#include "tests/engine/engine_fixture.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
 namespace {

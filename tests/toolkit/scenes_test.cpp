@@ -2,8 +2,8 @@
 
 #include "core/client_core.h"
 #include "engine_extras/classes.h"
-#include "tests/local/replication/world.h"
-#include "tests/toolkit/toolkit_support.h"
+#include "tests/support/toolkit_support.h"
+#include "tests/support/world.h"
 #include "toolkit/connections/connection_event_handler.h"
 #include "toolkit/scenes/scene_loader.h"
 #include "toolkit/scenes/scene_manager.h"

@@ -1,4 +1,4 @@
-#include "tests/toolkit/toolkit_support.h"
+#include "tests/support/toolkit_support.h"
 #include "toolkit/templates/object_pool.h"
 #include "toolkit/templates/sync_config_registry.h"
 

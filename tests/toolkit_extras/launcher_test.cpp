@@ -15,7 +15,7 @@
 #include "foundation/platform.h"
 #include "foundation/settings/runtime_settings.h"
 #include "foundation/tasks/main_thread.h"
-#include "tests/foundation/log/log_fixture.h"
+#include "tests/support/log_fixture.h"
 
 namespace tessary {
 namespace {

@@ -1,5 +1,5 @@
 #include "core/client_core.h"
-#include "tests/toolkit/toolkit_support.h"
+#include "tests/support/toolkit_support.h"
 #include "toolkit_extras/queries/live_query.h"
 #include "toolkit_extras/queries/tag_query.h"
 

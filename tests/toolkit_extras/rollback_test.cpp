@@ -1,12 +1,12 @@
 #include <nlohmann/json.hpp>
 
-#include "apps/rollback_game.h"
 #include "core/client_core.h"
+#include "examples/rollback_game.h"
 #include "foundation/files.h"
 #include "foundation/platform.h"
-#include "tests/local/replication/world.h"
-#include "tests/seed_count.h"
-#include "tests/toolkit/toolkit_support.h"
+#include "tests/support/seed_count.h"
+#include "tests/support/toolkit_support.h"
+#include "tests/support/world.h"
 #include "toolkit/input/input_manager.h"
 #include "wire/transports/transport_conditioner.h"
 

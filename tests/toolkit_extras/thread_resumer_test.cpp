@@ -13,7 +13,7 @@
 
 #include "foundation/errors.h"
 #include "foundation/tasks/process.h"
-#include "tests/foundation/log/log_fixture.h"
+#include "tests/support/log_fixture.h"
 
 namespace tessary {
 namespace {

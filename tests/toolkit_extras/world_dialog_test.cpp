@@ -8,8 +8,8 @@
 #include "engine_extras/screen/text_label.h"
 #include "foundation/platform.h"
 #include "foundation/settings/simulator.h"
-#include "tests/cloud/cloud_fixture.h"
-#include "tests/engine_extras/hands.h"
+#include "local/harness/hands.h"
+#include "local/harness/test_cloud.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/toolkit.h"
 

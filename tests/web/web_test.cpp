@@ -9,7 +9,7 @@
 #include <random>
 
 #include "foundation/random.h"
-#include "tests/settable_clock.h"
+#include "local/harness/settable_clock.h"
 #include "web/http_client.h"
 #include "web/platform_web_socket.h"
 #include "web/url.h"

@@ -4,7 +4,7 @@
 #include <set>
 #include <vector>
 
-#include "tests/wire/transport_support.h"
+#include "tests/support/transport_support.h"
 #include "wire/control_messages.h"
 #include "wire/ombry.h"
 #include "wire/transports/tcp_connection.h"

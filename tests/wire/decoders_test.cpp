@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "tests/wire/random_input.h"
+#include "tests/support/random_input.h"
 #include "wire/control_messages.h"
 #include "wire/ombry.h"
 #include "wire/streams/field_streams.h"

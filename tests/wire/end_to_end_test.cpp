@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "tests/support/fake_transport.h"
 #include "tests/wire/accepting_side.h"
-#include "tests/wire/fake_transport.h"
 #include "wire/kestin.h"
 #include "wire/transports/compound_transport.h"
 #include "wire/transports/tcp_transport.h"

@@ -5,9 +5,9 @@
 #include <future>
 
 #include "foundation/tasks/network_thread.h"
-#include "tests/wire/fake_transport.h"
-#include "tests/wire/log_lines.h"
-#include "tests/wire/random_input.h"
+#include "tests/support/fake_transport.h"
+#include "tests/support/log_lines.h"
+#include "tests/support/random_input.h"
 #include "wire/send_cadence.h"
 
 namespace tessary {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/wire/log_lines.h"
+#include "tests/support/log_lines.h"
 
 namespace tessary {
 namespace {

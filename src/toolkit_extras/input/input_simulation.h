@@ -95,7 +95,7 @@ private:
 /// missed, it goes back to a snapshot and simulates the frames since again.
 ///
 /// It must start before its bridge connects. The objects of client connections carry the inputs, on fixed frames.
-/// apps/rollback_game.h is an example.
+/// examples/rollback_game.h is an example.
 template <class TState>
 class TessaryInputSimulation : public TessaryInputSimulationBase {
 protected:

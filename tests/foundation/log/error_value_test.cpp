@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "foundation/log/disposal.h"
-#include "tests/foundation/log/log_fixture.h"
+#include "tests/support/log_fixture.h"
 
 namespace tessary {
 

@@ -13,7 +13,7 @@
 #include "foundation/json.h"
 #include "foundation/log/log_settings.h"
 #include "foundation/log/log_targets.h"
-#include "tests/foundation/log/log_fixture.h"
+#include "tests/support/log_fixture.h"
 
 namespace tessary {
 namespace {

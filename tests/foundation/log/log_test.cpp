@@ -8,7 +8,7 @@
 #include "foundation/errors.h"
 #include "foundation/log/log_format.h"
 #include "foundation/log/log_settings.h"
-#include "tests/foundation/log/log_fixture.h"
+#include "tests/support/log_fixture.h"
 
 namespace tessary {
 namespace {

@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "foundation/log/console.h"
-#include "tests/settable_clock.h"
+#include "local/harness/settable_clock.h"
 
 namespace tessary {
 namespace {

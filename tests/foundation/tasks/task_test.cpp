@@ -9,7 +9,7 @@
 
 #include "foundation/log/console.h"
 #include "foundation/tasks/main_thread.h"
-#include "tests/settable_clock.h"
+#include "local/harness/settable_clock.h"
 
 namespace tessary {
 namespace {

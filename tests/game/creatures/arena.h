@@ -2,7 +2,7 @@
 
 #include "game/creatures/grovlin_controller.h"
 #include "game/creatures/gvl_spawner.h"
-#include "tests/game/game_fixture.h"
+#include "tests/support/game_fixture.h"
 
 namespace tessary::game {
 

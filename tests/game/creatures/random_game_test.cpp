@@ -18,8 +18,8 @@
 #include "packages/animals/damageable.h"
 #include "packages/camera_rig.h"
 #include "packages/dice.h"
-#include "tests/game/game_fixture.h"
-#include "tests/local/replication/world.h"
+#include "tests/support/game_fixture.h"
+#include "tests/support/world.h"
 
 namespace tessary::game {
 namespace {

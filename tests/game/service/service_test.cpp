@@ -8,14 +8,14 @@
 #include "foundation/tasks/process.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/items/grovlin_item.h"
-#include "game/player/local_player_services.h"
 #include "game/service/aws_client.h"
 #include "game/trainer/dialogue_sync.h"
+#include "local/harness/local_player_services.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/stats.h"
-#include "tests/game/game_fixture.h"
-#include "tests/local/replication/world.h"
-#include "tests/seed_count.h"
+#include "tests/support/game_fixture.h"
+#include "tests/support/seed_count.h"
+#include "tests/support/world.h"
 
 namespace tessary::game {
 namespace {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "apps/grovlin/local_game.h"
-#include "tests/game/scripted_services.h"
+#include "local/harness/local_game.h"
+#include "local/harness/scripted_services.h"
 
 namespace tessary::game {
 

@@ -6,7 +6,7 @@
 #include "game/service_commands.h"
 #include "packages/dialogue/dialogue.h"
 #include "tests/game/trainer/play_fixture.h"
-#include "tests/seed_count.h"
+#include "tests/support/seed_count.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "wire/transports/transport_conditioner.h"
 

@@ -1,4 +1,4 @@
-#include "game/player/local_player_services.h"
+#include "local/harness/local_player_services.h"
 #include "packages/animals/animal_controller.h"
 #include "tests/game/trainer/play_fixture.h"
 

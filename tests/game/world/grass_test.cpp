@@ -5,7 +5,7 @@
 
 #include "game/world/draw_grass.h"
 #include "game/world/grass_tile.h"
-#include "tests/engine/engine_fixture.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::game {
 namespace {

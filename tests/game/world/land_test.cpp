@@ -6,7 +6,7 @@
 #include "game/classes.h"
 #include "game/world/grass.h"
 #include "game/world/grass_tile.h"
-#include "tests/engine/engine_fixture.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::game {
 namespace {

@@ -20,13 +20,13 @@
 #include "game/world/cones.h"
 #include "game/world/sun_controller.h"
 #include "game/world/tree_controller.h"
+#include "local/harness/hands.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/animal_input.h"
 #include "packages/camera_rig.h"
 #include "packages/dice.h"
-#include "tests/engine/engine_fixture.h"
-#include "tests/engine_extras/hands.h"
-#include "tests/game/game_fixture.h"
+#include "tests/support/engine_fixture.h"
+#include "tests/support/game_fixture.h"
 
 namespace tessary::game {
 namespace {

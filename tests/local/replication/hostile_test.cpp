@@ -2,8 +2,8 @@
 
 #include "local/replication/server.h"
 #include "tests/local/replication/stranger.h"
-#include "tests/local/replication/world.h"
-#include "tests/wire/random_input.h"
+#include "tests/support/random_input.h"
+#include "tests/support/world.h"
 
 namespace tessary::local {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "local/replication/server.h"
 #include "schema/network_id.h"
-#include "tests/local/replication/world.h"
+#include "tests/support/world.h"
 
 namespace tessary::local {
 namespace {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
 #include "local/replication/server.h"
-#include "tests/local/replication/random_world.h"
-#include "tests/local/replication/world.h"
+#include "tests/soak/random_world.h"
+#include "tests/support/world.h"
 
 namespace tessary::local {
 namespace {

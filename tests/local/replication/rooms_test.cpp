@@ -3,7 +3,7 @@
 #include "foundation/net/local_token.h"
 #include "local/replication/server.h"
 #include "tests/local/replication/stranger.h"
-#include "tests/local/replication/world.h"
+#include "tests/support/world.h"
 
 namespace tessary::local {
 namespace {

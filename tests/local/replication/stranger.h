@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "core/outgoing/out_connection.h"
-#include "tests/local/replication/world.h"
+#include "tests/support/world.h"
 #include "wire/ombry.h"
 #include "wire/transports/socket.h"
 

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/wire/log_lines.h"
-#include "tests/wire/random_input.h"
+#include "tests/support/log_lines.h"
+#include "tests/support/random_input.h"
 
 namespace tessary {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <functional>
 
-#include "tests/wire/log_lines.h"
+#include "tests/support/log_lines.h"
 
 namespace tessary {
 namespace {

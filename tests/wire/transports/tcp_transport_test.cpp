@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "tests/wire/log_lines.h"
-#include "tests/wire/random_input.h"
-#include "tests/wire/transport_support.h"
+#include "tests/support/log_lines.h"
+#include "tests/support/random_input.h"
+#include "tests/support/transport_support.h"
 
 namespace tessary {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "tests/wire/fake_transport.h"
+#include "tests/support/fake_transport.h"
 #include "wire/transports/udp_transport.h"
 
 namespace tessary {

@@ -1,6 +1,6 @@
 #include "wire/transports/transport_factory.h"
 
-#include "tests/wire/fake_transport.h"
+#include "tests/support/fake_transport.h"
 #include "wire/transports/compound_transport.h"
 #include "wire/transports/transport_conditioner.h"
 

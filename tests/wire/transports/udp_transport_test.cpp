@@ -3,8 +3,8 @@
 #include <thread>
 
 #include "foundation/command_line.h"
-#include "tests/wire/log_lines.h"
-#include "tests/wire/transport_support.h"
+#include "tests/support/log_lines.h"
+#include "tests/support/transport_support.h"
 #include "wire/transports/udp_transport_v2.h"
 
 namespace tessary {

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "foundation/platform.h"
-#include "tests/wire/log_lines.h"
-#include "tests/wire/transport_support.h"
+#include "tests/support/log_lines.h"
+#include "tests/support/transport_support.h"
 
 namespace tessary {
 namespace {

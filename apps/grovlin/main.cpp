@@ -1,0 +1,179 @@
+// uses: display game local_cloud
+// with: apps/grovlin/alone.cpp local/harness/story.cpp local/harness/local_game.cpp local/harness/test_cloud.cpp
+
+// The game, in all its roles: the scene World makes it the game server, the scene Client a player.
+
+#include <thread>
+
+#include "apps/grovlin/alone.h"
+#include "cloud/services/endpoint_records.h"
+#include "display/loudspeaker.h"
+#include "display/window.h"
+#include "engine_extras/sound/audio_clip.h"
+#include "foundation/output.h"
+#include "foundation/platform.h"
+#include "foundation/program.h"
+#include "foundation/random.h"
+#include "foundation/settings/runtime_settings.h"
+#include "foundation/settings/simulator.h"
+#include "game/service/deployment_settings.h"
+#include "game/start.h"
+#include "game/trainer/trainer.h"
+#include "local/harness/story.h"
+#include "local/harness/visitor.h"
+#include "toolkit/bridge/tessary_bridge.h"
+#include "toolkit/shared_instances.h"
+
+using namespace tessary;
+using namespace tessary::engine;
+
+namespace {
+
+Routine QuitWhenAsked(Engine& engine) {
+    co_await Until(&Program::IsStopping);
+    engine.Quit();
+}
+
+Routine QuitAfter(int32_t frames, Engine& engine, std::string title) {
+    while (engine.clock.FrameCount() < frames) co_await NextFrame();
+    if (engine.Get<Window>().IsOpen()) Say("> The window \"{0}\" has shown {1} frames.", title, frames);
+    engine.Quit();
+}
+
+/// Each replaces the address in the content, if it is given.
+struct Addresses {
+    uint16_t worldPort = 0;
+    std::string accounts;
+};
+
+void Begin(Engine& engine, std::string_view scene, const Addresses& addresses) {
+    game::Start(engine);
+    if (addresses.worldPort != 0) RuntimeSettings::Instance().localWorldUDPPort = addresses.worldPort;
+    engine.scenes.LoadNow(scene);
+    const auto trainer = engine.scenes.FindFirst<game::MPlayerController>();
+    if (trainer && !addresses.accounts.empty()) trainer->accountCreationEndpoint = addresses.accounts;
+    RoutineRunner::StartRoutine(engine, QuitWhenAsked(engine));
+}
+
+/// Until it is stopped or has no world any more.
+void Serve(const std::string& deploymentFile, bool logsStats, const Addresses& addresses) {
+    SimulatorUtility::SetIsSimulator(true);
+    std::string failure;
+    Engine engine({.content = Platform::Current().contentPath});
+    engine.Get<game::Deployment>().settings = game::DeploymentSettings::Load(
+        deploymentFile.empty() ? game::DeploymentSettings::DefaultPath() : std::filesystem::path(deploymentFile));
+    engine.Get<game::Deployment>().logsStats = logsStats;
+    Begin(engine, "World", addresses);
+
+    TessaryBridge& bridge = *engine.scenes.FindFirst<TessaryBridge>();
+    const auto fail = [&](std::string why) {
+        if (failure.empty()) failure = std::move(why);
+        engine.Quit();
+    };
+    Subscriptions subscriptions;
+    subscriptions.Listen(bridge.onConnectionError,
+                         [&](auto, const ConnectionException& error) { fail(error.Message()); });
+    subscriptions.Listen(bridge.onDisconnected, [&](auto, ConnectionCloseReason reason) {
+        fail(Format("The connection has ended: {0}.", reason));
+    });
+    bridge.JoinWorld(WorldData::GetLocalWorld(RuntimeSettings::Instance().localHost));
+    Say("serving the game");
+    engine.Run();
+    if (engine.Get<game::Deployment>().hasLastSnapshotFailed)
+        throw IOException("The last snapshot could not be saved. The progress since the previous one is lost.");
+    if (!failure.empty() && !Program::IsStopping()) throw Exception(failure);
+}
+
+/// One of several windows shows its number and does not hide the others.
+WindowSettings SettingsOfWindow(int32_t number) {
+    WindowSettings settings;
+    if (number == 0) return settings;
+    settings.title += Format(" - Player {0}", number);
+    settings.offset = 60 * number;
+    return settings;
+}
+
+/// Until the window is closed, or has shown that many frames.
+void Play(std::string_view scene, const WindowSettings& window, int32_t frames, const Addresses& addresses) {
+    Engine engine({.content = Platform::Current().contentPath});
+    if (!engine.Get<Window>().Open(window)) throw Exception("There is no window to play in; try --walkthrough.");
+    engine.Get<Loudspeaker>().Open();
+    Begin(engine, scene, addresses);
+    if (frames > 0) RoutineRunner::StartRoutine(engine, QuitAfter(frames, engine, window.title));
+    // Making a track's samples takes most of a second, by which the first battle's music would be late.
+    for (const auto& [path, track] : engine.assets.LoadAll<AudioClip>("Music"))
+        engine.Get<Loudspeaker>().Prepare(*track);
+    const auto start = std::chrono::steady_clock::now();
+    engine.Run();
+    const std::chrono::duration<double> played = std::chrono::steady_clock::now() - start;
+    Say("{0} frames a second", std::llround(static_cast<double>(engine.clock.FrameCount()) / played.count()));
+}
+
+/// A new player plays his first day by himself, without a screen, in the time of the world that he joins.
+void WalkThrough(const std::string& name, double aside, const std::filesystem::path& pictures,
+                 const Addresses& addresses) {
+    constexpr double secondsBetweenPictures = 10;
+    Engine engine({.content = Platform::Current().contentPath});
+    Window& window = engine.Get<Window>();
+    if (!pictures.empty()) window.Open({.isOffscreen = true});
+    Begin(engine, "Client", addresses);
+    auto last = std::chrono::steady_clock::now();
+    int taken = 0;
+    game::Visitor visitor(engine, [&] {
+        std::this_thread::sleep_until(last + std::chrono::microseconds(16'667));
+        const auto now = std::chrono::steady_clock::now();
+        if (!engine.RunFrame(std::chrono::duration<double>(now - std::exchange(last, now)).count()))
+            throw Exception("The walkthrough was stopped.");
+        if (!window.IsOpen() || engine.clock.UnscaledTime() < (taken + 1) * secondsBetweenPictures) return;
+        const std::filesystem::path file = pictures / Format("{0}-{1}.png", name, ++taken);
+        window.TakePicture().Save(file);
+        Say("> A picture: {0}", file.string());
+    });
+    visitor.aside = static_cast<float>(aside);
+    visitor.email = Format("{0}@{1}.example.com", name, NewGuid().substr(0, 8));
+    for (const game::Chapter& chapter : game::ChaptersOfTheFirstDay()) Say("> {0}", chapter.play(visitor));
+}
+
+}  // namespace
+
+int main() {
+    SendMarkedConsoleToOutput();
+    Addresses addresses;
+    std::string scene = "Client", deployment, name = "mira";
+    std::string pictures = Platform::Current().contentPath.parent_path() / "build/pictures";
+    double minutes = 0, aside = 0;
+    uint64_t seed = 1;
+    int32_t window = 0, frames = 0;
+    bool logsStats = false, isWalkthrough = false, isAlone = false, isUnseen = false;
+    Program program("The game: a player, who finds his world in the cloud, or the game server of the local world.");
+    program.Option("--scene NAME", "Client for a player, World for the game server, Avatars for their room", scene)
+        .Option("--window N", "numbers the window and offsets it, as one of several", window, 1, 100)
+        .Option("--frames N", "closes the window after so many frames", frames)
+        .Option("--world-port N", "of the local world (default: as in runtime.json)", addresses.worldPort)
+        .Option("--accounts URL", "where a player creates an account (default: as in the scene)", addresses.accounts)
+        .Option("--deployment FILE", "the game server's services and secrets (default: in the data folder)", deployment)
+        .Option("--log-stats", "the game server also logs each report of a companion's Health", logsStats)
+        .Option("--walkthrough", "a new player plays by himself, without a window", isWalkthrough)
+        .Option("--name NAME", "his name", name)
+        .Option("--aside METRES", "how far he keeps from the places of the story, to leave room for others", aside)
+        .Option("--alone", "the whole game plays itself in this process, as fast as the machine can", isAlone)
+        .Option("--minutes N", "it goes on fighting until the game has lasted so long", minutes)
+        .Option("--seed N", "of its fights and drops", seed)
+        .Option("--pictures FOLDER", "where these two save what the player sees", pictures)
+        .Option("--no-pictures", "they draw nothing", isUnseen);
+    return program.CatchStopSignals().Run([&] {
+        if (scene != "Client" && scene != "World" && scene != "Avatars")
+            throw UsageException("The scene is Client, World or Avatars.");
+        if (isUnseen) pictures.clear();
+        if (isAlone) {
+            game::PlayAlone(pictures, minutes, seed);
+        } else if (scene == "World") {
+            Serve(deployment, logsStats, addresses);
+        } else if (isWalkthrough) {
+            WalkThrough(name, aside, pictures, addresses);
+        } else {
+            Play(scene, SettingsOfWindow(window), frames, addresses);
+        }
+        return 0;
+    });
+}

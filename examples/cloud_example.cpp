@@ -1,0 +1,60 @@
+// uses: toolkit
+
+// The cloud in sixty lines: log in, store an object, load it back, open a lobby. Start cloud-server first.
+
+#include <thread>
+
+#include "cloud/cloud_service.h"
+#include "cloud/game_services.h"
+#include "cloud/services/cloud_rooms.h"
+#include "cloud/services/lobbies/lobbies_service.h"
+#include "cloud/services/lobbies/lobby_session.h"
+#include "cloud/services/storage/cloud_storage.h"
+#include "foundation/output.h"
+#include "foundation/program.h"
+#include "foundation/tasks/main_thread.h"
+#include "toolkit/project_settings.h"
+
+using namespace tessary;
+
+struct Diary {
+    int32_t visits = 0;
+    void DescribeJson(JsonRecord& json) { json("visits", visits); }
+};
+
+Task<> Visit(CloudService& cloud) {
+    Say("waiting for the cloud at {0}", cloud.Settings().playApiEndpoint);
+    co_await cloud.WaitForCloudServiceLoginAsync();
+    Say("logged in as the guest {0}", cloud.AuthClient().UserId());
+
+    // Storage operations do not throw: they come back, to be asked. On the first visit there is no diary.
+    CloudStorage& storage = cloud.GameServices().CloudStorage();
+    const StorageObjectId id("diary", 1);
+    const auto before = co_await storage.LoadObjectAsync<Diary>(id);
+    if (before.HasFailed() && *before.Error() != StorageErrorType::ObjectNotFound) before.Error()->Throw();
+    const auto save = co_await storage.SaveObjectAsync(id, Diary{before.Result().visits + 1});
+    if (save.HasFailed()) save.Error()->Throw();
+    const auto after = co_await storage.LoadObjectAsync<Diary>(id);
+    if (after.HasFailed()) after.Error()->Throw();
+    Say("stored and loaded back: this is visit {0}", after.Result().visits);
+
+    // The other services give plain tasks, which throw when they fail.
+    const CreateLobbyOptions options{.Region = "local", .Tag = "example", .MaxPlayers = 4};
+    const auto lobby = co_await cloud.Rooms().LobbyService().CreateLobbyAsync(options);
+    Say("opened the lobby {0} for {1} players", lobby->LobbyData().Id, lobby->LobbyData().MaxPlayers);
+    co_await lobby->LeaveLobbyAsync();
+}
+
+int main() {
+    return Program("Logs in, stores an object, loads it back and opens a lobby.").Run([] {
+        const ProjectSettings settings;
+        const auto cloud = CloudService::ForClient(&settings.Get(), {}, /*autoLoginAsGuest*/ true);
+        const Task<> visit = Visit(*cloud);
+        while (!visit.IsCompleted()) {  // in a game, the engine drains the queue once a frame
+            MainThreadQueue::Instance().Drain();
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        visit.Result();  // throws what it has failed with
+        return 0;
+    });
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "game/service/deployment_settings.h"
+#include "game/trainer/trainer.h"
+#include "local/harness/test_cloud.h"
+#include "local/harness/visitor.h"
+
+namespace tessary {
+class SimulatedConnections;
+}
+
+namespace tessary::game {
+
+/// The whole game in one process, for `grovlin --alone` and for tests: the local cloud with its world, a game server
+/// and one player, each peer an engine with the real content. All are on one clock, which each Frame moves on without
+/// a pause, and which stands still while an answer of the player services is due.
+class LocalGame : public TestCloud {
+public:
+    explicit LocalGame(double frameSeconds);
+    virtual ~LocalGame();
+
+    void StartGameServer();
+    /// As a killed process ends: it stores nothing more, and nobody hears another word of it.
+    void KillGameServer();
+    /// Ends the one that runs, and starts the player's game on the same device.
+    void StartPlayer();
+    MPlayerController& Trainer() const;
+
+    const double frameSeconds;
+    DeploymentSettings deployment;  ///< for the next start
+    std::string accountEndpoint;    ///< likewise
+    uint64_t seed = 1;              ///< likewise: of fights and drops
+    std::unique_ptr<engine::Engine> gameServer, game;
+    std::unique_ptr<Visitor> player;
+
+protected:
+    virtual void PreparePlayer(engine::Engine&) {}  ///< before his scene is loaded
+    virtual void RunFrameOf(engine::Engine& peer) { peer.RunFrame(frameSeconds); }
+    /// The answers that are not waited for, because a test holds them back.
+    virtual size_t HeldAnswers() const { return 0; }
+    /// While the player services are still there, for a game server that ends writes to them.
+    void EndPeers();
+
+private:
+    void RunPeers();
+    void AwaitAnswers();
+
+    std::vector<std::unique_ptr<engine::Engine>> killed_;  ///< their end would say goodbye, so it waits for ours
+    std::unique_ptr<SimulatedConnections> connections_;
+};
+
+}  // namespace tessary::game

@@ -1,0 +1,74 @@
+#include "local/harness/story.h"
+
+#include "local/harness/visitor.h"
+
+namespace tessary::game {
+namespace {
+
+std::string Arrive(Visitor& visitor) {
+    visitor.SignIn(visitor.email);
+    visitor.WaitToRead("Trainer/coinsText", "10");
+    visitor.Rest(1.5);
+    visitor.onScene("arrival");
+    return Format("{0} has an account, ten coins and a companion.", visitor.Read("Trainer/playerName"));
+}
+
+std::string Fight(Visitor& visitor) {
+    visitor.AskForTheQuest();
+    const std::string quest = visitor.Read("mobileCanvas/Quest Tracker/Text_Title");
+    visitor.WinAFight();
+    return Format("The guide gives the quest \"{0}\". Sprig beats a Mossback and reaches level {1}.", quest,
+                  visitor.Read("Companion/companionLevelText"));
+}
+
+std::string Trade(Visitor& visitor) {
+    const std::string drop = visitor.PickUpTheDrop();
+    visitor.BuyAnApple();
+    visitor.WaitFor("the end of the quest", [&] { return !visitor.Sees("mobileCanvas/Quest Tracker"); });
+    visitor.FollowTheRoadTo({449, 470});
+    visitor.LookTowards(visitor.PlaceOf("Shopkeeper"));
+    const float hungry = visitor.Health();
+    visitor.Feed();
+    visitor.WaitFor("the apple to do good", [&] { return visitor.Health() > hungry; });
+    return Format(
+        "The trainer picks up {0} and buys an apple at the shop: the quest is done. Sprig eats. {1} coins are left.",
+        drop, visitor.Read("Trainer/coinsText"));
+}
+
+std::string FindTreasure(Visitor& visitor) {
+    visitor.OpenTheChest();
+    visitor.WaitToRead("Trainer/gemsText", "1");
+    return Format("The trainer opens the chest and takes all. The bag holds: {0}.", visitor.LookIntoTheBag());
+}
+
+std::string WatchTheNight(Visitor& visitor) {
+    visitor.FollowTheRoadTo({463, 465.7f});
+    visitor.LookTowards(Visitor::Meadow);
+    visitor.HurryToTheNight();
+    visitor.onScene("night");
+    return "Night falls, and the lanterns shine.";
+}
+
+std::string Lose(Visitor& visitor) {
+    visitor.FollowTheRoadTo({572, 467});
+    visitor.Attack();
+    const std::string foe = visitor.Read("Foe/Name") + ", " + visitor.Read("Foe/Level");
+    visitor.WaitFor(
+        "the last blow", [&] { return visitor.Health() == 0; }, 60);
+    visitor.Rest(1);
+    visitor.onScene("defeat");
+    visitor.WaitForTheCompanionsReturn();
+    visitor.Rest(2);
+    visitor.onScene("return");
+    visitor.HearThePraise();
+    return Format("In the dark hollow {0} is too strong. Sprig falls, and comes back where they began.", foe);
+}
+
+constexpr Chapter firstDay[] = {{"arrival", Arrive},     {"fight", Fight},         {"trade", Trade},
+                                {"chest", FindTreasure}, {"night", WatchTheNight}, {"defeat", Lose}};
+
+}  // namespace
+
+std::span<const Chapter> ChaptersOfTheFirstDay() { return firstDay; }
+
+}  // namespace tessary::game

@@ -1,0 +1,742 @@
+#include "tests/soak/mixed_world.h"
+
+#include <random>
+
+#include "engine/describe.h"
+#include "engine_extras/classes.h"
+#include "engine_extras/physics/rigidbody.h"
+#include "local/replication/server.h"
+#include "tests/support/network_fixture.h"
+#include "tests/support/world.h"
+#include "toolkit/entities/uniqueness_manager.h"
+#include "toolkit_extras/queries/live_query.h"
+#include "toolkit_extras/queries/tag_query.h"
+
+namespace tessary {
+namespace mixed_world {
+namespace {
+
+using engine::Ref;
+
+constexpr size_t playerCount = 3;
+constexpr int frameCount = 500;
+constexpr float fieldSize = 60, sightRadius = 25;
+
+// The plan of a run.
+
+TESSARY_ENUM(Verb, uint8_t, Make, Release, Destroy, Disable, Enable, Attach, Detach, Move, Scale, Change, Tag, Refer,
+             Request, Transfer, Abandon, Adopt, Disconnect, Connect, LoadScene, MoveQuery, ChangeTagQuery, ShiftOrigin,
+             Stall, Weather)
+TESSARY_ENUM(Moment, uint8_t, BetweenFrames, FixedUpdate, Update, LateUpdate)
+
+/// An action is skipped when it is not allowed at its time, so any part of a list is a valid list.
+struct Action {
+    int frame;
+    size_t peer;
+    Moment moment;
+    Verb verb;
+    std::string_view kind;  ///< the template, for Make
+    uint32_t dice;          ///< seeds all its choices
+};
+
+struct Kind {
+    std::string_view id;
+    std::string_view sync;  ///< settings of its TessarySync
+    bool isPooled = false, isGroup = false, isBody = false, loadsLate = false;
+};
+
+constexpr std::string_view preserves = R"("preserveChildren": true,)", unique = R"("uniquenessType": "NoDuplicates",)";
+constexpr Kind kinds[] = {
+    {"crate", preserves},
+    {"sack", R"("authorityTransferType": "Request",)"},
+    {.id = "pooled", .isPooled = true},
+    {.id = "pooledCrate", .sync = preserves, .isPooled = true},
+    {"unique", unique},
+    {"uniqueDestroyed", R"("uniquenessType": "NoDuplicates", "replacementStrategy": "Destroy",)"},
+    {.id = "uniquePooled", .sync = unique, .isPooled = true},
+    {"uniquePersistent", R"("uniquenessType": "NoDuplicates", "lifetimeType": "Persistent",)"},
+    {"persistent", R"("lifetimeType": "Persistent",)"},
+    {"adopted", R"("lifetimeType": "Persistent", "orphanedBehavior": "AutoAdopt", "preserveChildren": true,)"},
+    {.id = "cart", .isGroup = true},
+    {.id = "pooledCart", .isPooled = true, .isGroup = true},
+    {.id = "directBody", .isBody = true},
+    {.id = "interpolatedBody", .sync = R"("RigidbodyUpdateMode": "Interpolated",)", .isBody = true},
+    {.id = "late", .loadsLate = true},
+    {.id = "lateCart", .isGroup = true, .loadsLate = true},
+};
+/// No action makes these: one stands in the scenes, the others are connection objects and the children of groups.
+constexpr Kind otherKinds[] = {
+    {"statue", unique},
+    {"badge", R"("authorityTransferType": "NotTransferable",)"},
+    {.id = "badgeCart", .sync = R"("authorityTransferType": "NotTransferable",)", .isGroup = true},
+    {"wheel"},
+};
+
+struct Plan {
+    uint32_t seed;
+    bool hasStatue;
+    std::string_view badge;  ///< the template of the connection objects; empty for none
+    std::vector<Action> actions;
+};
+
+/// Odd seeds use all features, even seeds a random half.
+Plan MakePlan(uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto isUsed = [&] { return seed % 2 || random() % 2; };
+    Plan plan{seed, isUsed(), !isUsed() ? "" : random() % 2 ? "badge" : "badgeCart"};
+
+    std::vector<std::string_view> usedKinds = {kinds[random() % std::size(kinds)].id};
+    for (const Kind& kind : kinds)
+        if (isUsed()) usedKinds.push_back(kind.id);
+    using enum Verb;
+    constexpr std::pair<Verb, size_t> weights[] = {
+        {Release, 4},   {Destroy, 4},        {Disable, 4},     {Enable, 5}, {Attach, 30},    {Detach, 8},
+        {Move, 14},     {Scale, 4},          {Change, 6},      {Tag, 6},    {Refer, 6},      {Request, 16},
+        {Transfer, 10}, {Abandon, 5},        {Adopt, 5},       {Stall, 1},  {Disconnect, 1}, {LoadScene, 1},
+        {MoveQuery, 5}, {ChangeTagQuery, 3}, {ShiftOrigin, 4},
+    };
+    std::vector<Verb> verbs(24, Make);
+    verbs.insert(verbs.end(), 10, Connect);
+    for (const auto& [verb, weight] : weights)
+        if (isUsed()) verbs.insert(verbs.end(), weight, verb);
+
+    const auto roll = [&] { return static_cast<uint32_t>(random()); };
+    for (int frame = 0; frame < frameCount; ++frame) {
+        for (size_t peer = 0; frame % 120 == 0 && peer < playerCount; ++peer)
+            plan.actions.push_back({frame, peer, Moment::BetweenFrames, Weather, {}, roll()});
+        for (size_t peer = 0; peer < playerCount; ++peer)
+            if (roll() % 9 < 2)
+                plan.actions.push_back({frame, peer, static_cast<Moment>(roll() % 4), verbs[roll() % verbs.size()],
+                                        usedKinds[roll() % usedKinds.size()], roll()});
+    }
+    return plan;
+}
+
+// The components of the games.
+
+/// The members of each object.
+struct Freight : engine::Component {
+    /// An object hangs only below one of a lower rank, so that peers cannot close a circle between them.
+    static constexpr int32_t RankCount = 1000;
+
+    static const engine::ClassInfo& Class() {
+        const SyncAttribute sync;
+        // clang-format off
+        static const engine::ClassInfo info = engine::Describe<Freight, Component>("Test.Freight")
+            .ExecutionOrder(-2000)
+            .Field<&Freight::number>("number").Mark(SyncAttribute{SyncMode::CreationOnly})
+            .Field<&Freight::count>("count").Mark(sync)
+            .Field<&Freight::label>("label").Mark(sync)
+            .Field<&Freight::partner>("partner").Mark(sync);
+        // clang-format on
+        return info;
+    }
+    void OnWake() override;
+
+    int32_t number = 0, count = 0;
+    std::string label;
+    Ref<TessarySync> partner;
+
+    bool isCopy = false;         ///< another peer held it when it last had an entity
+    bool isSwitchedOff = false;  ///< by an action
+};
+
+/// What the world knows of one game. It runs the actions that are due in each update.
+struct Player : engine::Component {
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<Player, Component>("Test.Player");
+        return info;
+    }
+    void OnFixedUpdate() override { act(Moment::FixedUpdate); }
+    void OnUpdate() override { act(Moment::Update); }
+    void OnLateUpdate() override { act(Moment::LateUpdate); }
+
+    std::function<void(Moment)> act;
+    std::vector<Action> due;
+    Ref<TessaryLiveQuery> area;
+    Ref<TessaryTagQuery> tags;
+    engine::SceneOperation load;
+    int stalledFrames = 0, stallLength = 0;
+};
+
+struct Wakes : Event<Freight&> {
+    explicit Wakes(engine::Engine&) {}
+};
+
+void Freight::OnWake() { GetEngine().Get<Wakes>().Raise(*this); }
+
+/// Delivers the template up to half a second after it is asked for.
+struct LateProvider final : INetworkObjectProvider {
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<LateProvider, INetworkObjectProvider>("Test.Late");
+        return info;
+    }
+    void Initialize(TessarySyncConfig& config) override { engine = &config.GetEngine(); }
+    Ref<TessarySync> LoadAsset(const std::string& id) override {
+        return engine->assets.Load<engine::SceneObject>("templates/" + id)->Get<TessarySync>();
+    }
+    void LoadAsset(const std::string& id, SyncCallback onLoaded) override {
+        engine->scenes.FindFirst<Player>()->StartRoutine(Deliver(LoadAsset(id), std::move(onLoaded), ++count * 7 % 30));
+    }
+    static engine::Routine Deliver(Ref<TessarySync> prefab, SyncCallback onLoaded, int frames) {
+        while (frames-- > 0) co_await engine::NextFrame();
+        onLoaded(prefab);
+    }
+
+    engine::Engine* engine = nullptr;
+    int count = 0;
+};
+
+class MixedWorld final : public NetworkTest {
+public:
+    MixedWorld(const Plan& plan, const Story& story) : plan_(plan), story_(story) {
+        engine::RegisterExtraClasses();
+        engine::RegisterClasses({&Freight::Class(), &LateProvider::Class()});
+        WriteAllContent();
+        subscriptions.Listen(onConsoleLine, [this](std::string_view line) { Tell("{0}", line); });
+        for (size_t peer = 0; peer < playerCount; ++peer) AddPlayer();
+        Run();
+    }
+    ~MixedWorld() override {
+        isPlaying_ = false;
+        TakeProblems();
+    }
+
+    void Play() {
+        auto next = plan_.actions.begin();
+        for (int frame = 0; frame < frameCount; ++frame) {
+            for (; next != plan_.actions.end() && next->frame == frame; ++next)
+                players_[next->peer]->due.push_back(*next);
+            RunFrame();
+        }
+        Tell("all are quiet");
+        for (size_t peer = 0; peer < playerCount; ++peer) {
+            players_[peer]->due.clear();
+            games[peer]->network->Lose(0);
+            Connect(peer);
+        }
+        Run(7);
+        Check();
+        AddPlayer();
+        Run(3);
+        Check();
+    }
+
+private:
+    using Dice = std::minstd_rand;
+    /// Each peer's object for one entity of the room.
+    using Twins = std::array<Sync, playerCount + 1>;
+
+    void TestBody() override {}
+
+    template <class... Args>
+    void Tell(std::string_view pattern, const Args&... args) const {
+        if (isPlaying_) story_.Tell(0, seconds_, pattern, args...);
+    }
+    template <class... Args>
+    [[noreturn]] static void Fail(std::string_view pattern, const Args&... args) {
+        throw Exception(Format(pattern, args...));
+    }
+
+    // Setting up.
+
+    static std::string Bindings(const std::string& path) {
+        const auto binding = [&](std::string_view name, bool isSmooth) {
+            return Format(R"({"component": "{0}:Tessary.Toolkit.TessarySync", "name": "{1}"{2}})", path, name,
+                          isSmooth ? R"(, "interpolationSettings": "smooth")" : "");
+        };
+        return Format(R"("bindings": [{0}, {1}, {2}])", binding("tessaryPosition", true),
+                      binding("tessaryRotation", true), binding("tessaryLocalScale", false));
+    }
+    static constexpr std::string_view Components =
+        R"({"class": "Test.Freight"}, {"class": "Tessary.Toolkit.TessaryNode"})";
+    static constexpr std::string_view Arm = R"({"name": "Arm", "position": "1,0,0", "angles": "0,90,0"})";
+
+    static std::string Wheel(std::string_view cart, std::string_view name) {
+        return Format(R"({"name": "{0}", "position": "0,0,1", "children": [{1}], "components": [{2},
+                          {"class": "Tessary.Toolkit.TessarySync", "tessarySyncConfig": "configs/wheel", {3}}]})",
+                      name, Arm, Components, Bindings(Format("{0}/{1}", cart, name)));
+    }
+
+    void AddKind(const Kind& kind) {
+        const std::string id(kind.id);
+        TemplateText text{.sync = std::string(kind.sync) + Bindings(id), .components = std::string(Components)};
+        std::string children(Arm);
+        if (kind.isGroup) {
+            text.components += R"(, {"class": "Tessary.Toolkit.PrefabSyncGroup"})";
+            children += Format(", {0}, {1}", Wheel(id, "left"), Wheel(id, "right"));
+        }
+        if (kind.isBody)
+            text.components +=
+                Format(R"(, {"class": "{0}", "isKinematic": true})", engine::Rigidbody::Class().fullName);
+        if (kind.isPooled) text.config = R"("objectInstantiator": {"class": "Tessary.Toolkit.NetworkPool"})";
+        if (kind.loadsLate) text.config = R"("objectProvider": {"class": "Test.Late"})";
+        text.object = Format(R"("children": [{0}])", children);
+        AddTemplate(id, text);
+    }
+
+    void WriteAllContent() {
+        WriteContent("smooth", R"({"class": "Tessary.Interpolation.InterpolationSettings"})");
+        for (const Kind& kind : kinds) AddKind(kind);
+        for (const Kind& kind : otherKinds) AddKind(kind);
+        const std::string statue = Format(
+            R"(, {"name": "statue", "children": [{0}], "components": [{"class": "Test.Freight", "number": 400},
+                  {"class": "Tessary.Toolkit.TessaryNode"}, {"class": "Tessary.Toolkit.TessarySync", {1} {2},
+                   "tessarySyncConfig": "configs/statue", "scenePrefabInstanceUUID": "statue"}]})",
+            Arm, unique, Bindings("statue"));
+        for (int scene = 1; scene <= 2; ++scene)
+            WriteContent(Format("scenes/{0}", scene), Format(R"({"objects": [{"name": "Bridge", "components": [
+                                      {"class": "Tessary.Toolkit.TessaryBridge", "sceneIdentifier": {0}}]}{1}]})",
+                                                             scene, plan_.hasStatue ? statue : ""));
+    }
+
+    void AddPlayer() {
+        const size_t peer = games.size();
+        TestGame& game = AddGame([](TessaryBridge& bridge) {
+            bridge.mainBridge = true;
+            bridge.networkPrefix.clear();
+        });
+        game.network->Seed(plan_.seed * 10 + peer);
+        if (!plan_.badge.empty()) game.bridge->ClientConnectionEntry = game.Config(plan_.badge);
+        subscriptions.Listen(game.engine->Get<Wakes>(), [this, peer](Freight& freight) { Watch(peer, freight); });
+
+        engine::SceneObject& object = game.engine->Create("Player");
+        game.engine->scenes.KeepAcrossLoads(object);
+        Player& player = *players_.emplace_back(object.Add<Player>());
+        player.act = [this, peer](Moment moment) { Act(peer, moment); };
+        player.area = object.Add<TessaryLiveQuery>();
+        player.tags = object.Add<TessaryTagQuery>();
+        player.tags->tessaryTag = "none";
+        game.engine->scenes.LoadNow("1");
+        NetworkTest::Connect(game);
+    }
+
+    /// Follows an object through all its entities.
+    void Watch(size_t peer, Freight& freight) {
+        const Sync sync = freight.GetObject().Get<TessarySync>();
+        freight.Listen(sync->onNetworkedInstantiation, [this, peer, &freight](const Sync& sync) {
+            const NetworkEntityState& state = *sync->EntityState();
+            if (state.IsMyClientConnection()) freight.number = static_cast<int32_t>(200 * (peer + 1));
+            Tell("peer {0} binds {1}{2}", peer, Name(sync), state.NetworkInstantiated ? "" : ", a new entity");
+            const auto& root = RootOf(sync)->EntityState();
+            const bool isCopy = IsWheel(sync) ? root && root->NetworkInstantiated && !root->ClientConnection
+                                              : freight.isCopy && !isMaking_;
+            if (isCopy && !state.NetworkInstantiated)
+                fault_ = Format("the remote copy {0} of peer {1} has made an entity", Name(sync), peer);
+            freight.isCopy = freight.isSwitchedOff = false;
+        });
+        freight.Listen(sync->onNetworkedDestruction,
+                       [this, peer](const Sync& sync) { Tell("peer {0} loses {1}", peer, Name(sync)); });
+        freight.Listen(sync->OnStateRemote, [&freight] { freight.isCopy = true; });
+        freight.Listen(sync->OnStateAuthority, [this, peer, sync, &freight] {
+            if (sync->EntityState() && std::exchange(freight.isCopy, false))
+                Tell("peer {0} takes {1} over", peer, Name(sync));
+        });
+        freight.Listen(sync->OnConnectedEntityChanged, [this, peer, sync](const Sync& parent) {
+            Tell("peer {0} sees {1} under {2}", peer, Name(sync), Name(parent));
+        });
+    }
+
+    // Objects.
+
+    static Freight& FreightOf(const Sync& sync) { return *sync->GetObject().Get<Freight>(); }
+    static bool IsWheel(const Sync& sync) { return sync->AssetId() == "wheel"; }
+    static bool IsBadge(const Sync& sync) { return sync->AssetId().starts_with("badge"); }
+    static Sync Above(const Sync& sync) {
+        const auto parent = sync->GetTransform().Parent();
+        return parent ? parent->GetObject().Get<TessarySync>(engine::Where::Parents, engine::Inactive::Include)
+                      : nullptr;
+    }
+    static Sync RootOf(const Sync& sync) { return IsWheel(sync) && Above(sync) ? Above(sync) : sync; }
+    static int32_t RankOf(const Sync& sync) { return FreightOf(RootOf(sync)).number % Freight::RankCount; }
+    static std::string Name(const Sync& sync) {
+        if (!sync) return "nothing";
+        return Format("{0} {1} (entity {2})", sync->Name(), FreightOf(RootOf(sync)).number, sync->EntityID().Index);
+    }
+    /// Neither it nor anything above it is on its way out.
+    static bool IsLiving(const Sync& sync) {
+        return sync->IsActive() && sync->TessaryBridge() && !sync->GetObject().IsDoomed();
+    }
+
+    std::vector<Sync> ObjectsOf(size_t peer) const {
+        std::vector<Sync> objects;
+        for (const Ref<Freight>& freight : games[peer]->engine->scenes.FindAll<Freight>(engine::Inactive::Include))
+            objects.push_back(freight->GetObject().Get<TessarySync>());
+        return objects;
+    }
+
+    /// The choice does not depend on how many others there are, so it survives most drops of earlier actions.
+    Sync Pick(size_t peer, Dice& dice, const std::function<bool(const Sync&)>& isAllowed) const {
+        const size_t salt = dice();
+        const auto lot = [&](const Sync& sync) {
+            return std::hash<std::string>()(Format("{0} {1} {2}", salt, FreightOf(RootOf(sync)).number, sync->Name()));
+        };
+        std::vector<Sync> objects = ObjectsOf(peer);
+        std::erase_if(objects, std::not_fn(isAllowed));
+        return objects.empty() ? nullptr : std::ranges::min(objects, {}, lot);
+    }
+
+    static Vector3 AnyPlace(Dice& dice) {
+        const auto any = [&] { return static_cast<float>(dice() % 1000) / 1000 * fieldSize; };
+        return {any(), 0, any()};
+    }
+    Vector3 OriginOf(size_t peer) const { return games[peer]->bridge->GetFloatingOrigin().ToCoreVector3(); }
+    Vector3 PlaceOf(size_t peer, const engine::Component& component) const {
+        return component.GetTransform().Position() + OriginOf(peer);
+    }
+
+    // Playing.
+
+    void RunFrame() override {
+        for (size_t peer = 0; peer < players_.size(); ++peer) {
+            Player& player = *players_[peer];
+            TestGame& game = *games[peer];
+            if (game.isFrozen && ++player.stalledFrames == player.stallLength) {
+                game.isFrozen = false;
+                game.engine->RunFrame(std::exchange(player.stalledFrames, 0) / 60.0);
+            }
+            if (!game.isFrozen) Act(peer, Moment::BetweenFrames);
+        }
+        NetworkTest::RunFrame();
+        seconds_ += 1.0 / 60;
+    }
+
+    void Act(size_t peer, Moment moment) {
+        std::vector<Action>& due = players_[peer]->due;
+        for (auto next = due.begin(); next != due.end();) {
+            if (next->moment != moment) {
+                ++next;
+                continue;
+            }
+            const Action action = *next;
+            next = due.erase(next);
+            Dice dice(action.dice);
+            if (!ActOnGame(action, dice)) ActOnObject(action, dice);
+        }
+    }
+
+    /// False when the action concerns an object that exists.
+    bool ActOnGame(const Action& action, Dice& dice) {
+        const size_t peer = action.peer;
+        TestGame& game = *games[peer];
+        Player& player = *players_[peer];
+        const auto tell = [&](const auto& detail) {
+            Tell("peer {0}, {1}: {2} {3}", peer, action.moment, action.verb, detail);
+        };
+        switch (action.verb) {
+            case Verb::Make:
+                Make(action, dice);
+                return true;
+            case Verb::Disconnect:
+                tell("");
+                Disconnect(peer);
+                return true;
+            case Verb::Connect:
+                Connect(peer);
+                return true;
+            case Verb::LoadScene:
+                if (player.load.IsDone()) {
+                    const auto mode = dice() % 2 ? engine::LoadMode::Single : engine::LoadMode::Additive;
+                    player.load = game.engine->scenes.Load(dice() % 2 ? "1" : "2", {.mode = mode});
+                    tell(player.load.GetScene().Name() + (mode == engine::LoadMode::Single ? " single" : " additive"));
+                }
+                return true;
+            case Verb::MoveQuery:
+                player.area->extent = dice() % 5 ? sightRadius : 0;
+                player.GetTransform().SetPosition(AnyPlace(dice) - OriginOf(peer));
+                tell(Format("{0}, radius {1}", PlaceOf(peer, player), player.area->extent));
+                return true;
+            case Verb::ChangeTagQuery:
+                player.tags->tessaryTag = ToText(dice() % 4);
+                tell(player.tags->tessaryTag);
+                return true;
+            case Verb::ShiftOrigin:
+                if (game.bridge->IsConnected()) {
+                    const Vector3 shift = glm::round(AnyPlace(dice) - fieldSize / 2);
+                    player.GetTransform().SetPosition(player.GetTransform().Position() - shift);
+                    tell(shift);
+                    game.bridge->TranslateFloatingOrigin(shift);
+                }
+                return true;
+            case Verb::Stall:
+                game.isFrozen = true;
+                player.stallLength = 5 + static_cast<int>(dice() % 55);
+                tell(player.stallLength);
+                return true;
+            case Verb::Weather: {
+                const float loss = static_cast<float>(dice() % 31) / 100,
+                            delay = static_cast<float>(dice() % 101) / 1000;
+                game.network->Lose(loss, delay);
+                tell(Format("loss {0}, delay {1}", loss, delay));
+                return true;
+            }
+            default:
+                return false;
+        }
+    }
+
+    void Make(const Action& action, Dice& dice) {
+        const TestGame& game = *games[action.peer];
+        const Sync prefab = game.Config(action.kind).Provider()->LoadAsset(std::string(action.kind));
+        // Few unique ids, so that peers compete for them. All competitors have the same number.
+        if (prefab->IsUnique()) dice.seed(std::hash<std::string_view>()(action.kind) + dice() % 2);
+        const auto number = static_cast<int32_t>(dice() % 100'000);
+        if (prefab->IsUnique()) game.bridge->UniquenessManager()->RegisterUniqueId(ToText(number));
+        Tell("peer {0}, {1}: Make {2} {3}", action.peer, action.moment, action.kind, number);
+
+        dice.seed(action.dice);
+        isMaking_ = true;
+        const Sync sync = game.Spawn(action.kind, AnyPlace(dice) - OriginOf(action.peer));
+        isMaking_ = false;
+        if (!sync->HasStateAuthority()) return;  // it has taken an entity that was waiting
+        FreightOf(sync).number = number;
+        FreightOf(sync).isCopy = false;
+    }
+
+    void Disconnect(size_t peer) {
+        games[peer]->bridge->Disconnect();
+        // The server keeps their entities, so they would be there twice after the next connect.
+        for (const Sync& sync : ObjectsOf(peer))
+            if (sync && sync->IsPersistent() && !sync->IsUnique() && sync->HasStateAuthority())
+                engine::DestroyNow(sync->GetObject());
+    }
+
+    void Connect(size_t peer) {
+        TessaryBridge& bridge = *games[peer]->bridge;
+        if (bridge.IsConnected() || bridge.IsConnecting()) return;
+        Tell("peer {0} connects", peer);
+        bridge.Connect(Endpoint());
+    }
+
+    /// The children of a group come and go with it and stay in their places; a connection object lasts as long as its
+    /// connection and stays with its peer.
+    static bool IsAllowed(Verb verb, const Sync& sync) {
+        if (verb == Verb::Enable) return FreightOf(sync).isSwitchedOff && !sync->GetObject().IsDoomed();
+        if (!IsLiving(sync)) return false;
+        const bool isOwn = sync->HasStateAuthority(), isFree = !IsWheel(sync) && !IsBadge(sync);
+        switch (verb) {
+            case Verb::Release:
+            case Verb::Destroy:
+                return isOwn && isFree;
+            case Verb::Disable:
+                return isOwn && isFree && !Above(sync);
+            case Verb::Attach:
+                return isOwn && !IsWheel(sync) && sync->RigidbodyUpdateMode == RigidbodyMode::Direct;
+            case Verb::Detach:
+                return isOwn && !IsWheel(sync) && Above(sync);
+            case Verb::Request:
+                return !isOwn && !IsBadge(sync) && !sync->IsOrphaned();
+            case Verb::Transfer:
+                return isOwn && !IsBadge(sync) && sync->EntityState() && !sync->IsOrphaned();
+            case Verb::Abandon:
+                return isOwn && sync->IsPersistent() && sync->EntityState() && !sync->IsOrphaned();
+            case Verb::Adopt:
+                return sync->IsOrphaned();
+            default:
+                return isOwn;
+        }
+    }
+
+    void ActOnObject(const Action& action, Dice& dice) {
+        const size_t peer = action.peer;
+        const Sync sync = Pick(peer, dice, [&](const Sync& each) { return IsAllowed(action.verb, each); });
+        if (!sync) return;
+        Freight& freight = FreightOf(sync);
+        engine::Transform& transform = sync->GetTransform();
+        const auto tell = [&](const auto& detail) {
+            Tell("peer {0}, {1}: {2} {3} {4}", peer, action.moment, action.verb, Name(sync), detail);
+        };
+        switch (action.verb) {
+            case Verb::Release:
+                tell("");
+                return sync->ReleaseInstance();
+            case Verb::Destroy:
+                tell("");
+                return dice() % 2 ? engine::Destroy(sync->GetObject()) : engine::DestroyNow(sync->GetObject());
+            case Verb::Disable:
+                tell("");
+                freight.isSwitchedOff = true;
+                return sync->GetObject().SetActive(false);
+            case Verb::Enable:
+                tell("");
+                freight.isSwitchedOff = false;
+                return sync->GetObject().SetActive(true);
+            case Verb::Attach: {
+                const Sync parent =
+                    Pick(peer, dice, [&](const Sync& each) { return IsLiving(each) && RankOf(each) < RankOf(sync); });
+                if (!parent || RankOf(parent) == 0) return;  // its number may still be on its way
+                const Ref<engine::Transform> place =
+                    dice() % 3 ? Ref(parent->GetTransform()) : parent->GetTransform().Find("Arm");
+                tell(Format("to {0} of {1}", place->Name(), Name(parent)));
+                transform.SetParent(place);
+                return;
+            }
+            case Verb::Detach:
+                tell("");
+                return sync->SetParent({});
+            case Verb::Move:
+                transform.SetLocalPosition(Above(sync) ? AnyPlace(dice) / 10.f : AnyPlace(dice) - OriginOf(peer));
+                transform.SetEulerAngles({dice() % 90, dice() % 360, 0});
+                return tell(PlaceOf(peer, transform));
+            case Verb::Scale:
+                transform.SetLocalScale(Vector3(0.75f + static_cast<float>(dice() % 4) / 4));
+                return tell(transform.LocalScale());
+            case Verb::Change:
+                freight.count = static_cast<int32_t>(dice() % 1000);
+                freight.label = std::string(dice() % 30, 'x');
+                return tell(freight.count);
+            case Verb::Tag:
+                sync->tessaryTag = dice() % 3 ? ToText(dice() % 4) : "";
+                return tell(sync->tessaryTag);
+            case Verb::Refer:
+                freight.partner = dice() % 5 ? Pick(peer, dice, IsLiving) : nullptr;
+                return tell("to " + Name(freight.partner));
+            case Verb::Request:
+                tell("");
+                sync->RequestAuthority(dice() % 3 ? AuthorityType::Full : AuthorityType::State);
+                return;
+            case Verb::Transfer:
+                if (const size_t to = (peer + 1 + dice() % 2) % playerCount; games[to]->bridge->IsConnected()) {
+                    tell(Format("to peer {0}", to));
+                    sync->TransferAuthority(games[to]->bridge->ClientID(), sync->EntityState()->AuthorityType.Value());
+                }
+                return;
+            case Verb::Abandon:
+                tell("");
+                sync->AbandonAuthority();
+                return;
+            default:
+                tell("");
+                sync->Adopt();
+        }
+    }
+
+    // What must hold.
+
+    local::Room& Room() const { return *world->server->FindRoom(0); }
+
+    /// The room's name for the object's entity; 0 when the room has none for it.
+    uint32_t RoomId(size_t peer, const Sync& sync) const {
+        if (!sync || !sync->EntityState()) return 0;
+        const Entity entity = Room().Find(games[peer]->bridge->ClientID())->Names().ToRoom(sync->EntityID());
+        return Room().Find(entity) ? entity.Index : 0;
+    }
+
+    void Check() {
+        if (!fault_.empty()) Fail("{0}", fault_);
+        std::map<uint32_t, Twins> entities;
+        for (size_t peer = 0; peer < games.size(); ++peer) {
+            if (!games[peer]->bridge->IsConnected()) Fail("peer {0} is not connected", peer);
+            for (const Sync& sync : ObjectsOf(peer)) {
+                if (!sync->IsActive()) continue;
+                const uint32_t id = RoomId(peer, sync);
+                if (id == 0) Fail("{0} of peer {1} has no entity", Name(sync), peer);
+                if (std::exchange(entities[id][peer], sync)) Fail("peer {0} has {1} twice", peer, Name(sync));
+            }
+        }
+        for (const auto& [id, twins] : entities) CheckEntity(twins);
+
+        // The last to join sees all. Each peer has a connection and three queries besides.
+        const size_t others = games.size() * (plan_.badge.empty() ? 4 : 3);
+        if (games.size() > playerCount && Room().EntityCount() != entities.size() + others)
+            Fail("the server has {0} entities in place of {1}", Room().EntityCount(), entities.size() + others);
+
+        // The receiver of a transfer may have left, and the holder may have less authority than was asked for.
+        for (const std::string& problem : TakeProblems())
+            if (problem.find("logId=EntityManagerAuthorityTransferFailed") == std::string::npos &&
+                problem.find("logId=CoreClientAuthInsufficient") == std::string::npos)
+                Fail("logged: {0}", problem);
+    }
+
+    void CheckEntity(const Twins& twins) const {
+        const auto holds = [](const Sync& sync) { return sync && sync->HasStateAuthority(); };
+        const auto holders = std::ranges::count_if(twins, holds);
+        const size_t source =
+            (holders ? std::ranges::find_if(twins, holds) : std::ranges::find_if(twins, &Sync::OrNull)) - twins.begin();
+        const Sync& original = twins[source];
+        const bool mayBeOrphan = original->IsPersistent() && original->orphanedBehavior != OrphanedBehavior::AutoAdopt;
+        if (holders > 1 || (holders == 0 && !(mayBeOrphan && original->IsOrphaned())))
+            Fail("{0} of peer {1} has {2} holders", Name(original), source, holders);
+
+        for (size_t peer = 0; peer < games.size(); ++peer) {
+            const Sync& copy = twins[peer];
+            if (!copy) {
+                if (MustSee(peer, source, original))
+                    Fail("peer {0} misses {1} of peer {2}", peer, Name(original), source);
+                continue;
+            }
+            const auto compare = [&](std::string_view what, bool agrees, const auto& expected, const auto& actual) {
+                if (!agrees)
+                    Fail("{0} of {1} is {2} at peer {3}, but {4} at peer {5}", what, Name(original), expected, source,
+                         actual, peer);
+            };
+            const std::string expected = StateOf(source, original), actual = StateOf(peer, copy);
+            compare("the state", expected == actual, expected, actual);
+            const engine::Transform &a = original->GetTransform(), &b = copy->GetTransform();
+            compare("the place", glm::distance(PlaceOf(source, a), PlaceOf(peer, b)) < (Above(original) ? 0.5f : 0.01f),
+                    PlaceOf(source, a), PlaceOf(peer, b));
+            compare("the rotation", std::abs(glm::dot(a.Rotation(), b.Rotation())) > 0.9999f, a.EulerAngles(),
+                    b.EulerAngles());
+            compare("the scale", glm::distance(a.LossyScale(), b.LossyScale()) < 0.001f * glm::length(a.LossyScale()),
+                    a.LossyScale(), b.LossyScale());
+        }
+    }
+
+    /// A parent without an entity counts as none for the holder, but no copy may hang on one.
+    std::string StateOf(size_t peer, const Sync& sync) const {
+        const Freight& freight = FreightOf(sync);
+        const uint32_t parent = RoomId(peer, Above(sync));
+        const bool hangs = parent != 0 || (Above(sync) && !sync->HasStateAuthority());
+        return Format("[number {0}, count {1}, label '{2}', tag '{3}', partner {4}, on {5}]", freight.number,
+                      freight.count, freight.label, sync->tessaryTag, RoomId(peer, freight.partner),
+                      hangs ? Format("{0} of {1}", sync->GetTransform().Parent()->Name(), parent) : "nothing");
+    }
+
+    /// By the peer's queries. What the peer needs as a parent or partner shows in the state of the others.
+    bool MustSee(size_t peer, size_t source, const Sync& original) const {
+        const Player& player = *players_[peer];
+        if (player.area->extent == 0 || IsBadge(original) || original->tessaryTag == player.tags->tessaryTag)
+            return true;
+        Sync top = original;
+        while (RoomId(source, Above(top)) != 0) top = Above(top);
+        return glm::distance(PlaceOf(source, *top), PlaceOf(peer, player)) < sightRadius - 0.1f;
+    }
+
+    const Plan& plan_;
+    const Story& story_;
+    std::vector<Ref<Player>> players_;
+    double seconds_ = 0;
+    bool isPlaying_ = true, isMaking_ = false;
+    std::string fault_;  // kept for later, because the toolkit swallows what its listeners throw
+};
+
+bool Fails(const Plan& plan) try {
+    MixedWorld(plan, Story()).Play();
+    return false;
+} catch (const Exception&) {
+    return true;
+}
+
+}  // namespace
+}  // namespace mixed_world
+
+void PlayMixedWorld(uint32_t seed, const Story& story) {
+    mixed_world::MixedWorld(mixed_world::MakePlan(seed), story).Play();
+}
+
+void ShrinkMixedWorld(uint32_t seed, const Story& story) {
+    using namespace mixed_world;
+    Plan plan = MakePlan(seed);
+    if (!Fails(plan)) return;
+    for (size_t chunk = plan.actions.size() / 2; chunk > 0; chunk = chunk * 2 / 3) {
+        for (size_t end = plan.actions.size(); end > 0; end -= std::min(end, chunk)) {
+            Plan shorter = plan;
+            const auto last = shorter.actions.begin() + static_cast<ptrdiff_t>(end);
+            shorter.actions.erase(last - static_cast<ptrdiff_t>(std::min(end, chunk)), last);
+            if (Fails(shorter)) plan = std::move(shorter);
+        }
+    }
+    MixedWorld(plan, story).Play();
+}
+
+}  // namespace tessary

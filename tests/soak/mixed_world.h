@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+
+#include "tests/soak/story.h"
+
+namespace tessary {
+
+/// Plays three games that use parents, pools, groups, unique objects, scenes, queries and the floating origin together,
+/// over the real server and a bad network. A fourth game joins at the end. Throws when they do not agree, or when
+/// something unexpected was logged.
+void PlayMixedWorld(uint32_t seed, const Story& story);
+
+/// Drops actions from a failing seed for as long as it still fails, then plays the rest with the story.
+void ShrinkMixedWorld(uint32_t seed, const Story& story);
+
+}  // namespace tessary

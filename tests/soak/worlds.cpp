@@ -1,0 +1,57 @@
+// uses: toolkit_extras local_replication GTest::gmock
+// with: tests/support/world.cpp tests/soak/random_world.cpp
+// with: tests/support/network_fixture.cpp tests/soak/bridged_world.cpp tests/soak/mixed_world.cpp
+// Plays seeded random worlds over the real server and a bad network. Each must end in agreement.
+#include <algorithm>
+
+#include "tests/soak/bridged_world.h"
+#include "tests/soak/mixed_world.h"
+#include "tests/soak/random_world.h"
+#include "tests/soak/seeds.h"
+
+namespace {
+
+using namespace tessary;
+
+struct Kind {
+    std::string_view name;
+    void (*play)(uint32_t seed, const Story& story);  ///< throws what it finds wrong
+    void (*shrink)(uint32_t seed, const Story& story) = nullptr;
+};
+constexpr Kind kinds[] = {
+    {"clients", local::PlayRandomWorld},
+    {"bridges", PlayBridgedWorld},
+    {"everything", PlayMixedWorld, ShrinkMixedWorld},
+};
+
+}  // namespace
+
+int main() {
+    const Kind* kind = kinds;
+    const auto write = [](const std::string& line) { Say("{0}", line); };
+    Story story;
+    std::vector<std::string> names;
+    for (const Kind& each : kinds) names.emplace_back(each.name);
+
+    Program program("Plays random worlds over a bad network, which must end in agreement.");
+    program.Option("--kind NAME", "who plays: " + Join(names, ", ") + " (default: the first)",
+                   [&](const std::string& name) {
+                       kind = std::ranges::find(kinds, name, &Kind::name);
+                       return kind != std::end(kinds);
+                   });
+    program.Option("--story N", "tells all that happens to the entity N, and shows the log",
+                   [&](const std::string& text) {
+                       story = {ParseInteger<int32_t>(text).value_or(0), write};
+                       return story.entity > 0;
+                   });
+    bool shrinks = false;
+    program.Option("--shrink", "with --kind everything: tells the fewest actions with which a seed still fails",
+                   shrinks);
+    return PlaySeeds(program, [&](uint32_t seed) {
+        EngineConsole::SetSink([&](const ConsoleEntry& entry) {
+            if (story.write) Say("{0}", entry.text);
+        });
+        if (shrinks && kind->shrink) return kind->shrink(seed, {.write = write});
+        kind->play(seed, story);
+    });
+}

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "core/client_core.h"
+#include "core/entity_map.h"
+#include "local/harness/settable_clock.h"
+#include "local/replication/settings.h"
+#include "schema/definition.h"
+#include "tests/support/records.h"
+
+namespace tessary::local {
+
+inline constexpr auto unique = FindField<std::string_view>("UniqueID", "uuid");
+inline constexpr auto commandName = FindArgument<std::string_view>("GenericCommand", "name");
+inline constexpr std::string_view secret = "secret of the test";
+
+inline CommandRecord Say(std::string_view text) {
+    CommandRecord command(FindCommand("GenericCommand"));
+    command.Set(commandName, text);
+    return command;
+}
+
+class Server;
+
+/// Transports over a network that can be made bad, in a way that a seed repeats.
+class TestNetwork : public ITransportFactory {
+public:
+    virtual void Seed(uint64_t seed) = 0;
+    /// In each direction.
+    virtual void Lose(float rate, float delaySeconds = 0) = 0;
+};
+
+/// A client that remembers what it knows of each entity, its own ones included. An entity of a test is one that has a
+/// number; the number tells it apart on all sides.
+class TestClient {
+public:
+    struct Known {
+        ComponentChanges components;
+        Vector3d place;  ///< in the world, or from the parent
+        bool isOrphan = false;
+    };
+    std::shared_ptr<TestNetwork> network;
+    std::shared_ptr<ClientCore> core;
+    EntityMap<Known> entities;
+    std::vector<std::string> events;  ///< what happened, commands and synced queries included
+    bool isFrozen = false;            ///< its process stands still
+
+    template <class... Records>
+    Entity Create(Records&&... records) {
+        std::vector<ComponentRecord> list;
+        (list.push_back(std::forward<Records>(records)), ...);
+        return CreateFrom(std::move(list));
+    }
+    Entity CreateFrom(std::vector<ComponentRecord> records);
+    Entity Create(int32_t value);
+    void Update(Entity entity, ComponentRecord record);
+    void Remove(Entity entity, uint32_t componentType);
+    void Destroy(Entity entity);
+
+    /// What this client calls the entity with that number; the invalid one while it knows none.
+    Entity Find(int32_t value);
+    int32_t NumberOf(Entity entity) const;
+    bool Has(std::string_view event) const;
+    /// How many others there are.
+    size_t ConnectionCount() const;
+
+    /// The world as this client knows it, without regard to names and origin.
+    std::string World() const;
+
+    void Listen();
+    std::function<void(const AuthorityRequest&)> onRequest;
+
+private:
+    void Learn(Entity entity, const ComponentChanges& changes);
+    Subscriptions subscriptions_;
+};
+
+/// A server and its clients in one process, over real sockets, in a time of their own.
+class World {
+public:
+    explicit World(ServerSettings settings = {});
+    ~World();
+
+    EndpointData Endpoint() const;
+
+    std::shared_ptr<TestNetwork> MakeNetwork(TransportType transport = TransportType::UDPOnly) const;
+    TestClient& AddClient(TransportType transport = TransportType::UDPOnly);
+    /// A client that is in the world already.
+    TestClient& Join(TransportType transport = TransportType::UDPOnly);
+
+    /// Lets everybody work, a frame of 60 per second at a time, until the condition holds. False when it never does.
+    bool RunUntil(const std::function<bool()>& condition, double seconds = 10);
+    void Run(double seconds);
+    /// Lets everybody work until all clients know the same world, and says which. Else tells who knows it differently.
+    std::string Agree(double seconds = 10);
+
+    const std::shared_ptr<SettableClock> clock = std::make_shared<SettableClock>();
+    std::unique_ptr<Server> server;
+    std::vector<std::unique_ptr<TestClient>> clients;
+
+private:
+    const DateTime start_ = clock->now;
+};
+
+}  // namespace tessary::local
