@@ -1,5 +1,3 @@
-// uses: local_cloud toolkit
-
 // The cloud for a developer's machine, with a world and a server for rooms in it.
 
 #include "local/cloud/cloud_server.h"

@@ -1,5 +1,3 @@
-// uses: toolkit core
-
 // A player without a game: connects to a replication server, walks in a circle, greets, and tells what it sees.
 
 #include <cmath>

@@ -1,5 +1,3 @@
-// uses: game
-
 // All that one needs to play on this machine: the player services, a cloud, a game server, and the game in its window.
 
 #include <csignal>

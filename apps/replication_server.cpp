@@ -1,5 +1,3 @@
-// uses: local_replication
-
 // The replication server for a developer's machine. The game's launcher starts it; its options are the launcher's.
 
 #include <thread>

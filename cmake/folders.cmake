@@ -1,13 +1,13 @@
-# A folder of src/ (or local/) is one library, one test program and one benchmark program.
+# The functions with which CMakeLists.txt declares libraries, tests, benchmarks and programs.
 #
-#   tessary_folder(wire USES foundation LIBRARIES ... TESTS_USE ...)
+# Most of the tree needs only tessary_folder(wire USES foundation):
 #
-# src/wire/*.cpp   -> library wire           #include "wire/..." works only for those who name it in USES
-# tests/wire/*.cpp -> program wire_tests     every test case is a test of CTest
-# bench/wire.cpp, bench/wire/*.cpp -> program bench_wire
-# TESTS_USE names what only tests and benchmarks may include, such as a local server.
-# FIXTURES names sources in the tests of other folders that these tests need too.
-# Folders that do not exist yet are passed over.
+#   src/wire/*.cpp                     -> the library wire
+#   tests/wire/*.cpp                   -> the program wire_tests; each test case is a test of CTest
+#   bench/wire.cpp or bench/wire/*.cpp -> the program bench_wire
+#
+# USES lists libraries, ours or the system's. A target can include the headers of the libraries that it uses, directly
+# or through others, and no others. Only tests and benchmarks can include tests/.
 
 include(GoogleTest)
 add_custom_target(tests)             # all test programs
@@ -29,21 +29,20 @@ target_link_libraries(precompiled_for_tests PRIVATE GTest::gmock)
 # With TESSARY_JOIN_SOURCES, the files of one subfolder are compiled as one, some 70 kB at a time. That takes a third of
 # the time, most of which goes into templates that a file's neighbours use too. So the names in their anonymous
 # namespaces must differ. CMake's own way to join files writes absolute paths, which the compiler cache cannot share.
-function(tessary_join_sources list)
+function(tessary_join_sources list target)
     if(NOT TESSARY_JOIN_SOURCES)
         return()
     endif()
     set(joined ${CMAKE_BINARY_DIR}/joined)
     set(groups)
     foreach(file ${${list}})
-        cmake_path(ABSOLUTE_PATH file BASE_DIRECTORY ${CMAKE_SOURCE_DIR})
         cmake_path(GET file PARENT_PATH folder)
         file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${folder})
         string(MAKE_C_IDENTIFIER ${folder} folder)
         file(SIZE ${file} size)
         math(EXPR size_${folder} "0${size_${folder}} + ${size}")
         math(EXPR piece "${size_${folder}} / 70000")
-        set(group ${folder}_${piece})
+        set(group ${target}.${folder}_${piece})
         file(RELATIVE_PATH path ${joined} ${file})
         string(APPEND text_${group} "#include \"${path}\"\n")
         list(APPEND groups ${group})
@@ -56,101 +55,110 @@ function(tessary_join_sources list)
     set(${list} ${groups} PARENT_SCOPE)
 endfunction()
 
-# The test program of tests/FOLDER. PROPERTIES are those of CTest, for each of its tests.
+# Sets the variable to the sources that match the patterns. A pattern without a match is an error.
+function(tessary_find_sources variable)
+    set(sources)
+    foreach(pattern ${ARGN})
+        file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${pattern})
+        if(NOT found)
+            message(FATAL_ERROR "No source matches ${pattern}")
+        endif()
+        list(APPEND sources ${found})
+    endforeach()
+    set(${variable} ${sources} PARENT_SCOPE)
+endfunction()
+
+# Makes one folder includable, as "wire/..." for src/wire and under its own path for any other. The include directory
+# holds nothing but a link to that folder, so an include of a library that is not used fails.
+function(tessary_include_folder target scope folder)
+    string(REGEX REPLACE "^src/" "" path ${folder})
+    string(REPLACE "/" "_" name ${path})
+    set(link ${TESSARY_INCLUDES}/${name}/${path})
+    if(NOT EXISTS ${link})
+        cmake_path(GET link PARENT_PATH parent)
+        file(MAKE_DIRECTORY ${parent})
+        file(CREATE_LINK ${CMAKE_SOURCE_DIR}/${folder} ${link} SYMBOLIC)
+    endif()
+    target_include_directories(${target} ${scope} ${TESSARY_INCLUDES}/${name})
+endfunction()
+
+# A library of the sources in FOLDER: all of them, or those that SOURCES lists.
+function(tessary_library name)
+    cmake_parse_arguments(ARG "" "FOLDER" "SOURCES;USES" ${ARGN})
+    if(NOT ARG_SOURCES)
+        set(ARG_SOURCES *.cpp)
+    endif()
+    list(TRANSFORM ARG_SOURCES PREPEND ${ARG_FOLDER}/)
+    tessary_find_sources(sources ${ARG_SOURCES})
+    tessary_join_sources(sources ${name})
+    add_library(${name} STATIC ${sources})
+    tessary_include_folder(${name} PUBLIC ${ARG_FOLDER})
+    target_link_libraries(${name} PUBLIC ${ARG_USES})
+    target_precompile_headers(${name} REUSE_FROM precompiled)
+endfunction()
+
+function(tessary_compile_as_test target)
+    target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR})
+    target_compile_options(${target} PRIVATE -O0)
+    target_precompile_headers(${target} REUSE_FROM precompiled_for_tests)
+endfunction()
+
+# Test code that several programs share.
+function(tessary_test_library name)
+    cmake_parse_arguments(ARG "" "" "SOURCES;USES" ${ARGN})
+    tessary_find_sources(sources ${ARG_SOURCES})
+    add_library(${name} STATIC ${sources})
+    tessary_compile_as_test(${name})
+    target_include_directories(${name} INTERFACE ${CMAKE_SOURCE_DIR})
+    target_link_libraries(${name} PUBLIC ${ARG_USES} GTest::gmock)
+endfunction()
+
+# The test program of tests/FOLDER: of all its sources, or of those that match SOURCES. PROPERTIES are those of CTest,
+# for each of its tests.
 function(tessary_tests folder)
-    cmake_parse_arguments(ARG "" "" "USES;FIXTURES;PROPERTIES" ${ARGN})
-    string(REPLACE "/" "_" name ${folder})
-    file(GLOB_RECURSE tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
-    if(NOT tests)
-        return()
+    cmake_parse_arguments(ARG "" "SOURCES" "USES;PROPERTIES" ${ARGN})
+    if(NOT ARG_SOURCES)
+        set(ARG_SOURCES *.cpp)
     endif()
-    execute_process(COMMAND grep -qE "^TEST(_F|_P)?\\(Concurrent" ${tests} RESULT_VARIABLE is_sequential)
+    string(REPLACE "/" "_" name ${folder}_tests)
+    tessary_find_sources(sources tests/${folder}/${ARG_SOURCES})
+    execute_process(COMMAND grep -qE "^TEST(_F|_P)?\\(Concurrent" ${sources} RESULT_VARIABLE is_sequential)
+    tessary_join_sources(sources ${name})
+    add_executable(${name} ${sources})
+    tessary_compile_as_test(${name})
+    target_link_libraries(${name} PRIVATE ${ARG_USES} GTest::gmock GTest::gtest_main)
+    add_dependencies(tests ${name})
     if(NOT is_sequential)
-        add_dependencies(concurrent_tests ${name}_tests)
+        add_dependencies(concurrent_tests ${name})
     endif()
-    tessary_join_sources(tests)
-    add_executable(${name}_tests ${tests} ${ARG_FIXTURES})
-    target_include_directories(${name}_tests PRIVATE ${CMAKE_SOURCE_DIR})
-    target_compile_options(${name}_tests PRIVATE -O0)
-    target_precompile_headers(${name}_tests REUSE_FROM precompiled_for_tests)
-    target_link_libraries(${name}_tests PRIVATE ${ARG_USES} GTest::gmock GTest::gtest_main)
-    add_dependencies(tests ${name}_tests)
-    gtest_discover_tests(${name}_tests TEST_PREFIX "${folder}: " DISCOVERY_MODE PRE_TEST
+    gtest_discover_tests(${name} TEST_PREFIX "${folder}: " DISCOVERY_MODE PRE_TEST
         PROPERTIES TIMEOUT 120 ${ARG_PROPERTIES})
 endfunction()
 
+# A folder of src/ or local/ with its tests and, if it has one, its benchmark. Only those two use TESTS_USE.
 function(tessary_folder folder)
-    cmake_parse_arguments(ARG "" "" "USES;LIBRARIES;TESTS_USE;FIXTURES" ${ARGN})
-    if(folder MATCHES "^local/")
-        set(source ${CMAKE_SOURCE_DIR}/${folder})
-    else()
-        set(source ${CMAKE_SOURCE_DIR}/src/${folder})
-    endif()
-    if(NOT IS_DIRECTORY ${source})
-        return()
-    endif()
-    string(REPLACE "/" "_" name ${folder})
-
-    list(TRANSFORM ARG_USES REPLACE "/" "_")
-    list(TRANSFORM ARG_TESTS_USE REPLACE "/" "_")
-    set(uses)
-    foreach(used ${ARG_USES})
-        list(APPEND uses $<TARGET_NAME_IF_EXISTS:${used}>)
-    endforeach()
-    set(tests_use)
-    foreach(used ${ARG_TESTS_USE})
-        list(APPEND tests_use $<TARGET_NAME_IF_EXISTS:${used}>)
-    endforeach()
-
-    # The folder's headers stand alone under their own include path: an include of a folder that is not linked fails.
-    get_filename_component(parent ${folder} DIRECTORY)
-    file(MAKE_DIRECTORY ${TESSARY_INCLUDES}/${name}/${parent})
-    if(NOT EXISTS ${TESSARY_INCLUDES}/${name}/${folder})
-        file(CREATE_LINK ${source} ${TESSARY_INCLUDES}/${name}/${folder} SYMBOLIC)
-    endif()
-
-    file(GLOB_RECURSE files CONFIGURE_DEPENDS ${source}/*.cpp)
-    list(FILTER files EXCLUDE REGEX "/main\\.cpp$")
-    if(files)
-        tessary_join_sources(files)
-        add_library(${name} STATIC ${files})
-        target_precompile_headers(${name} REUSE_FROM precompiled)
-        set(scope PUBLIC)
-    else()
-        add_library(${name} INTERFACE)
-        set(scope INTERFACE)
-    endif()
-    target_include_directories(${name} ${scope} ${TESSARY_INCLUDES}/${name})
-    target_link_libraries(${name} ${scope} ${uses} ${ARG_LIBRARIES})
-
-    tessary_tests(${folder} USES ${name} ${tests_use} FIXTURES ${ARG_FIXTURES})
+    cmake_parse_arguments(ARG "" "" "USES;TESTS_USE" ${ARGN})
+    string(REGEX REPLACE "^src/" "" path ${folder})
+    string(REPLACE "/" "_" name ${path})
+    tessary_library(${name} FOLDER ${folder} USES ${ARG_USES})
+    tessary_tests(${path} USES ${name} ${ARG_TESTS_USE})
 
     file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/${name}.cpp ${CMAKE_SOURCE_DIR}/bench/${name}/*.cpp)
     if(benches)
         add_executable(bench_${name} ${benches} ${CMAKE_SOURCE_DIR}/bench/support.cpp)
         target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR})
-        target_link_libraries(bench_${name} PRIVATE ${name} ${tests_use} benchmark::benchmark)
+        target_link_libraries(bench_${name} PRIVATE ${name} ${ARG_TESTS_USE} benchmark::benchmark)
         target_precompile_headers(bench_${name} REUSE_FROM precompiled)
     endif()
 endfunction()
 
-# Main programs: apps/NAME.cpp opens with the line "// uses: folder folder", and becomes the program NAME.
-# Lines "// with: path path" add sources that it shares with tests.
-function(tessary_programs)
-    file(GLOB programs CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/apps/*.cpp)
-    foreach(program ${programs})
-        get_filename_component(name ${program} NAME_WE)
-        string(REPLACE "_" "-" name ${name})
-        set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${program})  # its first line may change
-        file(STRINGS ${program} uses REGEX "^// uses: " LIMIT_COUNT 1)
-        string(REGEX REPLACE "^// uses: +" "" uses "${uses}")
-        string(REPLACE " " ";" uses "${uses}")
-        file(STRINGS ${program} shared REGEX "^// with: ")
-        string(REGEX REPLACE "// with: +" "" shared "${shared}")
-        string(REPLACE " " ";" shared "${shared}")
-        add_executable(${name} ${program} ${shared})
-        target_include_directories(${name} PRIVATE ${CMAKE_SOURCE_DIR})
-        target_precompile_headers(${name} REUSE_FROM precompiled)
-        target_link_libraries(${name} PRIVATE ${uses})
-    endforeach()
+# A program. It can include the top folder of its first source: apps, examples or tests.
+function(tessary_program name)
+    cmake_parse_arguments(ARG "" "" "SOURCES;USES" ${ARGN})
+    tessary_find_sources(sources ${ARG_SOURCES})
+    add_executable(${name} ${sources})
+    string(REGEX MATCH "^[^/]+" top "${ARG_SOURCES}")
+    tessary_include_folder(${name} PRIVATE ${top})
+    target_link_libraries(${name} PRIVATE ${ARG_USES})
+    target_precompile_headers(${name} REUSE_FROM precompiled)
 endfunction()

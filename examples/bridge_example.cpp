@@ -1,4 +1,3 @@
-// uses: toolkit local_replication
 // A first look at the toolkit: two scenes, each with a bridge to one server. A ball appears, changes hands, and goes.
 #include "examples/two_players.h"
 #include "foundation/output.h"

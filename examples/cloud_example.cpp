@@ -1,5 +1,3 @@
-// uses: toolkit
-
 // The cloud in sixty lines: log in, store an object, load it back, open a lobby. Start cloud-server first.
 
 #include <thread>

@@ -1,4 +1,3 @@
-// uses: engine
 // A first look at the engine: a scene and a template from content/, a component that moves, a routine and an event.
 #include <iostream>
 

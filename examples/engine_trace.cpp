@@ -1,4 +1,3 @@
-// uses: engine
 #include "examples/engine_trace.h"
 
 #include <iostream>

@@ -1,4 +1,3 @@
-// uses: game
 // Two creatures from content/ meet, without network or window. One is told to attack; everything else they decide for
 // themselves. This program only listens.
 #include "engine/engine.h"

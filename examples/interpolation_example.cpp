@@ -1,4 +1,3 @@
-// uses: interpolation
 // A value is sent 20 times a second through delay, jitter and loss, and shown 60 times a second. Each line is a frame:
 // "." is where the owner has the value, "o" a sample that has just arrived, "#" what the remote copy shows.
 #include <algorithm>

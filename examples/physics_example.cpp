@@ -1,4 +1,3 @@
-// uses: engine_extras
 // A ball falls on a floor, rolls through a trigger and rings it. All of it stands in content/scenes/Bell.json; nobody
 // has to start the physics.
 #include <iomanip>

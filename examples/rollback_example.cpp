@@ -1,4 +1,3 @@
-// uses: toolkit_extras local_replication
 // Two players run one race in step over a bad network: each goes back when he learns that the other has moved
 // otherwise than he thought. A build with TESSARY_INPUT_DEBUG leaves a dump of each in the working directory.
 #include "core/client_core.h"

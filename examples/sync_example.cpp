@@ -1,4 +1,3 @@
-// uses: toolkit local_replication
 // A component with two synced members and a command: in a second scene the members follow, and the command arrives.
 #include "engine/describe.h"
 #include "examples/two_players.h"

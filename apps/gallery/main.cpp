@@ -1,4 +1,3 @@
-// uses: display game
 // How the game looks: a meadow and the land at several hours, with creatures that breathe, walk, strike and fall over.
 #include <iostream>
 

@@ -1,6 +1,3 @@
-// uses: display game local_cloud
-// with: apps/grovlin/alone.cpp local/harness/story.cpp local/harness/local_game.cpp local/harness/test_cloud.cpp
-
 // The game, in all its roles: the scene World makes it the game server, the scene Client a player.
 
 #include <thread>

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <gmock/gmock.h>
-
 #include <functional>
 #include <memory>
 #include <string>
@@ -14,8 +12,7 @@
 namespace tessary {
 
 /// A local cloud server and what its clients need, over real sockets and on a device of its own. Time moves only when
-/// the test moves it. One at a time, for it replaces the preferences and the clock of the main-thread queue. It has no
-/// need of a test around it; a program other than cloud_tests compiles cloud_fixture.cpp too.
+/// the test moves it. One at a time, for it replaces the preferences and the clock of the main-thread queue.
 class TestCloud {
 public:
     TestCloud();
@@ -82,7 +79,5 @@ private:
     struct Private;
     const std::unique_ptr<Private> private_;
 };
-
-class CloudFixture : public testing::Test, public TestCloud {};
 
 }  // namespace tessary

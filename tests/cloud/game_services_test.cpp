@@ -6,7 +6,7 @@
 #include "cloud/services/status_server.h"
 #include "foundation/hash.h"
 #include "foundation/tasks/process.h"
-#include "local/harness/test_cloud.h"
+#include "tests/support/cloud_fixture.h"
 
 namespace tessary {
 namespace {

@@ -5,7 +5,7 @@
 #include "cloud/services/game_server_records.h"
 #include "cloud/services/lobbies/lobbies_service.h"
 #include "cloud/services/lobbies/lobby_session.h"
-#include "local/harness/test_cloud.h"
+#include "tests/support/cloud_fixture.h"
 #include "tests/support/seed_count.h"
 
 namespace tessary {

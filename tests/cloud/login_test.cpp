@@ -11,7 +11,7 @@
 #include "foundation/settings/prefs.h"
 #include "foundation/settings/simulator.h"
 #include "foundation/tasks/main_thread.h"
-#include "local/harness/test_cloud.h"
+#include "tests/support/cloud_fixture.h"
 #include "tests/support/seed_count.h"
 #include "web/http_client.h"
 

@@ -3,7 +3,7 @@
 #include "cloud/services/cloud_call.h"
 #include "cloud/services/single_flight.h"
 #include "foundation/tasks/main_thread.h"
-#include "local/harness/test_cloud.h"
+#include "tests/support/cloud_fixture.h"
 
 namespace tessary {
 namespace {

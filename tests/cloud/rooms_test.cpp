@@ -6,8 +6,8 @@
 #include "foundation/command_line.h"
 #include "foundation/settings/development_settings.h"
 #include "foundation/settings/simulator.h"
-#include "local/harness/test_cloud.h"
 #include "local/replication/server.h"
+#include "tests/support/cloud_fixture.h"
 
 namespace tessary {
 namespace {

@@ -1,7 +1,7 @@
 #include "cloud/game_services.h"
 #include "cloud/services/storage/cloud_storage.h"
 #include "foundation/vectors.h"
-#include "local/harness/test_cloud.h"
+#include "tests/support/cloud_fixture.h"
 #include "tests/support/seed_count.h"
 
 namespace tessary {

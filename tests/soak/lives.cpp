@@ -1,4 +1,3 @@
-// uses: engine foundation
 #include "tests/soak/lives/world.h"
 #include "tests/soak/seeds.h"
 

@@ -1,6 +1,3 @@
-// uses: toolkit_extras local_replication GTest::gmock
-// with: tests/support/world.cpp tests/soak/random_world.cpp
-// with: tests/support/network_fixture.cpp tests/soak/bridged_world.cpp tests/soak/mixed_world.cpp
 // Plays seeded random worlds over the real server and a bad network. Each must end in agreement.
 #include <algorithm>
 

@@ -1,9 +1,25 @@
-#include "tests/soak/mixed_world.h"
-
 #include <gtest/gtest.h>
+
+#include "tests/soak/bridged_world.h"
+#include "tests/soak/mixed_world.h"
+#include "tests/soak/random_world.h"
 
 namespace tessary {
 namespace {
+
+/// Five worlds each. `worlds --seeds N --story ENTITY` tells how one went wrong.
+class RandomWorlds : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(, RandomWorlds, testing::Range(0u, 6u));
+
+TEST_P(RandomWorlds, EndInAgreement) {
+    for (uint32_t seed = GetParam() * 5 + 1; seed <= GetParam() * 5 + 5; ++seed)
+        EXPECT_NO_THROW(local::PlayRandomWorld(seed)) << "seed " << seed;
+}
+
+// In the later seeds, the target of a reference or a parent ends while the authority is on its way.
+class BridgedWorlds : public testing::TestWithParam<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(Seeds, BridgedWorlds, testing::Values(1, 2, 3, 4, 5, 6, 79, 96, 150, 366));
+TEST_P(BridgedWorlds, EndInAgreement) { PlayBridgedWorld(GetParam(), {}); }
 
 // The later seeds met rare faults: a connection object whose parent goes with its scene, a scaled parent without an
 // entity, and scene loads or queries that cross a transfer.

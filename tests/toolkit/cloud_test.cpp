@@ -4,8 +4,8 @@
 #include "cloud/services/worlds_service.h"
 #include "engine/engine.h"
 #include "local/harness/simulated_connections.h"
-#include "local/harness/test_cloud.h"
 #include "local/replication/server.h"
+#include "tests/support/cloud_fixture.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/toolkit.h"
 

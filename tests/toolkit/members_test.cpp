@@ -9,7 +9,6 @@
 #include "interpolation/interpolation_settings.h"
 #include "schema/definition.h"
 #include "schema/registry.h"
-#include "tests/soak/bridged_world.h"
 #include "tests/support/all_types.h"
 #include "tests/support/network_fixture.h"
 #include "toolkit/sync/baked_script.h"
@@ -510,11 +509,6 @@ TEST_F(MembersTest, AnInstantiatorCanReadWhatAnEntityArrivesWith) {
     EXPECT_THROW(info.GetBindingValue<float>("exp"), Exception);
     EXPECT_THROW(info.GetBindingValue<Vector3>("localPosition"), Exception) << "it has not been sampled yet";
 }
-
-// In the later seeds, the target of a reference or a parent ends while the authority is on its way.
-class BridgedWorlds : public testing::TestWithParam<uint32_t> {};
-INSTANTIATE_TEST_SUITE_P(Seeds, BridgedWorlds, testing::Values(1, 2, 3, 4, 5, 6, 79, 96, 150, 366));
-TEST_P(BridgedWorlds, EndInAgreement) { PlayBridgedWorld(GetParam(), {}); }
 
 }  // namespace
 }  // namespace tessary

@@ -9,7 +9,7 @@
 #include "foundation/platform.h"
 #include "foundation/settings/simulator.h"
 #include "local/harness/hands.h"
-#include "local/harness/test_cloud.h"
+#include "tests/support/cloud_fixture.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/toolkit.h"
 

@@ -4,7 +4,7 @@
 #include "cloud/services/storage/cloud_storage.h"
 #include "foundation/platform.h"
 #include "foundation/tasks/process.h"
-#include "local/harness/test_cloud.h"
+#include "tests/support/cloud_fixture.h"
 
 namespace tessary {
 namespace {

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "local/replication/server.h"
-#include "tests/soak/random_world.h"
 #include "tests/support/world.h"
 
 namespace tessary::local {
@@ -137,15 +136,6 @@ TEST_P(Replication, PositionsHoldForEveryFloatingOrigin) {
     EXPECT_EQ(world.Agree(), "1 at 40002570 20 30\n2 at -19990 520 30\n");
     Join();
     EXPECT_EQ(world.Agree(), "1 at 40002570 20 30\n2 at -19990 520 30\n");
-}
-
-/// Five worlds each. `worlds --seeds N --story ENTITY` tells how one went wrong.
-class RandomWorlds : public testing::TestWithParam<uint32_t> {};
-INSTANTIATE_TEST_SUITE_P(, RandomWorlds, testing::Range(0u, 6u));
-
-TEST_P(RandomWorlds, EndInAgreement) {
-    for (uint32_t seed = GetParam() * 5 + 1; seed <= GetParam() * 5 + 5; ++seed)
-        EXPECT_NO_THROW(PlayRandomWorld(seed)) << "seed " << seed;
 }
 
 TEST(ReplicationServerTest, PassesServiceCommandsOnOnlyFromTheTrainersOwnClient) {
