@@ -8,6 +8,11 @@
 /// What is logged while it lives, one line a record: "Warning text key=value ...".
 class LogLines {
 public:
+    LogLines() {
+        tessary::Log::GetLogger("Test");  // the first logger of a process warns of the log's settings
+        lines.clear();
+    }
+
     std::vector<std::string> lines;
 
 private:
