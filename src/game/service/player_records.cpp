@@ -11,12 +11,16 @@ namespace {
 
 constexpr size_t snapshotBudget = 400'000;
 constexpr size_t sizeOfNumbers = 180;   ///< position and stats, with their keys
-constexpr size_t guaranteedSize = 360;  ///< reserved for each record; the shipped story needs no more
+constexpr size_t guaranteedSize = 360;  ///< reserved for each record
+constexpr size_t sizeOfStory = 145;     ///< the items and quests of the shipped story, with their keys
 /// Large records stop growing early, so that a few accounts cannot take the room of all others.
 constexpr size_t largeSize = 1000, budgetForLargeRecords = 200'000;
 constexpr size_t largestSize = 8000;  ///< bounds the length of a welcome and the work for a change
 
-size_t ReservedFor(const PlayerRecord& record) { return std::max(record.Size(), guaranteedSize); }
+/// A long address must not take the room of the story.
+size_t ReservedFor(const PlayerRecord& record) {
+    return std::max({record.Size(), guaranteedSize, record.Email().size() + sizeOfNumbers + sizeOfStory});
+}
 
 bool IsStoredFloat(const Json& json) { return json.is_number() && std::isfinite(json.get<float>()); }
 bool IsStoredInteger(const Json& json) {

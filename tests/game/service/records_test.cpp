@@ -96,14 +96,16 @@ TEST(PlayerRecordsTest, ARecordGrowsAsFarAsTheSumAllows) {
     }
 }
 
-TEST(PlayerRecordsTest, AFullWorldHoldsTheWholeStoryOfEveryAccountInOneRow) {
+void FillAWorldAndPlayItsStory(size_t lengthOfAddress, int expectedCount) {
     PlayerRecords records;
-    const auto emailOf = [](int number) { return std::string(59, 'e') + ToText(1000 + number); };
+    const auto emailOf = [&](int number) { return std::string(lengthOfAddress - 4, 'e') + ToText(1000 + number); };
     int count = 0;
     while (records.HasRoomFor(emailOf(count))) records.FindOrAdd(emailOf(count++));
-    EXPECT_EQ(count, 1111);
+    EXPECT_EQ(count, expectedCount);
     const auto play = [](PlayerRecord& record) {
         for (const std::string_view id : {coinItemId, appleItemId, gemItemId}) record.AddItem(id, 9999);
+        record.AddItem("greenleaf", 4);
+        record.SetValue(PlayerRecord::Quests, "var#chest", "1");
         record.SetValue(PlayerRecord::Quests, "var#main.progress", "2");
         record.SetValue(PlayerRecord::Quests, "quest#First Steps", "Success");
         record.SetPosition(Vector3(-9.999999e14f));
@@ -118,6 +120,11 @@ TEST(PlayerRecordsTest, AFullWorldHoldsTheWholeStoryOfEveryAccountInOneRow) {
     }
     EXPECT_LE(records.Save().size(), count * records.Find(emailOf(0))->Size());
     EXPECT_LE(records.Save().size(), 400'000u);
+}
+
+TEST(PlayerRecordsTest, AFullWorldHoldsTheWholeStoryOfEveryAccountInOneRow) {
+    FillAWorldAndPlayItsStory(30, 1111);
+    FillAWorldAndPlayItsStory(63, 1030);
 }
 
 TEST(CompanionRulesTest, TheStoryChoosesTheSpawnSpot) {
