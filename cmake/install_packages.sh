@@ -3,6 +3,7 @@ packages=(g++ cmake ninja-build libboost1.81-dev nlohmann-json3-dev libssl-dev l
     libbenchmark-dev libbullet-dev liblua5.4-dev pkgconf ccache mold
     libsdl2-dev libepoxy-dev libpng-dev libgl1 libegl1 libegl-mesa0 libglx-mesa0 libgl1-mesa-dri
     libimgui-dev fonts-quicksand libopenal-dev curl libcurl4-openssl-dev)
+packages+=("${extra_packages[@]}")  # those that the sourcing script needs besides
 # Debian's Node cannot be installed beside another one.
 command -v node >/dev/null || packages+=(nodejs)
 command -v npm >/dev/null || packages+=(npm ca-certificates)
