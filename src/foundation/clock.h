@@ -9,10 +9,10 @@
 
 #include "foundation/text.h"
 
-/// Clocks that tests replace by their own.
+/// Stopwatches and time providers. They are interfaces, so that tests can substitute their own clocks.
 namespace tessary {
 
-/// Accumulated running time.
+/// A stopwatch accumulates the time for which it has been running.
 class IStopwatch {
 public:
     virtual ~IStopwatch() = default;
@@ -24,7 +24,7 @@ public:
     virtual void Stop() = 0;
 };
 
-/// Runs on the machine's steady clock; created stopped.
+/// A stopwatch that uses the machine's steady clock. It is created stopped.
 class SystemStopwatch final : public IStopwatch {
 public:
     int64_t ElapsedMilliseconds() const override;
@@ -40,7 +40,7 @@ private:
     bool isRunning_ = false;
 };
 
-/// Lets several threads share a stopwatch.
+/// Wraps a stopwatch in a lock, so that several threads can share it.
 class ConcurrentStopwatch final : public IStopwatch {
 public:
     explicit ConcurrentStopwatch(std::unique_ptr<IStopwatch> stopwatch) : stopwatch_(std::move(stopwatch)) {}
@@ -72,8 +72,8 @@ public:
     virtual DateTime UtcNow() const = 0;
 };
 
-/// The UTC time at the first question plus the time elapsed since, so that intervals measured with it survive a
-/// correction of the system clock.
+/// Returns the UTC time of the first call plus the time elapsed since then, so that a correction of the system clock
+/// does not affect the intervals measured with it.
 class SystemDateTimeProvider final : public IDateTimeProvider {
 public:
     static const std::shared_ptr<SystemDateTimeProvider>& Instance();

@@ -7,7 +7,8 @@
 
 namespace tessary {
 
-/// The arguments with which the process was started, its own name first. An option's value is the argument behind it.
+/// Gives access to the command-line arguments of the process, starting with the program name. The value of an option is
+/// the argument that follows it.
 class CommandLine {
 public:
     static const std::vector<std::string>& Arguments();

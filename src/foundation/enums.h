@@ -8,6 +8,7 @@
 #include <string_view>
 #include <type_traits>
 
+/// Enumerations that can be converted to and from the names of their members. Declare one with TESSARY_ENUM.
 namespace tessary {
 
 struct EnumEntry {

@@ -2,14 +2,15 @@
 
 namespace tessary {
 
-/// Answers "did this event end me?". Whoever calls out may be reset or destroyed before the call returns; he watches
-/// his epoch, which his reset ends, and his destructor too:
+/// An Epoch detects that a callback has reset or destroyed the object that called it. The object keeps an Epoch as a
+/// member and ends it when it is reset; destroying it ends it too. Create a Watch before the call and check it
+/// afterwards:
 ///
 ///     const Epoch::Watch watch(epoch_);
 ///     event.Raise(...);
 ///     if (watch.HasEnded()) return;
 ///
-/// Watches live on the stack of one thread, never across a wait. Nothing is allocated.
+/// Keep a Watch on the stack of one thread, and never across a coroutine's wait. It allocates nothing.
 class Epoch {
 public:
     class Watch {
@@ -37,7 +38,7 @@ public:
     Epoch(const Epoch&) = delete;
     Epoch& operator=(const Epoch&) = delete;
 
-    /// Ends it for all who watch now. The next one begins at once.
+    /// Ends the epoch for all current watches. The next epoch begins at once.
     void End() {
         for (; innermost_; innermost_ = innermost_->outer_) innermost_->epoch_ = nullptr;
     }

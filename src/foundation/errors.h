@@ -13,7 +13,7 @@ namespace tessary {
 class Exception;
 using ExceptionRef = std::shared_ptr<const Exception>;
 
-/// The root of all errors of the system: a message and, where one error caused another, the inner error.
+/// The base class of all our exceptions. It holds a message and, if another error caused this one, the inner error.
 class Exception : public std::exception {
 public:
     explicit Exception(std::string message = {}, ExceptionRef inner = nullptr);

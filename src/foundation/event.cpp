@@ -8,9 +8,10 @@ namespace detail {
 
 Listener::~Listener() = default;
 
-/// The listeners of an event, linked in their order. While a raise walks them they are only appended to, so it needs no
-/// lock on its way; who leaves meanwhile is unlinked when the last raise ends. The list lives as long as its event, a
-/// listener or a raise needs it. No handler is called or destroyed under the lock: its data may unsubscribe too.
+/// The listeners of an event, as a linked list in subscription order. During a raise the list is only appended to, so
+/// the raise walks it without a lock; a listener that unsubscribes meanwhile is unlinked when the last raise ends. The
+/// list lives as long as its event, a listener or a raise needs it. No handler is called or destroyed under the lock,
+/// because its captured data may unsubscribe too.
 class ListenerList {
 public:
     bool HasListeners() const { return activeCount_.load(std::memory_order_relaxed) > 0; }
@@ -52,7 +53,7 @@ public:
     }
 
 private:
-    /// Frees what nobody needs any more, which may be this list.
+    /// Frees everything that is no longer needed, which may include this list.
     void Sweep(std::unique_lock<std::mutex>& guard) {
         if (walkCount_ > 0) return;
         Listener* leavers = std::exchange(leavers_, nullptr);

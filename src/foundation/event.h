@@ -19,14 +19,14 @@ struct Listener {
     ListenerList* list = nullptr;
     Listener* previous = nullptr;
     Listener* next = nullptr;
-    Listener* nextLeaver = nullptr;  ///< among those who left during a raise and wait for its end
+    Listener* nextLeaver = nullptr;  ///< the next listener to unlink when the raise ends
     std::atomic<bool> isActive{true};
 };
 
 }  // namespace detail
 
-/// Keeps a handler subscribed; unsubscribes when it is destroyed or reset. It lives in the object that listens and may
-/// outlive the event.
+/// Keeps a handler subscribed to an event, and unsubscribes it when destroyed or reset. Store it in the listening
+/// object. It may outlive the event.
 class [[nodiscard]] Subscription {
 public:
     Subscription() = default;
@@ -44,7 +44,8 @@ private:
     detail::Listener* listener_ = nullptr;
 };
 
-/// The part of an Event that does not depend on its arguments. It is one pointer, and null until somebody subscribes.
+/// The part of an Event that does not depend on its arguments. It is one pointer, which is null until the first
+/// subscription.
 class EventBase {
 public:
     bool HasHandlers() const;
@@ -59,7 +60,8 @@ protected:
     /// Takes over a listener that was made with new.
     Subscription Add(detail::Listener* listener);
 
-    /// Those who listen at the beginning of a raise, less those who leave before their turn. It may outlive the event.
+    /// Iterates over the listeners that were subscribed when a raise began, and skips those that unsubscribe before
+    /// their turn. It may outlive the event.
     class Walk {
     public:
         explicit Walk(const EventBase& event);
@@ -77,10 +79,10 @@ private:
     std::atomic<detail::ListenerList*> list_{nullptr};
 };
 
-/// Handlers that are called in the order in which they subscribed.
-/// A handler may subscribe, unsubscribe, raise again and destroy the event's owner: one added during a raise is called
-/// from the next raise on, one removed is not called any more. Any thread may subscribe. Coming and going cost the same
-/// however many listen.
+/// An event is a list of handlers, which are called in the order in which they subscribed.
+/// A handler may subscribe, unsubscribe, raise the event again or destroy the event's owner. A handler that is added
+/// during a raise is first called by the next raise; one that is removed is not called again. Any thread may subscribe.
+/// Subscribing and unsubscribing take constant time.
 template <class... Args>
 class Event : public EventBase {
 public:
@@ -120,7 +122,7 @@ private:
     };
 };
 
-/// The subscriptions of one listener, which end together.
+/// Holds several subscriptions of one listener and ends them together.
 class Subscriptions {
 public:
     Subscriptions();

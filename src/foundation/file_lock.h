@@ -5,13 +5,14 @@
 
 namespace tessary {
 
-/// Keeps other processes, and other holders in this one, away from whatever a small file of its own stands for. The
-/// system lets go of it when the process dies. File and folder are made when needed; failures are IOExceptions.
+/// An exclusive lock on a lock file. It excludes other processes as well as other FileLocks in this process, and the
+/// operating system releases it if the process dies. The file and its folder are created if needed. Failures throw
+/// IOException.
 class FileLock {
 public:
     /// Waits until it is free.
     explicit FileLock(const std::filesystem::path& path) : FileLock(path, true) {}
-    /// Null when somebody holds it.
+    /// Returns null if the lock is already held.
     static std::unique_ptr<FileLock> TryTake(const std::filesystem::path& path);
 
     FileLock(const FileLock&) = delete;

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-/// Whole files, for what must survive a crash or a full disk. Failures are IOExceptions.
+/// Reads and replaces whole files, for data that must survive a crash or a full disk. Failures throw IOException.
 namespace tessary {
 
 std::string ReadFile(const std::filesystem::path& path);

@@ -4,7 +4,8 @@
 
 namespace tessary {
 
-/// A number for people, with so many digits behind the point, at most 15: "1.20". Halves round away from zero.
+/// Formats a number for display with the given number of decimal places, at most 15: "1.20". Halves round away from
+/// zero.
 std::string ToFixed(double value, int digits);
 
 }  // namespace tessary

@@ -19,7 +19,7 @@ unsigned char* Octets(std::string& text) { return reinterpret_cast<unsigned char
 
 /// The library counts octets in signed 32-bit numbers.
 int Length(std::string_view octets) {
-    if (octets.size() > std::numeric_limits<int>::max() / 2) throw OverflowException("Too many octets.");
+    if (octets.size() > std::numeric_limits<int>::max() / 2) throw OverflowException("The input is too long.");
     return static_cast<int>(octets.size());
 }
 

@@ -5,14 +5,14 @@
 #include <string>
 #include <string_view>
 
-/// Digests and the texts in which octets travel. Octets are held in strings.
+/// Hashes, message authentication codes and Base64 encoding. Binary data is passed in strings.
 namespace tessary {
 
 /// 40 lower-case hexadecimal digits; nothing for an empty text.
 std::string SHA1Hash(std::string_view text);
 /// The 32 octets of the code that proves knowledge of the key.
 std::string HmacSha256(std::string_view key, std::string_view message);
-/// Takes the same time wherever the texts differ, so that nobody can guess a code octet by octet.
+/// Takes the same time wherever the strings differ, so that an attacker cannot guess a code byte by byte.
 bool EqualsInConstantTime(std::string_view a, std::string_view b);
 
 std::string ToBase64(std::string_view octets);

@@ -11,9 +11,9 @@
 namespace tessary {
 namespace {
 
-/// Makes the tree while the library reads the text. The library's own builder neither bounds the depth, so that a
-/// hostile text overflows the stack of whoever walks the tree, nor the time: it compares each name of an object with
-/// all before.
+/// Builds the tree while the library parses the text. The library's own builder does not limit the depth, so hostile
+/// input could overflow the stack of any code that walks the tree. Nor does it limit the time: it compares each name in
+/// an object with all earlier ones.
 class TreeBuilder {
 public:
     Json root;

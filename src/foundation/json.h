@@ -16,18 +16,19 @@
 #include "foundation/errors.h"
 #include "foundation/type_name.h"
 
-/// Values as JSON texts and back. A record lists its members once, for both directions, and is written in that order:
+/// Serialises values to JSON and back. A struct lists its members once for both directions, and they are written in
+/// that order:
 ///     struct RoomHost {
 ///         std::string ip;
 ///         std::optional<int32_t> port;
 ///         void DescribeJson(JsonRecord& json) { json("ip", ip)("port", port, {.omitEmpty = true}); }
 ///     };
 ///     const auto host = TessaryJson::DeserializeObject<RoomHost>(text);
-/// Members that the text does not mention keep their values. A JSON null is the none of an optional and an empty text,
-/// list or map; nothing else takes it.
+/// Members that are missing from the JSON keep their values. A JSON null is read as an empty optional, string, list or
+/// map; for any other type it is an error.
 namespace tessary {
 
-/// Any JSON value. Who looks inside includes <nlohmann/json.hpp>.
+/// Any JSON value. Include <nlohmann/json.hpp> to look inside it.
 using Json = nlohmann::ordered_json;
 
 /// JSON that does not fit the value to be read. Texts may hold secrets, so messages name only members and kinds.
@@ -37,7 +38,7 @@ TESSARY_EXCEPTION(JsonSyntaxException, JsonException);
 
 enum class JsonFormatting : uint8_t { None, Indented };
 
-/// Any thread.
+/// Converts values to and from JSON text. Any thread may call it.
 struct TessaryJson {
     template <class T>
     static std::string SerializeObject(const T& value, JsonFormatting formatting = JsonFormatting::None);
@@ -59,7 +60,7 @@ struct JsonOptions {
     std::string_view formerName;  ///< is read too, and never written; of the two the later in the text counts
 };
 
-/// The object that DescribeJson lists its members to, be it for writing or for reading.
+/// The visitor to which DescribeJson lists the members of a struct, both for writing and for reading.
 class JsonRecord {
 public:
     explicit JsonRecord(std::string& target) : target_(&target) {}

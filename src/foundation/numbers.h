@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+/// Saturating conversions and arithmetic, which clamp a result to the range of its type instead of overflowing.
 namespace tessary {
 
 /// Converts a number that may come from a peer or a file: what does not fit becomes the nearest value that does,

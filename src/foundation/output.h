@@ -4,9 +4,10 @@
 #include "foundation/log/write_line.h"
 #include "foundation/text.h"
 
+/// Helpers for the standard output of command-line programs.
 namespace tessary {
 
-/// Writes a line for people, with the arguments in place of {0}, {1} ...
+/// Prints a line to standard output, with the arguments in place of {0}, {1} and so on.
 template <class... Args>
 void Say(std::string_view pattern, const Args&... args) {
     WriteLine(stdout, Format(pattern, args...));

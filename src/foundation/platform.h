@@ -10,8 +10,8 @@ namespace tessary {
 
 TESSARY_ENUM(RunningPlatform, int32_t, Player, Editor, WebGL, PlayStation, NintendoSwitch)
 
-/// What the program may ask about the machine and the process that it runs on. The answers are plain values, which the
-/// main program and tests may change. Main thread only.
+/// Describes the machine and the process that the program runs in. The members are plain values, which the main program
+/// and tests may change. Main thread only.
 struct Platform {
     static Platform& Current();
 

@@ -13,8 +13,8 @@ namespace tessary {
 template <class T>
 class Pool;
 
-/// An object on loan from a pool. It goes back when the handle is reset or destroyed, once; the handle keeps its pool
-/// alive, so streams may outlast the connection that made them.
+/// A handle to an object rented from a Pool. It returns the object exactly once, on Return or when it is destroyed. The
+/// handle keeps its pool alive, so a stream may outlive the connection that created it.
 template <class T>
 class Pooled {
 public:
@@ -46,8 +46,8 @@ private:
     Pool<T>* pool_ = nullptr;
 };
 
-/// Objects that are made often and used again. Renting hands out the object that came back last; with none at hand a
-/// new one is made. Neither renting nor returning allocates once warm.
+/// An object pool, for objects that are needed often and can be reused. Rent gives out the most recently returned
+/// object, or creates one if the pool is empty. Once the pool is warm, neither renting nor returning allocates.
 ///     auto pool = Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(1280); })
 ///                     .WithReturnAction([](OutOctetStream& s) { s.Reset(); }).Concurrent().Build();
 template <class T>

@@ -134,8 +134,9 @@ int Program::Run(const std::function<int()>& body) const {
 std::string Program::Help(std::string_view name) const {
     std::vector<Entry> entries = options_;
     entries.push_back({"--tessary-log-file-path FILE", "also append the log to this file, as JSON lines"});
-    entries.push_back({"--tessary-file-log-level LEVEL", "from which level on: info, warning, error"});
-    entries.push_back({"--help", "show this"});
+    entries.push_back(
+        {"--tessary-file-log-level LEVEL", "the lowest level written to that file: info, warning or error"});
+    entries.push_back({"--help", "show this help"});
 
     std::string usage(name), list;
     size_t width = 0;

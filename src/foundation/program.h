@@ -11,17 +11,18 @@
 
 namespace tessary {
 
-/// A command line that makes no sense. The program says the message and ends with 2.
+/// Thrown for an invalid command line. The program prints the message and exits with code 2.
 TESSARY_EXCEPTION(UsageException, Exception);
 
-/// The frame of every main function: it reads the options, starts the process up and turns errors into exit codes.
+/// The skeleton of every main function. It parses the options, initialises the process and turns exceptions into exit
+/// codes.
 ///     int main() {
 ///         uint16_t port = 32001;
 ///         Program program("Serves a world.");
 ///         program.Option("--port N", "where it listens", port);
 ///         return program.Run([&] { return Serve(port); });
 ///     }
-/// Every program also takes --help and the options of the system, which those whom they concern read themselves.
+/// Every program also accepts --help and the system-wide options, which the subsystems concerned read for themselves.
 class Program {
 public:
     explicit Program(std::string about);
@@ -51,9 +52,9 @@ public:
     Program& CatchStopSignals();
     static bool IsStopping();
 
-    /// Gives the exit code: that of the body; 0 after --help; 2 for a wrong command line; 1 when the body throws.
-    /// Before the body the preferences are reset and the log is set up. Whoever makes an engine goes on from there with
-    /// the start of the toolkit, which loads the runtime settings.
+    /// Returns the exit code: the body's result, 0 after --help, 2 for an invalid command line, or 1 if the body
+    /// throws. It resets the preferences and sets up the log before it calls the body. A program that creates an engine
+    /// then starts the toolkit, which loads the runtime settings.
     int Run(const std::function<int()>& body) const;
 
 private:

@@ -6,7 +6,7 @@
 
 namespace tessary {
 
-/// Chance, which tests replace by their own.
+/// A source of random numbers. It is an interface, so that tests can substitute their own.
 class IRandom {
 public:
     virtual ~IRandom() = default;
@@ -18,7 +18,7 @@ public:
     int32_t NextInteger(int32_t least, int32_t bound);
 };
 
-/// One thread at a time.
+/// The default random number generator. Use it from one thread at a time.
 class SystemRandom final : public IRandom {
 public:
     SystemRandom() : SystemRandom(std::random_device{}()) {}

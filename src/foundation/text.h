@@ -15,9 +15,9 @@
 
 #include "foundation/enums.h"
 
-/// The one text form of values, for log arguments, messages and texts of records.
-/// Numbers are written without a locale, floats as the shortest text that reads back, flags as True and False.
-/// A type of your own joins in with a member ToString() or with a function AppendText(std::string&, const T&).
+/// Converts values to text, in the same way for log arguments, messages and records. Numbers ignore the locale, floats
+/// use the shortest text that parses back to the same value, and booleans are written as True and False.
+/// To support your own type, give it a member ToString() or a function AppendText(std::string&, const T&).
 namespace tessary {
 
 /// Spans of time count 100 nanoseconds; points in time do so since 1970, in UTC.
@@ -83,7 +83,7 @@ std::string ToText(const T& value) {
 }
 
 namespace detail {
-/// One function for each type, whoever formats or logs it.
+/// Formatting and logging share this one function for each type.
 template <class T>
 void AppendTextOf(std::string& out, const void* value) {
     AppendText(out, *static_cast<const T*>(value));

@@ -6,7 +6,7 @@
 
 namespace tessary {
 
-/// The simple name of a class as its source spells it, without namespaces: "ClientCore".
+/// Returns the name of a class as it is spelt in the source, without namespaces: "ClientCore".
 template <class T>
 constexpr std::string_view TypeName() {
     std::string_view name = __PRETTY_FUNCTION__;  // "... TypeName() [with T = tessary::ClientCore; std::... ]"

@@ -11,7 +11,8 @@
 #error "GLM_FORCE_CTOR_INIT makes the default rotation the identity; a default record value is all zero"
 #endif
 
-/// The one set of math types, for engine and wire. Write Quaternion{} for all zero; the constructor takes w first.
+/// The math types that the engine and the wire format share. Quaternion{} is all zeros, and the quaternion constructor
+/// takes w first.
 namespace tessary {
 
 using Vector2 = glm::vec2;

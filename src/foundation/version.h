@@ -7,7 +7,7 @@
 
 namespace tessary {
 
-/// A semantic version: "1.2.3-beta.1+exp.sha". Missing numbers are 0, so "1" is 1.0.0.
+/// A semantic version, such as "1.2.3-beta.1+exp.sha". Missing numbers are 0, so "1" is 1.0.0.
 struct SemVersion {
     bool IsInitialized = false;  ///< it was parsed
     int32_t Major = 0, Minor = 0, Patch = 0;

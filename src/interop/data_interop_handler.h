@@ -9,8 +9,9 @@
 
 namespace tessary {
 
-// What a native core offers to take records. A packed record has its fields in order without gaps, little-endian, as
-// FieldSpec::position tells; texts and byte arrays in it are ByteArrays. It is good for the call only.
+// The interfaces through which a native core receives records. A packed record holds its fields in order, little-endian
+// and without padding, at the offsets given by FieldSpec::position. Its strings and byte arrays are ByteArrays. It is
+// valid only during the call.
 
 class INativeCoreComponentUpdater {
 public:
@@ -32,8 +33,7 @@ public:
     virtual void SendInput(InteropEntity id, int64_t frame, uint32_t inputType, Octets message) = 0;
 };
 
-/// Converts records to and from the packed form in which a native core exchanges them. It has no state: any thread may
-/// use it.
+/// Converts records to and from the packed form that a native core uses. It has no state, so any thread may use it.
 struct DataInteropHandler {
     /// A new record with both masks 0. Fails for an unknown type and when size or count of frames are not the type's.
     static ComponentRecord GetComponent(uint32_t type, const uint8_t* data, int32_t dataSize,

@@ -13,8 +13,8 @@
 #include "foundation/net/simulation_frame.h"
 #include "foundation/vectors.h"
 
-/// Records with a fixed layout, in which this client and a native replication core hand data to each other. Flags are
-/// single octets; any but 0 means true. Pointers belong to whoever filled the record and are good for one call.
+/// The fixed-layout structs in which this client exchanges data with a native replication core. A boolean is one byte,
+/// and any value but 0 means true. Pointers belong to the side that filled in the struct, and are valid for one call.
 namespace tessary {
 
 struct Condition;

@@ -10,8 +10,8 @@
 
 namespace tessary {
 
-/// The functions through which a native core drives a transport. All take the cookie first. Those with a result give
-/// -1, or 0 for a plain question, when the cookie is unknown or the call fails.
+/// The table of functions through which a native core drives a transport. Each takes the cookie as its first argument.
+/// If the cookie is unknown or the call fails, a function with a result returns -1, or 0 if it is a simple getter.
 struct InteropTransport {
     uint32_t Cookie;
     void (*SetOnErrorCallback)(uint32_t cookie, void* context, void (*onError)(void* context, InteropTransportError));
@@ -30,9 +30,9 @@ struct InteropTransport {
 };
 static_assert(sizeof(InteropTransport) == 104);
 
-/// Lends one of the client's transports to a native core, which calls it from one thread at a time. The transport's
-/// events may come from other threads, also after the core has let go of a transport that is still open. Therefore the
-/// event handlers share ownership of the adapter.
+/// Adapts one of the client's transports for a native core, which calls it from one thread at a time. The transport may
+/// raise events on other threads, even after the core has released it, if it is still open. The event handlers
+/// therefore share ownership of the adapter.
 class NativeTransport {
 public:
     static std::shared_ptr<NativeTransport> Create(std::shared_ptr<ITransport> transport, const Logger& logger,
@@ -89,7 +89,7 @@ private:
     Subscription openSubscription_, errorSubscription_;
 };
 
-/// Makes transports for a native core and finds them again by the cookies that it hands out. Any thread may call.
+/// Creates transports for a native core, and looks them up by the cookies that it hands out. Any thread may call it.
 class NativeTransportFactory {
 public:
     NativeTransportFactory(std::shared_ptr<ITrafficCounter> stats, const Logger& logger)

@@ -15,9 +15,9 @@ namespace tessary {
 class InBitStream;
 class Logger;
 
-/// The registry of the game's component and command types. It reads and writes their records by type id and makes the
-/// few built-in ones that the core handles itself, so that the core names no record type. It has no state: any thread
-/// may use it.
+/// The registry of the game's component and command types. It reads and writes their records by type id. It also
+/// creates the few built-in records that the core handles itself, so that the core does not depend on any record type.
+/// It has no state, so any thread may use it.
 struct Definition {
     static constexpr std::string_view schemaId = "92f82edabf446ba42e31c884059ee7705f945197";
 
@@ -79,7 +79,7 @@ struct Definition {
     static CommandRecord CreateAuthorityRequest(Entity entity, ClientID requester, AuthorityType authorityType);
     static CommandRecord CreateAuthorityTransfer(Entity entity, ClientID newAuthority, bool accepted,
                                                  AuthorityType authorityType);
-    /// Addressed by whoever sends it.
+    /// The sender sets the target entity.
     static CommandRecord CreateAdoptOrphanCommand();
     /// None for a command of another type.
     static std::optional<RequestArguments> TryGetAuthorityRequestCommand(const CommandRecord& command);

@@ -8,7 +8,8 @@
 
 namespace tessary {
 
-/// What an entity sends to those who are at least so far away. Components are named by their type ids.
+/// One level of detail: it describes what an entity sends to peers that are at least Distance away. Components are
+/// identified by their type ids.
 struct EntityArchetypeLOD {
     uint32_t Level = 0;
     float Distance = 0;

@@ -5,7 +5,7 @@
 
 namespace tessary {
 
-/// The number under which an asset id travels. Every peer must come to the same one.
+/// Hashes an asset id to the number that represents it on the wire. Every peer must compute the same number.
 int32_t NetworkIdOf(std::string_view assetId);
 
 }  // namespace tessary

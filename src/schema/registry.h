@@ -7,10 +7,11 @@
 #include "schema/project/components.h"
 #include "schema/record/record.h"
 
-/// All record types, known to the compiler. Code that reads or writes single fields finds them here by name:
+/// The compile-time registry of all record types. Code that reads or writes individual fields looks them up here by
+/// name:
 ///     constexpr auto level = FindField<int32_t>("_1c748e0c82f5f4534988a68ab5798403_1099637715173578639", "level");
 ///     record.Set(level, 5, frame);
-/// A name that does not exist, or another type, does not compile.
+/// An unknown name or a wrong value type does not compile.
 namespace tessary {
 
 /// Puts tables behind each other and numbers their rows.

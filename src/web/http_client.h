@@ -7,8 +7,8 @@
 
 namespace tessary {
 
-/// Sends single requests from the network thread. Every request ends in one response, with the status 0 when no answer
-/// came. Redirects are not followed, because headers carry sessions.
+/// Sends individual HTTP requests on the network thread. Every request produces exactly one response, whose status is 0
+/// if the server did not answer. Redirects are not followed, because the headers carry session tokens.
 struct HttpClient {
     static constexpr size_t MaxBodySize = 16 << 20;
 

@@ -7,10 +7,10 @@
 #include <utility>
 #include <vector>
 
-/// What travels over HTTP, as plain values for clients and servers alike.
+/// HTTP requests, responses and headers as plain values, for both clients and servers.
 namespace tessary {
 
-/// Names and values in the order in which they were first set. The case of a name does not count.
+/// HTTP headers, in the order in which they were first set. Names are case-insensitive.
 class HttpHeaders {
 public:
     using Header = std::pair<std::string, std::string>;

@@ -8,8 +8,8 @@
 
 namespace tessary {
 
-/// A client's WebSocket for one connection, used from the main thread while the network thread does the work. What
-/// happens waits in an inbox that goes with the socket, so a late report never reaches a successor.
+/// A client WebSocket for one connection. Use it from the main thread; the network thread does the I/O. Events are
+/// queued in an inbox that belongs to this socket, so a late event never reaches the socket that replaces it.
 class PlatformWebSocket {
 public:
     PlatformWebSocket();

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-/// Addresses of the web, and the escaping of what stands in them.
+/// URL parsing, percent-encoding and query strings.
 namespace tessary {
 
 struct Url {

@@ -128,7 +128,7 @@ WebServer::~WebServer() {
 uint16_t WebServer::Port() const { return core_->listener->Port(); }
 
 void WebServer::WhenReadable(int handle, std::function<void()> callback) {
-    if (!core_->polled) throw InvalidOperationException("The server has no Update to call back in.");
+    if (!core_->polled) throw InvalidOperationException("WhenReadable requires a server that is driven by Update.");
     core_->polled->WhenReadable(handle, std::move(callback));
 }
 

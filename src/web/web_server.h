@@ -10,8 +10,9 @@
 
 namespace tessary {
 
-/// A request that waits for its answer. The first of the three ways to end it counts; who wants to answer later keeps
-/// it, but not beyond its server. One that is let go unanswered is aborted.
+/// An HTTP request that is waiting for its response. Respond, Upgrade or Abort ends it, and only the first such call
+/// counts. To respond later, keep the exchange, but no longer than its server. An exchange that is released without a
+/// response is aborted.
 class HttpExchange {
 public:
     virtual ~HttpExchange() = default;
@@ -19,13 +20,14 @@ public:
     virtual const HttpRequest& Request() const = 0;
     /// The content is JSON unless a header says otherwise.
     virtual void Respond(const HttpResponse& response) = 0;
-    /// The socket is the caller's, who ends it before the server goes. Null when the exchange has ended.
+    /// The caller owns the socket, and must end it before the server is destroyed. Returns null if the exchange has
+    /// already ended.
     virtual std::shared_ptr<WebSocket> Upgrade(WebSocket::Listener listener) = 0;
     virtual void Abort() = 0;
 };
 
-/// The small HTTP server behind all our ports: one request for each connection. Slow, large and broken requests are
-/// dropped, and when too many connections say nothing, the oldest of them makes room.
+/// The small HTTP server behind all our HTTP ports. It serves one request per connection, and drops slow, oversized and
+/// malformed requests. If too many connections are idle, it closes the oldest.
 class WebServer {
 public:
     static constexpr size_t MaxIdleConnections = 64, MaxBodySize = 1 << 20;
@@ -49,8 +51,8 @@ public:
     uint16_t Port() const;
     /// Does what is due and never waits.
     void Update();
-    /// Lets an owner who calls Update have a socket of his own watched for free: that asks the system only once about
-    /// all. The callback comes once, when there is something to read or accept.
+    /// Watches another socket for an owner that calls Update. This costs nothing extra, because Update polls all
+    /// sockets with one system call. The callback is called once, when there is something to read or accept.
     void WhenReadable(int handle, std::function<void()> callback);
 
 private:

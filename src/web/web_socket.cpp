@@ -90,7 +90,7 @@ public:
         if (!listener_ || isClosing_) return Report({WebSocketEvent::SendFailed, "The socket is closed", counter});
         unsentSize_ += text.size();
         unsent_.push_back({std::move(text), counter});
-        if (unsentSize_ > MaxUnsentSize) return End(WebSocketEvent::Dropped, "The peer does not read");
+        if (unsentSize_ > MaxUnsentSize) return End(WebSocketEvent::Dropped, "The peer is not reading");
         Write();
     }
 
@@ -156,7 +156,8 @@ private:
         socket_.async_write(boost::asio::buffer(unsent_.front().text), Then(&BeastWebSocket::OnWritten));
     }
 
-    /// A failure leaves the last word to the reader, who may still find the peer's goodbye.
+    /// After a failed write, the pending read makes the final report, because it may still receive the peer's close
+    /// frame.
     void OnWritten(const beast::error_code& error) {
         const int32_t counter = unsent_.front().counter;
         unsentSize_ -= unsent_.front().text.size();

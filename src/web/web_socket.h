@@ -13,7 +13,7 @@ namespace tessary {
 
 class NetStream;
 
-/// What a WebSocket tells. Everything from Closed on is its last word.
+/// The events that a WebSocket reports. Closed and all values after it are final: no other event follows them.
 TESSARY_ENUM(WebSocketEvent, uint8_t, Connected, Received, SendFailed, Closed, Dropped, ReceiveFailed, Declined,
              OpenFailed)
 
@@ -25,8 +25,8 @@ struct WebSocketReport {
     bool IsLast() const { return event >= WebSocketEvent::Closed; }
 };
 
-/// Either end of a WebSocket. It belongs to the thread that runs its stream, and reports there. It keeps itself alive
-/// until its last report; a peer that answers no ping is given up.
+/// The client or server end of a WebSocket. It belongs to the thread that runs its stream, and calls its listener on
+/// that thread. It keeps itself alive until its final report. It disconnects a peer that does not answer pings.
 class WebSocket {
 public:
     using Listener = std::function<void(WebSocketReport)>;

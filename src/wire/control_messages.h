@@ -7,8 +7,8 @@
 #include "foundation/net/ids.h"
 #include "wire/streams/octet_streams.h"
 
-/// The messages with which client and server open, keep and end their connection. One follows the headers of a packet
-/// whose mode says so.
+/// The control messages with which client and server open, maintain and close their connection. A packet in OobMode
+/// carries one of them after its headers.
 namespace tessary {
 
 /// The octet behind the reliable-delivery header. Everything but OobMode counts as normal.
@@ -23,7 +23,7 @@ struct KestinHeader {
 TESSARY_ENUM(OobMessageType, uint8_t, ChangeSendFrequencyRequest = 1, KeepAlive = 2, ConnectRequest = 7,
              ConnectResponse = 8, DisconnectRequest = 9, Ack = 11)
 
-/// Who wants to join which room, and with what.
+/// The contents of a connect request: the room to join, and the client's credentials and parameters.
 struct ConnectInfo {
     uint32_t ProtocolVersion = 4;
     uint64_t RoomUid = 0;

@@ -219,7 +219,7 @@ bool Kestin::Session::IsSlotFree() {
 }
 
 OutPacket Kestin::Session::CreatePacket(bool reliable) {
-    if (!transport_ || !streamPool_) throw InvalidOperationException("A packet needs a connection.");
+    if (!transport_ || !streamPool_) throw InvalidOperationException("Cannot create a packet without a connection.");
     return outgoing_.Create(*streamPool_, transport_->HeaderSize(), reliable);
 }
 
@@ -245,7 +245,7 @@ void Kestin::Session::TakeSlot() {
 }
 
 void Kestin::Session::SendOOBMessage(const OobMessage& message) {
-    if (!transport_) throw InvalidOperationException("A message needs a connection.");
+    if (!transport_) throw InvalidOperationException("Cannot send a message without a connection.");
     Send(outgoing_.Create(*owner_.oobStreamPool_, transport_->HeaderSize(), message));
 }
 

@@ -16,7 +16,7 @@ namespace tessary {
 
 TESSARY_ENUM(ConnectionState, uint8_t, Disconnected = 0, Opening = 1, Connecting = 2, Connected = 3)
 
-/// Where payload packets go out.
+/// The interface through which payload packets are sent.
 class IOutConnection {
 public:
     virtual ~IOutConnection() = default;
@@ -29,7 +29,7 @@ public:
     virtual void Send(OutPacket packet) = 0;
 };
 
-/// What connections are built with. Owners copy it and put their own functions in.
+/// The dependencies of a connection. To replace one, copy the defaults and change it in the copy.
 struct KestinServices {
     std::function<bool()> KeepAliveProvider;  ///< asked once for each connection that has been established
     std::function<std::unique_ptr<IStopwatch>()> SendTimerProvider;
@@ -42,10 +42,10 @@ struct KestinServices {
     static KestinServices& Default();
 };
 
-/// The client's connection to the replication server: handshake, send slots, acknowledgements, keep-alive and delivery
-/// reports over one transport. Owned by the client core; main thread only.
-/// An error changes no state: the owner answers every OnError with Disconnect. From inside any event it may disconnect,
-/// connect again and destroy the connection; nothing of the old connection is delivered afterwards.
+/// The client's connection to the replication server. It handles the handshake, send slots, acknowledgements,
+/// keep-alive and delivery reports over one transport. The client core owns it. Main thread only.
+/// An error does not change the state, so the owner must call Disconnect after every OnError. Any event handler may
+/// disconnect, reconnect or destroy the connection; nothing from the old connection is delivered afterwards.
 class Kestin final : public IOutConnection {
 public:
     static constexpr uint16_t DefaultMTU = 1280, MinMTU = 256, MaxMTU = 32767;

@@ -9,7 +9,8 @@
 
 namespace tessary {
 
-/// The newest latency samples of a connection, which makes an empty collection for every handshake.
+/// Keeps the most recent latency samples of a connection. The connection starts an empty collection for every
+/// handshake.
 class LatencyCollection {
 public:
     explicit LatencyCollection(const PingSettings& settings);
@@ -24,7 +25,7 @@ private:
     std::vector<uint16_t> latencies_;  // the oldest first
 };
 
-/// Compares the rate of sends with an expected one and logs when it is exceeded. Any thread.
+/// Measures the send rate, and logs when it exceeds the expected rate. Any thread may call it.
 class SendRateCounter {
 public:
     explicit SendRateCounter(const Logger& logger) : logger_(logger.With<SendRateCounter>()) {}

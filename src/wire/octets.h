@@ -5,7 +5,7 @@
 
 namespace tessary {
 
-/// Octets that belong to somebody else: part of a packet, a byte array.
+/// A read-only view of bytes that it does not own, such as part of a packet or a byte array.
 using Octets = std::span<const uint8_t>;
 
 }  // namespace tessary

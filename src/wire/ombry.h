@@ -9,7 +9,7 @@
 
 namespace tessary {
 
-/// Which of the 32 reliable packets up to the newest one arrived: bit k stands for the id k before it.
+/// Records which of the last 32 reliable packets were received. Bit k stands for the newest packet's id minus k.
 struct ReceiveMask {
     static constexpr uint32_t Range = 32;
     uint32_t Bits = 0;
@@ -17,8 +17,8 @@ struct ReceiveMask {
     std::string ToString() const;  ///< "[Mask:00000000000000000000000000000101]"
 };
 
-/// Opens every packet of a connection, behind the transport's own header. Only reliable packets carry an id and
-/// acknowledge what arrived from the peer.
+/// The reliable-delivery header, which follows the transport's header in every packet of a connection. Only reliable
+/// packets carry an id and acknowledge the packets received from the peer.
 struct OmbryHeader {
     bool isReliable = false;
     SequenceId packetId;
@@ -52,10 +52,10 @@ public:
         : Exception(Format("last: {0} received:{1} msg:{2}", last, received, message)) {}
 };
 
-/// The reliable-delivery state of one connection: numbers the packets, refuses repeated and late ones, and tells of
-/// each own packet once, in order, whether it arrived. It never sends anything again. Owned by the connection, which
-/// makes a new one for every attempt; it calls nobody back, so the reports may end the connection while they are
-/// handled. Main thread only, but any thread may write unreliable headers.
+/// Tracks reliable delivery for one connection. It numbers outgoing packets and rejects duplicate and late incoming
+/// ones. For each reliable packet sent, it reports once, in order, whether the packet arrived. It never resends
+/// anything. The connection owns it and creates a new one for every attempt. It has no callbacks, so the code that
+/// handles a report may end the connection. Main thread only, except that any thread may write unreliable headers.
 class Ombry {
 public:
     explicit Ombry(const Logger& logger) : logger_(logger.With<Ombry>()) {}

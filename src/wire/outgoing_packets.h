@@ -8,9 +8,10 @@
 
 namespace tessary {
 
-/// What client and server do alike when they send: the headers in front of each packet, a copy of the last reliable
-/// one, and the reliable control messages that are under way. Each end of a connection owns one beside its Ombry and
-/// hands the packets to its transport. Main thread only, but any thread may create unreliable packets.
+/// The sending logic that client and server share. It writes the headers of each packet, keeps a copy of the last
+/// reliable packet and tracks the reliable control messages in flight. Each end of a connection owns one next to its
+/// Ombry, and passes the packets to its transport. Main thread only, except that any thread may create unreliable
+/// packets.
 class OutgoingPackets {
 public:
     explicit OutgoingPackets(Ombry& ombry) : ombry_(ombry) {}

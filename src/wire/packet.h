@@ -7,9 +7,10 @@
 #include "wire/streams/octet_streams.h"
 #include "wire/transports/ip_endpoint.h"
 
+/// The packets of a connection, their sequence numbers and their delivery reports.
 namespace tessary {
 
-/// Numbers the reliable packets of a connection: 7 bits that wrap around.
+/// The sequence number of a reliable packet. It has 7 bits and wraps around.
 class SequenceId {
 public:
     static constexpr uint8_t MaxRange = 128, MaxValue = 127;
@@ -40,7 +41,7 @@ private:
 };
 inline constexpr SequenceId SequenceId::Max = SequenceId::Wrapped(SequenceId::MaxValue);
 
-/// Numbers the commands of the ordered channel: 15 bits that wrap around.
+/// The sequence number of a command on the ordered channel. It has 15 bits and wraps around.
 class MessageID {
 public:
     static constexpr uint32_t MaxRange = 32768;
@@ -75,7 +76,7 @@ struct OutPacket {
     bool IsOob = false;       ///< a control packet of the connection
 };
 
-/// A packet received; the stream stands behind the headers that were read.
+/// A received packet. Its stream is positioned after the headers that have been read.
 struct InPacket {
     PooledInStream Stream;
     tessary::SequenceId SequenceId;

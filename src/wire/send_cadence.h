@@ -7,8 +7,9 @@
 
 namespace tessary {
 
-/// The send slots of a connection: so many packets per second on a steady grid. It is told how long ago the last packet
-/// left; one that leaves a little late makes the next slot come that much sooner.
+/// Schedules the send slots of a connection at a fixed number of packets per second. The caller passes in the time
+/// since the last packet. If a packet is sent slightly late, the next slot comes that much sooner, so the rate does not
+/// drift.
 class SendCadence {
 public:
     explicit SendCadence(uint8_t frequency) : frequency_(frequency) {}

@@ -104,7 +104,7 @@ TEST(ConcurrentEventTest, ThreadsSubscribeWhileOthersRaise) {
     EXPECT_TRUE(event.HasHandlers());
 }
 
-TEST(Epoch, EndsForThoseWhoWatchThen) {
+TEST(Epoch, EndsForTheCurrentWatches) {
     auto epoch = std::make_unique<Epoch>();
     const Epoch::Watch outer(*epoch);
     { const Epoch::Watch passed(*epoch); }

@@ -190,7 +190,7 @@ TEST(NativeTransportTest, EventsArriveUntilAnOpenTransportFails) {
         NativeTransportFactory::Destruct(core.table.Cookie);
     }
     factory.reset();
-    ASSERT_FALSE(transport.expired()) << "nobody closed it";
+    ASSERT_FALSE(transport.expired()) << "it was never closed";
     transport.lock()->OnError.Raise(ConnectionTimeoutException(std::chrono::seconds(5)));
     EXPECT_THAT(errors, ElementsAre(InteropTransportError::Unknown, InteropTransportError::Timeout));
     EXPECT_TRUE(transport.expired());

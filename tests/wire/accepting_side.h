@@ -12,9 +12,9 @@
 
 namespace tessary {
 
-/// The least that a server does for one client, on a port of the loopback interface: it answers the connect request,
-/// sends numbered packets and remembers what became of them. It does nothing by itself. Where it speaks TCP, the UDP
-/// port of the same number is taken and silent.
+/// A minimal server for one client, on a loopback port. It answers the connect request, sends numbered packets and
+/// records their delivery reports. It acts only when the test calls it. In TCP mode it also binds the UDP port of the
+/// same number, and never answers there.
 class AcceptingSide {
 public:
     explicit AcceptingSide(bool isTcp) : isTcp_(isTcp) {
@@ -90,7 +90,7 @@ private:
             listener_.Listen();
             return true;
         } catch (const SocketException&) {
-            return false;  // somebody else's port
+            return false;  // the port is in use
         }
     }
     bool Accept() {

@@ -11,7 +11,7 @@
 
 namespace tessary {
 
-/// Guards for values that leave or enter the game: they correct or log, and never fail.
+/// Range checks for values that enter or leave the game. They correct the value or log a warning, and never throw.
 struct Bounds {
     /// Corrects each component as SanitizeNanAndInfinity does, with one warning that shows the position as it was.
     static void CheckPositionForNanAndInfinity(Vector3& position, const Logger& logger);

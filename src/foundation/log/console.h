@@ -9,7 +9,8 @@
 
 namespace tessary {
 
-/// A scene object as the log and the console see it. They hold it weakly: once destroyed it counts as none.
+/// The interface through which the log and the console refer to a scene object. They hold a weak reference, and treat a
+/// destroyed object as absent.
 class LogContextObject {
 public:
     virtual ~LogContextObject() = default;
@@ -29,8 +30,8 @@ struct ConsoleEntry {
     bool withStackTrace = false;  ///< only for the type Log
 };
 
-/// The engine's console: the place for what a developer should see. Any thread may write. It never uses Log, which
-/// writes to it.
+/// The engine's console shows messages to the developer. Any thread may write to it. It never calls Log, because Log
+/// writes to the console.
 class EngineConsole {
 public:
     static void Write(const ConsoleEntry& entry);

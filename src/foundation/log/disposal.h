@@ -9,8 +9,8 @@
 
 namespace tessary {
 
-/// Notices objects that are destroyed although nobody disposed them, and remembers where they were made. A member of
-/// each class that owns sockets or tasks; the final class asks it in its own destructor:
+/// Detects objects that are destroyed without having been disposed, and remembers where they were created. Each class
+/// that owns sockets or tasks has one as a member, and the final class checks it in its own destructor:
 ///     void Dispose() { if (disposal_.OnDisposed()) return; ... }
 ///     ~Service() {
 ///         if (!disposal_.OnFinalized(*this))

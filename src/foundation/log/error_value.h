@@ -12,8 +12,8 @@
 
 namespace tessary {
 
-/// An error that an operation hands to its caller instead of throwing it. Shared by those who hold it; when the last
-/// one lets go and nobody has looked at the error, it logs itself.
+/// An error that an operation returns to its caller instead of throwing it. Its holders share ownership. If the last
+/// one releases it and it was never observed, the error logs itself.
 class TessaryError {
 public:
     explicit TessaryError(tessary::Error error, bool observed = false)
@@ -24,7 +24,7 @@ public:
     TessaryError(const TessaryError&) = delete;
     TessaryError& operator=(const TessaryError&) = delete;
 
-    // Whoever calls one of these has looked at the error.
+    // Calling any of these marks the error as observed.
     void Ignore() const { isObserved_ = true; }
     const std::string& Message() const { return Ignore(), message_; }
     std::string ToString() const;  ///< "TessaryError: message"
@@ -49,7 +49,7 @@ private:
     const DateTime createdAt_;
 };
 
-/// An error with a code that tells the caller what to do about it. Its text begins with the code's name.
+/// An error with a code that tells the caller how to react. Its text begins with the name of the code.
 template <class T>
 requires std::is_enum_v<T>
 class TypedTessaryError : public TessaryError {

@@ -14,10 +14,10 @@
 #include "foundation/text.h"
 #include "foundation/type_name.h"
 
-/// Logging. A class takes a logger for itself and logs numbered events with named arguments:
+/// Structured logging. A class gets its own logger and logs numbered events with named arguments:
 ///     Logger logger = Log::GetLogger<ClientCore>();
 ///     logger.Warning(Warning::CoreClientConnectFailed, {{"reason", reason}, {"host", host}});
-/// No text is built before a target takes the record. Any thread may log.
+/// No text is formatted until a target accepts the record. Any thread may log.
 namespace tessary {
 
 TESSARY_ENUM(LogLevel, int32_t, Trace = 0, Debug = 1, Info = 2, Warning = 3, Error = 4)
@@ -104,7 +104,7 @@ using LogArgs = std::span<const LogArg>;
 
 class Logger;
 
-/// A place where records go. The built-in targets never throw.
+/// A destination for log records. The built-in targets never throw.
 class ILogTarget {
 public:
     virtual ~ILogTarget() = default;
@@ -113,8 +113,9 @@ public:
     virtual void Log(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) = 0;
 };
 
-/// Logs for one source. A small handle: copies share their arguments, context and targets. A child made by With keeps
-/// its parent alive, because arguments that the parent gets later appear in the child's records too.
+/// A Logger writes the records of one source. It is a small handle: copies share their arguments, context and targets.
+/// A child created by With keeps its parent alive, because arguments that are added to the parent later also appear in
+/// the child's records.
 class Logger {
 public:
     static constexpr std::string_view IDArg = "logId";
@@ -175,8 +176,8 @@ private:
 struct LogSettings;
 class IDateTimeProvider;
 
-/// The entry of logging: the shared targets and their settings, set up on first use. Never call it from a static
-/// initialiser, because reading the command line can fail.
+/// The entry point of logging. It holds the shared targets and their settings, which are set up on first use. Never
+/// call it from a static initialiser, because reading the command line can throw.
 class Log {
 public:
     template <class T>

@@ -6,7 +6,7 @@
 
 #include "foundation/enums.h"
 
-/// The numbered warnings and errors of the system. They stand in log_events.inc; nothing else lists them.
+/// The numbered warnings and errors that can be logged. They are listed only in log_events.inc.
 namespace tessary {
 
 enum class Error : int32_t {

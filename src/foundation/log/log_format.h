@@ -7,7 +7,7 @@
 
 namespace tessary {
 
-/// The pieces of a line in a console.
+/// Formats a log record, or a part of one, as a console line.
 struct LogFormatter {
     static void AppendTimestamp(std::string& out);                 ///< the local time now: 18:04:59.023
     static void AppendTimeOfDay(std::string& out, DateTime time);  ///< the same of another time, to the second
@@ -20,7 +20,8 @@ struct LogFormatter {
     static std::string BuildDefaultLog(LogLevel level, std::string_view text, LogArgs args, const Logger& logger);
 };
 
-/// A record as one JSON object with a line end. The order of the arguments and repeated keys are kept.
+/// Formats a log record as one line of JSON, including the newline. Arguments keep their order, and repeated keys are
+/// kept.
 struct JsonLogFormatter {
     static std::string Format(LogLevel level, std::string_view message, LogArgs args, std::string_view source);
 };

@@ -17,8 +17,8 @@ class JsonRecord;
 /// Whether the named sources are the only ones that log, or the ones that do not.
 TESSARY_ENUM(LogFilterMode, int32_t, Include = 0, Exclude = 1)
 
-/// Which records go where. Log owns the settings of the process; changes take effect at Save or with the next logger.
-/// Also a JSON file, for tools.
+/// The settings that decide which records go to which target. Log owns the settings of the process. Changes take effect
+/// on Save, or when the next logger is created. Tools can also store the settings as a JSON file.
 struct LogSettings {
     static constexpr std::string_view DefaultFilePath = "Logs/player_logs.txt";
 

@@ -18,7 +18,7 @@ void BuiltInTarget::Log(LogLevel level, std::string_view message, LogArgs args, 
     try {
         Write(level, message, args, logger);
     } catch (...) {
-        // Those who log rely on logging never to fail.
+        // Callers rely on logging never to throw.
     }
 }
 

@@ -6,10 +6,11 @@
 
 #include "foundation/log/log.h"
 
-/// The places where records go. Log installs the engine console and, when told to, the log file; a host may add others.
+/// The built-in destinations for log records. Log installs the engine console and, if configured, the log file. A host
+/// may add other targets.
 namespace tessary {
 
-/// What the built-in targets share: their level may change while others log, and they never throw.
+/// The base class of the built-in targets. Their level may change while other threads log, and they never throw.
 class BuiltInTarget : public ILogTarget {
 public:
     LogLevel Level() const final { return level_.load(std::memory_order_relaxed); }

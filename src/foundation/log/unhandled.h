@@ -4,7 +4,7 @@
 
 #include "foundation/errors.h"
 
-/// The end of the road for errors that no caller is left to handle.
+/// Logs exceptions that have no caller left to handle them.
 namespace tessary {
 
 /// Logs the error with the source's name. Never fails, any thread.

@@ -5,8 +5,8 @@
 
 namespace tessary {
 
-/// Writes the text and a line end to standard output or standard error, at once, for the process may be killed at any
-/// time. Lines of several threads never mix, even where both streams lead to one terminal.
+/// Writes the text and a newline to standard output or standard error. It flushes at once, because the process may be
+/// killed at any time. Lines from different threads never interleave, even if both streams go to the same terminal.
 void WriteLine(std::FILE* file, std::string_view text);
 
 }  // namespace tessary

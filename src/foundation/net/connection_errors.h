@@ -7,7 +7,8 @@
 
 namespace tessary {
 
-/// A network failure, as connections and transports report it. Its message begins with that of the inner error.
+/// The base class of the network failures that connections and transports report. Its message begins with the message
+/// of the inner error.
 class ConnectionException : public Exception {
 public:
     explicit ConnectionException(const std::string& message = {}, const ExceptionRef& inner = nullptr)

@@ -9,14 +9,14 @@
 
 namespace tessary {
 
-/// When the measured latency counts as stable.
+/// These settings decide when the measured latency counts as stable.
 struct PingSettings {
     int32_t MinSamplesForStability = 3;
     int32_t MaxStablePingDeviation = 17;  ///< milliseconds
     int32_t MaxSamples = 10;
 };
 
-/// The settings of one connection: set up before connecting, copied into it, then only read.
+/// The settings of one connection. Set them before connecting: the connection copies them and then only reads them.
 class ConnectionSettings {
 public:
     static constexpr uint16_t DEFAULT_MTU = 1280;

@@ -14,7 +14,8 @@ namespace tessary {
 /// The kind of server behind an endpoint, as EndpointData::simulatorType names it.
 TESSARY_ENUM(EndpointSimulatorType, int32_t, world = 0, room = 1)
 
-/// Where and how a client connects. Its text form never holds the token, the runtime key or the room secret.
+/// Describes the server that a client connects to, and the credentials that it uses. ToString never includes the token,
+/// the runtime key or the room secret.
 struct EndpointData {
     static constexpr std::string_view LocalRegion = "local";  ///< the region of a server on this machine
     using SimulatorType = EndpointSimulatorType;

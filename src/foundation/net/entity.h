@@ -7,8 +7,8 @@
 
 namespace tessary {
 
-/// Names one networked entity. Relative ids are those on the wire and in the client core; the absolute kind occurs only
-/// in the mapping operations of records.
+/// The id of a networked entity. The wire and the client core use relative ids. Absolute ids occur only in the mapping
+/// operations of records.
 struct Entity {
     static constexpr uint16_t MaxIndex = 65535, EndOfEntities = 65535, MaxIndices = 65533, MaxID = 65534;
     static constexpr uint16_t ClientInitialIndex = 32768;  ///< smaller indices are given out by the replication server

@@ -9,6 +9,7 @@
 #include "foundation/enums.h"
 #include "foundation/text.h"
 
+/// The ids and enumerations that all network layers share: clients, channels, message types and authority.
 namespace tessary {
 
 /// The id that the replication server gives a connection; 0 is the server itself.
@@ -44,7 +45,7 @@ TESSARY_ENUM(MessageType, int32_t, EcsWorldUpdate = 8, Command = 17, Input = 19,
 /// The member's name; fails for any other value.
 std::string_view AsString(MessageType messageType);
 
-/// Who runs a command.
+/// Selects the peers that run a command.
 TESSARY_ENUM(MessageTarget, uint8_t, AuthorityOnly = 0, All = 1, Other = 2)
 
 /// The role in which a peer connects.

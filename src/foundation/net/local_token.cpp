@@ -51,7 +51,7 @@ std::optional<AuthToken> AuthToken::Verify(std::string_view token, std::string_v
         if (header.alg != "HS256" || claims.pid != "local" || !connectionType) return std::nullopt;
         return AuthToken{claims.sub, *connectionType};
     } catch (const Exception&) {
-        return std::nullopt;  // whoever signed it wrote something else
+        return std::nullopt;  // correctly signed, but malformed
     }
 }
 

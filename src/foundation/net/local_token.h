@@ -8,8 +8,8 @@
 
 namespace tessary {
 
-/// The signed token with which a client proves itself to a replication server that runs on the developer's machine.
-/// Both read the same secret from their settings.
+/// The signed token with which a client authenticates to a replication server on the developer's machine. Client and
+/// server read the same secret from their settings.
 struct AuthToken {
     std::string playUserId;
     ConnectionType connectionType = ConnectionType::Client;

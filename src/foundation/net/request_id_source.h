@@ -8,7 +8,7 @@
 
 namespace tessary {
 
-/// Numbers the requests of one cloud client: "3fa85f64:1", "3fa85f64:2" ... Any thread.
+/// Generates the request ids of one cloud client: "3fa85f64:1", "3fa85f64:2" and so on. Any thread may call it.
 class RequestIdSource {
 public:
     RequestIdSource();

@@ -8,7 +8,7 @@
 
 namespace tessary {
 
-/// A count of simulation frames, 60 per second. Frames of peers are any 64-bit values: subtract them with
+/// The number of a simulation frame; there are 60 per second. A peer can send any 64-bit value, so subtract frames with
 /// SaturateSubtract.
 struct AbsoluteSimulationFrame {
     int64_t Frame = 0;

@@ -4,6 +4,7 @@
 
 #include "foundation/enums.h"
 
+/// The enumerations that select a transport and describe its state.
 namespace tessary {
 
 /// The transport that a client asks for.

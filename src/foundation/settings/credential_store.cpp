@@ -21,7 +21,7 @@ const uint8_t* OctetsOf(std::string_view text) { return reinterpret_cast<const u
 std::string RandomOctets(size_t count) {
     std::string octets(count, '\0');
     if (::RAND_bytes(reinterpret_cast<uint8_t*>(octets.data()), static_cast<int>(count)) != 1)
-        throw IOException("The system has no random numbers.");
+        throw IOException("The system's random number generator failed.");
     return octets;
 }
 

@@ -6,9 +6,9 @@
 
 namespace tessary {
 
-/// Passwords and tokens among the preferences: encrypted, and bound to the name of their key. The cipher's key is a
-/// random one, in a file that only the user may read. Like all preferences they last once Prefs::Save has run, and go
-/// with Prefs::DeleteKey. Main thread only.
+/// Stores passwords and tokens in the preferences, encrypted and bound to the name of their preference key. The
+/// encryption key is random, and is kept in a file that only the user can read. Like other preferences, the values are
+/// persisted by Prefs::Save and removed by Prefs::DeleteKey. Main thread only.
 struct CredentialStore {
     /// Fails with an IOException when the cipher's key cannot be kept.
     static void SetString(const std::string& key, std::string_view secret);

@@ -10,8 +10,8 @@ namespace tessary {
 
 class JsonRecord;
 
-/// What a game and the servers that a developer runs beside it have to agree on. It stands in a file that both read;
-/// its secrets are never logged.
+/// The settings that a game shares with the servers on a developer's machine. Both read them from the same file. The
+/// secrets are never logged.
 struct DevelopmentSettings {
     std::string LocalDevelopmentSecret;  ///< signs the tokens for a local replication server
     std::string LocalRoomSecret;         ///< of the rooms that a game makes on such a server

@@ -14,8 +14,8 @@ TESSARY_ENUM(DocumentationKeys, int32_t, None, VantryOverview, UploadSchema, Pre
              InputQueues, TessarySync, TagQuery, SceneTransitioning, ReleaseNotes, Parenting, GettingStarted,
              AutoSimulatorConnection, Overview, MaxQueryCount)
 
-/// Addresses of pages of the documentation, for messages that send the reader there. They lead to the documentation of
-/// the version that the runtime settings name.
+/// Builds the URLs of documentation pages, for messages that refer the reader to them. The URLs point to the
+/// documentation of the version named in the runtime settings.
 struct DocumentationLinks {
     static constexpr std::string_view DocsHost = "https://docs.tessary.example";
     static constexpr std::string_view UnpublishedDocsHost = "https://docs-preview.tessary.example";

@@ -46,7 +46,7 @@ FilePrefs::FilePrefs(std::filesystem::path prefsFilePath) : prefsFilePath_(std::
 FilePrefs::FilePrefs() : FilePrefs(Platform::Current().applicationPath / "Prefs/prefs.bin") {}
 
 bool FilePrefs::Save() {
-    const FileLock lock(prefsFilePath_.string() + ".lock");  // nobody may save between our reading and writing
+    const FileLock lock(prefsFilePath_.string() + ".lock");  // no other save between our read and write
     Reload();
     if (prefsByKey_.empty()) {
         std::filesystem::remove(prefsFilePath_);

@@ -12,8 +12,8 @@ namespace tessary {
 
 class JsonRecord;
 
-/// A store of small settings that outlive the process. A key holds one value of one kind: read as another kind it
-/// counts as missing; flags are kept as the integers 0 and 1. Main thread only.
+/// A persistent key-value store for small settings. A key holds one value of one type, and counts as missing if it is
+/// read as another type. Booleans are stored as the integers 0 and 1. Main thread only.
 class IPrefsImplementation {
 public:
     virtual ~IPrefsImplementation() = default;
@@ -63,8 +63,8 @@ private:
     }
 };
 
-/// Preferences in a file that only its owner may read. Its content is masked, not protected: encrypt what is secret
-/// before you store it.
+/// Stores preferences in a file that only its owner can read. The content is obfuscated, not encrypted, so encrypt
+/// secrets before you store them.
 class FilePrefs final : public IPrefsImplementation {
 public:
     /// Makes the folder of the path and reads the file. A file that is not JSON counts as empty.
@@ -87,7 +87,7 @@ private:
     std::set<std::string> unsavedKeys_;  ///< set or deleted
 };
 
-/// For platforms that let a program keep nothing.
+/// A store that keeps nothing, for platforms without persistent storage.
 class DummyPrefs final : public IPrefsImplementation {
 public:
     bool Save() override { return true; }
@@ -104,7 +104,7 @@ struct PrefsFactory {
     static std::unique_ptr<IPrefsImplementation> Create();
 };
 
-/// The preferences of the process, in a store that is chosen on first use.
+/// Gives static access to the preferences of the process. The store is chosen on first use.
 struct Prefs {
     static IPrefsImplementation& Implementation();
     static void SetImplementation(std::unique_ptr<IPrefsImplementation> implementation);

@@ -8,8 +8,8 @@ namespace tessary {
 
 [[noreturn]] void FailMissingSingleton(std::string_view typeName);
 
-/// Base of the settings assets that exist once and are loaded before any scene. The engine owns them and says when they
-/// are enabled and disabled. Main thread only.
+/// The base class of settings assets that have a single instance and are loaded before any scene. The engine owns them,
+/// and enables and disables them. Main thread only.
 template <class T>
 class PreloadedSingleton {
 public:

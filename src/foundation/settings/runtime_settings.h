@@ -13,7 +13,7 @@
 
 namespace tessary {
 
-/// What the runtime settings hold unless the project says otherwise.
+/// The default values of the runtime settings.
 struct Constants {
     static constexpr std::string_view localHost = "127.0.0.1";
     static constexpr int32_t localWorldUDPPort = 32001;
@@ -59,8 +59,8 @@ struct AdvancedSettings {
 /// The transports of projects that were saved before TransportType existed.
 TESSARY_ENUM(DefaultTransportMode, int32_t, UDPWithTCPFallback = 0, UDPOnly = 1, TCPOnly = 2, UDPExperimental = 3)
 
-/// The project-wide settings: one stored asset, loaded before any scene, changed by the command line. Whoever only
-/// reads them takes a const reference, so that tests can hand in their own.
+/// The project-wide settings. They are stored as one asset, which is loaded before any scene, and the command line can
+/// override them. Code that only reads them should take a const reference, so that tests can pass in their own.
 class RuntimeSettings : public PreloadedSingleton<RuntimeSettings> {
 public:
     // Stored. The comments name what older assets call a field.

@@ -9,7 +9,8 @@
 
 #include "foundation/net/ids.h"
 
-/// The project's replication schema as the tools write it down. The running game reads SchemaAsset::raw alone.
+/// The data structures in which tools describe the project's replication schema. The running game reads only
+/// SchemaAsset::raw.
 namespace tessary {
 
 using DictionaryOfStringString = std::map<std::string, std::string>;

@@ -15,9 +15,9 @@ class Logger;
 
 TESSARY_ENUM(SimulatorKind, int32_t, Undefined = 0, World = 1, Rooms = 2)
 
-/// A simulator is a copy of the game that runs without a player and does the server's side of the game's logic. Whoever
-/// starts it says on the command line where it connects; this reads those options, once. A text that was not given is
-/// empty. Main thread only.
+/// Reads the command-line options that tell a simulator where to connect. A simulator is an instance of the game that
+/// runs the server-side game logic without a player. The options are parsed once, and a string option that was not
+/// given is empty. Main thread only.
 class SimulatorUtility {
 public:
     using Type = SimulatorKind;

@@ -7,8 +7,8 @@
 
 namespace tessary {
 
-/// A pipe, and the lines that come out of it. A line ends with a line feed, a carriage return or both. Whoever owns the
-/// reader reads.
+/// Owns a pipe and splits its output into lines. A line ends with a line feed, a carriage return or both. The reader
+/// has no thread: its owner calls Read.
 class LineReader {
 public:
     explicit LineReader(std::function<void(std::string_view line)> onLine);

@@ -11,9 +11,9 @@ namespace tessary {
 
 class IDateTimeProvider;
 
-/// What other threads hand to the main thread. Entries run in posting order when the main thread drains the queue, once
-/// a frame; never inside Post. What is posted during a drain runs at the next one. An entry that throws is logged, and
-/// the next one runs.
+/// The queue through which other threads pass work to the main thread. The main thread drains it once a frame and runs
+/// the entries in the order in which they were posted; Post never runs one itself. An entry posted during a drain runs
+/// in the next drain. If an entry throws, the exception is logged and the next entry runs.
 class MainThreadQueue {
 public:
     /// The queue of the process. Tests drain it by hand.

@@ -4,7 +4,8 @@
 
 namespace tessary {
 
-/// What the network thread runs. Its sockets and timers belong to that thread: others reach them by posting.
+/// Returns the io_context that the network thread runs. Its sockets and timers belong to that thread, so other threads
+/// must post work to use them.
 boost::asio::io_context& NetworkContext();
 
 }  // namespace tessary

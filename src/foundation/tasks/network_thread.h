@@ -7,17 +7,18 @@
 
 namespace tessary {
 
-/// The one background thread for network work. It starts on first use and ends at exit, once what was posted has run.
-/// It decides nothing: what it finishes goes to the main thread's queue. Code that needs its io_context includes
-/// foundation/network_context.h, in .cpp files only.
+/// The single background thread for network I/O. It starts on first use and ends at exit, after all posted work has
+/// run. It makes no decisions, but passes its results to the main-thread queue. To use its io_context, include
+/// foundation/tasks/network_context.h, in .cpp files only.
 class NetworkThread {
 public:
     /// Any thread. Work that throws is logged; the thread goes on.
     static void Post(std::function<void()> work);
 };
 
-/// Calls a function on the network thread, at once and then once every period, until it is stopped or destroyed.
-/// Stopping does not wait for a call that is under way, so it may be done under a lock that the call wants.
+/// Calls a function on the network thread, immediately and then once per period, until the timer is stopped or
+/// destroyed. Stop does not wait for a call in progress, so it is safe to stop the timer while holding a lock that the
+/// function takes.
 class RepeatingTimer {
 public:
     RepeatingTimer() = default;

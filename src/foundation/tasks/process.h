@@ -14,7 +14,7 @@
 
 namespace tessary {
 
-/// What a child process is to run. No shell is involved, so no argument can turn into a command.
+/// Describes how to start a child process. No shell is involved, so an argument cannot inject a command.
 struct ProcessStart {
     using LineHandler = std::function<void(std::string_view line)>;
 
@@ -29,7 +29,7 @@ struct ProcessStart {
     std::function<void(int exitCode)> onExit;  ///< once, behind the last line; a signal n gives 128 + n
 };
 
-/// A running child process. It goes on when this object is destroyed, and is collected when it ends.
+/// A running child process. The process keeps running if this object is destroyed, and is reaped when it exits.
 class ChildProcess {
 public:
     /// Fails with an IOException when the executable cannot be run.

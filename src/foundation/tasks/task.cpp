@@ -8,7 +8,7 @@ namespace tessary {
 namespace detail {
 namespace {
 
-/// The coroutines that wait. They own themselves, because who waits for them may not care to keep them.
+/// The suspended coroutines. They own themselves, because their callers may discard the Task.
 std::unordered_set<std::shared_ptr<TaskState>>& Parked() {
     static auto& parked = *new std::unordered_set<std::shared_ptr<TaskState>>;  // some still wait when the process ends
     return parked;

@@ -16,22 +16,23 @@
 #include "foundation/errors.h"
 #include "foundation/log/unhandled.h"
 
-/// Work that ends later, on the main thread. A function that returns a Task is a coroutine: it runs at once to its
-/// first wait, and goes on while the main-thread queue is drained, after what it waits for has ended.
+/// Asynchronous tasks on the main thread. A function that returns a Task is a coroutine. It runs immediately up to its
+/// first wait. When the awaited work has finished, it resumes during a drain of the main-thread queue.
 ///     Task<std::string> Greet(Cloud& cloud) {
 ///         const User user = co_await cloud.Login();
 ///         co_await Delay(1s);
 ///         co_return "Hello " + user.name;
 ///     }
-/// It runs to its end whether or not anybody keeps the Task. A failure that nobody looks at is logged. Parameters live
-/// as long as it runs; what they refer to, "this" and the captures of a lambda are the caller's care.
+/// The coroutine runs to completion even if the Task is discarded. A failure that is never observed is logged.
+/// Parameters live as long as the coroutine, but the caller must keep alive what they refer to, as well as "this" and
+/// the captures of a lambda.
 namespace tessary {
 
 TESSARY_ENUM(TaskStatus, int32_t, WaitingForActivation = 1, RanToCompletion = 5, Canceled = 6, Faulted = 7)
 
 namespace detail {
 
-/// What all handles of a task share: how it ended and who waits for that.
+/// The state that all handles of a task share: its outcome and its continuations.
 class TaskState : public std::enable_shared_from_this<TaskState> {
 public:
     using Continuation = std::function<void(const std::shared_ptr<TaskState>& ended)>;
@@ -46,12 +47,12 @@ public:
     void ThrowIfFailed();
     void OnCompleted(Continuation continuation);
 
-    /// The right to end the task: only the first who asks gets it.
+    /// Claims the right to end the task. Only the first call succeeds.
     bool Claim() { return !isClaimed_.exchange(true); }
     void SetError(std::exception_ptr error) { error_ = std::move(error); }
-    /// Ends the task with the result or error that was stored. Who waits goes on in the next drain.
+    /// Ends the task with the stored result or error. Its waiters resume in the next drain.
     void End();
-    /// The same from within a drain: who waits goes on before this returns.
+    /// Like End, but called during a drain: the waiters resume before it returns.
     void EndInDrain();
     /// Claims the task and ends it with an OperationCanceledException.
     bool Cancel();
@@ -101,7 +102,7 @@ struct TaskWait {
     }
 };
 
-/// The last wait of a coroutine: its frame goes, with all that it holds, and then those who wait for it go on.
+/// The final suspend point of a coroutine. It destroys the frame and all that it holds, then resumes the waiters.
 struct FinalWait {
     bool await_ready() const noexcept { return false; }
     template <class Promise>
@@ -118,7 +119,7 @@ struct TaskPromise;
 
 }  // namespace detail
 
-/// A handle to work that may still go on. Copies share it. Main thread only.
+/// A handle to asynchronous work that may still be running. Copies refer to the same task. Main thread only.
 template <class T = void>
 class [[nodiscard]] Task {
 public:
@@ -128,7 +129,7 @@ public:
 
     TaskStatus Status() const { return state_->Status(); }
     bool IsCompleted() const { return state_->IsCompleted(); }
-    /// Why the task failed or was cancelled, otherwise null. Whoever asks has seen the failure: it is not logged.
+    /// Returns why the task failed or was cancelled, or null. The failure then counts as observed and is not logged.
     ExceptionRef Error() const { return state_->Error(); }
     /// The result of a task that has ended; throws what the task threw.
     decltype(auto) Result() const {
@@ -164,9 +165,9 @@ private:
     std::shared_ptr<detail::TaskResult<T>> state_;
 };
 
-/// The other end of a task that no coroutine runs: whoever does the work ends it, from any thread. The first end
-/// counts, later ones return false. Who waits goes on in the next drain, never inside these calls. Copies share the
-/// task.
+/// The producer side of a task that is not a coroutine. The code that does the work completes the task through it, from
+/// any thread. Only the first completion counts; later ones return false. Waiters resume in the next drain, never
+/// inside these calls. Copies refer to the same task.
 template <class T = void>
 class TaskSource {
 public:
@@ -198,10 +199,12 @@ Task<> Yield();
 /// Ends with the first drain after the delay; at once when there is none. Stopping the token cancels it.
 Task<> Delay(TimeSpan delay, std::stop_token cancellation = {});
 
-/// Lives in an object that its tasks must not outlive, behind the members that they use. A coroutine names it first:
+/// Ties the lifetime of coroutines to an object. Declare it after the members that the coroutines use, and name it at
+/// the start of each coroutine:
 ///     Task<> Menu::SignIn() {
 ///         co_await OwnedBy(tasks_);
-/// When the owner goes, such a coroutine is destroyed where it waits. Who waits for it is told that it was cancelled.
+/// When the owner is destroyed, the coroutine is destroyed at the point where it waits, and its waiters see the task as
+/// cancelled.
 class TaskOwner {
 public:
     TaskOwner() = default;

@@ -2,7 +2,7 @@
 
 #include "schema/record/record_type.h"
 
-/// The commands of the replication layer itself. Type ids 0 to 6, in this order, which peers rely on.
+/// The built-in commands of the replication layer. They have the type ids 0 to 6, and peers rely on this order.
 namespace tessary::builtin {
 
 inline constexpr auto noArguments = Fields();

@@ -2,7 +2,7 @@
 
 #include "schema/record/record_type.h"
 
-/// The components of the replication layer itself. Type ids 0 to 17, in this order, which peers rely on.
+/// The built-in components of the replication layer. They have the type ids 0 to 17, and peers rely on this order.
 namespace tessary::builtin {
 
 inline constexpr auto noFields = Fields();

@@ -2,8 +2,8 @@
 
 #include "schema/record/record_type.h"
 
-/// A pool of components with one value each, for synced members that have no component of their own. A member takes the
-/// slot of its value type's family that is still free: "GenericFieldInt0", "GenericFieldInt1" and so on.
+/// A pool of single-value components, for synced members that have no component of their own. A member takes a free
+/// slot in the family of its value type: "GenericFieldInt0", "GenericFieldInt1" and so on.
 namespace tessary::builtin {
 
 struct GenericFamily {

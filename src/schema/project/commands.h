@@ -3,8 +3,8 @@
 #include "schema/project/templates.h"
 #include "schema/record/record_type.h"
 
-/// The commands of the game: one for each networked method of an object template. Type ids 7 to 64 follow the order of
-/// the names, which are the template's id and the command's.
+/// The commands of the game, one for each networked method of an object template. A name consists of the template's id
+/// and the command's id. The type ids 7 to 64 follow the order of the names.
 namespace tessary::project {
 
 using namespace templates;

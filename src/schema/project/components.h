@@ -3,8 +3,8 @@
 #include "schema/project/templates.h"
 #include "schema/record/record_type.h"
 
-/// The components of the game: one for each group of synced members of an object template. Type ids 153 to 199 follow
-/// the order of the names, which are the template's id and the group's number.
+/// The components of the game, one for each group of synced members of an object template. A name consists of the
+/// template's id and the group's number. The type ids 153 to 199 follow the order of the names.
 namespace tessary::project {
 
 using namespace templates;

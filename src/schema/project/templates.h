@@ -4,8 +4,8 @@
 #include <array>
 #include <string_view>
 
-/// The ids of the game's object templates. An id names the template's config, its script and its records; what the
-/// records carry is told in game/templates.cpp.
+/// The ids of the game's object templates. An id identifies the template's config, its script and its records.
+/// game/templates.cpp defines what the records carry.
 namespace tessary::templates {
 
 inline constexpr std::string_view playerService = "675f19afb6c974753a2d3d75e76acb79";

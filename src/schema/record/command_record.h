@@ -5,11 +5,11 @@
 
 namespace tessary {
 
-/// One call of a networked method: the entity that it is addressed to and the arguments. One class serves every command
-/// type. It has no text form, because a command may carry a password: log its type id.
+/// Represents one call of a networked method, with its target entity and its arguments. This class serves all command
+/// types. It has no ToString, because a command may carry a password; log its type id instead.
 class CommandRecord : public Record {
 public:
-    /// Every field zero, for AuthorityOnly; whoever sends it addresses it.
+    /// Creates a command with all fields zero, routed to AuthorityOnly. The sender sets the target entity.
     explicit CommandRecord(const CommandType& type) : Record(type) {}
     /// Addressed to an entity, for All.
     CommandRecord(const CommandType& type, tessary::Entity entity)

@@ -11,9 +11,9 @@ namespace tessary {
 
 class Logger;
 
-/// The state of one component of one entity on its way between game and wire: the values, the simulation frame of each,
-/// and which of them the record carries. One class serves every component type. A record is a plain value that is moved
-/// along; a copy is made by name, with Clone.
+/// Carries the state of one component of an entity between the game and the wire. It holds the field values, the
+/// simulation frame of each, and a mask of the fields that are present. This class serves all component types. A record
+/// is a movable value; call Clone to copy it.
 ///     ComponentRecord record(FindComponent("WorldPosition"));
 ///     record.Set(FindField<Vector3>("WorldPosition", "value"), {1, 2, 3}, frame);
 class ComponentRecord : public Record {

@@ -4,7 +4,8 @@
 
 namespace tessary {
 
-/// Translates between the ids that a peer uses (relative) and those of whoever knows all peers (absolute).
+/// Translates between the relative entity ids that one peer uses and the absolute ids of the server, which knows all
+/// peers.
 class IEntityMapper {
 public:
     enum class Error : uint8_t { None = 0, EntityNotFound = 1, TooManyEntities = 2 };

@@ -13,9 +13,9 @@
 #include "foundation/vectors.h"
 #include "wire/octets.h"
 
-/// Describes the fields of records. A field list is written once, as data:
+/// Describes the fields of records. A field list is declared once, as data:
 ///     constexpr auto stats = Fields(Field<int32_t>("level"), Ranged("stance", -5, 10), Field<Entity>("target"));
-/// and everything that happens to a record (wire, merge, references, text, packed form) is a loop over it.
+/// Every operation on a record (serialising, merging, mapping references, printing, packing) is a loop over that list.
 namespace tessary {
 
 /// What a field can hold. Texts and byte arrays are views into the record, valid until the record changes.

@@ -5,7 +5,7 @@
 
 namespace tessary {
 
-/// An input on its way to an entity. The schema defines no input types yet, so it has no body.
+/// An input that is sent to an entity. It has no body, because the schema defines no input types yet.
 struct InputData {
     tessary::Entity Entity;
     tessary::ChannelID ChannelID;

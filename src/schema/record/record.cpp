@@ -115,7 +115,7 @@ void Record::AppendValue(std::string& out, const FieldSpec& field) const {
 }
 
 void Record::FailType(const RecordType& expected) const {
-    throw InvalidCastException(Format("A record of the type {0} is none of the type {1}.", type_->name, expected.name));
+    throw InvalidCastException(Format("The record has type {0}, not {1}.", type_->name, expected.name));
 }
 
 void Record::FailField(size_t index) const {

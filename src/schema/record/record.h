@@ -11,7 +11,7 @@ namespace tessary {
 class InProtocolBitStream;
 class OutProtocolBitStream;
 
-/// Memory for the plain values of a record. Only the part in use is cleared, copied and compared.
+/// The inline storage for the fixed-size values of a record. Only the part in use is cleared, copied and compared.
 class RecordBlock {
 public:
     static constexpr size_t Capacity = 240;  ///< what the largest type needs
@@ -35,9 +35,10 @@ private:
     alignas(8) std::byte data_[Capacity];
 };
 
-/// What components and commands share: a type and a value for each of its fields. The values stand in one block with
-/// the layout of the packed record. Texts and byte arrays follow each other in a string, and the block holds their
-/// lengths. So a record of any type is moved as a whole and allocates nothing, long texts apart.
+/// The base class of component and command records. It holds a type and a value for each of the type's fields. The
+/// values are stored in one block that has the layout of the packed record. Strings and byte arrays are concatenated in
+/// a separate string, and the block holds their lengths. A record of any type therefore moves as a whole, and allocates
+/// only for long strings.
 class Record {
 public:
     uint32_t GetComponentType() const { return type_->id; }

@@ -16,7 +16,7 @@ struct ComponentTraits {
     bool sendOrdered = false;  ///< must travel on an ordered path
 };
 
-/// What components and commands have in common. Types are rows of the tables in schema/builtin and schema/project.
+/// Describes a component or command type. Each type is a row of a table in schema/builtin or schema/project.
 struct RecordType {
     std::string_view name;
     std::span<const FieldSpec> fields;
@@ -49,7 +49,7 @@ struct ComponentType : RecordType {
     constexpr uint32_t InitialFieldsMask() const { return static_cast<uint32_t>((uint64_t{1} << fields.size()) - 1); }
 };
 
-/// Who may send a command. The replication server drops it when it comes from another client.
+/// Says which clients may send a command. The replication server drops the command if any other client sends it.
 enum class SentBy : uint8_t {
     Anybody,
     HolderOfFirstEntity,  ///< the client with state authority over the first entity argument
@@ -72,8 +72,7 @@ struct CommandType : RecordType {
         : RecordType(name, arguments), sentBy(sentBy), traits(traits) {}
 };
 
-/// Names one field of one record type, with the type of its value. FindField and FindArgument make it from names while
-/// compiling.
+/// A typed reference to one field of a record type. FindField and FindArgument create it from names at compile time.
 template <class T>
 struct FieldRef {
     const RecordType* type;

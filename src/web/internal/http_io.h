@@ -7,7 +7,7 @@
 #include "web/http_message.h"
 #include "web/internal/net_stream.h"
 
-/// HTTP messages on a stream, one for each connection and direction.
+/// Reads and formats HTTP messages. A connection carries one message in each direction.
 namespace tessary {
 
 /// A request that is broken, cut or longer than the limit is none.

@@ -209,14 +209,14 @@ PolledContext::~PolledContext() = default;
 
 void PolledContext::WhenReadable(int handle, std::function<void()> callback) {
     const auto copy = std::make_shared<asio::posix::stream_descriptor>(*context_);  // it closes what it is given
-    error_code ignored;  // then the wait ends at once, and the caller looks for himself
+    error_code ignored;  // on failure the wait ends at once, and the caller checks the socket itself
     copy->assign(::fcntl(handle, F_DUPFD_CLOEXEC, 0), ignored);
     copy->async_wait(asio::posix::descriptor_base::wait_read,
                      [copy, callback = std::move(callback)](const error_code&) { callback(); });
 }
 
 void PolledContext::Poll() {
-    constexpr int maxHandlers = 4096;  // a peer that never pauses must not keep the owner from his other work
+    constexpr int maxHandlers = 4096;  // a peer that never pauses must not keep the owner from its other work
     context_->restart();
     for (int count = 0; count < maxHandlers && context_->poll_one() > 0;) ++count;
 }

@@ -18,9 +18,9 @@ class error_code;
 
 namespace tessary {
 
-/// A TCP connection, encrypted or not, without templates: whatever stands on it is compiled once for both, and without
-/// the headers of the socket library. It belongs to the thread that runs its context. Each operation calls back once,
-/// never inside the call, and keeps the stream alive until then.
+/// A TCP connection, with or without TLS. The interface has no templates, so code that uses it is compiled once for
+/// both, and without the headers of the socket library. A stream belongs to the thread that runs its context. Each
+/// operation calls its callback once, never from inside the call, and keeps the stream alive until then.
 class NetStream {
 public:
     using Done = std::function<void(const boost::system::error_code& error, size_t count)>;
@@ -44,7 +44,7 @@ public:
     static bool IsEnd(const boost::system::error_code& error);
 };
 
-/// A port that hands out the connections made to it, until it is closed.
+/// Listens on a TCP port and accepts connections until it is closed.
 class NetListener {
 public:
     using OnAccepted = std::function<void(std::shared_ptr<NetStream> stream)>;
@@ -59,7 +59,7 @@ public:
     virtual void Close() = 0;
 };
 
-/// A context that no thread runs: its owner polls it.
+/// An io_context without a thread of its own. Its owner polls it.
 class PolledContext {
 public:
     PolledContext();

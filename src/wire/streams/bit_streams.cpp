@@ -15,7 +15,7 @@ void OutBitStream::WriteSignedBits(int32_t value, uint32_t count) {
 }
 
 void OutBitStream::WriteBytesUnaligned(Octets octets, uint32_t bitCount) {
-    if (bitCount > octets.size() * 8) throw ArgumentOutOfRangeException("bitCount", "More bits than octets hold.");
+    if (bitCount > octets.size() * 8) throw ArgumentOutOfRangeException("bitCount", "The buffer is too small.");
     const uint8_t* next = octets.data();
     for (; bitCount >= 8; bitCount -= 8) WriteRawBits(*next++, 8);
     if (bitCount > 0) WriteRawBits(*next >> (8 - bitCount), bitCount);
@@ -65,7 +65,7 @@ int32_t InBitStream::ReadSignedBits(uint32_t count) {
 }
 
 void InBitStream::ReadBytesUnaligned(std::span<uint8_t> buffer, uint32_t bitCount) {
-    if (bitCount > buffer.size() * 8) throw ArgumentOutOfRangeException("bitCount", "More bits than octets hold.");
+    if (bitCount > buffer.size() * 8) throw ArgumentOutOfRangeException("bitCount", "The buffer is too small.");
     uint8_t* next = buffer.data();
     for (; bitCount >= 8; bitCount -= 8) *next++ = static_cast<uint8_t>(ReadRawBits(8));
     if (bitCount > 0) *next = static_cast<uint8_t>(ReadRawBits(bitCount) << (8 - bitCount));

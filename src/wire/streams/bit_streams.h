@@ -7,9 +7,9 @@
 #include "foundation/errors.h"
 #include "wire/streams/octet_streams.h"
 
-/// Bit strings over octet streams, most significant bit first. Packets carry thousands of small fields, so both classes
-/// are final and inline. With tags, each typed value is preceded by its kind and width, which makes a reader notice at
-/// once that it has lost the layout; raw bits carry no tag.
+/// Bit streams on top of octet streams, most significant bit first. Packets carry thousands of small fields, so both
+/// classes are final and inline. In a tagged stream, each typed value is preceded by its type and width, so that the
+/// reader detects a layout mismatch immediately. Raw bits have no tag.
 namespace tessary {
 
 TESSARY_ENUM(DebugSerializeType, uint8_t, SignedBits = 0, UnsignedBits = 1, Int64 = 2, Uint64 = 3)
@@ -19,8 +19,8 @@ constexpr uint32_t DebugBitsSize(uint32_t writes) { return writes * (debugTypeBi
 
 class InBitStream;
 
-/// Writes bits behind the present position of an octet stream. It never fails because a packet is full: it counts what
-/// did not fit, and the writer above rolls back with Seek.
+/// Writes bits, starting at the current position of an octet stream. A full packet never makes it throw: it counts the
+/// bits that did not fit, and the caller rolls back with Seek.
 class OutBitStream final {
 public:
     explicit OutBitStream(OutOctetStream& octets, bool isTagged = false)
@@ -113,7 +113,7 @@ private:
     bool isTagged_;
 };
 
-/// Reads bits from the present position of an octet stream to its end. Reading beyond the end throws.
+/// Reads bits from the current position of an octet stream to its end. Reading past the end throws.
 class InBitStream final {
 public:
     explicit InBitStream(const InOctetStream& octets, bool isTagged = false)

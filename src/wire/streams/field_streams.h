@@ -10,8 +10,8 @@
 #include "wire/streams/bit_streams.h"
 #include "wire/streams/quantisation.h"
 
-/// The fields of records on a bit stream. Both classes are thin views, made on the stack for each record.
-/// A value that does not fit into its field throws and writes nothing; a full packet is the bit stream's matter.
+/// Writes and reads the fields of records on a bit stream. Both classes are thin views, created on the stack for each
+/// record. A value that does not fit its field throws and writes nothing. The bit stream deals with a full packet.
 namespace tessary {
 
 /// The layouts of the composite fields, each described once for both directions: Transfer writes a value into an

@@ -9,7 +9,7 @@
 
 namespace tessary {
 
-/// A first-in first-out ring of octets with a fixed capacity. A call that fails changes nothing.
+/// A first-in, first-out byte queue in a ring buffer of fixed capacity. A call that throws leaves the queue unchanged.
 class OctetQueue {
 public:
     explicit OctetQueue(size_t capacity) : ring_(capacity) {}

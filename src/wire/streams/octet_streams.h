@@ -10,7 +10,7 @@
 
 namespace tessary {
 
-/// A packet that ended early.
+/// Thrown on an attempt to read past the end of a packet.
 class EndOfStreamException : public Exception {
 public:
     using Exception::Exception;
@@ -18,8 +18,8 @@ public:
         : Exception(Format("requested:{0} remaining:{1}", requestedBits, remainingBits)) {}
 };
 
-/// Reads a received packet. Integers are little-endian. A stream made with a capacity owns its buffer and is filled
-/// again and again; one made over octets reads them in place.
+/// Reads the bytes of a received packet. Integers are little-endian. A stream created with a capacity owns its buffer
+/// and can be refilled; one created from Octets reads them in place.
 class InOctetStream {
 public:
     explicit InOctetStream(size_t capacity) : isResettable_(true) { buffer_.reserve(capacity); }
@@ -112,7 +112,7 @@ private:
     uint32_t position_ = 0;
 };
 
-/// Packets travel in streams on loan: whoever holds one last gives it back by letting go.
+/// Packets are passed around in pooled streams. A stream returns to its pool when its handle is destroyed.
 using PooledInStream = Pooled<InOctetStream>;
 using PooledOutStream = Pooled<OutOctetStream>;
 

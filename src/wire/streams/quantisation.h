@@ -6,13 +6,14 @@
 #include "foundation/enums.h"
 #include "foundation/vectors.h"
 
-/// How floats and rotations become small whole numbers on the wire, and what a receiver makes of them. Change detection
-/// compares the received forms, so that a change too small to travel is none.
+/// Quantises floats and rotations to small integers for the wire, and decodes them again. Change detection compares the
+/// values as a receiver would decode them, so it ignores a change that is too small to be transmitted.
 namespace tessary {
 
 TESSARY_ENUM(FloatCompression, uint8_t, None = 0, Truncated = 1, FixedPoint = 2)
 
-/// The encoding of one float field. Make it with one of the factories, which check that it is possible.
+/// Describes the encoding of one float field. Create it with one of the factory functions, which validate the
+/// parameters.
 struct FloatMeta {
     FloatCompression Compression = FloatCompression::None;
     int32_t BitCount = 32;

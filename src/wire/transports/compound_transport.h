@@ -8,9 +8,9 @@
 
 namespace tessary {
 
-/// Starts with the primary transport, UDP, and goes over to the fallback, TCP, when no packet ever came back. The flag
-/// is the memory of that decision: it belongs to the maker of these transports, and while it is set, each of them
-/// starts with the fallback.
+/// A transport that starts with the primary transport (UDP) and switches to the fallback (TCP) if no packet is ever
+/// received. The useFallBack flag remembers that decision. It belongs to the code that creates these transports, and
+/// while it is set, each of them starts with the fallback.
 class CompoundTransport final : public ITransport, public std::enable_shared_from_this<CompoundTransport> {
 public:
     CompoundTransport(std::shared_ptr<ITransport> primary, std::shared_ptr<ITransport> fallback, bool& useFallBack,

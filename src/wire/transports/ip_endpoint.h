@@ -9,7 +9,7 @@
 
 namespace tessary {
 
-/// The address and port of a peer. The default value is no address.
+/// The IP address and port of a peer. The default value means no address.
 struct IPEndpoint {
     std::array<uint8_t, 16> address{};  ///< in network order; IPv4 uses the first four octets
     uint16_t port = 0;
@@ -22,7 +22,7 @@ struct IPEndpoint {
     static std::optional<IPEndpoint> Parse(std::string_view address, uint16_t port);
 };
 
-/// What the system knows under a host's name. From a name only IPv4 addresses are used.
+/// The result of resolving a host name. Only the IPv4 addresses of a name are used.
 struct HostLookup {
     std::string failure;                ///< empty when the look-up itself went well
     std::optional<IPEndpoint> address;  ///< the first one, with port 0

@@ -7,7 +7,8 @@
 
 namespace tessary {
 
-/// Tells a transport that its peer has been silent for too long. Main thread only.
+/// Detects a timeout for a transport: it tells when nothing has been received from the peer for too long. Main thread
+/// only.
 class SilenceWatch {
 public:
     explicit SilenceWatch(std::shared_ptr<const IDateTimeProvider> clock) : clock_(std::move(clock)) {}

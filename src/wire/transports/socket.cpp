@@ -142,7 +142,7 @@ void Socket::Listen(int queueLength) { Check(listen(handle_, queueLength)); }
 Socket Socket::Accept(IPEndpoint& from) const {
     Address address;
     Socket client;
-    // Asking is cheap; accepting makes a socket first, also when nobody is there.
+    // Polling is cheap, whereas accept creates a socket first, even if no client is waiting.
     pollfd request{handle_, POLLIN, 0};
     if (poll(&request, 1, 0) <= 0) return client;
     client.handle_ = accept4(handle_, address.Get(), &address.size, SOCK_NONBLOCK | SOCK_CLOEXEC);

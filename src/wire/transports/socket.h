@@ -12,16 +12,16 @@
 
 namespace tessary {
 
-/// What the system says about a socket.
+/// A socket error reported by the operating system.
 class SocketException : public Exception {
 public:
     explicit SocketException(std::error_code code) : Exception(code.message()) {}
     SocketException(std::error_code code, const std::string& failure) : Exception(failure + ": " + code.message()) {}
 };
 
-/// A socket of the system, closed when it is destroyed. Making and binding one fails with a SocketException; transfers
-/// hand their error back, because some errors are expected. Nothing but Wait waits, and no write raises a signal.
-/// Several threads may transfer at once while none closes.
+/// Owns an operating-system socket and closes it on destruction. Creating and binding throw SocketException on failure.
+/// Sending and receiving return their error instead, because some errors are expected. Only WaitUntilWritable blocks,
+/// and no write raises a signal. Several threads may send and receive at once, as long as none closes the socket.
 class Socket {
 public:
     enum class Kind { Datagram, Stream };
@@ -42,7 +42,7 @@ public:
     ~Socket() { Close(); }
 
     bool IsOpen() const { return handle_ >= 0; }
-    int Handle() const { return handle_; }  ///< the system's, for those who wait on it
+    int Handle() const { return handle_; }  ///< the file descriptor, for polling
     void Close();
     void Bind(const IPEndpoint& local);
     IPEndpoint LocalEndpoint() const;

@@ -126,7 +126,7 @@ void TcpConnection::TakePackets(std::vector<ReceivedPacket>& buffer) {
     Octets rest = Octets(received_).first(receivedCount_);
     if (!uniqueRoomId_ && rest.size() >= PreambleSize) {
         InOctetStream preamble(rest.first(PreambleSize));
-        if (preamble.ReadUint16() != MagicCode) return FailReceiving("Unknown start of a stream");
+        if (preamble.ReadUint16() != MagicCode) return FailReceiving("The stream does not begin with the magic number");
         uniqueRoomId_ = preamble.ReadUint64();
         rest = rest.subspan(PreambleSize);
     }

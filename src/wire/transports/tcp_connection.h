@@ -11,16 +11,16 @@
 
 namespace tessary {
 
-/// What ended a stream; false when nothing did.
+/// The failure that ended a TCP stream. It converts to false if there was none.
 struct StreamFailure {
     std::string message;
     std::error_code cause;  ///< none when the peer broke the rules
     explicit operator bool() const { return !message.empty(); }
 };
 
-/// Packets over one TCP connection, each behind its length in 16 bits. The client opens the stream with a magic number
-/// and the room that it wants. Clients and servers use it alike: the owner's thread starts, receives and closes, any
-/// thread sends.
+/// Sends and receives packets over one TCP connection, each prefixed with its 16-bit length. The client begins the
+/// stream with a magic number and the id of the room to join. Both clients and servers use this class. The owner's
+/// thread starts, receives and closes; any thread may send.
 class TcpConnection {
 public:
     static constexpr uint16_t MagicCode = 1337;

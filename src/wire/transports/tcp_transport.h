@@ -9,9 +9,9 @@
 
 namespace tessary {
 
-/// Carries the packets over one TCP connection. Connecting, like receiving, goes on in Receive, on the main thread; any
-/// thread sends. After a failed connect it stays Opening until its owner closes it. A server may be silent for the
-/// disconnect time-out, while connecting too.
+/// A client transport that carries packets over one TCP connection. Receive, on the main thread, drives both connecting
+/// and receiving; any thread may send. After a failed connect, the state stays Opening until the owner closes the
+/// transport. It times out if the server is silent for the disconnect timeout, also while connecting.
 class TcpTransport final : public ITransport {
 public:
     /// The counter may be absent.

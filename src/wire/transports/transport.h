@@ -16,7 +16,7 @@
 
 namespace tessary {
 
-/// Where transports count their traffic, from any thread.
+/// The interface to which transports report their traffic, from any thread.
 class ITrafficCounter {
 public:
     virtual ~ITrafficCounter() = default;
@@ -40,9 +40,9 @@ struct ReceivedPacket {
     IPEndpoint from;
 };
 
-/// Carries whole packets between client and server. It reports failures only through OnError. Both events are raised on
-/// the main thread alone, inside Open or Receive, so it must be received from while it opens. The owner may close and
-/// drop the transport from inside an event.
+/// A transport carries whole packets between client and server. It reports failures only through OnError. Both events
+/// are raised only on the main thread, inside Open or Receive, so keep calling Receive while the transport opens. An
+/// event handler may close and destroy the transport.
 class ITransport {
 public:
     virtual ~ITransport() = default;

@@ -11,7 +11,7 @@
 
 namespace tessary {
 
-/// What a bad network does to packets; nothing while all is 0. Rates run from 0 to 1.
+/// Describes the simulated network conditions. If all values are 0, packets are not affected. Rates range from 0 to 1.
 struct Condition {
     float sendDelaySec = 0;
     float sendDropRate = 0;
@@ -24,8 +24,8 @@ struct Condition {
     float tamperStartDeviation = 0;
 };
 
-/// Stands in front of a transport and plays a bad network, for tests and for the debug operations of the client. Unless
-/// it is configured to, it changes nothing.
+/// Wraps a transport and simulates a bad network, for tests and for the client's debug operations. By default it passes
+/// all packets through unchanged.
 class TransportConditioner : public ITransport, public std::enable_shared_from_this<TransportConditioner> {
 public:
     struct Settings {

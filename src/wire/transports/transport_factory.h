@@ -5,7 +5,7 @@
 
 namespace tessary {
 
-/// Makes the transport that the project has chosen, anew for each connection.
+/// Creates a new transport for each connection, of the type that the project has configured.
 class DefaultTransportFactory final : public ITransportFactory {
 public:
     /// The transports measure their time-outs with the clock.

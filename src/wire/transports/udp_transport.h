@@ -11,10 +11,12 @@
 
 namespace tessary {
 
-/// Carries each packet in one datagram: room id and session id, 16 bits each, then the packet.
-/// After Open it is a client: it hears one server, takes over the session id that the server gives it and reports
-/// silence. After Listen it is a server: it hears everybody, and what it receives still has its session id in front.
-/// It reads its socket in Receive, on the main thread; the system keeps what arrives in between. Any thread sends.
+/// A transport that sends each packet in one UDP datagram, after a 16-bit room id and a 16-bit session id.
+/// After Open it is a client: it receives from one server, adopts the session id that the server assigns, and reports a
+/// timeout if the server is silent. After Listen it is a server: it receives from any address, and the received packets
+/// still begin with their session id.
+/// Receive reads the socket on the main thread, and the operating system buffers datagrams between calls. Any thread
+/// may send.
 class UdpTransport : public ITransport, public IListenTransport {
 public:
     static constexpr uint32_t HeaderSizeBytes = 4;
@@ -45,7 +47,7 @@ protected:
         Warning wrongSender, wrongRoom;
         std::string_view senderKey, roomKey;  ///< of these warnings' arguments
         uint32_t uncountedOctets;             ///< of each datagram received, in the statistics
-        bool isConnected;  ///< the socket is tied to the server, and the system reports when nobody listens there
+        bool isConnected;  ///< the socket is connected to the server, so the system reports a closed port
         bool logsTimeout;
     };
     static const Variant Standard;
@@ -79,7 +81,7 @@ private:
     Socket socket_;
 };
 
-/// The server's transport: one socket for all its clients and, if it wants, for all its rooms.
+/// The server's UDP transport. It uses one socket for all its clients and, optionally, for all its rooms.
 class UdpListenTransport final : public UdpTransport {
 public:
     using UdpTransport::SendTo;

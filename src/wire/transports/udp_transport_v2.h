@@ -4,8 +4,8 @@
 
 namespace tessary {
 
-/// The experimental UDP transport. It speaks the same, but its socket is tied to the server, so that a server that is
-/// not there is reported at once. It takes no host names.
+/// The experimental UDP transport. It uses the same protocol as UdpTransport, but connects its socket to the server, so
+/// that an unreachable server is reported at once. It does not accept host names.
 class UdpTransportV2 final : public UdpTransport {
 public:
     UdpTransportV2(uint16_t maxBufferSize, std::shared_ptr<ITrafficCounter> stats, const Logger& logger,

@@ -6,8 +6,8 @@
 
 #include "wire/octets.h"
 
-/// The boundary between a client inside a browser and the script of its page. All calls in both directions run on the
-/// page's one thread.
+/// The interface between a client that runs in a browser and the script of its page. All calls, in both directions, run
+/// on the page's single thread.
 namespace tessary {
 
 /// The page's report of a failed connection.

@@ -8,7 +8,7 @@
 
 namespace tessary {
 
-/// The transport of a client inside a browser: hands whole packets to the page, on the page's one thread.
+/// The transport of a client that runs in a browser. It passes whole packets to the page, on the page's single thread.
 class WebTransport final : public ITransport {
 public:
     WebTransport(WebBridge bridge, std::shared_ptr<ITrafficCounter> stats, const Logger& logger);

@@ -186,7 +186,7 @@ TEST_F(LogTest, JsonLineHoldsWhatConsolesAndPeersThrowAtIt) {
               "\n");
 }
 
-TEST_F(LogTest, SourceFilterNamesWhoLogsOrWhoDoesNot) {
+TEST_F(LogTest, SourceFilterIncludesOrExcludesSources) {
     struct Case {
         std::string sources;
         LogFilterMode mode;

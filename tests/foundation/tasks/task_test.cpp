@@ -56,7 +56,7 @@ TEST_F(TaskTest, RunsAtOnceToItsFirstWaitAndGoesOnInADrain) {
     EXPECT_EQ(ToText(task.Status()), "RanToCompletion");
 }
 
-TEST_F(TaskTest, TheErrorReachesWhoWaits) {
+TEST_F(TaskTest, TheErrorReachesTheWaiter) {
     struct Case {
         std::exception_ptr error;
         std::string_view caught, status;

@@ -145,7 +145,7 @@ TEST_F(TcpTransportTest, GivesUpAServerThatDoesNotAnswer) {
     Socket busy(Socket::Kind::Stream, loopback), waiting(Socket::Kind::Stream, loopback);
     busy.Bind(loopback);
     busy.Listen(0);
-    waiting.Connect(busy.LocalEndpoint());  // fills the queue, so that nobody else gets an answer
+    waiting.Connect(busy.LocalEndpoint());  // fills the queue, so that no other client gets an answer
     ASSERT_TRUE(waiting.WaitUntilWritable(1s));
     client.Open(EndpointAt(busy.LocalEndpoint()), {});
     clock->now += 4999ms;

@@ -134,7 +134,7 @@ TEST(CompoundTransportTest, FallsBackOnlyFromEarlySilence) {
     }
 }
 
-TEST(TransportTest, MayBeDroppedByWhoeverItCalls) {
+TEST(TransportTest, MayBeDestroyedByItsEventHandlers) {
     const auto clock = std::make_shared<SettableClock>();
     for (const bool duringOpen : {true, false}) {
         bool useFallBack = false;

@@ -56,7 +56,7 @@ protected:
 
 TEST_F(WebPageTest, ExchangesPacketsOfItsOwnConnection) {
     const uint8_t packet[] = {8, 9};
-    reportOpen(7);  // nobody asked yet
+    reportOpen(7);  // before Open was called
     transport->Open({.host = "a.example",
                      .port = 80,
                      .runtimeKey = "key",
