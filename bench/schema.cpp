@@ -111,27 +111,33 @@ struct Animator {
     [[gnu::noinline]] void Read(InProtocolBitStream& in) {
         stoppedMask = in.ReadMask() ? in.ReadMaskBits(21) : 0;
         uint32_t mask = 0;
-        if (in.ReadMask()) mask |= 1u << 0, strafe = in.ReadBool();
-        if (in.ReadMask()) mask |= 1u << 1, mode = in.ReadIntegerRange(32, INT32_MIN);
-        if (in.ReadMask()) mask |= 1u << 2, modeStatus = in.ReadIntegerRange(32, INT32_MIN);
-        if (in.ReadMask()) mask |= 1u << 3, modePower = in.ReadFloat(Plain);
-        if (in.ReadMask()) mask |= 1u << 4, stance = in.ReadIntegerRange(32, INT32_MIN);
-        if (in.ReadMask()) mask |= 1u << 5, vertical = in.ReadFloat(Plain);
-        if (in.ReadMask()) mask |= 1u << 6, horizontal = in.ReadFloat(Plain);
-        if (in.ReadMask()) mask |= 1u << 7, upDown = in.ReadFloat(Plain);
-        if (in.ReadMask()) mask |= 1u << 8, state = in.ReadIntegerRange(32, INT32_MIN);
-        if (in.ReadMask()) mask |= 1u << 9, lastState = in.ReadIntegerRange(32, INT32_MIN);
-        if (in.ReadMask()) mask |= 1u << 10, stateEnterStatus = in.ReadIntegerRange(32, INT32_MIN);
-        if (in.ReadMask()) mask |= 1u << 11, stateExitStatus = in.ReadIntegerRange(32, INT32_MIN);
-        if (in.ReadMask()) mask |= 1u << 12, stateFloat = in.ReadFloat(Plain);
-        if (in.ReadMask()) mask |= 1u << 13, movement = in.ReadBool();
-        if (in.ReadMask()) mask |= 1u << 14, aimHorizontal = in.ReadFloat(Plain);
-        if (in.ReadMask()) mask |= 1u << 15, grounded = in.ReadBool();
-        if (in.ReadMask()) mask |= 1u << 16, speedMultiplier = in.ReadFloat(Plain);
-        if (in.ReadMask()) mask |= 1u << 17, random = in.ReadIntegerRange(32, INT32_MIN);
-        if (in.ReadMask()) mask |= 1u << 18, sprint = in.ReadBool();
-        if (in.ReadMask()) mask |= 1u << 19, stateProfile = in.ReadIntegerRange(32, INT32_MIN);
-        if (in.ReadMask()) mask |= 1u << 20, lastStance = in.ReadIntegerRange(32, INT32_MIN);
+        // Always inlined, so that the baseline stays straight-line code.
+        const auto has = [&](uint32_t field) __attribute__((always_inline)) {
+            if (!in.ReadMask()) return false;
+            mask |= 1u << field;
+            return true;
+        };
+        if (has(0)) strafe = in.ReadBool();
+        if (has(1)) mode = in.ReadIntegerRange(32, INT32_MIN);
+        if (has(2)) modeStatus = in.ReadIntegerRange(32, INT32_MIN);
+        if (has(3)) modePower = in.ReadFloat(Plain);
+        if (has(4)) stance = in.ReadIntegerRange(32, INT32_MIN);
+        if (has(5)) vertical = in.ReadFloat(Plain);
+        if (has(6)) horizontal = in.ReadFloat(Plain);
+        if (has(7)) upDown = in.ReadFloat(Plain);
+        if (has(8)) state = in.ReadIntegerRange(32, INT32_MIN);
+        if (has(9)) lastState = in.ReadIntegerRange(32, INT32_MIN);
+        if (has(10)) stateEnterStatus = in.ReadIntegerRange(32, INT32_MIN);
+        if (has(11)) stateExitStatus = in.ReadIntegerRange(32, INT32_MIN);
+        if (has(12)) stateFloat = in.ReadFloat(Plain);
+        if (has(13)) movement = in.ReadBool();
+        if (has(14)) aimHorizontal = in.ReadFloat(Plain);
+        if (has(15)) grounded = in.ReadBool();
+        if (has(16)) speedMultiplier = in.ReadFloat(Plain);
+        if (has(17)) random = in.ReadIntegerRange(32, INT32_MIN);
+        if (has(18)) sprint = in.ReadBool();
+        if (has(19)) stateProfile = in.ReadIntegerRange(32, INT32_MIN);
+        if (has(20)) lastStance = in.ReadIntegerRange(32, INT32_MIN);
         fieldsMask = mask;
     }
 };

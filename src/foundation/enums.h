@@ -30,7 +30,7 @@ struct EnumTable {
         auto skipBlanks = [&] {
             while (at < body.size() && (body[at] == ' ' || body[at] == '\n' || body[at] == '\t')) ++at;
         };
-        while (skipBlanks(), at < body.size()) {
+        for (skipBlanks(); at < body.size(); skipBlanks()) {
             const size_t start = at;
             while (at < body.size() && body[at] != ' ' && body[at] != ',' && body[at] != '=') ++at;
             const std::string_view name = body.substr(start, at - start);

@@ -60,17 +60,29 @@ public:
     class PoolBuilder {
     public:
         explicit PoolBuilder(Generator generator) : generator_(std::move(generator)) {}
-        PoolBuilder& Prefill(int size) { return prefillSize_ = size, *this; }
-        PoolBuilder& WithRentAction(Action action) { return rentActions_.push_back(std::move(action)), *this; }
+        PoolBuilder& Prefill(int size) {
+            prefillSize_ = size;
+            return *this;
+        }
+        PoolBuilder& WithRentAction(Action action) {
+            rentActions_.push_back(std::move(action));
+            return *this;
+        }
         /// Handles return their objects in their destructors, so this must not throw.
-        PoolBuilder& WithReturnAction(Action action) { return returnActions_.push_back(std::move(action)), *this; }
+        PoolBuilder& WithReturnAction(Action action) {
+            returnActions_.push_back(std::move(action));
+            return *this;
+        }
         /// Clears each object that comes back with its own ResetState.
         PoolBuilder& WithReusables() {
             returnActions_.insert(returnActions_.begin(), [](T& item) { item.ResetState(); });
             return *this;
         }
         /// Any thread may rent and return.
-        PoolBuilder& Concurrent() { return isConcurrent_ = true, *this; }
+        PoolBuilder& Concurrent() {
+            isConcurrent_ = true;
+            return *this;
+        }
 
         std::shared_ptr<Pool> Build() {
             if (std::exchange(isBuilt_, true)) throw InvalidOperationException("Pool has already been built.");

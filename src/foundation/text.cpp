@@ -77,7 +77,10 @@ void AppendText(std::string& out, TimeSpan value) {
     }
     const uint64_t seconds = ticks / 10'000'000;
     char buffer[48];
-    if (const uint64_t days = seconds / 86400) AppendText(out, days), out += '.';
+    if (const uint64_t days = seconds / 86400) {
+        AppendText(out, days);
+        out += '.';
+    }
     std::snprintf(buffer, sizeof buffer, "%02d:%02d:%02d", int(seconds / 3600 % 24), int(seconds / 60 % 60),
                   int(seconds % 60));
     out += buffer;

@@ -182,11 +182,17 @@ InteropTransport MakeTable(uint32_t cookie) {
         .Cookie = cookie,
         .SetOnErrorCallback =
             [](uint32_t cookie, void* context, void (*onError)(void*, InteropTransportError)) {
-                Forward(cookie, 0, [&](Transport& t) { return t.OnSetOnError(context, onError), 0; });
+                Forward(cookie, 0, [&](Transport& t) {
+                    t.OnSetOnError(context, onError);
+                    return 0;
+                });
             },
         .SetOnOpenCallback =
             [](uint32_t cookie, void* context, void (*onOpen)(void*)) {
-                Forward(cookie, 0, [&](Transport& t) { return t.OnSetOnOpen(context, onOpen), 0; });
+                Forward(cookie, 0, [&](Transport& t) {
+                    t.OnSetOnOpen(context, onOpen);
+                    return 0;
+                });
             },
         .GetState = [](uint32_t cookie) { return Forward(cookie, {}, [](Transport& t) { return t.OnGetState(); }); },
         .IsReliable = [](uint32_t cookie) -> uint8_t {

@@ -31,7 +31,11 @@ public:
 private:
     NetStream::Done Then(void (HttpTransfer::*next)()) {
         return [self = shared_from_this(), next](const boost::system::error_code& error, size_t) {
-            error ? self->Fail(error.message()) : std::invoke(next, *self);
+            if (error) {
+                self->Fail(error.message());
+            } else {
+                std::invoke(next, *self);
+            }
         };
     }
     void Write() { stream_->Write(text_, Then(&HttpTransfer::Read)); }

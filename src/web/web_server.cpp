@@ -109,7 +109,11 @@ private:
 
 WebServer::WebServer(Options options, Handler handler)
     : core_(std::make_shared<Core>(std::move(options), std::move(handler))) {
-    core_->polled ? core_->Start() : NetworkThread::Post([core = core_] { core->Start(); });
+    if (core_->polled) {
+        core_->Start();
+    } else {
+        NetworkThread::Post([core = core_] { core->Start(); });
+    }
 }
 
 WebServer::~WebServer() {

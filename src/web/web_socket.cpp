@@ -96,7 +96,11 @@ public:
 
     void Close() override {
         if (std::exchange(isClosing_, true)) return;
-        isOpen_ ? Write() : End(WebSocketEvent::Closed, {});
+        if (isOpen_) {
+            Write();
+        } else {
+            End(WebSocketEvent::Closed, {});
+        }
     }
 
     void Abort() override { End(WebSocketEvent::Dropped, "Aborted"); }

@@ -73,7 +73,10 @@ TEST(NativeTransportTest, ExchangesPacketsWithAServer) {
     EXPECT_EQ(core.Send({1, 2, 3}), 0);
 
     std::vector<ReceivedPacket> received;
-    ASSERT_TRUE(Eventually([&] { return server.Receive(received), !received.empty(); }));
+    ASSERT_TRUE(Eventually([&] {
+        server.Receive(received);
+        return !received.empty();
+    }));
     server.SendTo(MakePacket(server, {4, 5}), received[0].from, SessionID{1});
     ASSERT_TRUE(Eventually([&] { return core.table.BeginReceive(core.table.Cookie) == 1; }));
     EXPECT_EQ(core.ReceiveOne(), 2);

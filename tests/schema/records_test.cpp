@@ -83,10 +83,16 @@ Fill Value(T value, AbsoluteSimulationFrame frame = reference, size_t index = 0)
     return [=](ComponentRecord& record) { record.Set(record.FieldAt<T>(index), value, frame); };
 }
 Fill Masks(uint32_t fields, uint32_t stopped) {
-    return [=](ComponentRecord& record) { record.FieldsMask = fields, record.StoppedMask = stopped; };
+    return [=](ComponentRecord& record) {
+        record.FieldsMask = fields;
+        record.StoppedMask = stopped;
+    };
 }
 Fill operator+(Fill first, Fill second) {
-    return [=](ComponentRecord& record) { first(record), second(record); };
+    return [=](ComponentRecord& record) {
+        first(record);
+        second(record);
+    };
 }
 
 const float nan = std::numeric_limits<float>::quiet_NaN(), infinity = std::numeric_limits<float>::infinity();
@@ -206,7 +212,10 @@ TEST(RecordsTest, RefuseWhatHasNoPlaceOnTheWire) {
 
 TEST(RecordsTest, ReadingTakesValuesAsTheyCome) {
     // All bits of a field that is held to -5 ... 20 when written, and a frame without a reference.
-    TestPacket animator([](auto& out) { out.WriteBits(0b0001'11111, 9), out.WriteBits(0, 15); });
+    TestPacket animator([](auto& out) {
+        out.WriteBits(0b0001'11111, 9);
+        out.WriteBits(0, 15);
+    });
     const ComponentRecord state =
         Definition::ReadComponentUpdate(Component(creatureAnimator).id, reference, *animator.in);
     EXPECT_EQ(state.Get(FindField<int32_t>(creatureAnimator, "State")), 26);
@@ -239,7 +248,8 @@ TEST(RecordsTest, MergingKeepsWhatTheNewerRecordDoesNotCarry) {
     for (const auto& row : rows) {
         ComponentRecord record(FindComponent("AssetId")), newer(FindComponent("AssetId"));
         record.StoppedMask = row.stopped;
-        newer.FieldsMask = row.newerFields, newer.StoppedMask = row.newerStopped;
+        newer.FieldsMask = row.newerFields;
+        newer.StoppedMask = row.newerStopped;
         record.MergeWith(newer);
         EXPECT_EQ(record.StoppedMask, row.expected);
     }

@@ -127,7 +127,10 @@ TEST_P(BadNetworkTest, ReportsEveryPacketOfAMinute) {
     ExpectTrueReports(server.sent, server.reports, arrived);
 
     client.Disconnect(ConnectionCloseReason::GracefulClose);
-    EXPECT_TRUE(Eventually([&] { return server.Receive(), server.left.has_value(); }));
+    EXPECT_TRUE(Eventually([&] {
+        server.Receive();
+        return server.left.has_value();
+    }));
     EXPECT_EQ(server.left, ConnectionCloseReason::GracefulClose);
 }
 

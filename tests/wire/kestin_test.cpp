@@ -325,7 +325,8 @@ TEST(KestinTest, MayEndInsideAnyEvent) {
         {"delivered 0",
          [](Client& client) {
              client.Establish();
-             client.SendPayload(0), client.SendPayload(1);
+             client.SendPayload(0);
+             client.SendPayload(1);
              client.Receive({Reliable(0, 1, 3, {1, 0xAA}), unknownMessage});
          }},
         {"disconnected: GracefulClose",

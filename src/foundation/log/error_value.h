@@ -26,7 +26,10 @@ public:
 
     // Calling any of these marks the error as observed.
     void Ignore() const { isObserved_ = true; }
-    const std::string& Message() const { return Ignore(), message_; }
+    const std::string& Message() const {
+        Ignore();
+        return message_;
+    }
     std::string ToString() const;  ///< "TessaryError: message"
     Exception ToException() const { return Exception(ToString()); }
     [[noreturn]] void Throw() const { throw ToException(); }
@@ -59,7 +62,10 @@ public:
     TypedTessaryError(T type, std::string message, tessary::Error error, bool observed = false)
         : TessaryError(ToText(type), std::move(message), error, observed), type_(type) {}
 
-    T Type() const { return Ignore(), type_; }
+    T Type() const {
+        Ignore();
+        return type_;
+    }
     friend bool operator==(const TypedTessaryError& a, const TypedTessaryError& b) { return a.Type() == b.Type(); }
     friend bool operator==(const TypedTessaryError& error, T code) { return error.Type() == code; }
 

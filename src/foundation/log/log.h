@@ -46,31 +46,46 @@ public:
     template <class T>
     LogValue(const T& value) {  // NOLINT: an argument is written as it is
         if constexpr (std::same_as<T, bool>) {
-            kind_ = Kind::Bool, unsigned_ = value;
+            kind_ = Kind::Bool;
+            unsigned_ = value;
         } else if constexpr (std::same_as<T, char>) {
-            kind_ = Kind::Char, unsigned_ = static_cast<unsigned char>(value);
+            kind_ = Kind::Char;
+            unsigned_ = static_cast<unsigned char>(value);
         } else if constexpr (std::signed_integral<T>) {
-            kind_ = Kind::Signed, signed_ = value;
+            kind_ = Kind::Signed;
+            signed_ = value;
         } else if constexpr (std::unsigned_integral<T>) {
-            kind_ = Kind::Unsigned, unsigned_ = value;
+            kind_ = Kind::Unsigned;
+            unsigned_ = value;
         } else if constexpr (std::same_as<T, float>) {
-            kind_ = Kind::Float, float_ = value;
+            kind_ = Kind::Float;
+            float_ = value;
         } else if constexpr (std::same_as<T, double>) {
-            kind_ = Kind::Double, double_ = value;
+            kind_ = Kind::Double;
+            double_ = value;
         } else if constexpr (std::convertible_to<const T&, const char*>) {
-            if (const char* text = value) kind_ = Kind::Text, text_ = text;
+            if (const char* text = value) {
+                kind_ = Kind::Text;
+                text_ = text;
+            }
         } else if constexpr (std::convertible_to<const T&, std::string_view>) {
-            kind_ = Kind::Text, text_ = std::string_view(value);
+            kind_ = Kind::Text;
+            text_ = std::string_view(value);
         } else if constexpr (std::same_as<T, LogContext>) {
-            kind_ = Kind::Context, object_ = &value;
+            kind_ = Kind::Context;
+            object_ = &value;
             context_ = [](const void* object) { return *static_cast<const LogContext*>(object); };
         } else if constexpr (detail::GivesLogContext<T>) {
-            kind_ = Kind::Context, object_ = &value, append_ = &detail::AppendTextOf<T>;
+            kind_ = Kind::Context;
+            object_ = &value;
+            append_ = &detail::AppendTextOf<T>;
             context_ = [](const void* object) { return static_cast<const T*>(object)->AsLogContext(); };
         } else if constexpr (detail::PointsToValue<T>) {
             if (value) *this = LogValue(*value);
         } else {
-            kind_ = Kind::Other, object_ = &value, append_ = &detail::AppendTextOf<T>;
+            kind_ = Kind::Other;
+            object_ = &value;
+            append_ = &detail::AppendTextOf<T>;
         }
     }
 

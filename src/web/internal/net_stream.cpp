@@ -52,8 +52,11 @@ public:
 
     void ReadSome(std::span<char> octets, Done done) override {
         const asio::mutable_buffer buffer(octets.data(), octets.size());
-        tls_ ? tls_->async_read_some(buffer, Held(std::move(done)))
-             : socket_.async_read_some(buffer, Held(std::move(done)));
+        if (tls_) {
+            tls_->async_read_some(buffer, Held(std::move(done)));
+        } else {
+            socket_.async_read_some(buffer, Held(std::move(done)));
+        }
     }
 
     void Write(std::string_view octets, Done done) override { WriteFrom(0, octets, std::move(done)); }
@@ -109,8 +112,11 @@ private:
                                   if (isClosed_) return done(asio::error::operation_aborted, 0);
                                   if (!error) return OnConnected(done);
                                   const error_code failure = firstFailure ? firstFailure : error;
-                                  index + 1 < endpoints_.size() ? ConnectTo(index + 1, done, failure)
-                                                                : done(failure, 0);
+                                  if (index + 1 < endpoints_.size()) {
+                                      ConnectTo(index + 1, done, failure);
+                                  } else {
+                                      done(failure, 0);
+                                  }
                               }));
     }
 
@@ -129,8 +135,11 @@ private:
             if (error || written + count == octets.size()) return done(error, written + count);
             WriteFrom(written + count, octets, std::move(done));
         });
-        tls_ ? tls_->async_write_some(buffer, std::move(onWritten))
-             : socket_.async_write_some(buffer, std::move(onWritten));
+        if (tls_) {
+            tls_->async_write_some(buffer, std::move(onWritten));
+        } else {
+            socket_.async_write_some(buffer, std::move(onWritten));
+        }
     }
 
     asio::io_context& context_;

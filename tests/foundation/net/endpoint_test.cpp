@@ -25,12 +25,20 @@ TEST(EndpointDataTest, ValidateNamesTheFirstFault) {
     const Case cases[] = {
         {[](EndpointData&) {}, true, ""},
         {[](EndpointData&) {}, false, ""},
-        {[](EndpointData& d) { d.host = "", d.port = 0; }, true, "EndpointData is missing its 'host'."},
+        {[](EndpointData& d) {
+             d.host = "";
+             d.port = 0;
+         },
+         true, "EndpointData is missing its 'host'."},
         {[](EndpointData& d) { d.port = 0; }, true, "EndpointData has 'port' set to 0."},
         {[](EndpointData& d) { d.port = -1; }, true, ""},
         {[](EndpointData& d) { d.schemaId = ""; }, true, "EndpointData is missing its 'schemaId'."},
         {[](EndpointData& d) { d.region = "Local"; }, true, "EndpointData is missing its 'authToken'."},
-        {[](EndpointData& d) { d.region = "eu", d.authToken = "token"; }, true, ""},
+        {[](EndpointData& d) {
+             d.region = "eu";
+             d.authToken = "token";
+         },
+         true, ""},
         {[](EndpointData& d) { d.host = "localhost"; }, true, ""},
         {[](EndpointData& d) { d.host = "localhost"; }, false,
          "The host is not a valid IP address or the IP address is not a local IP address."},

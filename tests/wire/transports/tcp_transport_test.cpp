@@ -32,9 +32,18 @@ struct TcpTransportTest : testing::Test {
     void Connect() {
         client.Open(EndpointAt(listener.LocalEndpoint()), {});
         server = Accept(listener);
-        ASSERT_TRUE(Eventually([&] { return Receive(), client.State() == TransportState::Open; }));
+        ASSERT_TRUE(Eventually([&] {
+            Receive();
+            return client.State() == TransportState::Open;
+        }));
     }
     void Receive() { client.Receive(received); }
+    bool ReceiveUntilEventCount(size_t count) {
+        return Eventually([&] {
+            Receive();
+            return events.size() >= count;
+        });
+    }
     /// The next octets that the server gets.
     OctetList Take(size_t count) {
         OctetList taken(count);
@@ -76,7 +85,7 @@ TEST_F(TcpTransportTest, FramesPacketsByTheirLength) {
     EXPECT_EQ(stats->incomingOctets, stream.size());
 
     server.Send(OctetList{0, 0x80, 1});
-    EXPECT_TRUE(Eventually([&] { return Receive(), events.size() > 1; }));
+    EXPECT_TRUE(ReceiveUntilEventCount(2));
     EXPECT_THAT(events, ElementsAre("open", "ConnectionException: Received unexpectedly big packet: 32768B"));
 }
 
@@ -98,7 +107,7 @@ TEST_F(TcpTransportTest, NoticesASilentServer) {
 TEST_F(TcpTransportTest, TellsHowTheServerLeft) {
     Connect();
     server.Close();  // with unread octets, which resets the connection
-    EXPECT_TRUE(Eventually([&] { return Receive(), events.size() > 1; }));
+    EXPECT_TRUE(ReceiveUntilEventCount(2));
     EXPECT_THAT(events, ElementsAre("open", "ConnectionClosedException: Connection reset by peer: Receive failure"));
 
     client.Close();
@@ -108,7 +117,8 @@ TEST_F(TcpTransportTest, TellsHowTheServerLeft) {
     server.Close();  // in order; only a later write notices
     EXPECT_TRUE(Eventually([&] {
         client.Send(MakePacket(client, {1}));
-        return Receive(), events.size() > 1;
+        Receive();
+        return events.size() > 1;
     }));
     EXPECT_THAT(events[1], AllOf(StartsWith("ConnectionClosedException: "), EndsWith(": Send failure")));
 }
@@ -120,7 +130,7 @@ TEST_F(TcpTransportTest, HandsOverTheLastPacketsBeforeItReportsTheEnd) {
     server.Close();  // with unread octets, which resets the connection
     EXPECT_EQ(ReceivePackets(client, 1), (std::vector<OctetList>{{42}}));
     EXPECT_THAT(events, ElementsAre("open"));
-    EXPECT_TRUE(Eventually([&] { return Receive(), events.size() > 1; }));
+    EXPECT_TRUE(ReceiveUntilEventCount(2));
 }
 
 TEST_F(TcpTransportTest, ReportsWhatItCannotOpen) {
@@ -129,7 +139,7 @@ TEST_F(TcpTransportTest, ReportsWhatItCannotOpen) {
     const EndpointData endpoint = EndpointAt(deaf.LocalEndpoint());
     EXPECT_THROW(client.Open({.host = "localhost", .port = 1}, {}), Exception);
     client.Open(endpoint, {});
-    EXPECT_TRUE(Eventually([&] { return Receive(), !events.empty(); }));
+    EXPECT_TRUE(ReceiveUntilEventCount(1));
     Receive();
     EXPECT_THAT(events, ElementsAre("ConnectionException: Connection refused: TCP connection failure"));
 
@@ -221,7 +231,10 @@ TEST(ConcurrentTcpConnectionTest, FinishesItsStreamInTimeOrNotAtAll) {
         client.Close(flushTimeout);
 
         std::vector<ReceivedPacket> received;
-        EXPECT_TRUE(Eventually([&] { return server.Receive(received), server.HasPeerEnded(); }));
+        EXPECT_TRUE(Eventually([&] {
+            server.Receive(received);
+            return server.HasPeerEnded();
+        }));
         EXPECT_EQ(server.UniqueRoomId(), 77u);
         if (flushTimeout == TimeSpan(0))
             EXPECT_LT(received.size(), count);

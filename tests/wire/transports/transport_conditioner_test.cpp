@@ -160,7 +160,10 @@ TEST(ListenTransportConditionerTest, DelaysWhatAServerSends) {
     client.Open(EndpointAt(listening->LocalEndpoint()), {});
     client.Send(MakePacket(client, {1}));
     std::vector<ReceivedPacket> received;
-    ASSERT_TRUE(Eventually([&] { return server.Receive(received), !received.empty(); }));
+    ASSERT_TRUE(Eventually([&] {
+        server.Receive(received);
+        return !received.empty();
+    }));
 
     configuration->Change([](auto& settings) { settings.Conditions.sendDelaySec = 1; });
     server.SendTo(MakePacket(server, {2}), received[0].from, SessionID{9});

@@ -67,7 +67,8 @@ TEST_F(TransportFactoryTest, GoesOverToTcpWhereUdpGetsNoAnswer) {
         udp = Socket(Socket::Kind::Datagram, loopback);
         udp.Bind(loopback);
         try {
-            return tcp.Bind(udp.LocalEndpoint()), true;
+            tcp.Bind(udp.LocalEndpoint());
+            return true;
         } catch (const SocketException&) {
             return false;
         }
@@ -84,7 +85,10 @@ TEST_F(TransportFactoryTest, GoesOverToTcpWhereUdpGetsNoAnswer) {
     EXPECT_EQ(transport->HeaderSize(), 4u);
 
     std::vector<ReceivedPacket> received;
-    EXPECT_TRUE(Eventually([&] { return transport->Receive(received), opened == 2; }));
+    EXPECT_TRUE(Eventually([&] {
+        transport->Receive(received);
+        return opened == 2;
+    }));
     EXPECT_EQ(transport->HeaderSize(), 2u);
     EXPECT_TRUE(transport->CanSend());
 

@@ -200,7 +200,10 @@ TEST(UdpListenTransportTest, ServesAllRoomsOverOneSocket) {
         client.Open({.host = "127.0.0.1", .port = server.LocalEndpoint().port, .roomId = room}, {});
         client.Send(MakePacket(client, {42}));
         std::vector<ReceivedPacket> received;
-        ASSERT_TRUE(Eventually([&] { return server.Receive(received), !received.empty(); }));
+        ASSERT_TRUE(Eventually([&] {
+            server.Receive(received);
+            return !received.empty();
+        }));
         EXPECT_EQ(UdpListenTransport::RoomOf(received[0]), room);
         EXPECT_EQ(received[0].stream->ReadUint16(), 0) << "the client has no session yet";
         EXPECT_EQ(received[0].stream->ReadUint8(), 42);
@@ -217,7 +220,10 @@ TEST(UdpListenTransportTest, SpeaksIPv6) {
     client.Open({.host = "::1", .port = server.LocalEndpoint().port}, {});
     client.Send(MakePacket(client, {42}));
     std::vector<ReceivedPacket> received;
-    ASSERT_TRUE(Eventually([&] { return server.Receive(received), !received.empty(); }));
+    ASSERT_TRUE(Eventually([&] {
+        server.Receive(received);
+        return !received.empty();
+    }));
     EXPECT_EQ(received[0].from, IPEndpoint::Parse("::1", client.LocalEndpoint().port));
     server.SendTo(MakePacket(server, {43}), received[0].from, SessionID::None);
     EXPECT_EQ(ReceivePackets(client, 1), (std::vector<OctetList>{{43}}));
@@ -229,7 +235,10 @@ TEST(ConcurrentUdpTransportTest, SendsFromAnotherThreadWhileItIsClosed) {
     std::atomic<int> sent{0};
     std::thread keepAlive([&] {
         try {
-            for (;;) client->Send(MakePacket(*client, {1})), ++sent;
+            for (;;) {
+                client->Send(MakePacket(*client, {1}));
+                ++sent;
+            }
         } catch (const SocketException&) {
         }
     });
