@@ -15,7 +15,7 @@ using namespace tessary::engine;
 constexpr int animalCount = 1000;
 constexpr double frameSeconds = 1.0 / 60;
 
-/// The least that finds out that nobody wants to move.
+/// The minimum work needed to detect that no animal wants to move.
 void BareRestingLoop(benchmark::State& state) {
     struct Bare {
         Vector3 position{0, 0, 0}, leftAt{0, 0, 0};

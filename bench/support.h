@@ -5,10 +5,10 @@
 #include <atomic>
 #include <cstdint>
 
-/// How many allocations the program has made; support.cpp, a part of every benchmark program, counts them.
-/// A benchmark that must not allocate once warm says
+/// The number of allocations that the program has made. They are counted by support.cpp, which is part of every
+/// benchmark program. In a benchmark that must not allocate once it is warm, declare
 ///     AllocationCounter allocations(state);
-/// in front of its loop, and the column "allocs" shows how many an iteration made.
+/// before the loop. The column "allocs" then shows the allocations per iteration.
 extern std::atomic<int64_t> allocationCount;
 
 class AllocationCounter {

@@ -6,7 +6,7 @@
 #include "foundation/program.h"
 
 int main() {
-    return tessary::Program("Prints in which order the engine calls the components of a small scene.").Run([] {
+    return tessary::Program("Prints the order in which the engine calls the components of a small scene.").Run([] {
         std::cout << trace::Run(tessary::Platform::Current().contentPath);
         return 0;
     });

@@ -7,7 +7,7 @@
 #include "engine/describe.h"
 #include "engine/engine.h"
 
-/// A small game whose components write down every callback that they get, in the order in which the engine makes them.
+/// A small game whose components record every callback that they receive, in the order in which the engine calls them.
 namespace trace {
 
 using namespace tessary::engine;

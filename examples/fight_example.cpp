@@ -22,7 +22,7 @@ GrovlinController& Enter(Engine& engine, const std::string& kind, const Vector3&
     creature.SetExp(experience);
     Say("{0} enters, at level {1}", kind, creature.level);
 
-    // A creature that is hit turns on whoever did it, and hears of the damage before its Health changes.
+    // A creature that is hit targets its attacker, and is notified of the damage before its Health changes.
     creature.Listen(object.Get<Damageable>()->onReceived, [&creature, &engine](float damage) {
         const auto foe = creature.AIControl->target->GetObject().Get<GrovlinController>();
         Say("{0} s: {1} uses {2}, {3} loses {4} and has {5} left", ToFixed(engine.clock.Time(), 1), foe->grovlinName,
@@ -52,4 +52,4 @@ int Fight() {
     return engine.IsRunning() ? 1 : 0;
 }
 
-int main() { return Program("Two creatures fight, and the terminal tells each blow.").Run(Fight); }
+int main() { return Program("Two creatures fight, and each hit is printed.").Run(Fight); }

@@ -59,11 +59,11 @@ void Show() {
 }
 
 int DrawFrames() {
-    return Program("Draws how a value that is sent through delay, jitter and loss is shown.").Run([] {
+    return Program("Plots a value that is interpolated despite delay, jitter and packet loss.").Run([] {
         Show();
         return 0;
     });
     return 0;
 }
 
-int main() { return Program("Draws how a value looks after its way through a bad network.").Run(DrawFrames); }
+int main() { return Program("Plots an interpolated value that is received over a bad network.").Run(DrawFrames); }

@@ -1,5 +1,5 @@
-// A ball falls on a floor, rolls through a trigger and rings it. All of it stands in content/scenes/Bell.json; nobody
-// has to start the physics.
+// A ball falls on a floor, rolls through a trigger and rings it. The objects are all in content/scenes/Bell.json, and
+// the physics starts automatically.
 #include <iomanip>
 #include <iostream>
 

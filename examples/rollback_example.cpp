@@ -1,5 +1,5 @@
-// Two players run one race in step over a bad network: each goes back when he learns that the other has moved
-// otherwise than he thought. A build with TESSARY_INPUT_DEBUG leaves a dump of each in the working directory.
+// Two players simulate one race over a bad network. Each client rolls back when the other player's input differs from
+// its prediction. A build with TESSARY_INPUT_DEBUG writes a dump for each client to the working directory.
 #include "core/client_core.h"
 #include "examples/rollback_game.h"
 #include "examples/two_players.h"

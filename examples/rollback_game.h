@@ -12,7 +12,7 @@
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit_extras/input/input_simulation.h"
 
-/// A race that all players simulate in step. The object of each connection is content/examples/Racer.json.
+/// A race that all players simulate from the same inputs. Each connection's object is content/examples/Racer.json.
 namespace tessary {
 
 /// Carries the input "move" in a synced byte array: the number of the newest frame, then the moves up to that one.
@@ -70,8 +70,8 @@ struct RaceState {
     }
 };
 
-/// The state changes by moves alone. So peers that start at different frames agree, when nobody moves before all have
-/// joined.
+/// Simulates the race. Only moves change the state, so peers that start at different frames agree as long as no player
+/// moves before all have joined.
 class Race : public TessaryInputSimulation<RaceState> {
 public:
     static const engine::ClassInfo& Class() {

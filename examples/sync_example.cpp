@@ -43,7 +43,7 @@ Routine Play(TwoPlayers& players) {
     co_await Until([&] { return copy->colour == "green"; });
     Say("Ben sees a {0} lamp at {1} %.", copy->colour, copy->brightness);
 
-    // What Ben wrote into his copy would be overwritten. He asks the one who holds the state.
+    // A value written to the remote copy would be overwritten, so Ben sends a command to the state authority.
     remote->SendCommand<&Lamp::Dim>(copy, MessageTarget::AuthorityOnly, 40);
     co_await Until([&] { return copy->brightness != 100; });
     Say("Ben sees a {0} lamp at {1} %.", copy->colour, copy->brightness);

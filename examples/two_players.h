@@ -14,7 +14,8 @@
 
 namespace tessary {
 
-/// The stage of the toolkit's examples: a local server, and one engine with two scenes whose bridges connect to it.
+/// The shared set-up of the toolkit examples: a local server, and one engine with two scenes whose bridges connect to
+/// it.
 struct TwoPlayers {
     using Story = engine::Routine (*)(TwoPlayers&);
 

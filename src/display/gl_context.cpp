@@ -54,7 +54,7 @@ GlContext::Video::Video(bool isOffscreen) {
     mallopt(M_TRIM_THRESHOLD, 512 << 20);
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
-    // Left to itself, the library would answer a missing screen with a window that nobody sees.
+    // By default, the library would fall back to an invisible window if there is no screen.
     const char* const screens = SDL_getenv("WAYLAND_DISPLAY") ? "x11,wayland" : "x11";
     SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, isOffscreen ? "offscreen" : screens,
                             isOffscreen ? SDL_HINT_OVERRIDE : SDL_HINT_NORMAL);
@@ -77,7 +77,7 @@ GlContext::GlContext(const WindowSettings& settings)
 }
 
 bool GlContext::MakeCurrent() {
-    if (!SDL_GetWindowFromID(windowId_)) std::ignore = window_.release();  // somebody else has destroyed it
+    if (!SDL_GetWindowFromID(windowId_)) std::ignore = window_.release();  // other code has destroyed it
     return window_ && SDL_GL_MakeCurrent(window_.get(), context_.get()) == 0;
 }
 

@@ -4,7 +4,7 @@
 
 namespace tessary::engine {
 
-/// A window of the system with an OpenGL 4.3 context. A process has windows either on a screen or without one.
+/// Owns a system window and its OpenGL 4.3 context. The windows of a process are either all on screen or all offscreen.
 class GlContext {
 public:
     /// Throws with the system's words when there is no screen or no such driver.

@@ -7,7 +7,7 @@
 
 #include "foundation/vectors.h"
 
-/// The few OpenGL objects that drawing is made of. They live as long as their context, which takes them along.
+/// Helpers that create the OpenGL objects used for drawing. The objects are freed when their context is destroyed.
 namespace tessary::engine {
 
 /// Makes a buffer and leaves it bound.
@@ -26,7 +26,7 @@ void Stream(GLenum target, GLuint buffer, std::span<const T> items) {
     glBufferData(target, static_cast<GLsizeiptr>(items.size_bytes()), items.data(), GL_STREAM_DRAW);
 }
 
-/// A picture to draw into.
+/// An offscreen render target.
 class Framebuffer {
 public:
     /// With more than 0 samples, edges are smoothed when it is copied.

@@ -11,8 +11,8 @@ namespace tessary::engine {
 
 class Input;
 
-/// Turns the events of a window into reports to Input. The first finger on the screen is the pointer and its left
-/// button; others are passed over until it lifts.
+/// Translates window events into reports to Input. The first finger on a touch screen acts as the pointer and its left
+/// button; other fingers are ignored until it lifts.
 class InputEvents {
 public:
     explicit InputEvents(Input& input) : input_(input) {}

@@ -76,11 +76,11 @@ struct Lettering::Pen {
 Lettering::Lettering(const std::filesystem::path& fontFile) {
     try {
         font_ = ReadFile(fontFile);
-        if (!font_.starts_with(std::string_view("\0\1\0\0", 4))) throw IOException("it is no TrueType font");
+        if (!font_.starts_with(std::string_view("\0\1\0\0", 4))) throw IOException("it is not a TrueType font");
     } catch (const IOException& failure) {
         font_.clear();
-        EngineConsole::Error(Format("The font {0} cannot be read ({1}); a plain one takes its place", fontFile.string(),
-                                    failure.Message()));
+        EngineConsole::Error(
+            Format("The font {0} cannot be read ({1}); using a fallback font", fontFile.string(), failure.Message()));
     }
 }
 

@@ -14,7 +14,7 @@ namespace tessary::engine {
 
 struct TextLabel;
 
-/// The font of the screen, and how a label's text is broken and placed. The screen's painter owns it.
+/// Holds the UI font, and wraps, aligns and draws the text of labels. ScreenPainter owns it.
 class Lettering {
 public:
     /// When the file cannot be read, the console is told and a plain font takes its place.

@@ -19,8 +19,8 @@
 namespace tessary::engine {
 namespace {
 
-/// Without a sound card the system's libraries fill the terminal with their search. Who wants to read that sets
-/// OpenAL's own ALSOFT_LOGLEVEL.
+/// Without a sound card, the system's libraries flood the terminal while they search for one. To see that output, set
+/// OpenAL's ALSOFT_LOGLEVEL.
 ALCdevice* OpenDeviceQuietly() {
     const int errors = std::getenv("ALSOFT_LOGLEVEL") ? -1 : fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0);
     if (errors < 0) return alcOpenDevice(nullptr);
@@ -192,7 +192,7 @@ Loudspeaker::Loudspeaker(Engine& engine) : engine_(engine) {}
 Loudspeaker::~Loudspeaker() = default;
 
 bool Loudspeaker::Open(const LoudspeakerSettings& settings) {
-    if (std::exchange(hasOpened_, true)) throw InvalidOperationException("The loudspeaker has been opened before.");
+    if (std::exchange(hasOpened_, true)) throw InvalidOperationException("The loudspeaker has already been opened.");
     try {
         device_ = std::make_unique<Device>(settings.isRecording);
     } catch (const InvalidOperationException& failure) {

@@ -15,8 +15,9 @@ struct LoudspeakerSettings {
     bool isRecording = false;
 };
 
-/// Lets the engine's audio sources be heard: at the end of each frame it starts and stops what they say that they
-/// play. The samples of a clip are made on another thread when it first plays, and kept while it lives.
+/// Plays the engine's audio sources on the sound device. At the end of each frame it starts and stops sounds to match
+/// their playbacks. The samples of a clip are synthesised on another thread when it first plays, and are cached until
+/// the clip is destroyed.
 ///
 ///     engine.Get<Loudspeaker>().Open();
 class Loudspeaker {

@@ -7,7 +7,7 @@
 
 namespace tessary::engine {
 
-/// What a window showed. Without a graphics driver it is empty.
+/// A screenshot of a window. It is empty if there is no graphics driver.
 struct Picture {
     /// From the lower left corner, like the pointer.
     const Color32& At(int x, int y) const { return pixels.at(static_cast<size_t>(y * width + x)); }

@@ -2,13 +2,14 @@
 
 namespace tessary::engine {
 
-/// What a slow machine may do without, the dearest first.
+/// The rendering features that a slow machine can turn off, the most expensive first.
 struct Quality {
     bool hasSmoothEdges = true, hasShadows = true, hasGrass = true;
 };
 
-/// Gives up one thing after the other while a window cannot draw 15 pictures a second. A hitch does not count: three
-/// quarters of the pictures of a while must be slow. Grass stays, for it saves little and the meadow is bare without.
+/// Turns off one feature after another while a window draws fewer than 15 frames per second. A single hitch does not
+/// count: three quarters of the frames in a period must be slow. Grass stays on, because removing it saves little and
+/// leaves the meadow bare.
 class QualityKeeper {
 public:
     void NotePicture(double seconds, Quality& quality);

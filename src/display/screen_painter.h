@@ -14,8 +14,8 @@ class Window;
 struct ScreenBox;
 struct ScreenElement;
 
-/// Draws the elements of the Screen over the world, and below them the labels that hang in the world. Dear ImGui
-/// serves as the canvas and knows nothing of controls or input. The window makes its painter when it opens.
+/// Draws the UI elements of the Screen over the world, with the world-space labels beneath them. Dear ImGui is used
+/// only for drawing, not for controls or input. The window creates its painter when it opens.
 class ScreenPainter {
 public:
     explicit ScreenPainter(Engine& engine);

@@ -8,7 +8,7 @@ namespace tessary::engine {
 
 struct Sprite;
 
-/// Pixels from the upper left corner of the window, as Dear ImGui counts them.
+/// A rectangle in pixels, measured from the upper left corner of the window as in Dear ImGui.
 struct PixelBox {
     Vector2 Size() const { return high - low; }
     PixelBox Grown(float by) const { return {low - by, high + by}; }
@@ -17,7 +17,7 @@ struct PixelBox {
     Vector2 low, high;
 };
 
-/// Writes shapes with smooth rims into a draw list. A plain value, made for one element.
+/// Adds anti-aliased shapes to a draw list. A brush is a plain value that is created for one element.
 struct Brush {
     void Fill(const PixelBox& box, float radius, const Color& color) const;
     /// A line along the inside of the box.

@@ -35,12 +35,13 @@ Window::Window(Engine& engine) : engine_(engine) {}
 Window::~Window() { MakeCurrent(); }
 
 bool Window::Open(const WindowSettings& settings) {
-    if (parts_) throw InvalidOperationException("The window has been opened before.");
+    if (parts_) throw InvalidOperationException("The window has already been opened.");
     try {
         parts_ = std::make_unique<Parts>(engine_, settings);
     } catch (const InvalidOperationException& failure) {
-        EngineConsole::Error(Format("No window can be opened ({0}); it takes {1}a graphics driver with OpenGL 4.3",
-                                    failure.Message(), settings.isOffscreen ? "" : "a screen and "));
+        EngineConsole::Error(
+            Format("No window can be opened ({0}); the game needs {1}a graphics driver with OpenGL 4.3",
+                   failure.Message(), settings.isOffscreen ? "" : "a screen and "));
         return false;
     }
     engine_.Get<Input>().windowSize = parts_->context.SizeInPixels();

@@ -24,8 +24,8 @@ struct WindowSettings {
     std::filesystem::path shaders;  ///< by default "shaders" in the platform's content folder
 };
 
-/// Shows what the main camera sees, and reports keys, pointer, fingers and typed text to Input. Closing it ends the
-/// game. It belongs to its engine:
+/// The game window shows the view of the main camera, and reports keyboard, mouse, touch and text input to Input.
+/// Closing it ends the game. The engine owns it:
 ///
 ///     engine.Get<Window>().Open({.title = "Meadow"});
 class Window {
@@ -45,9 +45,9 @@ public:
     /// none is, so that calls to OpenGL do nothing.
     void MakeCurrent();
 
-    /// The world has been drawn, and its framebuffer and viewport, of Input::windowSize, are bound: the place for all
-    /// that lies on top. Handlers may leave OpenGL in any state. Who keeps OpenGL objects is made with Engine::Get
-    /// after the window, so that he goes before it.
+    /// Raised after the world is drawn, for drawing on top of it. The world's framebuffer and viewport, of size
+    /// Input::windowSize, are bound. Handlers may leave OpenGL in any state. Create a service that holds OpenGL objects
+    /// with Engine::Get after the window, so that it is destroyed before the window.
     Event<> onDrawScreen;
     Quality quality;  ///< on a screen it drops by itself when drawing is too slow
 

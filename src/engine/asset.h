@@ -6,8 +6,8 @@
 
 namespace tessary::engine {
 
-/// Data that belongs to no scene: settings, lists, whatever several objects share. It comes from a content file or is
-/// made at run time, see assets.h.
+/// An asset is data that belongs to no scene, such as settings or a list that several objects share. It is loaded from
+/// a content file or created at run time; see assets.h.
 class Asset : public Object {
 public:
     static const ClassInfo& Class();

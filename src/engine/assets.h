@@ -11,9 +11,9 @@
 
 namespace tessary::engine {
 
-/// The assets and object templates of one engine. Those of the content folder are found by their path in it, without
-/// ".json", such as "creatures/Lamb", and loaded when they are first asked for. Paths may come from peers: they are
-/// only ever compared with those of the files that were there at the start.
+/// Loads and caches the assets and object templates of one engine. A file in the content folder is identified by its
+/// path without ".json", such as "creatures/Lamb", and is loaded on first use. Paths may come from peers: they are only
+/// ever compared with the paths of the files that existed at start-up.
 class Assets {
 public:
     Assets(Engine& engine, const std::string& folder, std::vector<std::string> preloaded);

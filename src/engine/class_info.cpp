@@ -58,8 +58,8 @@ void Method::CheckCall(const Object& object, std::span<const Argument> arguments
             Format("{0}.{1} cannot be called with ({2})", owner().fullName, name, TypeNames(arguments)));
     }
     if (&resultType != &valueType<void> && &resultType != result) {
-        throw InvalidCastException(Format("{0}.{1} gives a {2}, not a {3}", owner().fullName, name, result->fullName(),
-                                          resultType.fullName()));
+        throw InvalidCastException(Format("{0}.{1} returns a {2}, not a {3}", owner().fullName, name,
+                                          result->fullName(), resultType.fullName()));
     }
 }
 

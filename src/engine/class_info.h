@@ -7,11 +7,12 @@
 
 #include "engine/value_type.h"
 
-/// Descriptions of classes as data. A class describes itself once (describe.h); content files, copies of templates,
-/// synced members and commands by name all work from that one description.
+/// Reflection data for classes. Each class describes itself once (see describe.h). Content files, template copies,
+/// synced members and commands that are called by name all use that description.
 namespace tessary::engine {
 
-/// What layers above attach to a class, a member or a method: values of any type, found again by their type.
+/// Holds the attributes that higher layers attach to a class, member or method. A mark is a value of any type, and is
+/// looked up by its type.
 class Marks {
 public:
     void Add(std::any mark) { marks_.push_back(std::move(mark)); }
@@ -52,7 +53,7 @@ struct Member {
     void Set(Object& object, const T& value) const {
         set(CheckAccess(object, valueType<T>, set), &value);
     }
-    /// Where a field lies, for those who need it in every frame.
+    /// The field itself, for callers that access it in every frame.
     template <class T>
     T& Address(Object& object) const {
         return *static_cast<T*>(address(CheckAccess(object, valueType<T>, address)));
@@ -70,7 +71,7 @@ struct Argument {
 
     template <class T>
     Argument(const T& argument) : type(&valueType<T>), value(&argument) {  // NOLINT: written as the value itself
-        static_assert(!std::is_array_v<T> && !std::is_pointer_v<T>, "pass a text as a std::string");
+        static_assert(!std::is_array_v<T> && !std::is_pointer_v<T>, "pass text as a std::string");
         static_assert(!std::derived_from<T, Object>, "pass an object as a Ref");
     }
     Argument(const ValueType& type, const void* value) : type(&type), value(value) {}
@@ -122,7 +123,7 @@ private:
 /// The steps of a frame in which components are called.
 enum class ComponentStep : uint8_t { FixedUpdate, Update, LateUpdate };
 
-/// The description of one class. Members and methods stand in the order in which they were described.
+/// Describes one class. Members and methods are listed in the order in which they were described.
 struct ClassInfo {
     std::string fullName;  ///< "Tessary.Toolkit.TessarySync": a key, in content files and on the wire
     const ClassInfo* base = nullptr;
@@ -184,7 +185,7 @@ const ClassInfo& ClassOf() {
 template <Described Base>
 std::unique_ptr<Base> MakeRecord(const ClassInfo& info) {
     if (info.IsA(DescriptionOf<Base>::Get())) return std::unique_ptr<Base>(static_cast<Base*>(CreateRecord(info)));
-    throw InvalidCastException(Format("A {0} is no {1}", info.fullName, TypeName<Base>()));
+    throw InvalidCastException(Format("A {0} is not a {1}", info.fullName, TypeName<Base>()));
 }
 
 /// Makes classes known by their full names, for content files and peers. They stay known to the whole process.

@@ -4,8 +4,9 @@
 
 namespace tessary::engine {
 
-/// The engine's time, in seconds. It advances once per frame, in fixed steps: none, one or several, and then to the
-/// frame's own time. Inside a fixed step all but FrameUnscaledTime give that step's time. No time ever goes back.
+/// Keeps the engine's time, in seconds. In each frame it advances through zero or more fixed steps and then to the time
+/// of the frame. During a fixed step, all getters except FrameUnscaledTime return the time of that step. Time never
+/// runs backwards.
 class Clock {
 public:
     Clock(double fixedTimeStep, double maximumDeltaTime)

@@ -13,8 +13,8 @@ namespace tessary::engine {
 class SceneObject;
 class Transform;
 
-/// What an object of a scene can do. A class of your own derives from this one, overrides the callbacks that it needs
-/// and describes itself (describe.h):
+/// A component gives a scene object its behaviour. To write one, derive from this class, override the callbacks that
+/// you need, and describe the class (see describe.h):
 ///
 ///     class Spinner : public engine::Component {
 ///     public:
@@ -23,8 +23,8 @@ class Transform;
 ///         float speed = 90;
 ///     };
 ///
-/// The engine makes components, calls them and destroys them. What a callback throws is reported, and the engine goes
-/// on with the next one.
+/// The engine creates, calls and destroys components. If a callback throws, the engine reports the exception and
+/// continues with the next callback.
 class Component : public Object {
 public:
     static const ClassInfo& Class();

@@ -12,7 +12,7 @@ namespace tessary::engine {
 
 class Component;
 
-/// Who takes part in the steps of a frame, and the calls in their order.
+/// Tracks which components take part in each step of a frame, and calls them in execution order.
 class ComponentSteps {
 public:
     /// The component takes part from the next step on. Its OnStart comes before its first fixed or frame update.

@@ -8,7 +8,8 @@
 
 namespace tessary::engine {
 
-/// A fault in a content file: 'scenes/pen.json, object "Pen/Lamb", component "Mover", field "speed": what is wrong'.
+/// Reports an error in a content file. The message starts with the location: 'scenes/pen.json, object "Pen/Lamb",
+/// component "Mover", field "speed": what is wrong'.
 class ContentException : public Exception {
 public:
     explicit ContentException(std::string fault, std::string place = {})

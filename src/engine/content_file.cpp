@@ -65,7 +65,7 @@ void ContentFile::LoadAsset(Asset& asset) const {
 
 std::vector<Ref<SceneObject>> ContentFile::CreateScene() {
     InFile([&] {
-        if (!json_->is_object() || !json_->contains("objects")) throw ContentException("a scene has \"objects\"");
+        if (!json_->is_object() || !json_->contains("objects")) throw ContentException("a scene must have \"objects\"");
         ForEachElement((*json_)["objects"], [&](const Json& json) { CreateObject(json, {}, {}); });
     });
     return roots_;
@@ -162,7 +162,7 @@ Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
         for (Component* component : object->Components())
             if (isMeant(*component)) return component;
     if (!isAsset && HasLost(path)) return nullptr;
-    throw ContentException(Format("\"{0}\" is no {1}", text, wanted.typeName));
+    throw ContentException(Format("\"{0}\" is not a {1}", text, wanted.typeName));
 }
 
 bool ContentFile::HasLost(std::string_view path) const {

@@ -8,17 +8,17 @@
 
 namespace tessary::engine {
 
-/// One file of the content folder while it becomes an asset or objects. An asset is {"class": "Recipe", "energy": 3}, a
-/// scene {"objects": [...]}, and a template one object:
+/// Loads one content file into an asset or into scene objects. An asset is written as {"class": "Recipe", "energy": 3},
+/// a scene as {"objects": [...]}, and a template as a single object:
 ///
 ///     {"name": "Pen", "tag": "Home", "position": "0,0,5", "angles": "0,90,0",
 ///      "components": [{"class": "Gate", "width": 2, "opensFor": "Pen/Lamb"}],
 ///      "children": [{"name": "Lamb", "template": "creatures/Lamb", "active": false}]}
 ///
-/// An entry for a component that came with the template, or that another component requires, changes that one; any
-/// other adds one. Likewise a child {"part": "Head/Ear", ...} changes what came with the template at that path. How
-/// values are written, references above all, is told in value_type.h. Failures are ContentExceptions that name file,
-/// object, component and field.
+/// A component entry modifies the existing component if that came with the template or is required by another
+/// component; otherwise it adds one. Likewise, a child {"part": "Head/Ear", ...} modifies the template's object at that
+/// path. See value_type.h for how values and references are written. Errors are thrown as ContentExceptions that name
+/// the file, object, component and field.
 class ContentFile final : public ContentReader {
 public:
     ContentFile(Lifecycle& lifecycle, const std::string& file);

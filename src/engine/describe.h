@@ -26,7 +26,7 @@ struct MethodTraits<R (C::*)(Parameters...) const> : MethodTraits<R (C::*)(Param
 
 }  // namespace detail
 
-/// Writes the description of a class, once, in its .cpp file:
+/// Builds the reflection data of a class. Use it once for each class, in its .cpp file:
 ///
 ///     const ClassInfo& Door::Class() {
 ///         static const ClassInfo info = Describe<Door, Component>("Door")
@@ -35,8 +35,8 @@ struct MethodTraits<R (C::*)(Parameters...) const> : MethodTraits<R (C::*)(Param
 ///         return info;
 ///     }
 ///
-/// The base must be described too and come first among the C++ bases. Callbacks that the class overrides must be
-/// public. Content files and peers know the class once RegisterClasses({&Door::Class()}) has run.
+/// The base class must also be described, and must be the first C++ base. Overridden callbacks must be public. Call
+/// RegisterClasses({&Door::Class()}) to make the class known to content files and peers.
 template <class T, class Base = void>
 class Describe {
 public:

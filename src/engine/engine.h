@@ -23,8 +23,8 @@ struct EngineSettings {
     double maximumDeltaTime = 1.0 / 3;
 };
 
-/// One running game: it owns scenes, objects and assets, and runs the frames. Several can live in one process, for
-/// nothing of theirs is global. Main thread only.
+/// An Engine is one running game: it owns the scenes, objects and assets, and runs the frames. Engines have no global
+/// state, so one process can hold several. Use it on the main thread only.
 class Engine {
 public:
     explicit Engine(EngineSettings settings = {});
@@ -61,7 +61,7 @@ public:
         services_.push_back({&serviceKey<T>, made});
         return *made;
     }
-    /// The same for those who do not want it made; null until somebody has asked for it.
+    /// Like Get, but does not create the service. Returns null until Get has been called for it.
     template <class T>
     T* Find() const {
         for (const Service& service : services_)

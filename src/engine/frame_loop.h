@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-/// A frame as data: a list of sub-loops, each a list of steps, which the engine runs in order. Who has work of his own
-/// inserts a step and hands the loop back:
+/// The frame loop is a list of sub-loops, each a list of steps, which the engine runs in order. To run your own work in
+/// every frame, insert a step and set the loop again:
 ///
 ///     FrameLoop loop = engine.GetFrameLoop();
 ///     FrameLoop& update = FindStep(loop, FrameSteps::Update)->steps;

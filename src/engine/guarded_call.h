@@ -6,10 +6,10 @@
 
 namespace tessary::engine {
 
-/// Tells the console about the exception that is being handled: whose it is and what was running.
+/// Reports the exception that is being handled to the console, with the object and the name of the code that threw.
 void ReportFailure(const Object& object, std::string_view what);
 
-/// Makes one callback of an object. What it throws is reported, and the answer is then false.
+/// Runs one callback of an object. If the callback throws, reports the exception and returns false.
 template <auto callback, class T>
 bool RunCallback(T& object, std::string_view name) {
     try {

@@ -19,7 +19,7 @@ using Few = boost::container::small_vector<T*, 16>;
 
 void CheckDestroyable(const Object& target) {
     if (&target.GetClass() == &Transform::Class())
-        throw InvalidOperationException(Format("{0} can only go with its object", target));
+        throw InvalidOperationException(Format("{0} can only be destroyed with its object", target));
 }
 
 }  // namespace
@@ -56,7 +56,7 @@ Lifecycle::Lifecycle(Engine& engine) : engine(engine), routines(engine.clock) {}
 template <class T>
 T& Lifecycle::Create(const ClassInfo& info) {
     if (!info.createObject || !info.IsA(T::Class()))
-        throw ArgumentException(Format("A {0} cannot be made as a {1}", info.fullName, TypeName<T>()));
+        throw ArgumentException(Format("A {0} cannot be created as a {1}", info.fullName, TypeName<T>()));
     std::shared_ptr<Object> made = info.createObject();
     Object& object = *made;
     if (dynamic_cast<void*>(&object) != &object)
@@ -147,7 +147,7 @@ void Lifecycle::Begin(ComponentBatch& beginning) {
     for (Component* component : beginning.InOrder()) Refresh(*component);
 }
 
-/// Goes down object by object. Who is moved out by a callback before its turn stays as it is.
+/// Descends object by object. An object that a callback moves out of the tree before its turn is left unchanged.
 void Lifecycle::Deactivate(SceneObject& object) {
     ++deactivations_;
     object.isActive_ = false;
@@ -273,7 +273,7 @@ bool Lifecycle::EndWork(Component& component) {
     return true;
 }
 
-/// Takes the object out of the hierarchy. Its placement, scene and transform stay readable for who keeps its memory.
+/// Takes the object out of the hierarchy. Its placement, scene and transform stay readable through KeepMemory.
 void Lifecycle::Release(SceneObject& object) {
     if (!object.IsAlive()) return;
     Transform& transform = *object.transform_;

@@ -11,14 +11,15 @@
 
 namespace tessary::engine {
 
-/// What anybody gets who wants to begin something when it is too late.
+/// The exception for any attempt to start something after the game has ended.
 inline InvalidOperationException GameEndedException() { return InvalidOperationException("The game has ended."); }
 
-/// Where the objects of one engine come into being, wake, are switched on and off, and end, each with its callbacks in
-/// their order. The engine's own: others use Engine, SceneObject, Component, Instantiate and Destroy.
+/// Creates, wakes, enables, disables and destroys the objects of one engine, and runs their callbacks in order. It is
+/// internal to the engine: other code uses Engine, SceneObject, Component, Instantiate and Destroy.
 ///
-/// A callback may do anything to anybody. So every loop here walks a snapshot and asks again after each callback, and
-/// every stage of a destruction can be repeated: one that begins within another finishes what it finds below its root.
+/// A callback may change or destroy any object. Every loop here therefore iterates over a snapshot and checks again
+/// after each callback. Every stage of a destruction can be repeated: a nested destruction finishes whatever it finds
+/// below its root.
 class Lifecycle {
 public:
     explicit Lifecycle(Engine& engine);

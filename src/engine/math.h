@@ -2,7 +2,7 @@
 
 #include "foundation/vectors.h"
 
-/// Comparisons and conversions of the math types, with the tolerances that all of the game shares.
+/// Comparisons and conversions for the math types. The whole game uses these tolerances.
 namespace tessary::engine {
 
 inline constexpr Quaternion noRotation{1, 0, 0, 0};

@@ -13,7 +13,7 @@
 #include "foundation/log/console.h"
 #include "foundation/type_name.h"
 
-/// What the engine owns, and how everybody else refers to it.
+/// Object is the base class of everything that the engine owns, and Ref is the weak reference that other code holds.
 namespace tessary::engine {
 
 struct ClassInfo;
@@ -23,13 +23,15 @@ class Lifecycle;
 /// The use of something that does not exist, or does not exist any more.
 TESSARY_EXCEPTION(MissingObjectException, InvalidOperationException);
 
-/// Where a reference asks whether its object lives. Places are reused but never freed, so anybody may ask at any time.
+/// The slot in which a Ref checks whether its object is alive. Slots are reused but never freed, so the check is always
+/// safe.
 struct LifePlace {
     std::atomic<int64_t> instanceId{0};
     LifePlace* nextFree = nullptr;
 };
 
-/// Stands wherever the engine runs code of the game. No frame can begin meanwhile: its end would free what is in use.
+/// Marks a scope in which the engine runs game code. No frame can start during it, because the end of that frame would
+/// free objects that are in use.
 class CallbackScope {
 public:
     explicit CallbackScope(Lifecycle& lifecycle);
@@ -40,9 +42,9 @@ private:
     int& depth_;
 };
 
-/// The root of scene objects, components and assets. The engine makes it and decides when it is destroyed; others keep
-/// a Ref to it. The memory of what is destroyed in a frame stays valid until the frame ends, so a plain reference is
-/// good for the length of a callback.
+/// The base class of scene objects, components and assets. The engine creates and destroys the object; other code holds
+/// a Ref to it. The memory of an object destroyed in a frame stays valid until the frame ends, so a plain reference is
+/// safe for the duration of a callback.
 class Object : public LogContextObject, public std::enable_shared_from_this<Object> {
 public:
     static const ClassInfo& Class();
@@ -66,8 +68,8 @@ public:
 protected:
     Object();
     ~Object() override;
-    /// Taken by ToString, and by whoever changes or ends what a name comes from: other threads may be reading it for
-    /// their log lines.
+    /// Held by ToString, and by code that changes or frees the source of a name, because other threads may be reading
+    /// the name for their log lines.
     static std::unique_lock<std::mutex> LockNames();
     static void ChangeName(std::string& name, std::string newName);
 
@@ -88,8 +90,8 @@ private:
     bool isDying_ = false;           ///< its destruction is running
 };
 
-/// A reference to an object of the engine, or to an interface that one of its components has. From the moment in which
-/// the object is destroyed it reads as none and equals none; using it then throws. It never keeps the object alive.
+/// A weak reference to an engine object, or to an interface that a component implements. Once the object is destroyed,
+/// the reference tests false and equals null, and dereferencing it throws. It never keeps the object alive.
 template <class T>
 class Ref {
 public:

@@ -7,7 +7,7 @@
 #include <type_traits>
 #include <utility>
 
-/// Code that spreads over many frames, written as one function:
+/// A routine is a coroutine that runs over many frames:
 ///
 ///     Routine Door::OpenSlowly() {
 ///         for (; angle < 90; ++angle) co_await NextFrame();
@@ -15,8 +15,8 @@
 ///         Close();
 ///     }
 ///
-/// A component runs it with StartRoutine(OpenSlowly()). Write it as a method or a function that takes its parameters by
-/// value: the captures of a lambda are gone after the first wait.
+/// A component starts it with StartRoutine(OpenSlowly()). Write it as a method or a function that takes its parameters
+/// by value, because the captures of a lambda are invalid after the first wait.
 namespace tessary::engine {
 
 class Clock;
@@ -74,8 +74,8 @@ private:
     Condition condition_;
 };
 
-/// A routine that nobody has started yet. It can also wait for anything that has IsDone(): another routine, a scene
-/// that loads.
+/// A routine that has not been started yet. Besides a RoutineWait, it can await anything that has IsDone(), such as
+/// another routine or a scene load.
 class Routine {
 public:
     struct promise_type;

@@ -8,7 +8,7 @@ namespace tessary::engine {
 
 class Component;
 
-/// The running routines of one engine. Each ends with the component that started it.
+/// Runs the routines of one engine. A routine ends when the component that started it is destroyed.
 class Routines {
 public:
     explicit Routines(const Clock& clock) : clock_(clock) {}

@@ -14,7 +14,8 @@ class SceneObject;
 struct SceneState;
 struct TransformList;
 
-/// A scene as a value: it names the scene, also after that is gone, and serves as a key. The default one is invalid.
+/// A copyable handle to a scene. It still identifies the scene after that is unloaded, and can be used as a key. A
+/// default-constructed handle is invalid.
 class Scene {
 public:
     Scene() = default;

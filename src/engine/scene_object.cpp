@@ -23,7 +23,7 @@ const ClassInfo& SceneObject::Class() {
 
 SceneObject::~SceneObject() {
     const auto lock = LockNames();
-    if (transform_) transform_->object_ = nullptr;  // somebody may keep the transform's memory alone
+    if (transform_) transform_->object_ = nullptr;  // other code may keep only the transform's memory
 }
 
 bool SceneObject::ShouldBeActive() const {
@@ -44,7 +44,7 @@ bool SceneObject::Has(const ClassInfo& componentClass) const {
 }
 
 void SceneObject::CheckMayGet(const ClassInfo& componentClass) const {
-    if (isDying_) throw MissingObjectException(Format("{0} cannot get a component any more", *this));
+    if (isDying_) throw MissingObjectException(Format("Components can no longer be added to {0}", *this));
     if (componentClass.isOnePerObject && Has(componentClass))
         throw InvalidOperationException(Format("{0} can have only one {1}", *this, componentClass.fullName));
 }

@@ -15,8 +15,8 @@ enum class Where { Here, Parents, Children };
 /// Whether a search also looks at objects that are not active in their scene.
 enum class Inactive { Skip, Include };
 
-/// A thing in a scene: a name, a place in the hierarchy, and components that make it do something. Templates are scene
-/// objects outside every scene; nothing on them ever wakes.
+/// A scene object has a name, a place in the hierarchy, and components that give it behaviour. A template is a scene
+/// object that belongs to no scene; its components never wake.
 class SceneObject final : public Object {
 public:
     static const ClassInfo& Class();

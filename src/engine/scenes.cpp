@@ -156,7 +156,7 @@ SceneOperation Scenes::Load(int32_t buildIndex, LoadOptions options) {
 
 Scene Scenes::LoadNow(std::string_view name) {
     if (engine_.lifecycle_->IsInCallback())
-        throw InvalidOperationException("A running frame cannot load a scene at once.");
+        throw InvalidOperationException("A scene cannot be loaded immediately during a frame.");
     const CallbackScope scope(*engine_.lifecycle_);
     const SceneOperation load = Load(name);
     ContinueLoads();
@@ -259,7 +259,7 @@ void Scenes::PutInto(const std::vector<Ref<SceneObject>>& roots, Scene scene) {
 
 void Scenes::Move(SceneObject& root, const Scene& scene) {
     if (!root.IsAlive() || root.GetTransform().Parent() || !root.GetScene().IsValid())
-        throw ArgumentException(Format("{0} does not stand by itself in a scene", root), "root");
+        throw ArgumentException(Format("{0} is not a root object of a scene", root), "root");
     CheckLoaded(scene);
     PutInto({root}, scene);
 }

@@ -20,7 +20,8 @@ struct LoadOptions {
     bool activate = true;          ///< false holds the load at 0.9 until Activate
 };
 
-/// The loading or unloading of a scene. Routines can wait for it. Copies share it. A default one is done.
+/// A handle to the loading or unloading of a scene, which a routine can await. Copies refer to the same operation. A
+/// default-constructed handle is done.
 class SceneOperation {
 public:
     const Scene& GetScene() const;
@@ -35,7 +36,7 @@ private:
     std::shared_ptr<State> state_;
 };
 
-/// The scenes of one engine, and the way to all that is in them.
+/// Loads, unloads and lists the scenes of one engine, and finds the objects in them.
 class Scenes {
 public:
     Scenes(Engine& engine, std::vector<std::string> buildOrder);

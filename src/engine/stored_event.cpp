@@ -56,8 +56,8 @@ StoredCall LoadCall(const Json& json, const ContentReader& reader, std::span<con
     call.method = target.FindMethod(method, fits);
     if (!call.method) {
         throw ContentException(
-            Format("{0} has no fitting method \"{1}\"{2}", target.fullName, method,
-                   &target == &SceneObject::Class() ? "; that of a component needs the target \"path:class\"" : ""));
+            Format("{0} has no matching method \"{1}\"{2}", target.fullName, method,
+                   &target == &SceneObject::Class() ? "; a component's method needs the target \"path:class\"" : ""));
     }
     if (given.empty()) return call;
     const auto stored = std::make_shared<StoredArguments>(*call.method);

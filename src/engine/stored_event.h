@@ -5,8 +5,8 @@
 
 namespace tessary::engine {
 
-/// A listener from a content file: a described method. It gets the "argument" or the list of "arguments" that stands
-/// there, otherwise the event's, as many as it takes.
+/// A listener that a content file declares: a call to a described method. The method receives the "argument" or the
+/// list of "arguments" from the file. Without those, it receives as many of the event's arguments as it takes.
 struct StoredCall {
     Ref<Object> target;
     const Method* method = nullptr;
@@ -19,11 +19,11 @@ StoredCalls CopyCalls(const StoredCalls& calls, const ObjectMap& copies);
 /// Skips listeners that were destroyed.
 void RunCalls(const StoredCalls& calls, std::span<const Argument> eventArguments);
 
-/// An event of a component or asset whose first listeners stand in its content file:
+/// An event of a component or asset whose initial listeners are declared in its content file:
 ///
 ///     "onOpened": [{"target": "Yard/Lamp:Lamp", "method": "Switch", "argument": true}]
 ///
-/// Objects travel in it as Ref, so that described methods can take them.
+/// Pass objects as Ref, so that described methods can receive them.
 template <class... Args>
 class StoredEvent : public Event<Args...> {
 public:

@@ -85,9 +85,9 @@ glm::mat4 Transform::WorldToLocal() const {
 std::string_view Transform::WhyNotBelow(const Transform* newParent) const {
     if (!IsAlive()) return "it is destroyed";
     if (GetObject().GetScene() == Scene() || (newParent && newParent->GetObject().GetScene() == Scene()))
-        return "a template stays as it is";
+        return "a template cannot be changed";
     for (const Transform* above = newParent; above; above = above->parent_)
-        if (above == this) return "that object hangs below it";
+        if (above == this) return "that object is its descendant";
     return {};
 }
 
@@ -96,7 +96,7 @@ bool Transform::SetParent(const Ref<Transform>& parent, Keep keep) {
     if (newParent == parent_) return true;
     if (const std::string_view fault = WhyNotBelow(newParent); !fault.empty()) {
         const std::string text =
-            Format("{0} cannot hang on {1}: {2}", *this, newParent ? newParent->ToString() : "nothing", fault);
+            Format("{0} cannot be attached to {1}: {2}", *this, newParent ? newParent->ToString() : "nothing", fault);
         EngineConsole::Write({ConsoleEntryType::Error, text, AsLogContext()});
         return false;
     }

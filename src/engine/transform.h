@@ -21,8 +21,8 @@ struct TransformList {
     void Remove(Transform& transform);
 };
 
-/// Where an object is, and what it hangs on. Every scene object has exactly one. Local values are relative to the
-/// parent.
+/// Holds the position, rotation, scale and parent of an object. Every scene object has exactly one transform. Local
+/// values are relative to the parent.
 class Transform final : public Component {
 public:
     static const ClassInfo& Class();

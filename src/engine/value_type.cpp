@@ -63,12 +63,12 @@ const ClassInfo& FindRecordClass(const ClassInfo& base, const Json& json) {
     ReadJson(json["class"], name);
     const ClassInfo* const info = FindClass(name);
     if (info && info->IsA(base)) return *info;
-    throw ContentException(Format("\"{0}\" is no known kind of {1}", name, base.fullName));
+    throw ContentException(Format("\"{0}\" is not a known subclass of {1}", name, base.fullName));
 }
 
 void* CreateRecord(const ClassInfo& info) {
     if (info.createRecord) return info.createRecord();
-    throw ContentException(info.fullName + " is abstract; \"class\" must name a kind of it");
+    throw ContentException(info.fullName + " is abstract; \"class\" must name a subclass");
 }
 
 }  // namespace tessary::engine

@@ -12,15 +12,15 @@
 #include "foundation/json.h"
 #include "foundation/vectors.h"
 
-/// The types that described members and parameters can have: their names, how content files give their values and how
-/// copied objects take them over. Numbers, texts, enumerations, vectors, rotations, colours and records with
-/// DescribeJson are stored as foundation/json.h has them. Besides there are
+/// Defines the types that described members and parameters can have: their names, how their values are written in
+/// content files, and how they are copied with an object. Numbers, strings, enumerations, vectors, rotations, colours
+/// and records with DescribeJson use the format of foundation/json.h. These types are also supported:
 ///   Ref<T>              the path of an object in the same file, "Pen/Lamb", or the path of an asset; null for none.
 ///                       The object's first T is meant, unless a class follows: "Pen/Lamb:Walker". A template is
 ///                       written {"asset": "creatures/Lamb"}.
 ///   records with Class  a JSON object with the described members
 ///   std::unique_ptr<T>  the same; "class" may name a class that derives from T
-///   lists, optionals and maps from text of all these
+///   lists, optionals and string-keyed maps of all these
 namespace tessary::engine {
 
 struct ClassInfo;
@@ -103,7 +103,7 @@ public:
     virtual Object* Find(const Json& json, const Wanted& wanted) const = 0;
 };
 
-/// The objects of a copied tree with their copies. Complete before anybody looks.
+/// Maps the objects of a copied tree to their copies. It is complete before the first lookup.
 class ObjectMap {
 public:
     explicit ObjectMap(std::vector<std::pair<const Object*, Object*>> copies);
@@ -194,7 +194,7 @@ void Load(T& value, const Json& json, const ContentReader& reader) {
     } else if constexpr (HasJsonForm<T>) {
         ReadJson(json, value);
     } else {
-        throw ContentException(Format("A {0} cannot stand in a content file", TypeName<T>()));
+        throw ContentException(Format("A {0} cannot be stored in a content file", TypeName<T>()));
     }
 }
 

@@ -6,7 +6,7 @@
 
 namespace tessary::engine {
 
-/// Where an item stands in a WalkedList. The item keeps one for each list that it can be in at the same time.
+/// The position of an item in a WalkedList. An item needs one for each list that it can be in at the same time.
 class ListPlace {
 public:
     ListPlace() = default;
@@ -22,8 +22,9 @@ private:
     uint32_t index_ = Nowhere;
 };
 
-/// Items in the order in which they joined, for a list that changes while it is walked: who leaves makes a gap, who
-/// joins waits for the next walk, and both take constant time. It owns nothing: an item must leave before it goes.
+/// A list in insertion order that may be changed during iteration. A removed item leaves a gap, and an added item is
+/// first visited by the next walk; both operations take constant time. The list does not own its items, so remove an
+/// item before destroying it.
 ///
 ///     senders.Add(sync, sync.placeInSenders);
 ///     senders.Walk([](Sync& sync) { sync.Send(); });

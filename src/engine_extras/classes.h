@@ -2,7 +2,7 @@
 
 namespace tessary::engine {
 
-/// Makes the components and assets of this folder known to content files and peers. Calling it again does no harm.
+/// Registers the components and assets of this folder for content files and peers. It is safe to call more than once.
 void RegisterExtraClasses();
 
 }  // namespace tessary::engine

@@ -8,8 +8,8 @@ namespace tessary::engine {
 
 class Engine;
 
-/// Lets work run directly behind a step of the engine's frame loop, from the next frame on. The step itself stays free
-/// for whatever must come first: a window reads its devices in "Input" and draws in "Drawing".
+/// Adds work that runs directly after a step of the frame loop, starting with the next frame. The step itself stays
+/// free for code that must run first: a window reads its devices in "Input" and draws in "Drawing".
 void RunAfterStep(Engine& engine, std::string_view subLoop, std::string_view step, FrameStep work);
 
 }  // namespace tessary::engine

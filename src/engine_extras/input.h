@@ -8,13 +8,15 @@
 #include "engine_extras/key.h"
 #include "foundation/vectors.h"
 
-/// Keys, mouse and typed text as the game sees them: engine.Get<Input>(). A window, the terminal or a test reports what
-/// happens; reports wait for the next frame, and all answers hold for that whole frame, its fixed steps included.
+/// Input holds the state of the keyboard, the mouse and typed text: engine.Get<Input>(). A window, the terminal or a
+/// test reports input events. They take effect in the next frame, and the state stays constant for that whole frame,
+/// including its fixed steps.
 namespace tessary::engine {
 
 class Engine;
 
-/// Buttons of one kind: keys, the mouse buttons 0 to 2, or names. One that was never reported is not held.
+/// Holds the state of one kind of button: keys, mouse buttons 0 to 2, or named buttons. A button that was never
+/// reported is not held.
 template <class Button>
 class Buttons {
 public:

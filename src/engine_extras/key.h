@@ -7,8 +7,8 @@
 namespace tessary::engine {
 
 // clang-format off
-/// The keys by their place on the keyboard, numbered like SDL2's scan codes, so that a window hands them over as they
-/// are. EnumEntries gives their names, in ascending order.
+/// Identifies a key by its position on the keyboard. The values are SDL2's scan codes, so a window passes them on
+/// unchanged. EnumEntries returns the names in ascending order.
 TESSARY_ENUM(Key, int32_t, None = 0,
     A = 4, B, C, D, E, F, G, H, I, J, K, L, M, N, O, P, Q, R, S, T, U, V, W, X, Y, Z,
     Alpha1 = 30, Alpha2, Alpha3, Alpha4, Alpha5, Alpha6, Alpha7, Alpha8, Alpha9, Alpha0,

@@ -10,7 +10,7 @@ bool OpenURL(const std::string& url) {
     try {
         const std::string lower = ToLower(url);
         if (!lower.starts_with("http://") && !lower.starts_with("https://"))
-            throw InvalidOperationException("it is no web address");
+            throw InvalidOperationException("it is not a web address");
         const ChildProcess browser({.executable = "xdg-open", .arguments = {url}});
         return true;
     } catch (const Exception& failure) {

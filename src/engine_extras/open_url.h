@@ -4,8 +4,8 @@
 
 namespace tessary::engine {
 
-/// Shows an http or https address in the system's browser. Any other is refused, for the opener would run files too.
-/// False when nothing was started, which the console is told.
+/// Opens an http or https URL in the system's browser. Other URLs are refused, because the opener would also run files.
+/// If nothing was started, reports that to the console and returns false.
 bool OpenURL(const std::string& url);
 
 }  // namespace tessary::engine

@@ -106,7 +106,7 @@ void BindingInterpolator<T>::Append(const T& value, bool stopped, bool isSampleT
 template <class T>
 void BindingInterpolator<T>::UpdateNetworkLatency(double remoteTime, double localTime) {
     networkLatency_ = std::max(localTime - remoteTime, 0.0);
-    if (isStopped_) delay_ = std::max(delay_, TargetDelay());  // at rest nobody sees the time jump
+    if (isStopped_) delay_ = std::max(delay_, TargetDelay());  // at rest, the jump in time is invisible
 }
 
 // Flattened, like the springs that it calls: this runs for every moving member in every stage.

@@ -11,7 +11,7 @@
 
 namespace tessary {
 
-/// The samples and the factor of one blend, with the estimates of that moment: for those who want to look inside.
+/// The samples and blend factor of one interpolation, with the timing estimates at that moment, for inspection.
 template <class T>
 struct InterpolationResult {
     Sample<T> sample0, sample1, sample2, sample3;
@@ -29,10 +29,10 @@ struct InterpolationResult {
     std::string ToString() const;
 };
 
-/// Turns the few, late and uneven samples of one synced member into the value to show now, by staying just far enough
-/// behind the network time. For the member's owner it tells which value belongs to the frame that is being sent.
-/// It belongs to the member's binding. Times are seconds of network time; T is a type of value_traits.h.
-/// Results that are references end with the next change: copy them before game code runs.
+/// Computes the value to show for one synced member from its sparse, late and irregular samples, by staying just far
+/// enough behind the network time. On the owner, it provides the value for the frame that is being sent. The member's
+/// binding owns it. Times are in seconds of network time, and T is one of the types in value_traits.h. A returned
+/// reference is valid only until the next change, so copy the value before game code runs.
 template <class T>
 class BindingInterpolator {
 public:

@@ -9,7 +9,7 @@
 
 namespace tessary {
 
-/// The spring with which the shown value follows the blended one.
+/// Configures the spring with which the displayed value follows the interpolated value.
 struct SmoothingSettings {
     static const engine::ClassInfo& Class();
     static const SmoothingSettings Default, Empty;
@@ -19,7 +19,7 @@ struct SmoothingSettings {
 };
 inline constexpr SmoothingSettings SmoothingSettings::Default{0.05f, 0}, SmoothingSettings::Empty{};
 
-/// How the age of arriving samples enters the delay.
+/// Configures how the age of received samples affects the interpolation delay.
 struct LatencySettings {
     static const engine::ClassInfo& Class();
     static const LatencySettings Default, Empty;
@@ -29,7 +29,7 @@ struct LatencySettings {
 };
 inline constexpr LatencySettings LatencySettings::Default{1, 0}, LatencySettings::Empty{};
 
-/// How a synced member is interpolated: an asset that many members share. In a content file:
+/// An asset that configures how synced members are interpolated. Many members can share one. In a content file:
 ///
 ///     {"class": "Tessary.Interpolation.InterpolationSettings", "maxDistance": 10,
 ///      "interpolator": {"class": "Tessary.Interpolation.SplineInterpolator", "curveType": "Chordal"},

@@ -9,7 +9,7 @@
 
 namespace tessary {
 
-/// The steps of a critically damped spring, on which all smoothing rests. Each moves current towards target for
+/// Step functions for a critically damped spring, which all smoothing uses. Each moves current towards target for
 /// deltaTime seconds, updates the velocity and returns the new value. Single and double precision are mixed on purpose.
 struct InterpolationUtils {
     static constexpr float DegreesPerRadian = 57.29578f;

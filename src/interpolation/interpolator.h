@@ -12,8 +12,9 @@ struct ClassInfo;
 /// How the knots of a spline are spaced: evenly, by the root of the samples' distance, or by the distance itself.
 TESSARY_ENUM(CurveType, int32_t, Uniform = 0, Centripetal = 1, Chordal = 2)
 
-/// Blends the samples around a moment; by itself it steps to the newer one. It belongs to its settings and keeps no
-/// state. The derived classes only choose the method, so a copy of this base does all that they do.
+/// Interpolates between the samples around a point in time; this base class steps to the newer sample. Its settings own
+/// it, and it keeps no state. The derived classes only select the method, so a copy sliced to this base behaves the
+/// same.
 class Interpolator {
 public:
     static const engine::ClassInfo& Class();

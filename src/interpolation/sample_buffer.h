@@ -20,8 +20,8 @@ struct Sample {
     std::string ToString() const;
 };
 
-/// The recent samples of one member, oldest first, in a ring that grows. It belongs to a BindingInterpolator.
-/// Slots are used again with the memory of their texts; a reference to a sample ends with the buffer's next change.
+/// A growing ring buffer of the recent samples of one member, oldest first. A BindingInterpolator owns it. Slots are
+/// reused together with the memory of their strings. A reference to a sample is valid until the buffer next changes.
 template <class T>
 class SampleBuffer {
 public:

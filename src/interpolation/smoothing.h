@@ -5,8 +5,8 @@
 
 namespace tessary {
 
-/// The spring of one member: it pulls the shown value towards the blended one, and remembers its speed and the time of
-/// its last step. It belongs to a BindingInterpolator.
+/// Smooths one member with a spring that pulls the displayed value towards the interpolated value. It keeps the
+/// velocity and the time of its last step. A BindingInterpolator owns it.
 class Smoothing {
 public:
     /// The value at the given network time. The first step counts from time 0, and so lands on the target. A time
@@ -14,7 +14,7 @@ public:
     template <IsSmoothed T>
     T Smooth(const SmoothingSettings& settings, const T& currentValue, const T& targetValue, double time);
 
-    /// For those who move the samples into another space: the velocity must turn with them.
+    /// Code that moves the samples into another coordinate space must rotate the velocity with them.
     template <IsSmoothed T>
     T CurrentVelocity() const;
     template <IsSmoothed T>

@@ -9,7 +9,7 @@
 #include "foundation/net/entity.h"
 #include "foundation/vectors.h"
 
-/// The value types that can be interpolated, and what differs between them.
+/// Lists the value types that can be interpolated, and the traits in which they differ.
 namespace tessary {
 
 /// The templates of this folder are compiled once for each of these, in their source files.

@@ -6,10 +6,10 @@
 #include "engine/component.h"
 #include "foundation/vectors.h"
 
-/// The camera that follows somebody: a rig moves the main camera behind the target that was activated last.
+/// The follow camera: a rig moves the main camera behind the target that was activated last.
 namespace tessary::engine {
 
-/// How a target wants to be seen, in metres and degrees.
+/// Describes how the camera frames a target, in metres and degrees.
 struct CameraView {
     static const ClassInfo& Class();
 
@@ -40,7 +40,8 @@ struct CameraAxes {
     std::function<float(std::string_view axis)> provider;
 };
 
-/// While it is switched off, the camera is free for others; it glides back from wherever they left it.
+/// Moves the main camera. While the rig is disabled, other code may move the camera; afterwards the camera glides back
+/// from where it was left.
 class CameraRig : public Component {
 public:
     static const ClassInfo& Class();

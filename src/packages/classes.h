@@ -2,7 +2,7 @@
 
 namespace tessary::engine {
 
-/// Makes the classes of this folder known to content files and peers, and those of engine_extras/, on which they stand.
+/// Registers the classes of this folder for content files and peers, along with those of engine_extras/ that they need.
 void RegisterPackageClasses();
 
 }  // namespace tessary::engine

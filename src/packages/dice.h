@@ -6,7 +6,7 @@ namespace tessary::engine {
 
 class Engine;
 
-/// The chance of one game: engine.Get<Dice>(). Who seeds it gets the same fights again.
+/// The random number generator of one game: engine.Get<Dice>(). Seed it to get the same fights again.
 class Dice final : public IRandom {
 public:
     explicit Dice(Engine&) {}

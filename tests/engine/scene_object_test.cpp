@@ -119,7 +119,7 @@ TEST_F(SceneObjects, AnObjectCannotHangBelowItself) {
     EXPECT_FALSE(top.SetParent(bottom));
     EXPECT_FALSE(top.SetParent(top));
     EXPECT_EQ(top.Parent(), nullptr);
-    EXPECT_THAT(console[0], HasSubstr("that object hangs below it"));
+    EXPECT_THAT(console[0], HasSubstr("that object is its descendant"));
     EXPECT_EQ(top.Find("Middle/Bottom"), &bottom);
     EXPECT_EQ(top.Find("Bottom"), nullptr);
     EXPECT_THROW(top.Child(1), ArgumentOutOfRangeException);

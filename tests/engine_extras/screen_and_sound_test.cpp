@@ -268,7 +268,7 @@ TEST_F(Screens, EveryDownGetsItsUpWhateverTheListenersDo) {
 TEST_F(Screens, OnlyWebAddressesAreOpened) {
     EXPECT_FALSE(OpenURL("file:///bin/sh"));
     EXPECT_FALSE(OpenURL("--help"));
-    EXPECT_THAT(console, ElementsAre(HasSubstr("no web address"), HasSubstr("no web address")));
+    EXPECT_THAT(console, ElementsAre(HasSubstr("not a web address"), HasSubstr("not a web address")));
 }
 
 class Sounds : public EngineTest {
@@ -334,7 +334,7 @@ TEST_F(Sounds, AFaultyClipOrSpriteIsOneLineAndNone) {
     const std::string clip = R"({"class": "OrvelEngine.AudioClip", )", sprite = R"({"class": "OrvelEngine.Sprite", )";
     const std::pair<std::string, std::string> cases[] = {
         {clip + R"("voices": []})", "no notes"},
-        {clip + R"("voices": [{"notes": "69,x"}]})", "\"69,x\" is no note"},
+        {clip + R"("voices": [{"notes": "69,x"}]})", "\"69,x\" is not a note"},
         {clip + R"("isLoop": true, "voices": [{"notes": "69"}, {"notes": "69,0"}]})", "no length"},
         {clip + R"("beat": 1e9, "voices": [{"notes": "69"}]})", "too long"},
         {sprite + R"("shapes": [["star", 1, "ink"]]})", "no form \"star\""},

@@ -218,7 +218,7 @@ TEST_F(Animals, ItKeepsToTheGroundAtAnyFrameRateAndSlidesAlongWalls) {
     }
 }
 
-TEST_F(Animals, WhoIsPutIntoAHillComesOutAndWhoLosesHisGroundFalls) {
+TEST_F(Animals, AnAnimalComesOutOfAHillAndFallsWhenItLosesItsGround) {
     SceneObject &isle = PutBox({0, -100.5f, 0}, {4, 1, 4}), &buried = Put({0, 0, 20}), &deep = Put({0, -100, 0});
     Pass(1);
     EXPECT_NEAR(buried.GetTransform().Position().y, 3, 0.05);

@@ -115,7 +115,7 @@ TEST_F(Talk, AConversationSetsAVariableCompletesAQuestAndBothAreHeard) {
     EXPECT_THAT(TakeCalls(), ElementsAre("main.progress=2", "First Steps: Success", "left Guide"));
     EXPECT_EQ(Shown("mobileCanvas/Quest Tracker/Text_Value") + Shown("Dialogue/Speech/Text"), "");
     Approach();
-    EXPECT_FALSE(dialogue->IsTalking()) << "he has nothing left to say";
+    EXPECT_FALSE(dialogue->IsTalking()) << "the guide has nothing left to say";
 
     dialogue->Reset();
     RunFrames();
@@ -177,11 +177,11 @@ TEST_F(Talk, LuaThatLoopsThrowsOrReachesForFilesCostsOneLineAndTheGameGoesOn) {
         {"setmetatable({}, {__gc = function() while true do end end})", "not supported"},
         {"local text = 'x' while true do text = text .. text end", "not enough memory"},
         {"Again()", "overflow"},
-        {"error({})", "an error without a text"},
+        {"error({})", "an error without a message"},
         {"Buy('100%s')", "no 100%s"},
-        {"Buy()", "Argument 1 must be a text"},
+        {"Buy()", "Argument 1 must be a string"},
         {"Variable.list = {}", "a table cannot leave Lua"},
-        {"SetQuestState('First Steps', 'Done')", "\"Done\" is no state"},
+        {"SetQuestState('First Steps', 'Done')", "\"Done\" is not a quest state"},
         {"if then", "unexpected symbol"},
         {"\x1bLua", "binary chunk"},
         {"io.open('x')", "'io'"},

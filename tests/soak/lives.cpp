@@ -6,8 +6,8 @@ int main() {
     using namespace tessary::engine::lives;
 
     bool tellsStory = false;
-    Program program("Plays random worlds whose callbacks do anything to anybody, beside a model of what must hold.");
-    program.Option("--story", "tell every callback and what it does, up to the first fault", tellsStory);
+    Program program("Runs worlds whose callbacks act at random, and checks the engine's lifecycle rules.");
+    program.Option("--story", "print every callback and its actions, up to the first failure", tellsStory);
     const Content content;
     const Teller tell = [](const std::string& line) { Say("{0}", line); };
     return PlaySeeds(program, [&](uint32_t seed) {

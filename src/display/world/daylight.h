@@ -4,7 +4,7 @@
 
 namespace tessary::engine {
 
-/// The colours of an hour, squared, as the shaders add them up.
+/// The light and sky colours at one hour of the day. They are squared, which is the form in which the shaders add them.
 struct Daylight {
     static Daylight At(float hour);
 
@@ -13,7 +13,7 @@ struct Daylight {
     float fogPerMetre, stars;
 };
 
-/// Where the light comes from.
+/// The directions towards the light and towards the visible disc of the sun or moon.
 struct SunPlace {
     /// The axis is that about which the sun turns.
     static SunPlace At(float hour, const Vector3& towardsSun, const Vector3& axis);

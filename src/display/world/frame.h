@@ -7,7 +7,7 @@
 
 namespace tessary::engine {
 
-/// What every shader knows, laid out as in content/shaders/common.glsl.
+/// The per-frame uniforms that all shaders share. The layout matches content/shaders/common.glsl.
 struct FrameValues {
     static constexpr size_t MostLamps = 8;
 
@@ -19,7 +19,7 @@ struct FrameValues {
     std::array<Vector4, MostLamps> lampPlaces, lampLights;
 };
 
-/// What the painters need to choose what they draw, and how finely.
+/// The view data that the painters use for culling and for choosing a level of detail.
 struct FrameView {
     Vector3 eye;
     float focalPixels;  ///< how large a metre is at the distance of one

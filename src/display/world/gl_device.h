@@ -9,10 +9,10 @@
 
 namespace tessary::engine {
 
-/// The graphics processor through OpenGL. Apart from making buffers it only notes what it is asked, and does it when
-/// the picture is drawn; so a frame without a picture costs next to nothing. A kernel or a material names a shader
-/// file, in which buffers are storage blocks and values uniforms. Kernels count in the block "_Count", which belongs to
-/// the buffer that was reset last.
+/// Implements GpuDevice with OpenGL. Except for buffer creation, it records each call and executes it when the frame is
+/// drawn, so a frame that is not drawn costs almost nothing. A kernel or material names a shader file, in which buffers
+/// are storage blocks and values are uniforms. Kernels count in the block "_Count", which belongs to the buffer that
+/// was reset last.
 class GlDevice final : public GpuDevice {
 public:
     GlDevice();

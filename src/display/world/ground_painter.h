@@ -9,8 +9,8 @@ namespace tessary::engine {
 
 class Terrain;
 
-/// Draws a terrain up to the horizon, as copies of one small grid that grow with their distance; the shader lifts them
-/// onto the hills. Paths and dark ground are a texture, so they keep their shape however coarse the grid is.
+/// Draws a terrain up to the horizon as instances of one small grid, which get larger with distance; the shader lifts
+/// their vertices onto the hills. Paths and dark ground are in a texture, so they keep their shape on a coarse grid.
 class GroundPainter {
 public:
     GroundPainter();

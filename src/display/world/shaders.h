@@ -9,7 +9,8 @@
 
 namespace tessary::engine {
 
-/// The programs of a folder with NAME.glsl and common.glsl. Each is compiled once, when it is first used.
+/// Loads the shader programs of a folder, each from NAME.glsl and common.glsl. A program is compiled on first use and
+/// then cached.
 class Shaders {
 public:
     explicit Shaders(std::filesystem::path folder) : folder_(std::move(folder)) {}

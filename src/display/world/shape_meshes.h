@@ -7,10 +7,10 @@
 
 #include "foundation/vectors.h"
 
-/// The shapes that Renderer::mesh can name, made in code. Each fills the box of its object's scale.
+/// The procedural meshes that Renderer::mesh can name. Each fills the box given by the scale of its object.
 namespace tessary::engine {
 
-/// It lies at stretched * half the size + rounded * the radius of the edges, so that edges stay round at any size.
+/// The position of a vertex is stretched * half size + rounded * edge radius, so that edges stay round at any size.
 struct ShapeVertex {
     Vector3 stretched{0, 0, 0}, rounded{0, 0, 0}, normal{0, 0, 0};
     float glint = 0, shade = 1;

@@ -13,7 +13,7 @@
 namespace tessary::engine {
 namespace {
 
-constexpr float farthestShape = 250;  ///< so that who is far below the land does not see its trees in the sky
+constexpr float farthestShape = 250;  ///< so that a camera far below the land does not see its trees in the sky
 constexpr float leastPixels = 3.5f, leastOutlined = 0.09f, leastCaster = 0.06f;
 /// Metres from the eye, on the ground: a little less than the distance of the trainer whom the camera follows.
 constexpr float dissolvedAt = 5, solidAt = 5.8f;

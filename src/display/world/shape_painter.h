@@ -18,9 +18,10 @@ class Transform;
 struct Material;
 struct Shape;
 
-/// Draws the renderers in their poses, and the clouds: what is in view, as finely as its size on the screen asks, with
-/// one call for all of one mesh. Of a material it reads the colour "_BaseColor" or else "_Color", the shader "water",
-/// and the floats "glow" (its own light, much stronger with "_EMISSION") and "sway" (in the wind, per metre of height).
+/// Draws the visible renderers in their poses, and the clouds. It chooses the level of detail by size on screen, and
+/// draws all instances of a mesh in one call. It reads these material values: the colour "_BaseColor" or else "_Color",
+/// the shader "water", and the floats "glow" (emitted light, much stronger with "_EMISSION") and "sway" (movement in
+/// the wind, per metre of height).
 class ShapePainter {
 public:
     ShapePainter();

@@ -10,8 +10,8 @@ namespace tessary::engine {
 class Engine;
 class Transform;
 
-/// Draws what one can see through, last of all and from back to front: the soft discs under bodies, particles, and the
-/// glow of lamps.
+/// Draws the transparent sprites: the soft discs under bodies, particles, and the glow of lamps. They are drawn last,
+/// from back to front.
 class SpritePainter {
 public:
     SpritePainter();

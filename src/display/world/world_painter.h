@@ -12,8 +12,8 @@ namespace tessary::engine {
 class Camera;
 class Light;
 
-/// Draws what the main camera sees: works out the light of the hour, casts the shadows, and calls the painters in their
-/// order. It belongs to a window, whose context is the current one in all calls.
+/// Draws the view of the main camera: it computes the light for the time of day, renders the shadow map, and calls the
+/// painters in order. A window owns it, and the context of that window must be current during every call.
 class WorldPainter {
 public:
     WorldPainter(Engine& engine, const std::filesystem::path& shaders);

@@ -9,7 +9,8 @@
 #include "engine/value_type.h"
 #include "engine_extras/looks/poses.h"
 
-/// What a body is doing, as named values: scripts write them, peers sync them, and the picture shows a pose for them.
+/// An animator holds named parameters that describe what a body is doing. Scripts write them, peers sync them, and the
+/// window shows the matching pose.
 namespace tessary::engine {
 
 /// The number by which a parameter is addressed (FNV-1a). It is the same in all processes.
@@ -22,11 +23,13 @@ constexpr int32_t HashName(std::string_view name) {
 template <class T>
 concept AnimatorValue = std::same_as<T, int32_t> || std::same_as<T, float> || std::same_as<T, bool>;
 
-/// Content lists the parameters with their first values; a file that builds on a template adds to them:
+/// Holds the animation parameters of an object. The content file lists them with their initial values, and a file that
+/// builds on a template adds to the template's list:
 ///
 ///     "parameters": {"integers": {"State": 0}, "floats": {"Vertical": 0}, "bools": {"Grounded": true}}
 ///
-/// An unknown hash, or one of another type, reads 0 or false and writes nothing. All of it works before it wakes.
+/// If a hash is unknown or has another type, reading returns 0 or false and writing does nothing. The animator can be
+/// used before it wakes.
 class Animator : public Component {
 public:
     static const ClassInfo& Class();

@@ -5,9 +5,9 @@
 
 namespace tessary::engine {
 
-/// An eye that looks along the forward axis of its transform. The world is right-handed: who looks towards +x has +z on
-/// his right. Points of the screen are pixels from the lower left corner of Input::windowSize, with the distance in
-/// front of the camera as z.
+/// A perspective camera that looks along the forward axis of its transform. The world is right-handed: a camera that
+/// looks towards +x has +z on its right. Screen points are in pixels from the lower left corner of Input::windowSize,
+/// and their z is the distance in front of the camera.
 class Camera : public Component {
 public:
     static const ClassInfo& Class();

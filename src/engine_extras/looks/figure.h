@@ -10,9 +10,9 @@ namespace tessary::engine {
 
 class Animator;
 
-/// Makes the renderers of its object's children one body, with the feet at the object. It takes the pose for the
-/// flags, "State" and "Mode" of the nearest animator at or above it. Only a window asks it, so it costs a server
-/// nothing.
+/// Groups the renderers of the object's children into one animated body, with its feet at the object's position. The
+/// pose follows the flags, "State" and "Mode" of the nearest animator on the object or above it. Only a window updates
+/// a figure, so it costs nothing on a server.
 class Figure : public Component {
 public:
     static const ClassInfo& Class();

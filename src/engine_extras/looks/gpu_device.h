@@ -10,8 +10,8 @@ namespace tessary::engine {
 class Engine;
 struct Material;
 
-/// The graphics processor, for those who cull and draw many things of one kind themselves. Buffers and values are given
-/// to kernels and shaders by name, and hold until they are set again. Buffer 0 is none.
+/// An interface to the GPU for components that cull and draw many instances themselves. Buffers and values are passed
+/// to kernels and shaders by name, and stay set until they are replaced. Buffer 0 means no buffer.
 struct GpuDevice {
     static constexpr uint32_t ThreadsPerGroup = 64;
     virtual ~GpuDevice() = default;
@@ -30,8 +30,8 @@ struct GpuDevice {
     virtual void DrawIndirect(const Material& material, uint32_t vertices, uint32_t indices, uint32_t arguments) = 0;
 };
 
-/// Where an engine's device is found: engine.Get<Graphics>().device. Whoever sets it keeps it alive for as long as the
-/// engine has objects.
+/// Holds the GPU device of an engine: engine.Get<Graphics>().device. The code that sets the device must keep it alive
+/// for as long as the engine has objects.
 struct Graphics {
     explicit Graphics(Engine&) {}
     GpuDevice* device = nullptr;  ///< null without a window

@@ -8,8 +8,9 @@ namespace tessary::engine {
 
 TESSARY_ENUM(LightType, int32_t, Directional, Point)
 
-/// The first directional light is the sun. It shines along its forward axis, and how high it stands tells the hour,
-/// from which sky, fog and the colours of the light follow. A point light is a lamp with a glow around it.
+/// A directional or point light. The first directional light is the sun, which shines along its forward axis. Its
+/// elevation gives the hour, which determines the sky, the fog and the light colours. A point light is a lamp with a
+/// glow around it.
 class Light : public Component {
 public:
     static const ClassInfo& Class();

@@ -9,7 +9,7 @@
 
 namespace tessary::engine {
 
-/// What a surface looks like, as named values for a shader. Renderers share it; see Renderer::OwnMaterial.
+/// A material describes a surface as named values for a shader. Renderers share materials; see Renderer::OwnMaterial.
 struct Material : Asset {
     static const ClassInfo& Class();
 

@@ -6,8 +6,8 @@ namespace tessary::engine {
 
 class Engine;
 
-/// The active components of one class, so that nobody walks a scene in a frame: engine.Get<OnStage<Light>>(). They
-/// join when they are enabled and leave when they are disabled.
+/// Lists the active components of one class, so that no code has to search a scene during a frame:
+/// engine.Get<OnStage<Light>>(). A component adds itself when it is enabled and removes itself when it is disabled.
 template <class T>
 struct OnStage : WalkedList<T> {
     explicit OnStage(Engine&) {}

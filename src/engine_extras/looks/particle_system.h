@@ -27,8 +27,8 @@ struct Particle {
     float turn = 0;              ///< radians
 };
 
-/// Sends out points that fly, swell and fade. All of it can be set on a template; what plays there, plays on its
-/// copies.
+/// Emits particles that move, grow and fade. Every setting can be stored in a template. If the system is playing in the
+/// template, it also plays in the copies.
 class ParticleSystem : public Component {
 public:
     static const ClassInfo& Class();

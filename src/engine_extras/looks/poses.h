@@ -6,8 +6,8 @@
 #include "engine/asset.h"
 #include "foundation/vectors.h"
 
-/// How the parts of a body swing in each state and mode of its animator. Poses change the picture alone, never a
-/// transform, so they cost a server nothing and nothing of them travels.
+/// Poses describe how the parts of a body swing in each state and mode of its animator. They affect only the drawing,
+/// never a transform, so they cost nothing on a server and are not replicated.
 namespace tessary::engine {
 
 struct Swing {

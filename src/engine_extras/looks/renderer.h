@@ -9,7 +9,7 @@
 
 namespace tessary::engine {
 
-/// Says that its object is seen, in which shape and in which materials. It draws nothing itself: a window does.
+/// Makes its object visible with a mesh and materials. It only holds this data; the window does the drawing.
 class Renderer : public Component {
 public:
     static const ClassInfo& Class();

@@ -8,9 +8,9 @@
 
 namespace tessary::engine {
 
-/// The ground: hills on an endless plain, with sand and dark patches on it. It is solid and painted within the x and z
-/// of the collider's center and size. Its lists count from the object's position, which is neither turned nor scaled;
-/// they are read when the terrain is first used. Questions and answers are in the world.
+/// A terrain is an endless plain with hills, sand and dark patches. It is solid and painted within the x and z extent
+/// of the collider's center and size. Its lists are relative to the object's position, ignore rotation and scale, and
+/// are read when the terrain is first used. Queries take and return world coordinates.
 class Terrain : public Collider {
 public:
     static const ClassInfo& Class();

@@ -7,7 +7,8 @@
 
 namespace tessary::engine {
 
-/// The six planes around what a camera or a light sees. Next to its edges the answers err towards yes.
+/// The view frustum of a camera or light, as six planes. The tests are conservative: near an edge they may return true
+/// for a shape that is outside.
 class ViewVolume {
 public:
     explicit ViewVolume(const glm::mat4& worldToClip);

@@ -13,8 +13,8 @@ TESSARY_ENUM(BodyInterpolation, int32_t, None, Interpolate, Extrapolate)
 TESSARY_ENUM(BodyType, int32_t, Dynamic = 0, Kinematic = 1, Static = 2)
 enum class PhysicsSpace : int32_t { Flat = 1, Solid = 2 };  ///< the bits of Scene::LocalPhysicsMode
 
-/// What Rigidbody and Rigidbody2D share. The transform is the body's place and all else lies in plain members, so a
-/// body can be used before it wakes; Physics reads and writes both in each step.
+/// The base class of Rigidbody and Rigidbody2D. The transform holds the body's position and rotation, and all other
+/// state is in plain members, so a body can be used before it wakes. Physics reads and writes both in each step.
 class Body : public Component {
 public:
     static const ClassInfo& Class();

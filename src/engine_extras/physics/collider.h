@@ -11,9 +11,9 @@ struct HeightGrid;
 /// A sphere is as wide as the largest side of its size. A capsule stands along y.
 TESSARY_ENUM(ColliderShape, int32_t, Box, Sphere, Capsule)
 
-/// The room that an object takes up. It belongs to the nearest body on its object or above it; without one it is
-/// scenery. A trigger notices another collider when at least one of the two belongs to a body, and not both to the
-/// same.
+/// The collision shape of an object. It belongs to the nearest body on its object or above it; without a body it is
+/// static scenery. A trigger detects another collider if at least one of the two belongs to a body, unless both belong
+/// to the same body.
 class Collider : public Component {
 public:
     static const ClassInfo& Class();
@@ -26,8 +26,8 @@ public:
     Vector3 size{1, 1, 1};    ///< scaled with the object
     Vector3 center{0, 0, 0};  ///< likewise
     bool isTrigger = false;   ///< touches without pushing
-    /// Of a trigger: who came, who went. Whoever came also goes, be it by being switched off or destroyed; the
-    /// reference then reads as none, and still tells its InstanceId.
+    /// Raised on a trigger when another collider enters or leaves it. A collider also leaves when it is disabled or
+    /// destroyed. The reference to a destroyed collider tests false, but still has its InstanceId.
     StoredEvent<Ref<Collider>> onEntered, onLeft;
 
 private:

@@ -8,7 +8,8 @@
 
 namespace tessary::engine {
 
-/// A number for each point of a level grid with cells of one metre, at least two points each way.
+/// Stores a value for each point of a horizontal grid with cells of one metre. The grid has at least two points along
+/// each axis.
 struct HeightGrid {
     bool Covers(const Vector2& point) const;
     /// Blended between the four points around; outside of the grid as at its rim.

@@ -7,19 +7,19 @@
 #include "engine_extras/physics/body.h"
 #include "engine_extras/physics/ray_hit.h"
 
-/// Moves the bodies of one engine: engine.Get<Physics>(). The first body or collider that is enabled asks for it, so
-/// nobody has to start it, and an engine without them has none.
+/// Physics simulates the bodies of one engine: engine.Get<Physics>(). It is created when the first body or collider is
+/// enabled, so it needs no set-up, and an engine without bodies or colliders has no physics.
 namespace tessary::engine {
 
 class TriggerEvents;
 struct Place;
 
-/// All scenes share one world, which moves in each fixed step. A scene that was loaded with a local physics mode has
-/// its own, which moves only by Simulate.
+/// All scenes share one physics world, which advances in each fixed step. A scene that was loaded with a local physics
+/// mode has its own world, which advances only when Simulate is called.
 ///
-/// A step reads transforms and members anew, simulates, writes the dynamic bodies back, and then raises the events of
-/// triggers. So nobody tells it of changes. What has a number that is not finite or absurdly large is left out until
-/// that is mended; the console is told once.
+/// Each step reads the transforms and members, simulates, writes the dynamic bodies back, and then raises the trigger
+/// events. Callers therefore need not report changes. A body or collider with a non-finite or extremely large value is
+/// skipped until the value is corrected, and is reported to the console once.
 class Physics {
 public:
     explicit Physics(Engine& engine);

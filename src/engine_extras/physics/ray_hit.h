@@ -7,7 +7,7 @@ namespace tessary::engine {
 
 class Collider;
 
-/// Where a ray met a surface.
+/// The result of a raycast: the collider, point and normal at which the ray hit a surface.
 struct RayHit {
     Ref<Collider> collider;  ///< none when it met nothing
     Vector3 point{0, 0, 0};

@@ -5,7 +5,8 @@
 
 namespace tessary::engine {
 
-/// Lets its object fall, push and be pushed, with the colliders on it and below it. Without any it moves all the same.
+/// A rigid body lets its object fall, push and be pushed, using the colliders on the object and below it. It also moves
+/// if there are no colliders.
 class Rigidbody : public Body {
 public:
     static const ClassInfo& Class();

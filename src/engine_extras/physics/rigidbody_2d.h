@@ -5,7 +5,8 @@
 
 namespace tessary::engine {
 
-/// A body that is held to its x-y plane: it keeps its z, and turns about z alone. It is no Rigidbody.
+/// A rigid body that is constrained to its x-y plane: it keeps its z and rotates only about z. It does not derive from
+/// Rigidbody.
 class Rigidbody2D : public Body {
 public:
     static const ClassInfo& Class();

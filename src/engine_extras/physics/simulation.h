@@ -6,8 +6,8 @@
 #include "engine_extras/physics/collider.h"
 #include "engine_extras/physics/ray_hit.h"
 
-/// The physics library behind plain values; it knows nothing of scenes and transforms. For Physics alone, which hands
-/// it only numbers that are finite and within bounds.
+/// Wraps the physics library in plain values that are independent of scenes and transforms. Only Physics uses it, and
+/// passes only numbers that are finite and within bounds.
 namespace tessary::engine {
 
 struct Place {
@@ -40,7 +40,7 @@ struct Touch {
     Ref<Collider> trigger, other;
 };
 
-/// One world of actors. It outlives them.
+/// One physics world. It must outlive its actors.
 class Simulation {
 public:
     Simulation();
@@ -55,7 +55,7 @@ private:
     std::unique_ptr<Library> library_;
 };
 
-/// A thing that is in a simulation for as long as it lives: a body with its colliders, or a collider on its own.
+/// An actor is a body with its colliders, or a collider on its own. It stays in its simulation until it is destroyed.
 class Actor {
 public:
     Actor(Simulation& simulation, const ActorPlan& plan, const Place& place);

@@ -6,7 +6,8 @@
 
 namespace tessary::engine {
 
-/// Remembers who is in which trigger, and turns what a step found into onLeft and onEntered. Physics owns it.
+/// Tracks which colliders are inside each trigger, and raises onLeft and onEntered for the changes that a step finds.
+/// Physics owns it.
 class TriggerEvents {
 public:
     /// Where a step collects its touches. It begins with those of triggers that the step does not look at.
@@ -17,8 +18,8 @@ public:
             if (touch.trigger && touch.trigger->IsActive() && isElsewhere(*touch.trigger)) found_.push_back(touch);
         return found_;
     }
-    /// First who left, then who entered, each in the order in which the colliders were made. Handlers may destroy, move
-    /// and switch off whatever they like; what they throw is reported.
+    /// Raises all onLeft events and then all onEntered events, each in the order in which the colliders were created.
+    /// Handlers may destroy, move or disable any object. Their exceptions are reported.
     void Raise();
 
 private:

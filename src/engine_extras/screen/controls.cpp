@@ -72,7 +72,7 @@ void Toggle::SetOn(bool isOn) {
     if (isOn == isOn_) return;
     if (isOn && group) {
         group->SwitchAllOff();
-        // A listener of the former one has made a choice of his own.
+        // A listener of the previous toggle may have made its own choice.
         if (!group || (group->chosen_ && group->chosen_->isOn_)) return;
         group->chosen_ = *this;
     }

@@ -6,14 +6,14 @@
 #include "engine/stored_event.h"
 #include "engine_extras/key.h"
 
-/// What a player can press and write into. An EventSystem brings them pointer and keys.
+/// The UI controls: buttons, toggles and text fields. An EventSystem delivers pointer and key input to them.
 namespace tessary::engine {
 
 class Input;
 struct TextLabel;
 
-/// A component that wants the pointer. It is told when the topmost element under the pointer is its object or stands
-/// below it, unless an object between the two has a target or a control of its own.
+/// An interface for components that receive pointer events. A target is notified when the topmost element under the
+/// pointer is its object or a descendant, unless an object between the two has its own target or control.
 struct PointerTarget {
     virtual ~PointerTarget() = default;
     virtual void OnPointerDown() {}
@@ -21,7 +21,7 @@ struct PointerTarget {
     virtual void OnPointerLeft() {}
 };
 
-/// What can be clicked, and reached by Tab.
+/// The base class of elements that can be clicked, and focused with Tab.
 class Control : public Component {
 public:
     static const ClassInfo& Class();

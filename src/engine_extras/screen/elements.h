@@ -3,8 +3,8 @@
 #include "engine/component.h"
 #include "foundation/vectors.h"
 
-/// What a Rectangle shows besides a text, and how it holds its children. All of it is plain data; Screen lays it out,
-/// and a window draws it. What can be pressed is in controls.h.
+/// The UI components that give a Rectangle its look, apart from text, and arrange its children. They are plain data:
+/// Screen lays them out, and a window draws them. The interactive controls are in controls.h.
 namespace tessary::engine {
 
 struct Sprite;

@@ -12,10 +12,10 @@ class Control;
 class Input;
 struct ScreenElement;
 
-/// Brings pointer and keys to the screen, before the game's own updates. Without one nothing can be clicked; of several
-/// the first is at work. A click is a down and an up over the same control. Tab reaches the next control, and
-/// Enter clicks the marked one; in a text field Enter goes on to the next field, or clicks the button behind the last.
-/// Keys do not get at a control whose middle is covered.
+/// Delivers pointer and key input to the UI before the game's own updates. Nothing can be clicked without an event
+/// system; if there are several, the first one is used. A click is a press and a release over the same control. Tab
+/// focuses the next control, and Enter clicks the marked one. In a text field, Enter moves to the next field, or clicks
+/// the button after the last field. Keys do not reach a control whose centre is covered.
 class EventSystem : public Component {
 public:
     static const ClassInfo& Class();

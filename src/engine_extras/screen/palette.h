@@ -5,7 +5,7 @@
 
 #include "foundation/vectors.h"
 
-/// The twelve colours that sprites and controls are made of.
+/// The palette of twelve colours that sprites and controls use.
 namespace tessary::engine {
 
 /// An opaque colour from 0xRRGGBB.

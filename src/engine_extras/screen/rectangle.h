@@ -5,8 +5,8 @@
 
 namespace tessary::engine {
 
-/// What makes an object part of the screen: a box within the nearest rectangle above it, or within the window. y points
-/// up. Where a "rectangle transform" is asked for, an object with this component is meant.
+/// Makes its object a UI element: a box that is placed within the nearest rectangle above it, or within the window. The
+/// y axis points up. The term "rectangle transform" means an object with this component.
 struct Rectangle : Component {
     static const ClassInfo& Class();
     void OnEnabled() override;

@@ -27,7 +27,8 @@ struct ScreenBox {
     Vector2 scale{1, 1};  ///< pixels for one unit of what stands in it
 };
 
-/// An active Rectangle with what stands beside it and is switched on. Good until objects come or go.
+/// An active Rectangle with the enabled UI components of its object. It is valid until objects are created or
+/// destroyed.
 struct ScreenElement {
     SceneObject* object = nullptr;
     ScreenBox box;
@@ -42,9 +43,10 @@ struct ScreenElement {
     bool wantsPointer = false;  ///< it has a control or a PointerTarget
 };
 
-/// Where the rectangles of an engine lie in its window: engine.Get<Screen>(). They are measured in units, of which the
-/// window has at least 960 x 540; the local scale of a transform scales its rectangle about the middle, with all below.
-/// Children lie over their parents, later siblings over earlier ones, younger scenes over older ones.
+/// Lays out the UI rectangles of an engine in its window: engine.Get<Screen>(). Rectangles are measured in units, and
+/// the window is at least 960 x 540 units. The local scale of a transform scales its rectangle and all descendants
+/// about the centre. Children are drawn over their parents, later siblings over earlier ones, and newer scenes over
+/// older ones.
 class Screen {
 public:
     static constexpr Vector2 LeastUnits{960, 540};

@@ -9,8 +9,8 @@ namespace tessary::engine {
 
 TESSARY_ENUM(SpriteForm, int32_t, Disc, Box, Triangle)
 
-/// In a content file one list: ["disc", x, y, radius, "coral"], ["box", x, y, width, height, corner, "#EC5255"] or
-/// ["triangle", three points, "cream"]. A last "inner" leaves the outline out.
+/// One shape of a sprite. A content file writes it as a list: ["disc", x, y, radius, "coral"], ["box", x, y, width,
+/// height, corner, "#EC5255"] or ["triangle", three points, "cream"]. A final "inner" omits the outline.
 struct SpriteShape {
     void Load(const Json& json, const ContentReader& reader);
     void CopyFrom(const SpriteShape& other, const ObjectMap&) { *this = other; }
@@ -21,7 +21,7 @@ struct SpriteShape {
     bool isInner = false;
 };
 
-/// A small picture of discs, boxes and triangles, sharp at any size. y points down.
+/// A sprite is a small vector image of discs, boxes and triangles that is sharp at any size. The y axis points down.
 struct Sprite : Asset {
     static const ClassInfo& Class();
     static constexpr float Side = 24;

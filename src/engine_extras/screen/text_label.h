@@ -12,8 +12,8 @@ namespace tessary::engine {
 /// Top begins at the upper left; the others stand in the middle of the height.
 TESSARY_ENUM(TextAlignment, int32_t, Left, Middle, Right, Top)
 
-/// A text in the Rectangle of its object. Without one it hangs in the world, like a name over a head, as
-/// one line that ends in dots when it is too long.
+/// Shows text in the Rectangle of its object. Without a rectangle, the label is drawn in the world, like a name above a
+/// head, as a single line that ends in an ellipsis if it is too long.
 struct TextLabel : Component {
     static const ClassInfo& Class();
     void OnEnabled() override;

@@ -16,7 +16,7 @@ void Notes::Load(const Json& json, const ContentReader&) {
         for (const std::string_view number : Split(written, ',')) {
             const std::optional<float> value = ParseFloat(number);
             if (!value || !std::isfinite(*value) || count == std::size(members))
-                throw ContentException(Format("\"{0}\" is no note", written));
+                throw ContentException(Format("\"{0}\" is not a note", written));
             note.*members[count++] = *value;
         }
     }

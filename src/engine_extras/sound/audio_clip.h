@@ -4,7 +4,7 @@
 
 #include "engine/value_type.h"
 
-/// Sounds and music are notes for a small synthesiser (synthesiser.h), not recordings. Times are seconds.
+/// An audio clip is a score for a small synthesiser (see synthesiser.h), not a recording. Times are in seconds.
 namespace tessary::engine {
 
 TESSARY_ENUM(Wave, int32_t, Sine, Noise)

@@ -9,8 +9,8 @@ namespace tessary::engine {
 
 struct AudioClip;
 
-/// Plays a clip, and any number of effects over it. Whether it plays is told by the unscaled clock and the length of
-/// the clips, so it is the same with and without a loudspeaker. It falls silent when it is disabled.
+/// Plays a clip, and any number of one-shot effects on top of it. The playback state follows from the unscaled clock
+/// and the clip lengths, so it is the same with or without a loudspeaker. Disabling the source stops all of its sounds.
 class AudioSource : public Component {
 public:
     /// One clip on its way. Each start and each jump makes a new one.

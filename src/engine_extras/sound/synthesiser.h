@@ -10,8 +10,9 @@ struct Score;
 
 inline constexpr int soundFramesPerSecond = 44100;
 
-/// The sound of a score: left and right by turns, always the same. Empty for a faulty score, and when it is stopped.
-/// Any thread; music takes most of a second, so make it outside the frame.
+/// Renders a score to interleaved stereo samples; the same score always gives the same samples. The result is empty if
+/// the score is invalid or a stop is requested. Any thread may call it. Music takes most of a second, so render it
+/// outside the frame.
 std::vector<int16_t> MakeSamples(const Score& score, const std::stop_token& stop = {});
 
 }  // namespace tessary::engine

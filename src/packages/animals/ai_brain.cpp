@@ -24,7 +24,7 @@ void AIBrain::OnEnabled() {
     if (playing_) Play(playing_);
 }
 
-// Not before, for whoever makes a creature completes it after it has woken.
+// Not earlier, because the code that creates a creature finishes setting it up after it has woken.
 void AIBrain::OnStart() {
     if (!playing_) Play(startState);
 }
@@ -83,7 +83,7 @@ Routine PatrolState::Run(Ref<AIBrain> brain) {
         if (!point) break;
         const Ref<Transform> next = point->next;
         co_await Seconds(point->waitSeconds);
-        if (control && control->target != goal) break;  // somebody has given it another
+        if (control && control->target != goal) break;  // other code has changed the target
         goal = next;
     }
 }

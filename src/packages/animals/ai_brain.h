@@ -3,14 +3,15 @@
 #include "engine/asset.h"
 #include "engine/component.h"
 
-/// What an animal decides to do: a brain plays one state at a time.
+/// The state machine of an animal's AI: a brain plays one state at a time.
 namespace tessary::engine {
 
 class AIBrain;
 class AIControl;
 class AnimalController;
 
-/// All brains share a state, so it keeps nothing: its work is a routine of the brain.
+/// The base class of AI states. All brains share one state asset, so it holds no per-animal data; its work runs as a
+/// routine of the brain.
 struct AIState : Asset {
     static const ClassInfo& Class();
 
@@ -18,7 +19,7 @@ struct AIState : Asset {
     virtual Routine Run(Ref<AIBrain> brain) = 0;
 };
 
-/// Stands on the animal's object or below it.
+/// Runs the AI states of an animal. Put it on the animal's object or on a descendant.
 class AIBrain : public Component {
 public:
     static const ClassInfo& Class();

@@ -9,7 +9,7 @@ namespace tessary::engine {
 
 class AnimalController;
 
-/// Notices that an animal walks without getting anywhere.
+/// Detects that an animal is walking without making progress.
 class StuckWatch {
 public:
     /// Call it for each frame in which the animal tries to walk. True when it has tried long enough in one place.
@@ -20,8 +20,8 @@ private:
     float secondsInVain_ = 0;
 };
 
-/// Walks the animal on its object or above it to a target or a place, the straight way. Where a fence or a rock stops
-/// it, it hops over.
+/// Steers an animal in a straight line to a target or position, and makes it hop over a fence or rock that blocks it.
+/// The animal is on the same object or on an ancestor.
 class AIControl : public Component {
 public:
     static const ClassInfo& Class();

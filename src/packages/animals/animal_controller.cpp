@@ -258,7 +258,7 @@ Vector3 AnimalController::AlongWalls(const Vector3& from, Vector3 step) const {
     return {0, 0, 0};
 }
 
-/// Who is put somewhere may be put into a hill, and would fall for ever.
+/// An animal may be placed inside a hill, where it would fall for ever.
 Vector3 AnimalController::OutOfTheGround(const Vector3& feet) const {
     if (FindScenery(feet + skyward * stepHeight, feet - skyward * longestDrop).collider) return feet;
     const RayHit above = FindScenery(feet + skyward * deepestBurial, feet);

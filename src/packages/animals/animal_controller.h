@@ -20,7 +20,7 @@ struct AnimalAbility {
     std::string name;
 };
 
-/// Something that an animal does for a moment, whatever its state: a blow, a flinch, a gesture.
+/// A mode is a short action that an animal can play in any state, such as an attack, a flinch or a gesture.
 struct AnimalMode {
     static const ClassInfo& Class();
     static constexpr int32_t None = 0, Attack = 1, SecondAttack = 2, Hurt = 3, Action = 4;
@@ -32,9 +32,10 @@ struct AnimalMode {
     StoredEvent<> onEntered;
 };
 
-/// What moves a creature or a trainer over the ground, with the feet at its object. Scenery stops it and carries it;
-/// bodies do neither. State, mode and ability are "State", "Mode" and "ModeStatus" of the object's animator, which
-/// travel: on copies of other peers the controller is switched off, and still tells them.
+/// A character controller that moves a creature or trainer over the ground, with its feet at the object's position.
+/// Scenery blocks and supports it; rigid bodies do neither. State, mode and ability are stored in the replicated
+/// animator parameters "State", "Mode" and "ModeStatus". On remote copies the controller is disabled, but still reports
+/// them.
 class AnimalController : public Component {
 public:
     static const ClassInfo& Class();
@@ -100,7 +101,7 @@ private:
     Vector2 velocity_{0, 0};
     float fallSpeed_ = 0;
     std::optional<float> wantedHeading_;
-    std::optional<Vector3> leftAt_;  ///< the local position after its last move; any other is somebody else's doing
+    std::optional<Vector3> leftAt_;  ///< the local position after its last move; any other was set by other code
     Ref<Component> ground_;
 };
 

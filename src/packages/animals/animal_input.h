@@ -8,8 +8,8 @@
 
 namespace tessary::engine {
 
-/// Lets the player steer the animal on its object, as the main camera sees it: by W A S D, the arrows or a stick. It
-/// stands while he types or talks, and when this is switched off.
+/// Lets the player steer the animal on this object with W A S D, the arrow keys or a stick, relative to the main
+/// camera. The animal stands still while the player types or talks, and while this component is disabled.
 class AnimalInput : public Component {
 public:
     static const ClassInfo& Class();

@@ -10,16 +10,16 @@ class AIControl;
 class AnimalController;
 class Collider;
 
-/// What deals damage, while it is switched on. In an animal with an AI control it is a blow: it comes with a mode and
-/// hits that control's target alone, so that bystanders stay out of the fight. Anywhere else it hits what enters the
-/// trigger collider of its object, each once, save for its damager; after Aim, that target alone.
+/// Deals damage while it is enabled. In an animal with an AI control it is a melee attack: it is triggered by a mode
+/// and hits only that control's target, so that bystanders stay out of the fight. Anywhere else it hits each object
+/// that enters its object's trigger collider once, except its damager. After Aim, it hits only that target.
 class AttackTrigger : public Component {
 public:
     static const ClassInfo& Class();
     void OnWake() override;
     void OnDisabled() override;
 
-    /// For a shot or an effect. With no target, or one that is gone, it hits nobody.
+    /// For a shot or an effect. With no target, or one that is gone, it hits nothing.
     void Aim(const Ref<SceneObject>& damager, const Ref<SceneObject>& target);
     bool MayHit(const Damageable& victim) const;
 
@@ -32,7 +32,7 @@ public:
     float reach = 2.2f;  ///< from the animal's feet to those of its target
 
     bool isSpentByHit = false;               ///< its object is destroyed by the first hit, like a projectile
-    StoredEvent<Ref<SceneObject>> onStruck;  ///< whom
+    StoredEvent<Ref<SceneObject>> onStruck;  ///< with the object that was hit
 
 private:
     Routine Swing(Ref<AnimalController> animal, Ref<AIControl> control);

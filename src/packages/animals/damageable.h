@@ -14,12 +14,13 @@ struct Damage {
     Ref<SceneObject> damager;
     bool isCritical = false;  ///< only tells so: the modifier has the whole amount
     bool isReacting = true;
-    bool isPure = false;   ///< not multiplied by whoever receives it
+    bool isPure = false;   ///< not multiplied by the receiver's multiplier
     std::string reaction;  ///< the name of an ability of the mode Hurt; else its first one plays
     int32_t element = 0;
 };
 
-/// What can be hit. It stands beside the stats and the animal controller, with the colliders there or below.
+/// Lets its object take damage. Put it on the same object as the stats and the animal controller; the colliders may be
+/// on that object or below it.
 class Damageable : public Component {
 public:
     static const ClassInfo& Class();
@@ -32,7 +33,7 @@ public:
     float multiplier = 1;
     float lastAmount = 0;
     bool wasLastCritical = false;
-    StoredEvent<Ref<SceneObject>> onHit;  ///< by whom
+    StoredEvent<Ref<SceneObject>> onHit;  ///< with the damager
     StoredEvent<float> onReceived;
 };
 

@@ -11,7 +11,8 @@ namespace tessary::engine {
 
 class Collider;
 
-/// Objects that some put in and others look at, without knowing each other: the items nearby, the foes with a bar.
+/// A shared set of objects, such as the nearby items or the enemies with a health bar. Components can fill and read it
+/// without knowing each other.
 class RuntimeSet : public Asset {
 public:
     static const ClassInfo& Class();
@@ -32,7 +33,8 @@ private:
     std::vector<Ref<SceneObject>> all_;
 };
 
-/// While it is switched on, keeps in a set the objects with a tag that are in the trigger collider of its object.
+/// While it is enabled, this component keeps a set filled with the tagged objects that are inside its object's trigger
+/// collider.
 class RuntimeSetTrigger : public Component {
 public:
     static const ClassInfo& Class();
@@ -40,7 +42,7 @@ public:
     void OnEnabled() override;
     void OnDisabled() override;
 
-    Ref<RuntimeSet> set;       ///< may be none, for those who only want the event
+    Ref<RuntimeSet> set;       ///< may be none if only the event is needed
     std::string tag = "Item";  ///< of the collider's object, or of one above it
     StoredEvent<Ref<SceneObject>> onEntered;
 

@@ -8,7 +8,7 @@
 #include "engine/stored_event.h"
 #include "foundation/enums.h"
 
-/// The numbers of a creature that rise and fall, such as "Health".
+/// Stats are the values of a creature that rise and fall, such as "Health".
 namespace tessary {
 class IRandom;
 }
@@ -48,7 +48,7 @@ struct Stats : Component {
     /// Null for none.
     Stat* Find(std::string_view name);
     Stat* Find(int32_t id);
-    /// Nothing for a stat that is not there. Nobody dies of this: death follows from a hit.
+    /// Nothing for a stat that is not there. This never kills the animal; only a hit does.
     void Apply(const StatModifier& modifier);
 
     std::vector<Stat> all;

@@ -7,12 +7,12 @@
 
 namespace tessary::engine {
 
-/// A kind of thing, such as "Tags/Enemy". It is nothing but itself.
+/// A tag marks a kind of object, such as "Tags/Enemy". It has no data; only its identity matters.
 struct Tag : Asset {
     static const ClassInfo& Class();
 };
 
-/// The kinds that its object is of. scenes.FindAll<Tags>() gives all who have some.
+/// Holds the tags of its object. Use scenes.FindAll<Tags>() to find all tagged objects.
 struct Tags : Component {
     static const ClassInfo& Class();
 

@@ -5,7 +5,7 @@
 
 namespace tessary::engine {
 
-/// Throws copies of a projectile from its object: at the target of the animal's AI control, or straight ahead.
+/// Throws copies of a projectile from its object, either at the target of the animal's AI control or straight ahead.
 class Thrower : public Component {
 public:
     static const ClassInfo& Class();

@@ -6,8 +6,8 @@
 
 #include "engine/asset.h"
 
-/// A talk as content. Conditions are Lua expressions, and hold when they are empty; scripts are Lua chunks. In texts
-/// "[var=PlayerName]" stands for the value of that variable.
+/// A conversation is an asset made of lines and responses. Conditions are Lua expressions, and an empty one is true.
+/// Scripts are Lua chunks. In a text, "[var=PlayerName]" is replaced by the value of that variable.
 namespace tessary::engine {
 
 struct Sprite;

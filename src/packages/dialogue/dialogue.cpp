@@ -113,7 +113,7 @@ std::string Dialogue::QuestState(const std::string& title) const {
 
 void Dialogue::SetQuestState(const std::string& title, const std::string& state) {
     const auto name = std::ranges::find(questStateNames, ToLower(state), ToLower);
-    if (name == std::end(questStateNames)) throw ArgumentException(Format("\"{0}\" is no state of a quest", state));
+    if (name == std::end(questStateNames)) throw ArgumentException(Format("\"{0}\" is not a quest state", state));
     if (QuestState(title) == *name) return;
     questStates_[title] = *name;
     RefreshTracker();

@@ -22,10 +22,10 @@ struct Response;
 class Sequencer;
 class Transform;
 
-/// The story of one game, engine.Get<Dialogue>(): variables, quests, the conversation at hand and the Lua in which
-/// content speaks of them. Lua has the table Variable, and CurrentQuestState(title) and SetQuestState(title, state).
-/// It outlives the scenes, so a function that is registered holds a Ref to what it needs. Showing things is left to the
-/// components of dialogue_screen.h.
+/// Holds the story state of one game: engine.Get<Dialogue>(). It has the variables, the quests, the current
+/// conversation, and the Lua interpreter through which content uses them. Lua provides the table Variable and the
+/// functions CurrentQuestState(title) and SetQuestState(title, state). Dialogue outlives the scenes, so a registered
+/// function must hold a Ref to the objects that it needs. The components in dialogue_screen.h display the state.
 class Dialogue {
 public:
     explicit Dialogue(Engine& engine);

@@ -17,7 +17,7 @@ LuaValue ReadFirstValue(const std::string& name, const Json& json) {
         case JsonToken::String:
             return read(std::string());
         default:
-            throw ContentException(Format("The variable \"{0}\" must be a flag, a number or a text", name));
+            throw ContentException(Format("The variable \"{0}\" must be a boolean, a number or a string", name));
     }
 }
 

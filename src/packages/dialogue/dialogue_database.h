@@ -17,7 +17,7 @@ struct Quest {
     std::string description;  ///< for the tracker; may name variables, as the text of a line does
 };
 
-/// The variables with which a story begins, and its quests, which begin as "Unassigned":
+/// An asset that lists the initial variables of a story and its quests, which start as "Unassigned":
 ///
 ///     {"class": "OrvelEngine.DialogueDatabase", "variables": {"main.progress": 0, "PlayerName": ""},
 ///      "quests": [{"title": "First Steps", "description": "Bring the guide an apple"}]}

@@ -5,14 +5,14 @@
 #include "engine/component.h"
 #include "foundation/vectors.h"
 
-/// What the player sees of the engine's Dialogue. These components stand on a canvas, which stays active, and find
-/// their elements below it by paths; the defaults are those of screens/Client. What is not there is left out.
+/// The UI components that display the engine's Dialogue. Put them on a canvas that stays active. They find their
+/// elements below it by path, and skip any that are missing. The default paths are those of screens/Client.
 namespace tessary::engine {
 
 struct Image;
 
-/// The conversation: "Speech" with "Speaker", "Text" and "Portrait/Face", and the buttons "Response 1" and so on, each
-/// with its "Text". A line without responses has one button, to go on.
+/// Shows the conversation. It uses the element "Speech" with "Speaker", "Text" and "Portrait/Face", and the buttons
+/// "Response 1" and so on, each with its "Text". A line without responses has a single button to continue.
 class SpeechPanel : public Component {
 public:
     static const ClassInfo& Class();
@@ -30,7 +30,7 @@ private:
     Ref<SceneObject> hidden_;
 };
 
-/// The quest that is under way: "Text_Title" and "Text_Value" on a plate, which is hidden without one.
+/// Shows the active quest in "Text_Title" and "Text_Value" on a plate. The plate is hidden if there is no such quest.
 class QuestTracker : public Component {
 public:
     static const ClassInfo& Class();
@@ -44,7 +44,7 @@ private:
     void Show();
 };
 
-/// The alerts and fades of sequences. The veil is an element of its own, on top of all others.
+/// Shows the alerts and fades of sequences. The veil is a separate element on top of all others.
 class SequenceScreen : public Component {
 public:
     static const ClassInfo& Class();

@@ -7,7 +7,7 @@ namespace tessary::engine {
 
 struct DialogueDatabase;
 
-/// The engine's Dialogue as a scene knows it: names the database, and lets content listen to conversations.
+/// Connects a scene to the engine's Dialogue: it selects the database, and lets content listen to conversations.
 class DialogueSystem : public Component {
 public:
     static const ClassInfo& Class();
@@ -18,7 +18,7 @@ public:
     StoredEvent<Ref<Transform>> onStarted, onEnded;  ///< a conversation, with its actor
 };
 
-/// Shows a sign, such as the mark above a head, while a condition holds. It asks when the tracker is refreshed.
+/// Shows a sign, such as the mark above a head, while a condition holds. It checks on each tracker refresh.
 class QuestIndicator : public Component {
 public:
     static const ClassInfo& Class();

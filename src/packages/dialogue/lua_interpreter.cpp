@@ -129,7 +129,7 @@ void* LuaInterpreter::Allocate(void* self, void* block, size_t oldSize, size_t n
         std::free(block);
         return nullptr;
     }
-    // Outside of a run nobody would catch Lua's error.
+    // Outside a run, nothing would catch Lua's error.
     if (lua.depth_ > 0 && newSize > oldSize && lua.octets_ + (newSize - oldSize) > MostOctets) return nullptr;
     void* const moved = std::realloc(block, newSize);
     if (moved) lua.octets_ += newSize - oldSize;
@@ -178,7 +178,7 @@ void LuaInterpreter::ThrowError() {
     lua_State* const state = state_.get();
     const std::string text = LuaText(ReadLuaValue(state, -1));
     lua_pop(state, 1);
-    throw LuaException(text.empty() ? "an error without a text" : text);
+    throw LuaException(text.empty() ? "an error without a message" : text);
 }
 
 }  // namespace tessary::engine

@@ -12,8 +12,9 @@ struct lua_State;
 
 namespace tessary::engine {
 
-/// A Lua that can neither hang the game nor reach outside of it: the libraries base, string, table and math without the
-/// means to load code, text chunks only, and limits on steps and memory. Dialogue owns one.
+/// A sandboxed Lua interpreter that cannot hang the game or reach outside it. It provides the base, string, table and
+/// math libraries without the functions that load code, accepts only text chunks, and limits steps and memory. Dialogue
+/// owns one.
 class LuaInterpreter {
 public:
     static constexpr int MostSteps = 1'000'000;  ///< of one Run, with all that it causes

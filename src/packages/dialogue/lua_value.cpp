@@ -40,7 +40,7 @@ double LuaNumber(const LuaValue& value) { return AsLuaNumber(value).value_or(0);
 
 std::string TextArgument(LuaArguments arguments, size_t index) {
     if (index >= arguments.size() || std::holds_alternative<std::monostate>(arguments[index]))
-        throw ArgumentException(Format("Argument {0} must be a text", index + 1));
+        throw ArgumentException(Format("Argument {0} must be a string", index + 1));
     return LuaText(arguments[index]);
 }
 

@@ -8,10 +8,10 @@
 
 #include "foundation/errors.h"
 
-/// What goes into Lua and comes out of it.
+/// The values and functions that are passed between C++ and Lua.
 namespace tessary::engine {
 
-/// What Lua says about a chunk that does not compile, fails or never ends.
+/// Carries Lua's error message for a chunk that does not compile, fails or never ends.
 TESSARY_EXCEPTION(LuaException, Exception);
 
 using LuaValue = std::variant<std::monostate, bool, int64_t, double, std::string>;

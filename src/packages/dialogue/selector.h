@@ -7,7 +7,7 @@ namespace tessary::engine {
 
 struct Conversation;
 
-/// Somebody to talk to.
+/// Marks an object that the player can talk to.
 class Usable : public Component {
 public:
     static const ClassInfo& Class();
@@ -20,7 +20,7 @@ private:
     ListPlace placeOnStage_;
 };
 
-/// Stands on the player, and selects the nearest usable object in range; none during a conversation.
+/// Selects the nearest usable object in range, or none during a conversation. Put it on the player's object.
 class Selector : public Component {
 public:
     static const ClassInfo& Class();

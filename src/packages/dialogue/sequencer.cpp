@@ -23,7 +23,7 @@ float ReadSeconds(std::string_view text, float otherwise) {
     if (Trim(text).empty()) return otherwise;
     const std::optional<float> seconds = ParseFloat(Trim(text));
     if (!seconds || !std::isfinite(*seconds) || *seconds < 0)
-        throw FormatException(Format("\"{0}\" is no number of seconds", text));
+        throw FormatException(Format("\"{0}\" is not a number of seconds", text));
     return *seconds;
 }
 
@@ -107,7 +107,7 @@ void Sequencer::MoveCamera() {
 
 void Sequencer::Fade(std::string_view arguments) {
     const std::string_view way = TakeArgument(arguments);
-    if (way != "stay" && way != "unstay") throw FormatException("A fade is \"stay\" or \"unstay\"");
+    if (way != "stay" && way != "unstay") throw FormatException("A fade must be \"stay\" or \"unstay\"");
     onFade.Raise(way == "stay" ? 1 : 0, ReadSeconds(arguments, 1));
 }
 

@@ -12,7 +12,8 @@ namespace tessary::engine {
 
 class Dialogue;
 
-/// Plays sequences for its Dialogue: commands divided by ";", each with an optional "@seconds" from the beginning.
+/// Plays sequences for its Dialogue. A sequence is a list of commands separated by ";", each with an optional
+/// "@seconds" delay from the start of the sequence:
 ///
 ///     Fade(stay,1)  Fade(unstay,1)   the screen goes dark, or clear again, in so many seconds
 ///     SetVariable(Alert,Hello)       a number, true, false or else a text
@@ -20,7 +21,8 @@ class Dialogue;
 ///     Camera(OTS Left,Vivi,1)        glides to look at that object, else at the speaker, over the listener's shoulder
 ///     Continue()  None()
 ///
-/// Commands run after the routines of a frame, never within Play. A faulty one is told to the console and left out.
+/// Commands run after the routines of a frame, never inside Play. An invalid command is reported to the console and
+/// skipped.
 class Sequencer {
 public:
     Sequencer(Engine& engine, Dialogue& dialogue);

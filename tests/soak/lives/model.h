@@ -8,8 +8,8 @@
 
 #include "engine/engine.h"
 
-/// Random lives: components that do anything to anybody from every callback (world.h), beside a model of what must
-/// hold all the same (this file). The program "lives" and a test play them.
+/// A randomised test of object lifecycles. The components in world.h perform random actions on any object from every
+/// callback, and the model in this file checks the invariants. The program "lives" and a test run it.
 namespace tessary::engine::lives {
 
 enum class Call { Wake, Enable, Start, Fixed, Update, Late, Disable, Destroy, Quit };
@@ -21,8 +21,8 @@ struct Life {
     bool isDueForUpdate = false;  ///< on since the frame began, and not updated yet
 };
 
-/// Knows all that was ever made and what was asked to go. It keeps the first fault, because the engine would swallow an
-/// exception.
+/// Tracks every object that was created and every request to destroy one. It stores the first failure, because the
+/// engine would swallow an exception.
 class Model {
 public:
     const std::string& Fault() const { return fault_; }
@@ -130,7 +130,7 @@ inline void Model::Hear(Life& life, const Component& component, Call call) {
 inline void Model::CheckFarewell(const Component& component) {
     if (IsCondemned(component)) return;  // perhaps alone
     const SceneObject& object = component.GetObject();
-    Check(MayGo(object), component, "destroyed although nobody asked for it");
+    Check(MayGo(object), component, "destroyed without a request");
     Check(!object.Get<Transform>(Where::Children, Inactive::Skip), component, "destroyed before its tree is inactive");
 }
 
@@ -142,7 +142,7 @@ inline void Model::BeginFrame() {
 
 inline void Model::EndFrame() {
     for (size_t i = 0; i < doomedBeforeFrame_; ++i) Check(!doomed_[i], "something doomed has outlived the frame");
-    // Who was switched on just before the frame is held back when it is doomed before its first step.
+    // A component enabled just before the frame is skipped if it is doomed before its first step.
     for (const Life& life : lives_)
         if (life.isDueForUpdate) Check(IsDoomed(*life.component), *life.component, "it has missed an update");
 }

@@ -18,7 +18,7 @@ using Teller = std::function<void(const std::string& line)>;
 
 TESSARY_EXCEPTION(Mischief, Exception);
 
-/// One game from its start to its end, in which all that happens follows from a seed. One at a time.
+/// Runs one game from start to end, with every event determined by a seed. Only one World may exist at a time.
 class World {
 public:
     World(uint32_t seed, const std::string& content, Teller tell);
@@ -380,7 +380,7 @@ inline void World::TryFrame() {
 inline void World::HearConsole(std::string_view text) {
     Tell("console: {0}", text);
     const auto says = [&](std::string_view words) { return text.find(words) != text.npos; };
-    model.Check(says("mischief") || says("cannot hang on") || says("cannot start a routine"), text);
+    model.Check(says("mischief") || says("cannot be attached to") || says("cannot start a routine"), text);
 }
 
 }  // namespace tessary::engine::lives
