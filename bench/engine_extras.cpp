@@ -21,7 +21,12 @@ constexpr float step = 0.02f;
 
 /// The library does not use operator new.
 void CountAllocationsOfLibrary() {
-    btAlignedAllocSetCustom([](size_t size) { return ++allocationCount, std::malloc(size); }, std::free);
+    btAlignedAllocSetCustom(
+        [](size_t size) {
+            ++allocationCount;
+            return std::malloc(size);
+        },
+        std::free);
 }
 
 /// Boxes rest on the floor; the balls fall beside it, for ever.
@@ -44,7 +49,10 @@ void BareLibraryStep(benchmark::State& state) {
         world.addRigidBody(&body);
     };
     add(0, floor, {0, -0.5f, 0});
-    for (int i = 0; i < bodyCount; ++i) add(1, box, PlaceOf(i, true)), add(1, ball, PlaceOf(i, false));
+    for (int i = 0; i < bodyCount; ++i) {
+        add(1, box, PlaceOf(i, true));
+        add(1, ball, PlaceOf(i, false));
+    }
     for (int i = 0; i < settlingSteps; ++i) world.stepSimulation(step, 0);
 
     AllocationCounter allocations(state);
@@ -128,7 +136,10 @@ void BarePlainMembers(benchmark::State& state) {
     for (auto& object : objects) object = std::make_unique<std::array<float, parameterCount>>();
     for (auto _ : state)
         for (const auto& object : objects)
-            for (float& member : *object) member += 1, benchmark::ClobberMemory();
+            for (float& member : *object) {
+                member += 1;
+                benchmark::ClobberMemory();
+            }
 }
 BENCHMARK(BarePlainMembers)->Unit(benchmark::kMicrosecond);
 
@@ -162,7 +173,10 @@ void ParametersByPlace(benchmark::State& state) {
         for (const int32_t hash : animators.hashes) places.push_back(animator->Find<float>(hash));
     AllocationCounter allocations(state);
     for (auto _ : state)
-        for (float* place : places) *place += 1, benchmark::ClobberMemory();
+        for (float* place : places) {
+            *place += 1;
+            benchmark::ClobberMemory();
+        }
 }
 BENCHMARK(ParametersByPlace)->Unit(benchmark::kMicrosecond);
 

@@ -40,7 +40,10 @@ void AnimalsFrame(benchmark::State& state, bool isWalking) {
         SceneObject& animal = engine.Create("Animal");
         animal.GetTransform().SetPosition({i % 32 * 2, 0, i / 32 * 2});
         animals.push_back(&animal.Add<AnimalController>());
-        animal.Add<AIControl>(), animal.Add<AIBrain>(), animal.Add<Stats>(), animal.Add<Damageable>();
+        animal.Add<AIControl>();
+        animal.Add<AIBrain>();
+        animal.Add<Stats>();
+        animal.Add<Damageable>();
     }
     const auto runFrame = [&] {
         const Vector2 round(std::sin(engine.clock.Time()), std::cos(engine.clock.Time()));

@@ -15,7 +15,10 @@ using namespace tessary::engine;
 /// One line for each component in turn, behind the name of the part of the frame: "load     Pen.Group wake, enable".
 class Log {
 public:
-    void Begin(std::string_view part) { part_ = part, last_ = {}; }
+    void Begin(std::string_view part) {
+        part_ = part;
+        last_ = {};
+    }
     void Write(const Component& component, std::string_view callback) {
         const std::string who = component.Name() + "." + std::string(component.GetClass().ShortName());
         if (who == std::exchange(last_, who)) {

@@ -94,8 +94,10 @@ public:
     std::pair<int, int> CompareWith(const Race& other) const {
         int common = 0, different = 0;
         for (const auto& [frame, own] : history)
-            if (const auto found = other.history.find(frame); found != other.history.end())
-                ++common, different += found->second != own;
+            if (const auto found = other.history.find(frame); found != other.history.end()) {
+                ++common;
+                different += found->second != own;
+            }
         return {common, different};
     }
 

@@ -77,7 +77,8 @@ void DrawCrowd(benchmark::State& state) {
     }
     auto& grass = studio.engine.Create("Grass").Add<game::InstancedIndirectGrassRenderer>();
     grass.instanceMaterial = studio.engine.assets.Load<Material>("looks/palette/grass");
-    grass.grassDensityMultiplier = 1, grass.drawDistance = 200;
+    grass.grassDensityMultiplier = 1;
+    grass.drawDistance = 200;
     grass.Queue({1, std::make_shared<std::vector<Vector3>>(crowd.blades), {-40, 0, 20, 40, 0, 60}});
     while (!grass.IsIdle()) studio.engine.RunFrame(0);
     studio.Measure(state);
@@ -140,7 +141,11 @@ void DrawCrowdBare(benchmark::State& state) {
     const auto frame = [&] {
         glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
         for (const BareCall& call : calls) {
-            &call == &calls.back() ? glDisable(GL_CULL_FACE) : glEnable(GL_CULL_FACE);
+            if (&call == &calls.back()) {
+                glDisable(GL_CULL_FACE);
+            } else {
+                glEnable(GL_CULL_FACE);
+            }
             glBindVertexArray(call.array);
             glDrawElementsInstanced(GL_TRIANGLES, call.indexCount, GL_UNSIGNED_INT, nullptr, call.copies);
         }

@@ -31,7 +31,8 @@ SDL_Window* MakeSdlWindow(const WindowSettings& settings) {
 void KeepDriverLoaded() {
     std::vector<std::string> libraries;
     const auto note = [](dl_phdr_info* library, size_t, void* list) {
-        return static_cast<std::vector<std::string>*>(list)->emplace_back(library->dlpi_name), 0;
+        static_cast<std::vector<std::string>*>(list)->emplace_back(library->dlpi_name);
+        return 0;
     };
     dl_iterate_phdr(note, &libraries);
     for (const std::string& library : libraries)

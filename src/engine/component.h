@@ -66,7 +66,10 @@ public:
         });
     }
     /// For tasks that must not outlive this component: they begin with "co_await OwnedBy(GetTaskOwner())".
-    TaskOwner& GetTaskOwner() { return hasWork_ = true, tasks_; }
+    TaskOwner& GetTaskOwner() {
+        hasWork_ = true;
+        return tasks_;
+    }
 
 private:
     friend class Lifecycle;

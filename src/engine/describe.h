@@ -43,12 +43,19 @@ public:
     explicit Describe(std::string_view fullName);
 
     /// Classes with a lower number get their callbacks first. Without one it is that of the base, in the end 0.
-    Describe& ExecutionOrder(int32_t order) { return info_.executionOrder = order, *this; }
-    Describe& OnePerObject() { return info_.isOnePerObject = true, *this; }
+    Describe& ExecutionOrder(int32_t order) {
+        info_.executionOrder = order;
+        return *this;
+    }
+    Describe& OnePerObject() {
+        info_.isOnePerObject = true;
+        return *this;
+    }
     /// An object gets a Required, when it has none, before it gets this component.
     template <class Required>
     Describe& Requires() {
-        return info_.requirements.push_back(&DescriptionOf<Required>::Get), *this;
+        info_.requirements.push_back(&DescriptionOf<Required>::Get);
+        return *this;
     }
 
     /// A data member. Content files set it by its name, and copies take it over.
@@ -62,10 +69,22 @@ public:
     Describe& Method(std::string_view name, Names... parameterNames);
 
     // These belong to the field, property or method before them; a Mark in front of all belongs to the class.
-    Describe& FormerName(std::string_view name) { return info_.members.back().formerNames.emplace_back(name), *this; }
-    Describe& Stored(bool isStored = true) { return info_.members.back().isStored = isStored, *this; }
-    Describe& NotPublic() { return *isLastPublic_ = false, *this; }
-    Describe& Mark(std::any mark) { return lastMarks_->Add(std::move(mark)), *this; }
+    Describe& FormerName(std::string_view name) {
+        info_.members.back().formerNames.emplace_back(name);
+        return *this;
+    }
+    Describe& Stored(bool isStored = true) {
+        info_.members.back().isStored = isStored;
+        return *this;
+    }
+    Describe& NotPublic() {
+        *isLastPublic_ = false;
+        return *this;
+    }
+    Describe& Mark(std::any mark) {
+        lastMarks_->Add(std::move(mark));
+        return *this;
+    }
 
     operator ClassInfo() { return std::move(info_); }  // NOLINT: the description ends in its result
 

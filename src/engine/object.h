@@ -106,7 +106,9 @@ public:
         } else {
             object = &dynamic_cast<const Object&>(*target);
         }
-        target_ = target, life_ = object->life_, instanceId_ = object->instanceId_;
+        target_ = target;
+        life_ = object->life_;
+        instanceId_ = object->instanceId_;
     }
     template <class U>
     requires(!std::same_as<U, T> && std::convertible_to<U*, T*>) Ref(const Ref<U>& other)  // NOLINT

@@ -57,13 +57,19 @@ public:
     template <class T>
     Ref<T> Get(Where where = Where::Here, Inactive inactive = Inactive::Skip) const {
         Ref<T> found;
-        VisitComponents<T>(where, inactive, [&](T& match) { return found = match, false; });
+        VisitComponents<T>(where, inactive, [&](T& match) {
+            found = match;
+            return false;
+        });
         return found;
     }
     template <class T>
     std::vector<Ref<T>> GetAll(Where where = Where::Here, Inactive inactive = Inactive::Skip) const {
         std::vector<Ref<T>> found;
-        VisitComponents<T>(where, inactive, [&](T& match) { return found.emplace_back(match), true; });
+        VisitComponents<T>(where, inactive, [&](T& match) {
+            found.emplace_back(match);
+            return true;
+        });
         return found;
     }
 

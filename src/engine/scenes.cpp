@@ -282,7 +282,10 @@ bool Scenes::DestroyRoots() {
     bool hasFound = !loads_.empty();
     for (const SceneOperation& load : std::exchange(loads_, {})) Cancel(*load.state_);
     for (const Scene& scene : all)
-        for (const Ref<SceneObject>& root : scene.Roots()) DestroyNow(root), hasFound = true;
+        for (const Ref<SceneObject>& root : scene.Roots()) {
+            DestroyNow(root);
+            hasFound = true;
+        }
     return hasFound;
 }
 

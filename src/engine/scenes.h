@@ -78,13 +78,19 @@ public:
     template <class T>
     Ref<T> FindFirst(Inactive inactive = Inactive::Skip) const {
         Ref<T> found;
-        VisitAll<T>(inactive, [&](T& match) { return found = match, false; });
+        VisitAll<T>(inactive, [&](T& match) {
+            found = match;
+            return false;
+        });
         return found;
     }
     template <class T>
     std::vector<Ref<T>> FindAll(Inactive inactive = Inactive::Skip) const {
         std::vector<Ref<T>> found;
-        VisitAll<T>(inactive, [&](T& match) { return found.emplace_back(match), true; });
+        VisitAll<T>(inactive, [&](T& match) {
+            found.emplace_back(match);
+            return true;
+        });
         return found;
     }
     Ref<SceneObject> FindByName(std::string_view name, Inactive inactive = Inactive::Skip) const;

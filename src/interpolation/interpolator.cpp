@@ -28,7 +28,10 @@ requires(sizeof(T) == sizeof(int64_t)) T Lerp(T a, T b, float t) {
     constexpr int maxDecimals = 28;
     double digits = t;
     Wide scale = 1;
-    for (int i = 0; i < maxDecimals && std::abs(digits) < 1e6; ++i) digits *= 10, scale *= 10;
+    for (int i = 0; i < maxDecimals && std::abs(digits) < 1e6; ++i) {
+        digits *= 10;
+        scale *= 10;
+    }
 
     const Wide way = (Wide{b} - a) * SaturateCast<int32_t>(std::nearbyint(digits));
     Wide result = a + way / scale;

@@ -85,7 +85,10 @@ public:
 
 private:
     int Slot(int index) const { return tail_ + index < capacity_ ? tail_ + index : tail_ + index - capacity_; }
-    void DropOldest() { tail_ = Slot(1), --count_; }
+    void DropOldest() {
+        tail_ = Slot(1);
+        --count_;
+    }
     std::unique_ptr<Sample<T>[]> GrowBuffer();  ///< returns the old storage
     static AdjecentSamplesResult ReportEmpty();
 

@@ -120,7 +120,9 @@ TEST_F(WindowTest, EachKindOfGrassShowsInTheMeadow) {
     EXPECT_GT(shareWith(*engine->scenes.FindFirst<game::Near_InstancedIndirectGrassRenderer>()), 2 * far);
     auto& blades = engine->Create("Blades").Add<game::DrawGrass>();
     blades.SetEnabled(false);
-    blades.count = 3000, blades.range = 8, blades.material = engine->assets.Load<Material>("looks/palette/blades");
+    blades.count = 3000;
+    blades.range = 8;
+    blades.material = engine->assets.Load<Material>("looks/palette/blades");
     EXPECT_GT(shareWith(blades), 0.02f);
     EXPECT_THAT(console, IsEmpty());
 }

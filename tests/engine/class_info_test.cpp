@@ -11,7 +11,10 @@ struct Creature : Component {
     static const ClassInfo& Class();
 
     void Heal(int32_t amount) { health += amount; }
-    void Heal(int32_t amount, const std::string& by) { health += amount, healer = by; }
+    void Heal(int32_t amount, const std::string& by) {
+        health += amount;
+        healer = by;
+    }
     void Rest() {}
     int32_t Level() const { return health / 10; }
     static int32_t Double(int32_t value) { return 2 * value; }

@@ -44,11 +44,15 @@ struct Prices {
         return info;
     }
     void OnBeforeSerialize() {
-        for (const auto& [name, amount] : all) names.push_back(name), amounts.push_back(amount);
+        for (const auto& [name, amount] : all) {
+            names.push_back(name);
+            amounts.push_back(amount);
+        }
     }
     void OnAfterDeserialize() {
         for (size_t i = 0; i < names.size(); ++i) all[names.at(i)] = amounts.at(i);
-        names.clear(), amounts.clear();
+        names.clear();
+        amounts.clear();
     }
     std::map<std::string, int32_t> all;
     std::vector<std::string> names;

@@ -74,7 +74,10 @@ TEST(WalkedList, WhoLeavesIsSkippedAndWhoJoinsWaitsForTheNextWalk) {
     WalkedList<Item> list;
     const auto walk = [&](const std::function<void(Item&)>& visit = [](Item&) {}) {
         std::vector<ptrdiff_t> seen;
-        list.Walk([&](Item& item) { seen.push_back(&item - items), visit(item); });
+        list.Walk([&](Item& item) {
+            seen.push_back(&item - items);
+            visit(item);
+        });
         return seen;
     };
     for (const int i : {0, 1, 2, 3, 4, 5, 6, 6}) list.Add(items[i], items[i].place);
@@ -113,13 +116,49 @@ TEST_F(Frames, ARoutineGoesOnWhenItsWaitIsOver) {
         int frames;
     };
     const std::vector<Case> cases = {
-        {"next frame", [](int& finished) -> Routine { co_await NextFrame(), ++finished; }, 2},
-        {"two frames", [](int& finished) -> Routine { co_await NextFrame(), co_await NextFrame(), ++finished; }, 3},
-        {"no time", [](int& finished) -> Routine { co_await Seconds(0), ++finished; }, 2},
-        {"scaled time", [](int& finished) -> Routine { co_await Seconds(0.02), ++finished; }, 5},
-        {"real time", [](int& finished) -> Routine { co_await RealSeconds(0.02), ++finished; }, 3},
-        {"fixed step", [](int& finished) -> Routine { co_await NextFixedStep(), ++finished; }, 4},
-        {"end of frame", [](int& finished) -> Routine { co_await EndOfFrame(), ++finished; }, 1},
+        {"next frame",
+         [](int& finished) -> Routine {
+             co_await NextFrame();
+             ++finished;
+         },
+         2},
+        {"two frames",
+         [](int& finished) -> Routine {
+             co_await NextFrame();
+             co_await NextFrame();
+             ++finished;
+         },
+         3},
+        {"no time",
+         [](int& finished) -> Routine {
+             co_await Seconds(0);
+             ++finished;
+         },
+         2},
+        {"scaled time",
+         [](int& finished) -> Routine {
+             co_await Seconds(0.02);
+             ++finished;
+         },
+         5},
+        {"real time",
+         [](int& finished) -> Routine {
+             co_await RealSeconds(0.02);
+             ++finished;
+         },
+         3},
+        {"fixed step",
+         [](int& finished) -> Routine {
+             co_await NextFixedStep();
+             ++finished;
+         },
+         4},
+        {"end of frame",
+         [](int& finished) -> Routine {
+             co_await EndOfFrame();
+             ++finished;
+         },
+         1},
         {"no wait",
          [](int& finished) -> Routine {
              ++finished;

@@ -87,7 +87,10 @@ TEST_F(CrossingCallbacks, ARoutineEndsInAConditionThatStopsIt) {
     };
     for (const auto& stop : ways) {
         const Ref<Probe> probe = AddProbe("A");
-        RoutineHandle handle = probe->StartRoutine(wait([&] { return stop(*probe, handle), true; }));
+        RoutineHandle handle = probe->StartRoutine(wait([&] {
+            stop(*probe, handle);
+            return true;
+        }));
         RunFrames();
         EXPECT_TRUE(handle.IsDone());
     }
@@ -139,8 +142,10 @@ TEST_F(CrossingCallbacks, MergeMovesAllBeforeAnyWakes) {
     const Scene from = scenes().Active(), to = scenes().Create("To");
     const Ref<Probe> first = AddProbe("First"), second = AddProbe("Second");
     scenes().Unload(from);
-    for (const Ref<Probe>& probe : {first, second})
-        probe->GetObject().SetActive(false), probe->GetObject().SetActive(true);
+    for (const Ref<Probe>& probe : {first, second}) {
+        probe->GetObject().SetActive(false);
+        probe->GetObject().SetActive(true);
+    }
     first->plan["enable"] = [&](Probe&) {
         EXPECT_EQ(second->GetObject().GetScene(), to);
         DestroyNow(second->GetObject());

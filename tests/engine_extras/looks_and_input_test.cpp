@@ -40,7 +40,10 @@ TEST_F(Animators, ATriggerLastsUntilItHasBeenDrawn) {
         drawn.push_back(animator.Get<bool>(modeOn));
     };
     engine->SetFrameLoop(loop);
-    for (Animator* each : {&doomed, &animator}) each->Add<bool>("ModeOn"), each->SetTrigger(modeOn);
+    for (Animator* each : {&doomed, &animator}) {
+        each->Add<bool>("ModeOn");
+        each->SetTrigger(modeOn);
+    }
     DestroyNow(doomed);
     RunFrames(2);
     EXPECT_THAT(drawn, ElementsAre(true, false));

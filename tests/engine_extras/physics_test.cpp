@@ -166,7 +166,10 @@ TEST_F(PhysicsTest, WhatSleepsOnAPlatformFollowsWhatBecomesOfIt) {
         platform.isKinematic = true;
         Rigidbody& crate = AddBody("Crate", {0, 0.5f, 0}, ColliderShape::Box);
         RunSteps(200);
-        for (int i = 0; i < 50; ++i) each.eachStep(platform), RunSteps();
+        for (int i = 0; i < 50; ++i) {
+            each.eachStep(platform);
+            RunSteps();
+        }
         EXPECT_THAT(crate.Position(), IsAt(each.x, each.y, 0, each.tolerance));
     }
 }
@@ -257,7 +260,8 @@ TEST_F(PhysicsTest, AHandlerMayTakeAnythingAway) {
         {[&](auto&, auto& first, auto&) { engine->scenes.Move(first, engine->scenes.Find("Local")); },
          {"+A", "+B", "-A"}},
         {[&](auto&, auto& first, auto&) {
-             DestroyNow(first), GetPhysics().Raycast({0, 9, 0}, {0, -9, 0});
+             DestroyNow(first);
+             GetPhysics().Raycast({0, 9, 0}, {0, -9, 0});
          },
          {"+A", "+B", "-"}},
         {[&](auto&, auto&, auto&) { GetPhysics().Simulate(engine->scenes.Find("Local"), PhysicsSpace::Solid, 1); },
@@ -364,7 +368,10 @@ TEST_F(PhysicsTest, BadNumbersCostOneLineAndHarmNobodyElse) {
             AddFloor();
             Rigidbody& faulty = AddBody("Faulty", {0, 0.5f, 0});
             Rigidbody& neighbour = AddBody("Neighbour", {1, 1, 0});
-            for (int i = 0; i < 50; ++i) RunSteps(), fault(faulty, bad);
+            for (int i = 0; i < 50; ++i) {
+                RunSteps();
+                fault(faulty, bad);
+            }
             EXPECT_THAT(console, ElementsAre(HasSubstr("Faulty")));
             EXPECT_THAT(neighbour.Position(), IsAt(1, 0.5f, 0));
         }
@@ -448,7 +455,8 @@ private:
             case 0:
                 return body.AddForce(Somewhere());
             case 1:
-                return Pick(2) ? Destroy(object) : DestroyNow(object);
+                if (Pick(2)) return Destroy(object);
+                return DestroyNow(object);
             case 2:
                 return object.SetActive(Pick(3));
             case 3:

@@ -156,7 +156,10 @@ TEST_F(Screens, RowsPlaceTheActiveChildrenAndWheelDragAndTabBringInTheRest) {
     EXPECT_THAT(TakeCalls(), ElementsAre("2"));
 
     AddButton("Behind", {300, 0});
-    for (int i = 0; i < 7; ++i) hands.Press(Key::Tab), hands.Press(Key::Return);
+    for (int i = 0; i < 7; ++i) {
+        hands.Press(Key::Tab);
+        hands.Press(Key::Return);
+    }
     EXPECT_THAT(TakeCalls(), ElementsAre("0", "2", "3", "4", "5", "6", "Behind"));
 }
 

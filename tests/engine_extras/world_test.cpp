@@ -45,7 +45,8 @@ TEST_F(WorldTest, TheSunTellsTheHourWhateverItsYaw) {
 TEST_F(WorldTest, ATerrainIsSolidAtTheHeightsThatItTells) {
     Terrain& terrain = engine->Create("Ground").Add<Terrain>();
     terrain.GetTransform().SetPosition({100, 5, 0});
-    terrain.center = {10, 0, 0}, terrain.size = {61, 1, 40};
+    terrain.center = {10, 0, 0};
+    terrain.size = {61, 1, 40};
     terrain.hills = {{0, 0, 10, 4}, {25, 5, 10, -2}, {90, 0, 10, 8}, {1, 2}, {0, 0, 0, 1}};
 
     for (const Vector3 point : {Vector3(100, 9, 0), {105, 7.25f, 0}, {125, 3, 5}, {112.3f, 5, -15.7f}}) {
@@ -59,7 +60,8 @@ TEST_F(WorldTest, ATerrainIsSolidAtTheHeightsThatItTells) {
 
     SceneObject& crate = engine->Create("Crate");
     crate.GetTransform().SetPosition({112, 7, -15});
-    crate.Add<Collider>(), crate.Add<Rigidbody>();
+    crate.Add<Collider>();
+    crate.Add<Rigidbody>();
     RunFrames(150, 0.02);
     EXPECT_NEAR(crate.GetTransform().Position().y, 5.5f, 0.06f);
 }
@@ -80,7 +82,10 @@ TEST_F(WorldTest, ParticlesEndWithTheirLifetimeOrAtWhatTheyHit) {
     const Dartboard& target = board.Add<Dartboard>();
     ParticleSystem& darts = engine->Create("Darts").Add<ParticleSystem>();
     darts.GetObject().Add<Collider>().center = {0, 0, 2};  // its own is not in the way
-    darts.burst = 3, darts.speed = 10, darts.spread = 0, darts.lifetime = 2;
+    darts.burst = 3;
+    darts.speed = 10;
+    darts.spread = 0;
+    darts.lifetime = 2;
 
     RunFrames(15, 0.1);
     EXPECT_EQ(darts.Particles().size(), 3u);
@@ -104,7 +109,9 @@ TEST_F(WorldTest, AFigureBlendsIntoThePoseOfItsModeOrElseOfItsState) {
     figure.poses = engine->assets.Create<Poses>("poses");
     figure.poses->all = {{0, 0, {{.part = "*", .shift = {0, 1, 0}, .perSecond = 1}}}, {1, 0, held(1)}, {0, 3, held(3)}};
     const auto after = [&](double seconds, std::string_view part) {
-        return RunFrames(1, seconds), figure.Advance(), figure.OffsetOf(part).shift;
+        RunFrames(1, seconds);
+        figure.Advance();
+        return figure.OffsetOf(part).shift;
     };
 
     figure.Advance();
@@ -112,7 +119,8 @@ TEST_F(WorldTest, AFigureBlendsIntoThePoseOfItsModeOrElseOfItsState) {
     after(0.25, "*");
     EXPECT_EQ(after(0.25, "*").y, 0) << "a body never sinks into the ground";
     for (const auto& [state, mode, x] : {std::tuple(1, 0, 1.0f), {1, 3, 3}, {1, 9, 1}, {7, 0, 0}}) {
-        animator.Add("State", state), animator.Add("Mode", mode);
+        animator.Add("State", state);
+        animator.Add("Mode", mode);
         EXPECT_GT(std::abs(after(0.01, "arm").x - x), 0.5f);
         EXPECT_NEAR(after(0.33, "arm").x, x, 0.02f);
     }

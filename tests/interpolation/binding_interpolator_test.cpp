@@ -24,7 +24,10 @@ protected:
         }
         /// The owner walks on by 1 in each frame.
         void Walk(int samples) {
-            while (samples-- > 0) Receive(sent += 3), Wait(3);
+            while (samples-- > 0) {
+                Receive(sent += 3);
+                Wait(3);
+            }
         }
 
         BindingInterpolator<float> member;
@@ -176,7 +179,10 @@ TEST_F(Interpolating, BadSamplesLeaveNoTrace) {
                 }
                 // A frame that could be true is a true measurement, whose delay wears off.
                 const bool isCredible = bad.frame == 6000;
-                if (isCredible) disturbed.Walk(40), calm.Walk(40);
+                if (isCredible) {
+                    disturbed.Walk(40);
+                    calm.Walk(40);
+                }
                 EXPECT_NEAR(disturbed.shown, calm.shown, 3);
             }
         }
@@ -225,7 +231,12 @@ TEST_F(Interpolating, ThroughJitterItNeverTurnsBackOrJumpsAndEndsOnTheLastValue)
                 }
                 const float before = steady.shown;
                 steady.Stage();
-                lazy.member.HasSettled() ? void((++lazy.frame, ++leftOut)) : lazy.Stage();
+                if (lazy.member.HasSettled()) {
+                    ++lazy.frame;
+                    ++leftOut;
+                } else {
+                    lazy.Stage();
+                }
                 ASSERT_GE(steady.shown, before) << "frame " << i << " of " << walk << " in leg " << leg;
                 if (leg > 0) {
                     ASSERT_LT(steady.shown, before + 2.5f);

@@ -148,7 +148,10 @@ TEST_F(Animals, AHitTellsTheDamagerThenTheAmountThenChangesHealthThenReacts) {
     controller.Listen(damageable.onReceived, note("received"));
     controller.Listen(controller.FindMode(AnimalMode::Hurt)->onEntered, note("hurt"));
     controller.Listen(controller.onDied, note("died"));
-    const auto receive = [&](const Damage& damage) { return damageable.Receive(damage), TakeCalls(); };
+    const auto receive = [&](const Damage& damage) {
+        damageable.Receive(damage);
+        return TakeCalls();
+    };
 
     damageable.multiplier = 0.5f;
     EXPECT_THAT(receive(Blow(20)), ElementsAre("hit 100", "received 100", "hurt 90"));

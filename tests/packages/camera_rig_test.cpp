@@ -45,7 +45,8 @@ TEST_F(CameraRigTest, ItTurnsByTheAxesOfTheProviderAndRecentresAlongTheShorterWa
     EXPECT_NEAR(rig.heading, -170, 0.01f);
 
     engine->Get<CameraAxes>().provider = [](std::string_view) { return 0.0f; };
-    rig.isRecentring = true, rig.headingBias = 170;
+    rig.isRecentring = true;
+    rig.headingBias = 170;
     for (int i = 0; i < 40; ++i) {
         RunFrames(1, 0.1);
         ASSERT_GT(std::abs(rig.heading), 169.9f);

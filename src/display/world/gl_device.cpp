@@ -68,7 +68,11 @@ void GlDevice::Replay(Kind work, Shaders& shaders) {
         } else if (command.kind == Kind::ResetCount || command.kind == Kind::CopyCount) {
             if (work == Kind::Dispatch) RunOnCount(command);
         } else if (command.kind == work && Use(command.name, shaders)) {
-            work == Kind::Dispatch ? glDispatchCompute(command.numbers[0], 1, 1) : DrawNow(command);
+            if (work == Kind::Dispatch) {
+                glDispatchCompute(command.numbers[0], 1, 1);
+            } else {
+                DrawNow(command);
+            }
         }
     }
 }

@@ -84,7 +84,9 @@ ShapeMesh MakeBox(float fineness) {
     for (int face = 0; face < 6; ++face) {
         const auto onFace = [&](float u, float v) {
             Vector3 point;
-            point[face % 3] = face < 3 ? 1 : -1, point[(face + 1) % 3] = u, point[(face + 2) % 3] = v;
+            point[face % 3] = face < 3 ? 1 : -1;
+            point[(face + 1) % 3] = u;
+            point[(face + 2) % 3] = v;
             return point;
         };
         AddSheet(mesh, cells, cells, [&](int column, int row) {

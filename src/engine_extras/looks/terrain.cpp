@@ -35,7 +35,10 @@ void AddSand(HeightGrid& distances, const Vector2& centre, float radius) {
 
 void AddPath(HeightGrid& distances, const std::vector<float>& path) {
     const int last = static_cast<int>(path.size() / 2) - 1;
-    const auto point = [&](int i) { return i = std::clamp(i, 0, last), Vector2(path[2 * i], path[2 * i + 1]); };
+    const auto point = [&](int i) {
+        i = std::clamp(i, 0, last);
+        return Vector2(path[2 * i], path[2 * i + 1]);
+    };
     for (int i = 0; i < last; ++i) {
         const Vector2 a = point(i - 1), b = point(i), c = point(i + 1), d = point(i + 2);
         const float step = 0.3f / std::clamp(glm::distance(b, c), 0.3f, widestTerrain);

@@ -85,7 +85,11 @@ struct Physics::EntryOf : Entry {
 void Physics::Entry::Follow(const Component& owner) {
     if (!world) return actor.reset();
     const Place now = PlaceOf(owner.GetTransform());
-    if (!IsUsable(now)) return Complain(owner, "place"), actor.reset();
+    if (!IsUsable(now)) {
+        Complain(owner, "place");
+        actor.reset();
+        return;
+    }
 
     if (!actor || !actor->IsIn(world->simulation) || actor->Plan() != plan) {
         actor = std::make_unique<Actor>(world->simulation, plan, now);

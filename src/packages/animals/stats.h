@@ -35,7 +35,10 @@ struct StatModifier {
 
     /// An amount between the two; the minimum when the maximum is not above it.
     float Roll(IRandom& random) const;
-    void Scale(float factor) { minimum *= factor, maximum *= factor; }
+    void Scale(float factor) {
+        minimum *= factor;
+        maximum *= factor;
+    }
 
     int32_t stat = Stat::Health;
     StatChange change = StatChange::Subtract;

@@ -38,11 +38,15 @@ void ReportListener(const Exception& error) { EngineConsole::Error("Conversation
 Dialogue::Dialogue(Engine& engine)
     : lua_(std::make_unique<LuaInterpreter>()), sequencer_(std::make_unique<Sequencer>(engine, *this)) {
     Register("GetVariable", [this](LuaArguments given) { return Get(TextArgument(given, 0)); });
-    Register("SetVariable", [this](LuaArguments given) { return Set(TextArgument(given, 0), given[1]), LuaValue(); });
+    Register("SetVariable", [this](LuaArguments given) {
+        Set(TextArgument(given, 0), given[1]);
+        return LuaValue();
+    });
     Run(variableTable);
     Register("CurrentQuestState", [this](LuaArguments given) { return LuaValue(QuestState(TextArgument(given, 0))); });
     Register("SetQuestState", [this](LuaArguments given) {
-        return SetQuestState(TextArgument(given, 0), TextArgument(given, 1)), LuaValue();
+        SetQuestState(TextArgument(given, 0), TextArgument(given, 1));
+        return LuaValue();
     });
 }
 
@@ -147,7 +151,11 @@ void Dialogue::Respond(size_t index) {
     // The coins may have gone since it was offered.
     const bool isOpen = Holds(response.condition);
     if (watch.HasEnded()) return;
-    isOpen ? Leave(response.script, response.next) : Offer();
+    if (isOpen) {
+        Leave(response.script, response.next);
+    } else {
+        Offer();
+    }
 }
 
 void Dialogue::Continue() {
@@ -192,7 +200,11 @@ void Dialogue::Leave(const std::string& script, const std::string& next) {
     if (!script.empty()) TryRun(script);
     const Line* const line = watch.HasEnded() || next.empty() ? nullptr : FindLine(conversation, next);
     if (watch.HasEnded()) return;
-    line ? Speak(*line) : EndConversation();
+    if (line) {
+        Speak(*line);
+    } else {
+        EndConversation();
+    }
 }
 
 void Dialogue::Speak(const Line& line) {

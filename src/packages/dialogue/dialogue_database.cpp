@@ -6,7 +6,10 @@ namespace tessary::engine {
 namespace {
 
 LuaValue ReadFirstValue(const std::string& name, const Json& json) {
-    const auto read = [&](auto value) { return ReadJson(json, value), Canonical(value); };
+    const auto read = [&](auto value) {
+        ReadJson(json, value);
+        return Canonical(value);
+    };
     switch (GetToken(json)) {
         case JsonToken::Boolean:
             return read(false);

@@ -47,9 +47,15 @@ const ClassInfo& SpeechPanel::Class() {
 void SpeechPanel::OnWake() {
     Dialogue& dialogue = GetEngine().Get<Dialogue>();
     Listen(dialogue.onSpeechChanged, [this] { Show(); });
-    for (size_t i = 0; const Ref<Button> button = PartAt<Button>(*this, ResponsePath(i)); ++i)
-        Listen(button->onClicked,
-               [&dialogue, i] { dialogue.GetSpeech().responses.empty() ? dialogue.Continue() : dialogue.Respond(i); });
+    for (size_t i = 0; const Ref<Button> button = PartAt<Button>(*this, ResponsePath(i)); ++i) {
+        Listen(button->onClicked, [&dialogue, i] {
+            if (dialogue.GetSpeech().responses.empty()) {
+                dialogue.Continue();
+            } else {
+                dialogue.Respond(i);
+            }
+        });
+    }
     Show();
 }
 

@@ -81,7 +81,10 @@ LuaInterpreter::LuaInterpreter() : state_(lua_newstate(Allocate, this), lua_clos
                                       {LUA_MATHLIBNAME, luaopen_math}};
     for (const auto& [name, open] : libraries) luaL_requiref(state_.get(), name, open, true);
     lua_settop(state_.get(), 0);
-    Register("print", [](LuaArguments line) { return EngineConsole::Log(TextArgument(line, 0)), LuaValue(); });
+    Register("print", [](LuaArguments line) {
+        EngineConsole::Log(TextArgument(line, 0));
+        return LuaValue();
+    });
     Run(luaPrelude);
 }
 

@@ -34,7 +34,10 @@ void Selector::OnUpdate() {
     float least = range;
     GetEngine().Get<OnStage<Usable>>().Walk([&](Usable& usable) {
         const float distance = glm::distance(here, usable.GetTransform().Position());
-        if (distance <= least) nearest = usable, least = distance;
+        if (distance <= least) {
+            nearest = usable;
+            least = distance;
+        }
     });
     Select(nearest);
 }

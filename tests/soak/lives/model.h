@@ -39,7 +39,10 @@ public:
     }
     void Know(const Asset& asset) { assets_.emplace_back(asset); }
     void Know(const Scene& scene) { scenes_.push_back(scene); }
-    void Know(const SceneOperation& operation) { operations_.push_back(operation), Know(operation.GetScene()); }
+    void Know(const SceneOperation& operation) {
+        operations_.push_back(operation);
+        Know(operation.GetScene());
+    }
     const std::vector<Ref<SceneObject>>& Objects() {
         std::erase(objects_, nullptr);
         return objects_;
@@ -49,7 +52,10 @@ public:
 
     /// Its destruction was asked for, now or later.
     void Condemn(const Object& target) { condemned_.insert(target.InstanceId()); }
-    void Doom(Object& target) { Condemn(target), doomed_.emplace_back(target); }
+    void Doom(Object& target) {
+        Condemn(target);
+        doomed_.emplace_back(target);
+    }
     void CondemnAll() { isEnding_ = true; }
     /// What is inactive may have been reached by a destruction already, and then goes wherever it hangs.
     void BeforeMove(const SceneObject& object) {

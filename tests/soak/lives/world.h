@@ -61,7 +61,10 @@ private:
     void Hang(SceneObject& object, const Ref<Transform>& parent);
     void TryFrame();
     void RunFrame();
-    void Quit() { model.CondemnAll(), engine_.Quit(); }
+    void Quit() {
+        model.CondemnAll();
+        engine_.Quit();
+    }
     void HearConsole(std::string_view text);
     template <class... Values>
     void Tell(std::string_view text, const Values&... values) const {
@@ -138,7 +141,12 @@ public:
             if (wait == 0) co_await NextFrame();
             if (wait == 1) co_await NextFixedStep();
             if (wait == 2) co_await EndOfFrame();
-            if (wait == 3) co_await Until([this] { return Act("condition"), world_.OneIn(2); });
+            if (wait == 3) {
+                co_await Until([this] {
+                    Act("condition");
+                    return world_.OneIn(2);
+                });
+            }
         }
     }
     Task<> Work() {
@@ -283,7 +291,9 @@ inline std::string World::Play() {
         if (OneIn(5)) {
             RunFrame();
         } else {
-            ++depth_, DoDeed(nullptr), --depth_;
+            ++depth_;
+            DoDeed(nullptr);
+            --depth_;
         }
         model.CheckAtRest();
     }
@@ -371,7 +381,11 @@ inline void World::Hang(SceneObject& object, const Ref<Transform>& parent) {
 
 inline void World::TryFrame() {
     try {
-        OneIn(2) ? void(engine_.RunFrame(0.015)) : void(engine_.scenes.LoadNow("Field"));
+        if (OneIn(2)) {
+            engine_.RunFrame(0.015);
+        } else {
+            engine_.scenes.LoadNow("Field");
+        }
         model.Check(false, "a frame has run within a callback");
     } catch (const InvalidOperationException&) {
     }
