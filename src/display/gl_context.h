@@ -15,7 +15,6 @@ public:
     void MakeNoneCurrent();
     void Present();
 
-    uint32_t WindowId() const { return windowId_; }
     Vector2 SizeInPixels() const;
     Vector2 SizeInPoints() const;
 
