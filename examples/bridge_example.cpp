@@ -18,7 +18,7 @@ Routine Play(TwoPlayers& players) {
     Say("Ben sees \"{0}\" at {1}, and asks for it.", copy->Name(), copy->GetTransform().Position());
     copy->RequestAuthority(AuthorityType::Full);
     co_await Until([&] { return copy->HasStateAuthority(); });
-    Say("Now Ben has \"{0}\" and Anna \"{1}\". He destroys it.", copy->Name(), ball->Name());
+    Say("Now Ben has \"{0}\" and Anna \"{1}\". Ben destroys it.", copy->Name(), ball->Name());
     Destroy(copy->GetObject());
     co_await Until([&] { return !ball; });
     Say("It has gone from Anna's scene too.");

@@ -67,7 +67,7 @@ TEST_F(Frames, InputIsReadBeforeAllOtherWork) {
     EXPECT_THAT(calls, ElementsAre("input", "posted", "A start", "A fixed", "A fixed", "A update", "A late"));
 }
 
-TEST(WalkedList, WhoLeavesIsSkippedAndWhoJoinsWaitsForTheNextWalk) {
+TEST(WalkedList, ARemovedItemIsSkippedAndAnAddedOneWaitsForTheNextWalk) {
     struct Item {
         ListPlace place;
     } items[8];

@@ -20,7 +20,7 @@ public:
     /// Replaces the first material.
     void SetMaterial(const Ref<Material>& material);
     /// A copy for this renderer alone, which is shown from the first call on and until another material is put into
-    /// that place. Where there is no material, the console is told and the answer is one that nobody sees.
+    /// that place. Where there is no material, logs a warning and returns a material that is never drawn.
     Material& OwnMaterial(size_t index);
     /// What is drawn: the own copy, else the shared material, else none.
     Ref<Material> ShownMaterial(size_t index) const;
