@@ -1,160 +1,64 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "engine/engine.h"
-#include "engine_extras/looks/animator.h"
 #include "engine_extras/looks/camera.h"
-#include "engine_extras/looks/figure.h"
 #include "engine_extras/looks/light.h"
-#include "engine_extras/looks/material.h"
-#include "game/world/grass.h"
 #include "game/world/land.h"
 
-/// The views of the gallery, and the stage that puts them up: for the program and for its test.
+/// The gallery's views of the world, and the stage that shows them. The display tests and benchmarks use them too.
+///
+///     Stage stage(engine);
+///     stage.Show(Meadow("dusk", 18.2f, 202));
 namespace tessary::gallery {
 
-/// State and mode of an animator.
+/// The values of an animator's parameters "State" and "Mode". The default is the resting pose.
 struct Act {
     int32_t state = 0, mode = 0;
 };
-inline constexpr Act resting{0, 0}, walking{1, 0}, attacking{0, 1}, hurt{0, 3}, fallen{10, 0};
 
+/// An object that a view puts on the ground.
 struct Actor {
     std::string body;  ///< a template in looks/
     float x, z, turn;
-    Act act = resting;
+    Act act;
     float size = 1;
 };
 
+/// Describes one picture: the land, the time of day, the camera and at least one actor.
 struct View {
     std::string name, land;
     float hour, sunTurn;
-    Vector3 eye, aim;  ///< from the ground under the first actor
+    Vector3 eye, aim;  ///< relative to the ground under the first actor
     float fieldOfView;
     std::vector<Actor> actors;
     bool hasFarGrass = true, hasNearGrass = true;
-    std::optional<float> level;  ///< of ground that is not the terrain
+    std::optional<float> level;  ///< the height of the ground, if the ground is not the terrain
 };
 
-/// The trainer with his companion, seen over his shoulder.
-inline View Walk(std::string name, std::string land, float hour, float sunTurn, Vector3 placeAndTurn,
-                 std::vector<Actor> others) {
-    const Quaternion turn = engine::FromEulerAngles({0, placeAndTurn.z, 0});
-    const Vector3 beside = turn * Vector3(1.35f, 0, 0.9f);
-    others.insert(others.begin(),
-                  {{"bodies/trainer", placeAndTurn.x, placeAndTurn.y, placeAndTurn.z + 8},
-                   {"bodies/sprig", placeAndTurn.x + beside.x, placeAndTurn.y + beside.z, placeAndTurn.z - 30}});
-    return {name, land, hour, sunTurn, turn * Vector3(1.3f, 2.5f, -6.6f), turn * Vector3(0, 1.55f, 3), 44, others};
-}
+/// Returns all views, in the order in which the gallery shows them.
+std::vector<View> Views();
+/// The trainer and the companion in the gallery's own meadow.
+View Meadow(std::string name, float hour, float sunTurn, bool hasFarGrass = true, bool hasNearGrass = true);
+/// The trainer and the companion in the game's land. `placeAndTurn` holds x, z and the heading in degrees.
+View InTheLand(std::string name, float hour, Vector3 placeAndTurn);
+/// Rows of creatures and trainers in their poses.
+View Poses();
 
-inline View Meadow(std::string name, float hour, float sunTurn, bool hasFarGrass = true, bool hasNearGrass = true) {
-    View view = Walk(name, "gallery/Meadow", hour, sunTurn, {1.53f, 0, 0},
-                     {{"bodies/mossback", 6.5f, 6.4f, 200},
-                      {"bodies/apple", 4.5f, 3, 20},
-                      {"bodies/coin", 2.2f, 4.2f, 30},
-                      {"bodies/coin", 2.4f, 5.3f, 55},
-                      {"bodies/coin", 2.6f, 6.4f, 80}});
-    view.hasFarGrass = hasFarGrass;
-    view.hasNearGrass = hasNearGrass;
-    return view;
-}
-
-inline View InTheLand(std::string name, float hour, Vector3 placeAndTurn) {
-    return Walk(name, "templates/Land", hour, 60, placeAndTurn,
-                {{"bodies/guide", 429.2f, 461.7f, 290},
-                 {"bodies/mark", 429.2f, 461.7f, 0},
-                 {"bodies/keeper", 452, 480.4f, 200},
-                 {"bodies/mossback", 500, 463, 250},
-                 {"bodies/mossback", 581, 466, 270, resting, 1.5f},
-                 {"bodies/apple", 517.5f, 477.5f, 0}});
-}
-
-inline View Island() {
-    View view = Walk("island", "templates/Land", 10, 60, {203, 15.5f, 0}, {});
-    view.level = -300;
-    return view;
-}
-
-inline View Poses() {
-    View view{"poses", "gallery/Parade", 10, 165, {0.1f, 5.4f, -9.6f}, {0.1f, 0.85f, 2.8f}, 30.5f};
-    float i = 0;
-    for (const Act act : {fallen, hurt, attacking, walking, resting}) {
-        view.actors.push_back({"bodies/sprig", -0.1f + 1.12f * i, -1.9f, 215, act});
-        view.actors.push_back({"bodies/mossback", -5.3f + 2.65f * i, 3.1f, 225, act});
-        if (i >= 2) view.actors.push_back({"bodies/trainer", -6.75f + 1.25f * i, -1.9f, 215, act});
-        ++i;
-    }
-    return view;
-}
-
-inline std::vector<View> Views() {
-    // clang-format off
-    return {
-        Meadow("day", 9, 70),
-        Meadow("dusk", 18.2f, 202),
-        Meadow("night", 22, 70),
-        {"fight", "gallery/Meadow", 15.5f, 70, {-0.15f, 1.75f, -5.3f}, {-0.8f, 1, 0.1f}, 39,
-         {{"bodies/sprig", 9.65f, 0.9f, -122, attacking}, {"bodies/mossback", 7.45f, 1.15f, 128, hurt},
-          {"bodies/trainer", 11.3f, 2.2f, -125, attacking}, {"effects/spark", 7.45f, 1.15f, 100}}},
-        {"creatures", "gallery/Clearing", 10, 165, {0.25f, 1.45f, -6.65f}, {0.25f, 1, 0.55f}, 27,
-         {{"bodies/sprig", -0.25f, -0.55f, 182}, {"bodies/trainer", -1.75f, 0, 172}, {"bodies/mossback", 1.65f, 0.2f, 200},
-          {"bodies/coin", 0.55f, -1.5f, 200}, {"bodies/apple", -1, -1.45f, 180}, {"bodies/gem", -2.3f, -1.3f, 0}}},
-        Poses(),
-        InTheLand("arrival", 12, {420, 465, 90}),
-        InTheLand("shop", 22, {448.7f, 475, 8}),
-        InTheLand("home", 18.2f, {512, 470.3f, 270}),
-        InTheLand("warning", 14, {539, 461.5f, 90}),
-        InTheLand("pond", 16.5f, {513, 460, 170}),
-        InTheLand("dawn", 6.3f, {338, 270, 15}),
-        Island(),
-        Meadow("grass_without", 9, 70, false, false),
-        Meadow("grass_far", 9, 70, true, false),
-        Meadow("grass_near", 9, 70, false, true)};
-    // clang-format on
-}
-
-/// Owns the camera, the sun, and what the view at hand is made of.
+/// Shows one view at a time. It creates the camera and the sun, and replaces the land and the actors for each view.
 class Stage {
 public:
-    explicit Stage(engine::Engine& engine)
-        : camera(engine.Create("Camera").Add<engine::Camera>()),
-          sun(engine.Create("Sun").Add<engine::Light>()),
-          engine_(engine) {}
+    explicit Stage(engine::Engine& engine);
 
-    /// Runs frames until the grass has grown and all are in their poses.
-    void Show(const View& view) {
-        if (view.land != landName_) Build(view.land);
-        grass_->Get<game::InstancedIndirectGrassRenderer>()->SetEnabled(view.hasFarGrass);
-        grass_->Get<game::Near_InstancedIndirectGrassRenderer>()->SetEnabled(view.hasNearGrass);
-        sunTurn_ = view.sunTurn;
-        level_ = view.level;
-        SetHour(view.hour);
-        const Vector3 ground = Ground(view.actors.front().x, view.actors.front().z);
-        camera.GetTransform().SetPosition(ground + view.eye);
-        camera.LookAt(ground + view.aim);
-        camera.fieldOfView = view.fieldOfView;
+    /// Runs frames until the grass has grown and all actors are in their poses.
+    void Show(const View& view);
 
-        for (const engine::Ref<engine::SceneObject>& actor : std::exchange(actors, {})) engine::DestroyNow(actor);
-        for (int i = 0; i < 12; ++i) engine_.RunFrame(0.25);  // for the fireflies
-        for (const Actor& actor : view.actors) Put(actor);
-        for (int i = 0; i < 7; ++i) engine_.RunFrame(0.02);
-    }
-
-    Vector3 Ground(float x, float z) const { return level_ ? Vector3(x, *level_, z) : land->At(x, z); }
-
-    void SetHour(float hour) {
-        sun.SetHour(hour, sunTurn_);
-        const bool isNight = hour >= 18 || hour <= 5.5f;
-        land->nightlights->SetActive(isNight);
-        engine_.assets.Load<engine::Material>("looks/palette/lamp")->keywords.assign(isNight, "_EMISSION");
-    }
-
-    static void Play(engine::SceneObject& actor, Act act) {
-        actor.Get<engine::Animator>()->Add("State", act.state);
-        actor.Get<engine::Animator>()->Add("Mode", act.mode);
-    }
+    // These two need a view to be shown.
+    Vector3 Ground(float x, float z) const;
+    void SetHour(float hour);
 
     engine::Camera& camera;
     engine::Light& sun;
@@ -162,28 +66,9 @@ public:
     std::vector<engine::Ref<engine::SceneObject>> actors;
 
 private:
-    engine::SceneObject& Copy(const std::string& path, const engine::Placement& placement = {}) {
-        return engine::Instantiate(engine_.assets.Load<engine::SceneObject>(path), placement);
-    }
-
-    void Build(const std::string& name) {
-        engine::DestroyNow(grass_);
-        if (land) engine::DestroyNow(land->GetObject());
-        grass_ = Copy("templates/Grass");
-        land = Copy(landName_ = name).Get<game::Land>();
-        for (const auto& renderer : grass_->GetAll<game::GrassRenderer>())
-            while (!renderer->IsIdle() && engine_.RunFrame(0)) continue;
-    }
-
-    void Put(const Actor& actor) {
-        engine::SceneObject& object =
-            Copy("looks/" + actor.body, {Ground(actor.x, actor.z), engine::FromEulerAngles({0, actor.turn, 0})});
-        object.GetTransform().SetLocalScale(Vector3(actor.size));
-        object.Add<engine::Animator>();
-        Play(object, actor.act);
-        if (const auto figure = object.Get<engine::Figure>()) figure->Advance();  // its pose begins now
-        actors.push_back(object);
-    }
+    engine::SceneObject& Copy(const std::string& path, const engine::Placement& placement = {});
+    void Build(const std::string& name);
+    void Put(const Actor& actor);
 
     engine::Engine& engine_;
     engine::Ref<engine::SceneObject> grass_;

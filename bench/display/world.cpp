@@ -8,6 +8,7 @@
 #include "engine_extras/looks/renderer.h"
 #include "foundation/platform.h"
 #include "game/classes.h"
+#include "game/world/grass.h"
 
 // Without a graphics card the driver's threads do the work, so the CPU time is that of the whole process.
 namespace {

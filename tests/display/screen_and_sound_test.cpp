@@ -3,6 +3,7 @@
 #include "display/window.h"
 #include "engine_extras/input.h"
 #include "engine_extras/looks/camera.h"
+#include "engine_extras/screen/palette.h"
 #include "engine_extras/screen/rectangle.h"
 #include "engine_extras/screen/screen.h"
 #include "engine_extras/sound/audio_clip.h"

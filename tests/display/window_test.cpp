@@ -9,6 +9,7 @@
 #include "foundation/platform.h"
 #include "game/classes.h"
 #include "game/world/draw_grass.h"
+#include "game/world/grass.h"
 #include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
