@@ -6,6 +6,7 @@
 #include "foundation/platform.h"
 #include "foundation/settings/simulator.h"
 #include "foundation/tasks/main_thread.h"
+#include "game/find.h"
 #include "game/service/aws_client.h"
 #include "game/service/player_handler.h"
 #include "game/start.h"

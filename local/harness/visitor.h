@@ -1,291 +1,94 @@
 #pragma once
 
-#include <chrono>
+#include <functional>
+#include <string>
 
-#include "engine_extras/looks/camera.h"
-#include "engine_extras/screen/controls.h"
-#include "engine_extras/screen/elements.h"
-#include "engine_extras/screen/text_label.h"
-#include "game/find.h"
-#include "game/world/sun_controller.h"
 #include "local/harness/hands.h"
-#include "packages/animals/animal_input.h"
 
 namespace tessary::game {
 
-/// Plays the scene Client as a person would: he reads labels and places, and works keys and pointer. He calls nothing
-/// of the game. Each step runs frames until it is done, and throws when what he waits for does not come.
+/// A scripted player for the scene Client. Like a person, it reads labels and positions and uses the keys and the
+/// pointer; it does not call the game's code. Each step runs frames until it is done, and throws `TimeoutException` if
+/// something that it waits for does not happen.
 class Visitor {
 public:
     static constexpr Vector2 Meadow{492, 463};  ///< where the first wild creature is within reach
 
-    Visitor(engine::Engine& engine, std::function<void()> runFrame)
-        : engine_(engine), runFrame_(runFrame), hands_(engine, std::move(runFrame)) {}
+    Visitor(engine::Engine& engine, std::function<void()> runFrame);
 
-    /// From now on he has a finger and no keys.
-    void UseTouch() { engine_.Get<engine::Input>().hasTouch = true; }
+    /// Switches from the keys to touch input.
+    void UseTouch();
 
-    /// Told at each moment that is worth a picture.
+    /// Called at each moment that is worth a picture.
     std::function<void(std::string_view name)> onScene = [](std::string_view) {};
-    std::string email = "mira@example.com";  ///< the one that he gives in the story
-    float aside = 0;                         ///< so many metres from where the road leads him, for others go there too
+    std::string email = "mira@example.com";  ///< the address with which the story signs in
+    float aside = 0;  ///< metres to stop beside the goal of `FollowTheRoadTo`, since other players go there too
 
     // The first hour of a new player.
 
-    /// Without an address, as the one whom the device remembers.
-    void SignIn(std::string_view address = {}) {
-        if (!address.empty()) Fill("Sign In/Email/emailInput", address);
-        onScene("signin");
-        Press("Sign In/connectButton");
-        WaitForPlay();
-    }
-    void WaitForPlay() {
-        WaitForServers("the companion", [&] { return Sees("mobileCanvas") || Sees("errorDialog"); });
-        if (Sees("errorDialog")) throw Exception("The sign-in has failed: " + Read("errorDialog/Text"));
-    }
-    void WaitForANewGameServer() {
-        WaitFor("the end of the game server", [&] { return !Sees("mobileCanvas"); });
-        WaitForPlay();
-        Rest(1);
-        onScene("again");
-    }
-    void AskForTheQuest() {
-        TalkTo("Guide");
-        onScene("guide");
-        Press("Dialogue/Response 1");
-        Press("Dialogue/Response 1");
-        WaitToRead("NotificationManager/QuestNotif/Text_Title", "New Quest");
-        Rest(0.5);
-        onScene("quest");
-    }
-    void HearThePraise() {
-        WaitFor("the guide's mark", [&] { return SeesAMarkOver("Guide"); });
-        TalkTo("Guide");
-        Press("Dialogue/Response 1");
-        Press("Dialogue/Response 1");
-        WaitFor("the guide's mark to go", [&] { return !SeesAMarkOver("Guide"); });
-    }
-    void BuyAnApple() {
-        FollowTheRoadTo({447, 471});
-        TalkTo("Shopkeeper");
-        onScene("shop");
-        Press("Dialogue/Response 1");
-        WaitToRead("NotificationManager/ItemNotif/Text_Value", "1 Apple");
-        Press("Dialogue/Response 1");
-        Rest(0.5);
-        onScene("bought");
-    }
-    /// The one step that no player can take: the sun runs faster until it is dark, to keep the story short.
-    void HurryToTheNight() {
-        SunController& sun = *FindOne<SunController>(engine_);
-        const float usualSpeed = std::exchange(sun.speed, 0.25f);
-        WaitFor(
-            "the lanterns", [&] { return SeesLanterns(); }, 60);
-        Rest(4.5);
-        sun.speed = usualSpeed;
-    }
-    void Feed() {
-        Press("mobileCanvas/Feed");
-        Rest(1);
-        onScene("feed");
-    }
-    /// Until a fight begins; the next wild creature may be some seconds away.
-    void Attack() {
-        WaitFor(
-            "a fight",
-            [&] {
-                if (Sees("Foe")) return true;
-                if (Sees("mobileCanvas")) Press("mobileCanvas/Tackle");
-                Rest(1);
-                return false;
-            },
-            60);
-    }
-    /// Until the companion has reached level 2. Another trainer's may strike the last blow, and then it takes more.
-    void WinAFight() {
-        WaitFor(
-            "the next level",
-            [&] {
-                FollowTheRoadTo(Meadow);
-                Rest(1);
-                Attack();
-                Rest(3);
-                Press("mobileCanvas/Seed Shot");
-                WaitFor("the shot", [&] { return engine_.scenes.FindByName("Kernel") || !Sees("Foe"); });
-                onScene("battle");
-                WaitFor("the end of the fight", [&] { return !Sees("Foe"); });
-                Rest(2);
-                if (Health() == 0) WaitForTheCompanionsReturn(), BuyAnApple(), Feed(), Rest(4);
-                return Read("Companion/companionLevelText") != "1";
-            },
-            180);
-        onScene("level");
-    }
-    void WaitForTheCompanionsReturn() {
-        WaitFor("the dark", [&] { return Sees("Fade"); });
-        WaitFor("the companion's return", [&] { return !Sees("Fade") && Health() > 0; });
-    }
-    /// Tells what it was.
-    std::string PickUpTheDrop() {
-        Rest(4);
-        for (const bool isCoins : {true, false})
-            for (const engine::Ref<engine::SceneObject>& drop : engine_.scenes.FindByTag(isCoins ? "Coin" : "Item")) {
-                const Vector2 place = PlaceOf(*drop);
-                if (glm::distance(place, Meadow) > 20) continue;
-                WalkTo(place, 2.5f);
-                onScene("drop");
-                WalkTo(place, 0.8f);
-                if (!isCoins && drop) Press("mobileCanvas/takeItemButton");
-                WaitFor("the drop to be taken", [&] { return !drop; });
-                return isCoins ? "some coins" : "an apple";
-            }
-        return "nothing";
-    }
-    /// From the meadow to the tree beyond it.
-    void FetchTheApple() {
-        WalkTo({508, 471});
-        WalkTo({517.5f, 477.5f}, 1.5f);
-        WaitFor("the button Take", [&] { return Sees("mobileCanvas/takeItemButton"); });
-        onScene("apple");
-        Press("mobileCanvas/takeItemButton");
-        WaitToRead("NotificationManager/ItemNotif/Text_Value", "1 Apple");
-    }
-    /// From the road. Returns whether the chest had something in it.
-    bool OpenTheChest() {
-        FollowTheRoadTo({456, 468});
-        WalkTo(PlaceOf("Chest"), 2.5f);
-        Press("mobileCanvas/Open");
-        onScene("chest");
-        if (!Sees("ChestController/NewItemOverlay")) return false;
-        Press("ChestController/NewItemOverlay/Claim");
-        WaitToRead("NotificationManager/ItemNotif/Text_Value", "1 Apple");
-        return true;
-    }
-    /// Returns what is in it: "Apple 2, Gem 1".
-    std::string LookIntoTheBag() {
-        const std::string details = "InventoryManager/Panel/Details/";
-        const auto slot = [](size_t i) { return Format("InventoryManager/Panel/Items/Grid/Slot {0}", i); };
-        Press("mobileCanvas/Bag");
-        onScene("bag");
-        std::vector<std::string> items;
-        while (Sees(slot(items.size()))) {
-            Press(slot(items.size()));
-            items.push_back(Read(details + "Text") + " " + Read(details + "Item/BottomText"));
-        }
-        Press("InventoryManager/Panel/Close");
-        return Join(items, ", ");
-    }
+    /// Without an address, it signs in to the account that the device remembers.
+    void SignIn(std::string_view address = {});
+    void WaitForPlay();
+    void WaitForANewGameServer();
+    void AskForTheQuest();
+    void HearThePraise();
+    void BuyAnApple();
+    /// Speeds the sun up until it is dark, to keep the story short. This is the only step that a player cannot take.
+    void HurryToTheNight();
+    void Feed();
+    /// Orders attacks until a fight begins; the next wild creature may be some seconds away.
+    void Attack();
+    /// Fights until the companion has reached level 2. That takes more than one fight if another trainer's companion
+    /// strikes the last blow.
+    void WinAFight();
+    void WaitForTheCompanionsReturn();
+    /// Returns "some coins", "an apple" or "nothing".
+    std::string PickUpTheDrop();
+    /// Walks from the meadow to the tree beyond it, and takes the apple there.
+    void FetchTheApple();
+    /// Call this on the road. Returns whether the chest had something in it.
+    bool OpenTheChest();
+    /// Returns the contents of the bag, such as "Apple 2, Gem 1".
+    std::string LookIntoTheBag();
 
-    // Eyes and hands. Paths are those below the canvas.
+    // Reading the screen and the world. Paths are relative to the canvas.
 
-    engine::SceneObject& At(std::string_view path) const {
-        if (const auto found = ChildAt(engine_.scenes.FindByName("Canvas"), path)) return *found;
-        throw Exception(Format("The screen has no \"{0}\".", path));
-    }
-    bool Sees(std::string_view path) const { return At(path).IsActive(); }
-    /// Empty for what is hidden.
-    std::string Read(std::string_view path) const { return Sees(path) ? At(path).Get<engine::TextLabel>()->text : ""; }
-    // The plate on the screen is called "Trainer" too, but comes later.
-    Vector2 PlaceOf(std::string_view name) const { return PlaceOf(*engine_.scenes.FindByName(name)); }
-    static Vector2 PlaceOf(const engine::SceneObject& object) {
-        const Vector3 place = object.GetTransform().Position();
-        return {place.x, place.z};
-    }
-    /// The companion's, from 0 to 1.
-    float Health() const { return At("Companion/Health").Get<engine::Slider>()->Value(); }
-    bool SeesAHit() const { return bool(engine_.scenes.FindByName("Damage")); }
-    bool SeesLanterns() const { return ChildAt(engine_.scenes.FindByName("Land"), "Nightlights")->IsActive(); }
-    bool SeesAMarkOver(std::string_view name) const {
-        return ChildAt(engine_.scenes.FindByName(name), "mark")->IsActive();
-    }
+    engine::SceneObject& At(std::string_view path) const;
+    bool Sees(std::string_view path) const;
+    /// Returns an empty string if the label is hidden.
+    std::string Read(std::string_view path) const;
+    Vector2 PlaceOf(std::string_view name) const;
+    static Vector2 PlaceOf(const engine::SceneObject& object);
+    /// Returns the companion's health, from 0 to 1.
+    float Health() const;
+    bool SeesAHit() const;
+    bool SeesLanterns() const;
+    bool SeesAMarkOver(std::string_view name) const;
 
-    /// By its key, where he has keys and it has one.
-    void Press(std::string_view path) {
-        const engine::Ref<engine::Control> control = At(path).Get<engine::Control>();
-        WaitFor(path, [&] { return control->IsUsable(); });
-        control->key == engine::Key::None || HasFinger() ? hands_.Click(At(path)) : hands_.Press(control->key);
-    }
-    void Fill(std::string_view path, std::string_view text) {
-        Press(path);
-        hands_.Type(text);
-    }
-    void TalkTo(std::string_view name) {
-        WalkTo(PlaceOf(name), 2.5f);
-        Press("mobileCanvas/Talk");
-        WaitToRead("Dialogue/Speech/Speaker", name);
-        Rest(1.6);
-    }
+    // Input.
+
+    /// Waits until the control is usable and presses its key. Clicks it if it has no key, or with touch input.
+    void Press(std::string_view path);
+    void Fill(std::string_view path, std::string_view text);
+    void TalkTo(std::string_view name);
     /// The road runs along x, from the arrival through the gate to the dark hollow.
-    void FollowTheRoadTo(const Vector2& goal) {
-        std::vector<Vector2> road{{430, 464}, {442, 468}, {454, 468.5f}, {464, 465.5f}, {480, 465}, {494, 470},
-                                  {508, 471}, {520, 467}, {533, 462},    {546, 461},    {558, 464}};
-        const float start = PlaceOf("Trainer").x;
-        if (goal.x < start) std::ranges::reverse(road);
-        for (const Vector2& point : road)
-            if ((point.x - start) * (goal.x - point.x) > 0) WalkTo(point);
-        WalkTo(goal + Vector2(0, aside));
-    }
+    void FollowTheRoadTo(const Vector2& goal);
     /// Turns the camera by dragging with the right button.
-    void LookTowards(const Vector2& place) {
-        engine::Input& input = engine_.Get<engine::Input>();
-        const Vector2 way = place - PlaceOf("Trainer");
-        const Vector3 ahead = engine::Camera::Main(engine_)->GetTransform().Forward();
-        const float turn = glm::degrees(std::atan2(way.x, way.y) - std::atan2(ahead.x, ahead.z));
-        constexpr float pixelsPerDegree = 4;
-        const Vector2 middle = Vector2(input.windowSize) / 2.0f;
-        input.mouse.Report(1, true);
-        hands_.PointAt(middle);
-        hands_.PointAt(middle - Vector2(std::remainder(turn, 360.0f) * pixelsPerDegree, 0));
-        input.mouse.Report(1, false);
-        Rest(1);
-    }
-    void WalkTo(const Vector2& goal, float gap = 1) {
-        const engine::ScreenBox stick =
-            engine_.Get<engine::Screen>().BoxOf(*At("mobileCanvas/Stick").Get<engine::Rectangle>());
-        if (HasFinger()) hands_.PointAt(stick.middle), hands_.Hold(true);
-        const auto walking = engine_.scenes.FindByName("Trainer")->Get<engine::AnimalInput>();
-        WaitFor(Format("the end of the way to {0}", goal), [&] {
-            const Vector2 way = goal - PlaceOf("Trainer");
-            const Vector3 right = walking->Right();
-            const Vector2 seen(way.x * right.x + way.y * right.z, way.x * right.z - way.y * right.x);
-            const bool hasArrived = glm::length(way) < gap;
-            Steer(hasArrived ? Vector2(0) : glm::normalize(seen), stick);
-            return hasArrived;
-        });
-        if (HasFinger()) hands_.Hold(false);
-    }
+    void LookTowards(const Vector2& place);
+    void WalkTo(const Vector2& goal, float gap = 1);
 
-    void Rest(double seconds) {
-        for (const double end = Now() + seconds; Now() < end;) runFrame_();
-    }
-    void WaitFor(std::string_view what, const std::function<bool()>& hasCome, double seconds = 20) {
-        for (const double end = Now() + seconds; !hasCome(); runFrame_())
-            if (Now() > end)
-                throw TimeoutException(Format("At {0} he waits in vain for {1}.", PlaceOf("Trainer"), what));
-    }
-    /// By the clock on the wall, for the game's may run much faster than other programs answer.
-    void WaitForServers(std::string_view what, const std::function<bool()>& hasCome) {
-        for (const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1); !hasCome(); runFrame_())
-            if (std::chrono::steady_clock::now() > end)
-                throw TimeoutException(Format("He waits in vain for {0}.", what));
-    }
-    void WaitToRead(std::string_view path, std::string_view text) {
-        WaitFor(Format("\"{0}\" at {1}", text, path), [&] { return Read(path) == text; });
-    }
+    // Waiting. `what` names the awaited thing in the message of a timeout.
+
+    void Rest(double seconds);
+    void WaitFor(std::string_view what, const std::function<bool()>& hasCome, double seconds = 20);
+    /// Times out after a minute of real time, because the game's clock may run much faster than other programs answer.
+    void WaitForServers(std::string_view what, const std::function<bool()>& hasCome);
+    void WaitToRead(std::string_view path, std::string_view text);
 
 private:
-    double Now() const { return engine_.clock.UnscaledTime(); }
-    bool HasFinger() const { return engine_.Get<engine::Input>().hasTouch; }
-
-    void Steer(const Vector2& axis, const engine::ScreenBox& stick) const {
-        engine::Input& input = engine_.Get<engine::Input>();
-        if (HasFinger()) return input.ReportPointer(stick.middle + axis * stick.size / 2.0f);
-        constexpr float eighth = 0.38f;  // each of the eight directions serves those around it
-        input.keys.Report(engine::Key::D, axis.x > eighth);
-        input.keys.Report(engine::Key::A, axis.x < -eighth);
-        input.keys.Report(engine::Key::W, axis.y > eighth);
-        input.keys.Report(engine::Key::S, axis.y < -eighth);
-    }
+    double Now() const;
+    bool HasFinger() const;
+    void Steer(const Vector2& axis, const engine::ScreenBox& stick) const;
 
     engine::Engine& engine_;
     std::function<void()> runFrame_;

@@ -1,3 +1,4 @@
+#include "engine_extras/screen/controls.h"
 #include "local/harness/local_player_services.h"
 #include "packages/animals/animal_controller.h"
 #include "tests/game/trainer/play_fixture.h"
