@@ -45,8 +45,6 @@ constexpr ItemData unknownItem{"", "Unknown Item", ItemType::Material, ItemRarit
 
 }  // namespace
 
-std::span<const ItemData> ItemDatabase() { return knownItems; }
-
 const ItemData& GetItemData(std::string_view itemId) {
     const auto found = std::ranges::find(knownItems, itemId, &ItemData::id);
     return found == std::end(knownItems) ? unknownItem : *found;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
 #include <string_view>
 
 #include "foundation/enums.h"
@@ -23,7 +22,6 @@ struct ItemData {
     std::string_view Description;
 };
 
-std::span<const ItemData> ItemDatabase();
 /// "Unknown Item", without an id, for what is not registered.
 const ItemData& GetItemData(std::string_view itemId);
 
