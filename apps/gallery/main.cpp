@@ -82,7 +82,10 @@ int main() {
         Engine engine({.content = Platform::Current().contentPath});
         if (!engine.Get<Window>().Open({.title = "Gallery", .isOffscreen = !folder.empty()})) return 1;
         gallery::Stage stage(engine);
-        folder.empty() ? Visit(engine, stage) : SavePictures(engine, stage, folder);
+        if (folder.empty())
+            Visit(engine, stage);
+        else
+            SavePictures(engine, stage, folder);
         return 0;
     });
 }

@@ -105,7 +105,12 @@ void Visitor::WinAFight() {
             onScene("battle");
             WaitFor("the end of the fight", [&] { return !Sees("Foe"); });
             Rest(2);
-            if (Health() == 0) WaitForTheCompanionsReturn(), BuyAnApple(), Feed(), Rest(4);
+            if (Health() == 0) {
+                WaitForTheCompanionsReturn();
+                BuyAnApple();
+                Feed();
+                Rest(4);
+            }
             return Read("Companion/companionLevelText") != "1";
         },
         180);
@@ -199,7 +204,10 @@ bool Visitor::SeesAMarkOver(std::string_view name) const {
 void Visitor::Press(std::string_view path) {
     const engine::Ref<engine::Control> control = At(path).Get<engine::Control>();
     WaitFor(path, [&] { return control->IsUsable(); });
-    control->key == engine::Key::None || HasFinger() ? hands_.Click(At(path)) : hands_.Press(control->key);
+    if (control->key == engine::Key::None || HasFinger())
+        hands_.Click(At(path));
+    else
+        hands_.Press(control->key);
 }
 
 void Visitor::Fill(std::string_view path, std::string_view text) {
@@ -241,7 +249,10 @@ void Visitor::LookTowards(const Vector2& place) {
 void Visitor::WalkTo(const Vector2& goal, float gap) {
     const engine::ScreenBox stick =
         engine_.Get<engine::Screen>().BoxOf(*At("mobileCanvas/Stick").Get<engine::Rectangle>());
-    if (HasFinger()) hands_.PointAt(stick.middle), hands_.Hold(true);
+    if (HasFinger()) {
+        hands_.PointAt(stick.middle);
+        hands_.Hold(true);
+    }
     const auto walking = engine_.scenes.FindByName("Trainer")->Get<engine::AnimalInput>();
     WaitFor(Format("the end of the way to {0}", goal), [&] {
         const Vector2 way = goal - PlaceOf("Trainer");
