@@ -1,4 +1,4 @@
-// How the game looks: a meadow and the land at several hours, with creatures that breathe, walk, strike and fall over.
+// The gallery shows the game's land at several times of day, its animated creatures, its screens and its sounds.
 #include <iostream>
 
 #include "apps/gallery/life.h"
@@ -15,10 +15,11 @@ using namespace tessary::engine;
 namespace {
 
 constexpr std::string_view keys =
-    "W A S D walk, Q E sink and rise, Shift hurries, the arrows look around, T lets the hours pass, "
-    "Page Down and Page Up change the view, N shows the next screen, M plays the next tune or sound, Escape ends.";
+    "Keys: W A S D move, Q and E move down and up, Shift moves faster, the arrow keys look around, T advances the "
+    "time of day, Page Down and Page Up change the view, N shows the next screen, M plays the next tune or sound, "
+    "Escape quits.";
 
-/// From -1 to 1.
+/// Returns -1, 0 or 1.
 float Axis(const Input& input, Key less, Key more) {
     return static_cast<float>(input.keys.IsHeld(more) - input.keys.IsHeld(less));
 }
@@ -76,7 +77,7 @@ void SavePictures(Engine& engine, gallery::Stage& stage, const std::filesystem::
 int main() {
     std::string folder;
     Program program("Shows how the game looks. " + std::string(keys));
-    program.Option("--pictures FOLDER", "saves a picture of each view there, without a screen", folder);
+    program.Option("--pictures FOLDER", "saves a picture of each view and screen there; needs no display", folder);
     return program.Run([&] {
         game::RegisterGameClasses();
         Engine engine({.content = Platform::Current().contentPath});

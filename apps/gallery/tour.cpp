@@ -16,7 +16,7 @@ constexpr std::string_view firstTune = "Music/DefaultBGM";
 std::unique_ptr<Page> ShowScreen(engine::Engine& engine, Stage& stage, const ScreenShow& show) {
     for (View& view : Views()) {
         if (view.name != show.view) continue;
-        if (view.name == "creatures") {  // a close-up, whose faces belong above the panels
+        if (view.name == "creatures") {  // a close-up: keep the faces above the panels
             view.aim.y -= 0.42f;
             view.fieldOfView += 4;
         }

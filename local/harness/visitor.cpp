@@ -26,11 +26,11 @@ void Visitor::SignIn(std::string_view address) {
 
 void Visitor::WaitForPlay() {
     WaitForServers("the companion", [&] { return Sees("mobileCanvas") || Sees("errorDialog"); });
-    if (Sees("errorDialog")) throw Exception("The sign-in has failed: " + Read("errorDialog/Text"));
+    if (Sees("errorDialog")) throw Exception("The sign-in failed: " + Read("errorDialog/Text"));
 }
 
 void Visitor::WaitForANewGameServer() {
-    WaitFor("the end of the game server", [&] { return !Sees("mobileCanvas"); });
+    WaitFor("the game server to stop", [&] { return !Sees("mobileCanvas"); });
     WaitForPlay();
     Rest(1);
     onScene("again");
@@ -118,7 +118,7 @@ void Visitor::WinAFight() {
 }
 
 void Visitor::WaitForTheCompanionsReturn() {
-    WaitFor("the dark", [&] { return Sees("Fade"); });
+    WaitFor("the screen to fade", [&] { return Sees("Fade"); });
     WaitFor("the companion's return", [&] { return !Sees("Fade") && Health() > 0; });
 }
 
@@ -141,7 +141,7 @@ std::string Visitor::PickUpTheDrop() {
 void Visitor::FetchTheApple() {
     WalkTo({508, 471});
     WalkTo({517.5f, 477.5f}, 1.5f);
-    WaitFor("the button Take", [&] { return Sees("mobileCanvas/takeItemButton"); });
+    WaitFor("the Take button", [&] { return Sees("mobileCanvas/takeItemButton"); });
     onScene("apple");
     Press("mobileCanvas/takeItemButton");
     WaitToRead("NotificationManager/ItemNotif/Text_Value", "1 Apple");
@@ -183,7 +183,7 @@ std::string Visitor::Read(std::string_view path) const {
     return Sees(path) ? At(path).Get<engine::TextLabel>()->text : "";
 }
 
-// The plate on the screen is called "Trainer" too, but comes later.
+// The plate on the screen is also named "Trainer", but the search finds the trainer first.
 Vector2 Visitor::PlaceOf(std::string_view name) const { return PlaceOf(*engine_.scenes.FindByName(name)); }
 
 Vector2 Visitor::PlaceOf(const engine::SceneObject& object) {
@@ -254,7 +254,7 @@ void Visitor::WalkTo(const Vector2& goal, float gap) {
         hands_.Hold(true);
     }
     const auto walking = engine_.scenes.FindByName("Trainer")->Get<engine::AnimalInput>();
-    WaitFor(Format("the end of the way to {0}", goal), [&] {
+    WaitFor(Format("the trainer to reach {0}", goal), [&] {
         const Vector2 way = goal - PlaceOf("Trainer");
         const Vector3 right = walking->Right();
         const Vector2 seen(way.x * right.x + way.y * right.z, way.x * right.z - way.y * right.x);
@@ -271,12 +271,14 @@ void Visitor::Rest(double seconds) {
 
 void Visitor::WaitFor(std::string_view what, const std::function<bool()>& hasCome, double seconds) {
     for (const double end = Now() + seconds; !hasCome(); runFrame_())
-        if (Now() > end) throw TimeoutException(Format("At {0} he waits in vain for {1}.", PlaceOf("Trainer"), what));
+        if (Now() > end)
+            throw TimeoutException(
+                Format("Timed out waiting for {0}; the trainer is at {1}.", what, PlaceOf("Trainer")));
 }
 
 void Visitor::WaitForServers(std::string_view what, const std::function<bool()>& hasCome) {
     for (const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1); !hasCome(); runFrame_())
-        if (std::chrono::steady_clock::now() > end) throw TimeoutException(Format("He waits in vain for {0}.", what));
+        if (std::chrono::steady_clock::now() > end) throw TimeoutException(Format("Timed out waiting for {0}.", what));
 }
 
 void Visitor::WaitToRead(std::string_view path, std::string_view text) {
@@ -290,7 +292,7 @@ bool Visitor::HasFinger() const { return engine_.Get<engine::Input>().hasTouch; 
 void Visitor::Steer(const Vector2& axis, const engine::ScreenBox& stick) const {
     engine::Input& input = engine_.Get<engine::Input>();
     if (HasFinger()) return input.ReportPointer(stick.middle + axis * stick.size / 2.0f);
-    constexpr float eighth = 0.38f;  // each of the eight directions serves those around it
+    constexpr float eighth = 0.38f;  // sin(22.5 degrees): picks the nearest of the eight directions
     input.keys.Report(engine::Key::D, axis.x > eighth);
     input.keys.Report(engine::Key::A, axis.x < -eighth);
     input.keys.Report(engine::Key::W, axis.y > eighth);
