@@ -37,7 +37,7 @@ public:
         for (Client& client : clients_) {
             for (int i = 0; i < entitiesOfEach; ++i) client.entities.push_back(client.core->CreateEntity(Move()));
         }
-        Run(std::chrono::seconds(10));  // until everybody knows everything
+        Run(std::chrono::seconds(10));  // until every client has every entity
         serverTime = {};
         isWarm_ = true;
     }

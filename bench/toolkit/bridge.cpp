@@ -64,7 +64,7 @@ public:
         clock_->now += std::chrono::microseconds(16'667);
         server_.Update();
     }
-    /// A frame of everybody but the visitor.
+    /// Runs one frame of every peer except the visitor.
     void RunOthers() {
         RunServer();
         owner->engine.RunFrame(frameSeconds);
@@ -169,7 +169,7 @@ struct BareObject {
     virtual ~BareObject() = default;
     virtual void Step() = 0;
 };
-/// Two kinds, or the compiler would know whom it calls.
+/// There are two types so that the compiler cannot devirtualise the call.
 template <int Stride>
 struct BareCounter final : BareObject {
     [[gnu::noinline]] void Step() override { steps += Stride; }

@@ -102,7 +102,7 @@ bool ClientConnection::IsAcknowledging() const {
 }
 
 std::optional<ConnectionCloseReason> ClientConnection::Ended() const {
-    // Talking is not enough: all that waits for a client who takes nothing in would pile up.
+    // Sending is not enough: data would pile up for a client that sends but never acknowledges.
     const DateTime lastSign = isEstablished_ ? lastAcknowledged_ : lastHeard_;
     if (!ended_ && clock_->UtcNow() - lastSign >= options_.disconnectTimeout) return ConnectionCloseReason::Timeout;
     return ended_;

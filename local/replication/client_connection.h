@@ -14,8 +14,9 @@
 
 namespace tessary::local {
 
-/// The server's end of one client's connection, from the accepted connect request on: acknowledgements, send slots and
-/// control messages. It decides nothing; the room asks it whether the client has gone.
+/// The server's end of one client's connection, once the connect request has been accepted. It handles
+/// acknowledgements, send slots and control messages. It makes no decisions; the room asks it whether the client has
+/// disconnected.
 class ClientConnection final : public IOutConnection {
 public:
     static constexpr uint16_t PacketSize = 1280;
@@ -36,8 +37,8 @@ public:
     void Accept();
     /// Tells the client to go.
     void Refuse(ConnectionCloseReason reason);
-    /// Reads the headers of a received packet and handles control messages. Appends the packet when it is a payload.
-    /// Whatever is wrong with it ends this connection, nobody else's.
+    /// Reads the headers of a received packet and handles control messages. Appends the packet when it is a payload. A
+    /// bad packet ends only this connection.
     void HandlePacket(PooledInStream packet, std::vector<PooledInStream>& payloads);
     /// The packet cannot be read: logs that and ends the connection.
     void Fail(const InOctetStream& packet, const Exception& exception);

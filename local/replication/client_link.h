@@ -5,7 +5,7 @@
 
 namespace tessary::local {
 
-/// The way back to one client, over whatever it came.
+/// The interface for sending to one client, over the transport that the client connected with.
 class IClientLink {
 public:
     virtual ~IClientLink() = default;

@@ -9,8 +9,8 @@
 
 namespace tessary::local {
 
-/// The commands that wait at the server for one client: for their entities to arrive there, or for room in a packet.
-/// Each sender has a line of his own and an equal share of the room, so that a flood delays nobody else's.
+/// The server's queue of commands for one client. A command waits until its entities have reached the client and a
+/// packet has space. Each sender has its own queue and an equal share of the space, so a flood does not delay others.
 class CommandQueue {
 public:
     static constexpr size_t Capacity = 5000;  ///< much more than a network outage piles up
@@ -25,7 +25,7 @@ public:
     bool IsEmpty() const { return count_ == 0; }
     bool IsFull() const { return count_ >= Capacity; }
     void Add(CommandRecord command, DateTime now);
-    /// Drops what waits of the client who sent most of it.
+    /// Drops the queued commands of the client that sent the most.
     Dropped DropLoudestSender();
     /// Offers commands until about so many bits are used; an ordered one never before an earlier one of its sender.
     /// Those of clients are dropped when they still cannot go after five seconds.

@@ -7,8 +7,8 @@
 
 namespace tessary::local {
 
-/// What one client calls the entities of the room. It keeps its own ids for those that it made; all others it knows by
-/// the room's ids.
+/// Maps the room's entity ids to the ids that one client uses. The client keeps its own ids for the entities that it
+/// created, and uses the room's ids for all others.
 class EntityNames {
 public:
     /// The client's own entity.
@@ -37,8 +37,8 @@ private:
     EntityMap<Entity> toRoom_, toClient_;
 };
 
-/// Translates the entities in records. For the client, one that fails the test becomes the invalid entity, because it
-/// would wait for that one in vain.
+/// Translates the entity ids in records. In a record for the client, an entity that fails the test becomes the invalid
+/// entity, because the client would otherwise wait for it in vain.
 class RecordTranslator final : public IEntityMapper {
 public:
     RecordTranslator(const EntityNames& names, std::function<bool(Entity)> canKnow)

@@ -27,7 +27,7 @@ bool IsPlacement(const ComponentRecord& record) {
 
 /// Takes out what would make every other client's connection complain.
 void Clean(ComponentChanges& components) {
-    components.Drop(FindComponent("Connection").id);  // nobody makes or changes connections but the server
+    components.Drop(FindComponent("Connection").id);  // only the server creates or changes connections
     if (const ComponentRecord* position = components.Find(FindComponent("WorldPosition").id)) {
         const Vector3 value = position->Get(worldPosition);
         if (!Vector3d(value.x, value.y, value.z).IsWithinRange(std::numeric_limits<float>::max()))
@@ -188,7 +188,7 @@ void Participant::AddReferences(const WorldEntity& entity, const std::function<b
 
 void Participant::RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange) {
     Visible& visible = *visible_.Find(entity.id);
-    if (visible.toldAt == lastChange) visible.toldAt = entity.LastChange();  // nobody else has changed it meanwhile
+    if (visible.toldAt == lastChange) visible.toldAt = entity.LastChange();  // no other change came meanwhile
     out_.Peer().Add(names_.ToClient(entity.id), changes);
 }
 
@@ -365,8 +365,8 @@ void Participant::Hide(Entity entity, DestroyReason reason) {
     out_.DestroyEntity(clientId, reason);
 }
 
-/// What refers to an entity that has gone says so no longer, and again when that one has only been out of sight. The
-/// holder is not told: he knows better than the server.
+/// Sends references again: cleared when their entity is gone, and restored when it was only out of sight. The owner
+/// gets no such update, because its values are newer than the server's.
 void Participant::RenewReferences() {
     if (toRenew_.IsEmpty()) return;
     for (const auto& [id, visible] : visible_) {
@@ -417,7 +417,7 @@ std::optional<uint32_t> Participant::TrySend(const CommandRecord& command) {
     try {
         return out_.PushCommand(own);
     } catch (...) {
-        WarnThrottled(Warning::SerializeTooBig, "A command cannot be passed on and is dropped.",
+        WarnThrottled(Warning::SerializeTooBig, "A command cannot be forwarded and is dropped.",
                       {{"command", command.GetComponentType()}, {"exception", *CurrentException()}});
         return 0;
     }

@@ -17,8 +17,8 @@ namespace tessary::local {
 
 class Room;
 
-/// A client in a room: its connection, what it has been told, and what it wants to hear of. It translates between the
-/// room's entities and the client's names and origin for them.
+/// A client in a room: its connection, the state that was sent to it, and its queries. It translates between the room's
+/// entities and the client's entity ids and origin.
 class Participant final : private IReceivedDataHandler {
 public:
     Participant(Room& room, std::unique_ptr<ClientConnection> connection, std::shared_ptr<IDateTimeProvider> clock,
@@ -29,7 +29,7 @@ public:
     const EntityNames& Names() const { return names_; }
     Entity connectionEntity;         ///< stands for the client in the room
     bool isSimulatorOrHost = false;  ///< it may speak in the name of the game server
-    size_t madeCount = 0;            ///< of its entities that are still there, whoever holds them
+    size_t madeCount = 0;            ///< entities it created that still exist, with any owner
 
     /// Logs what the client or its connection does wrong, as long as that is not too often.
     void WarnThrottled(Warning warning, std::string_view text, Logger::Args args);

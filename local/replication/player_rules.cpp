@@ -72,7 +72,7 @@ void PlayerRules::Filter(Participant& holder, const WorldEntity& entity, Compone
     // In any room, because trainers send their passwords to whatever entity has this template.
     if (!holder.isSimulatorOrHost && MakesPlayerService(changes))
         DropComponent(holder, changes, assetId.type->id,
-                      "The client may not make a player service. The asset id is dropped.");
+                      "The client may not create a player service. The asset id is dropped.");
     if (!IsPlayer(holder)) return;
 
     if (entity.maker != holder.ClientID()) {

@@ -9,9 +9,9 @@
 
 namespace tessary::local {
 
-/// What keeps one player from spoiling the game for the others. A room becomes a world of players when a simulator or
-/// host creates a player service in it, and stays one. Every other client is a player then: it may have a trainer and
-/// queries, and it pays for its commands and entities from an allowance. The room asks before it acts.
+/// The rules that keep one player from spoiling the game for the others. They apply for good once a simulator or host
+/// creates a player service in the room. Every other client is then a player: it may have a trainer and queries, and it
+/// pays for its commands and entities from an allowance. The room checks the rules before it acts.
 class PlayerRules {
 public:
     static constexpr size_t MaxEntities = 8;  ///< of a player's making; the game needs three

@@ -5,8 +5,8 @@
 
 namespace tessary::local {
 
-/// How many records of one kind to get ready for a client's next packet: a few more than the last one carried. Whatever
-/// is copied too early is out of date when its turn comes.
+/// Estimates how many records of one kind to prepare for a client's next packet: a few more than the last one carried.
+/// A record that is copied too early is out of date by the time it is sent.
 class Quota {
 public:
     size_t Free(size_t pendingCount) const { return size_ - std::min(size_, pendingCount); }

@@ -6,7 +6,7 @@
 
 namespace tessary::local {
 
-/// So many of something in a second, and more for a moment after a pause.
+/// Limits events to a number per second, and allows a burst after a pause.
 class RateLimiter {
 public:
     RateLimiter(double perSecond, double burst, DateTime now)

@@ -20,7 +20,7 @@ constexpr uint32_t global = Type(FindComponent("Global")), persistence = Type(Fi
                    parentLink = Type(FindComponent("ConnectedEntity")),
                    preserveChildren = Type(FindComponent("PreserveChildren"));
 
-constexpr int32_t maxEntitiesOfClients = Entity::ClientInitialIndex - 1024;  // the other ids are for those who join
+constexpr int32_t maxEntitiesOfClients = Entity::ClientInitialIndex - 1024;  // the rest are for joining clients
 constexpr size_t maxQueries = 50;  // of a client; each is held against all entities
 
 bool HasQuery(const ComponentChanges& components) {
@@ -311,7 +311,7 @@ void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holde
     }
     for (const auto& [client, participant] : participants_) {
         const bool isConcerned = client == holder || client == before[0] || client == before[1];
-        // Whoever holds an entity sees it, whatever his queries say.
+        // The owner of an entity always sees it, regardless of its queries.
         if (client == holder) Reveal(*participant, entity);
         participant->interest.isStale |= isConcerned && entity.State().Contains(global);
         if (isConcerned || wasOrphan != entity.isOrphan) participant->UpdateMeta(entity);
@@ -405,7 +405,7 @@ void Room::Send(Participant& receiver, CommandRecord command) {
     receiver.commands.Add(std::move(command), clock_->UtcNow());
 }
 
-// Who sees what.
+// Visibility.
 
 void Room::AssignQueries(const WorldEntity& entity, ClientID asking) {
     for (const auto& [client, participant] : participants_) {

@@ -13,8 +13,8 @@
 
 namespace tessary::local {
 
-/// A world with its clients: keeps the entities, decides who holds authority over them, and passes on what the holders
-/// say and what clients command.
+/// A world and its clients. It stores the entities, decides which client has authority over each, and forwards the
+/// owners' updates and the clients' commands.
 class Room {
 public:
     Room(const RoomSettings& settings, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
@@ -29,10 +29,10 @@ public:
     Participant& Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type, bool isHost,
                       uint32_t scene);
     Participant* Find(ClientID client);
-    /// Sends to everybody whose turn it is, and lets those go whose connection has ended.
+    /// Sends to every client that is due, and removes the clients whose connection has ended.
     void Update(AbsoluteSimulationFrame frame);
     void DisconnectAll(ConnectionCloseReason reason);
-    /// Nobody has been here for as long as the room's settings allow.
+    /// Whether the room has been empty for as long as its settings allow.
     bool IsAbandoned() const;
 
     // Participants report what their clients say. Entity ids are the room's.
@@ -59,7 +59,7 @@ private:
     /// Also the children of its group, unless it preserves its children.
     void Destroy(Entity entity, DestroyReason reason);
     void DestroyAlone(WorldEntity& entity, DestroyReason reason);
-    /// Removes a broken link, when there is no holder who knows better where the entity is.
+    /// Removes a broken parent link when there is no owner that could correct it.
     void Unlink(WorldEntity& entity);
     void Leave(Participant& participant, ConnectionCloseReason reason);
 
@@ -70,8 +70,8 @@ private:
     void Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command);
     void Send(Participant& receiver, CommandRecord command);
 
-    /// The entity's queries count for the client that asks with them, until it lets go of the entity: nobody else may
-    /// change what a client sees.
+    /// The entity's queries apply to the requesting client until it gives up the entity. No other client may change
+    /// what a client sees.
     void AssignQueries(const WorldEntity& entity, ClientID asking);
     void ReadQueries(Participant& participant);
     bool IsWanted(const Participant& participant, const WorldEntity& entity) const;

@@ -18,7 +18,7 @@ std::optional<ConnectInfo> ReadConnectRequest(InOctetStream& packet) {
         OobMessage message = DeserializeOobMessage(packet, protocolVersion);
         if (auto* request = std::get_if<ConnectRequest>(&message)) return std::move(request->Info);
     } catch (const Exception&) {
-        // Anybody can send anything to an open port; it is not worth a line in the log.
+        // An open port can receive anything; that is not worth a line in the log.
     }
     return {};
 }
@@ -128,7 +128,7 @@ void Server::EnterByDatagram(const ReceivedPacket& packet, uint16_t roomId) {
                         std::make_unique<UdpLink>(datagrams_, packet.from, session, roomId));
     if (!client) return;
     lastSession_ = session.Value;
-    // Whoever begins many handshakes and ends none keeps nobody else out.
+    // A client that starts many handshakes and finishes none must not lock others out.
     const auto isEntering = [](const auto& entry) { return entry.second.entering != nullptr; };
     if (std::ranges::count_if(datagramClients_, isEntering) >= maxEnteringClients)
         datagramClients_.erase(std::ranges::min_element(
@@ -257,7 +257,7 @@ Room& Server::AddRoom(RoomSettings settings) {
 
 Room* Server::OpenRoom(RoomSettings settings) {
     if (rooms_.size() == UINT16_MAX) return nullptr;
-    // An id is free for long before it serves another room, so that nobody enters the wrong one.
+    // An id stays unused for a long time before another room gets it, so that no client enters the wrong room.
     do lastRoomId_ = lastRoomId_ % UINT16_MAX + 1;
     while (rooms_.contains(lastRoomId_));
     settings.id = lastRoomId_;

@@ -12,8 +12,8 @@
 
 namespace tessary::local {
 
-/// A replication server for development and tests: one world or many rooms, over UDP and TCP on one port, with a small
-/// HTTP API. Whoever owns it calls Update many times a second; a test does so between the updates of its clients.
+/// A replication server for development and tests. It serves one world or many rooms over UDP and TCP on one port, and
+/// has a small HTTP API. Call Update many times a second; in a test, call it between the updates of the clients.
 class Server {
 public:
     /// Opens its ports; fails when one is taken.

@@ -2,7 +2,7 @@
 #include "foundation/json.h"
 #include "local/replication/server.h"
 
-// The HTTP API of a server on this machine: its health for everybody, its rooms for those who know the secret.
+// The HTTP API of a local server. The health check is public; the rooms require the secret.
 namespace tessary::local {
 namespace {
 

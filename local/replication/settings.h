@@ -10,7 +10,7 @@
 
 namespace tessary::local {
 
-/// What a replication server is started with.
+/// The start-up settings of a replication server.
 struct ServerSettings {
     bool servesRooms = false;  ///< many rooms, made over HTTP; otherwise one world, room 0
     std::string bind = "127.0.0.1";
@@ -22,10 +22,10 @@ struct ServerSettings {
     bool debugStreams = false;                    ///< payloads to clients carry tags
     std::optional<TimeSpan> autoShutdownTimeout;  ///< end after this time without a client
     std::string schemaId;
-    std::string secret;  ///< shared with the clients, who sign their tokens with it; also opens the HTTP API
+    std::string secret;  ///< clients sign their tokens with it; also grants access to the HTTP API
 };
 
-/// What a room is made with.
+/// The settings with which a room is created.
 struct RoomSettings {
     uint16_t id = 0;        ///< in front of every datagram
     uint64_t uniqueId = 0;  ///< what clients ask for
@@ -36,7 +36,7 @@ struct RoomSettings {
     bool debugStreams = false;
     std::optional<TimeSpan> cleanupTimeout;  ///< goes after this time without a client
 
-    // Only kept, for those who look for a room.
+    // Only stored, for clients that search for a room.
     std::string schemaName, projectId;
     std::map<std::string, std::string> keyValues;
     std::vector<std::string> tags;

@@ -8,8 +8,8 @@
 
 namespace tessary::local {
 
-/// The entities that a client is to get and has not been shown yet. Their makers take turns, so that one who makes
-/// thousands delays nobody else's.
+/// The queue of entities that a client should have but has not been sent yet. Their creators take turns, so a client
+/// that creates thousands does not delay the entities of others.
 class ShowQueue {
 public:
     void Add(const WorldEntity& entity) { byMaker_[entity.maker].push_back(entity.id); }

@@ -7,7 +7,7 @@
 
 namespace tessary::local {
 
-/// The server's simulation frames, 60 per second. They begin behind 0, which peers take for no frame at all.
+/// Counts the server's simulation frames, 60 per second. It starts above 0, which peers read as "no frame".
 class SimulationClock {
 public:
     explicit SimulationClock(std::shared_ptr<const IDateTimeProvider> clock)

@@ -10,14 +10,14 @@
 
 namespace tessary::local {
 
-/// One entity of a room, with the latest of each component and when it changed: clients are told later, each when its
-/// next packet has room. Entity ids in it are the room's own, the absolute kind.
+/// One entity of a room. It stores the latest value of each component and when it changed, because each client is
+/// updated later, when its next packet has space. All entity ids in it are the room's absolute ids.
 class WorldEntity {
 public:
     Entity id;
     std::string uniqueId;               ///< of which the room has only one; empty for most
     Vector3d position;                  ///< of WorldPosition, without any client's floating origin
-    ClientID stateHolder, inputHolder;  ///< the server's id for nobody
+    ClientID stateHolder, inputHolder;  ///< the server's id means no owner
     ClientID maker;
     Entity trainer = Entity::InvalidAbsolute;  ///< of a companion; its holder may give orders (SentBy::Master)
     bool isOfSimulatorOrHost = false;          ///< its maker, which may have left, is one

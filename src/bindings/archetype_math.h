@@ -7,8 +7,8 @@
 
 namespace tessary {
 
-/// The limits of the numeric types, and the arithmetic that links bits, precision and range. What it cannot answer is
-/// an ArgumentOutOfRangeException.
+/// The limits of the numeric types, and conversions between bits, precision and range. Unsupported arguments throw an
+/// ArgumentOutOfRangeException.
 struct ArchetypeMath {
     struct Limits {
         double min, max;

@@ -7,7 +7,7 @@
 
 namespace tessary {
 
-/// Owns one value for each parameter of a method, zero at first: a received command fills them and calls the method.
+/// Storage for the arguments of a method, zero-initialised. A received command fills it and then calls the method.
 class ArgumentValues {
 public:
     /// All parameters must be of types that can be made; those that can travel are.

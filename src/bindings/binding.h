@@ -15,14 +15,14 @@ namespace tessary {
 class BindingOwner;
 class InterpolationSettings;
 
-/// What a template stores about one synced member, animator parameter or command. Its kind follows from what the name
-/// means on the component. In a content file:
+/// A template's settings for one synced member, animator parameter or command. Its kind depends on what the name refers
+/// to on the component. In a content file:
 ///
 ///     {"component": "Lamb:Walker", "name": "speed", "interpolationSettings": "interpolation/Smooth"}
 ///     {"component": "Lamb:Walker", "name": "Call", "signature": "(System.String)", "routing": "AuthorityOnly"}
 ///
-/// It belongs to the BindingList of a networked object. The values themselves are the matter of SyncedMembers, which
-/// reads the settings when the object is enabled.
+/// It belongs to the BindingList of a networked object. The values themselves are handled by SyncedMembers, which reads
+/// the settings when the object is enabled.
 class Binding {
 public:
     static const engine::ClassInfo& Class();

@@ -29,7 +29,7 @@ Binding& BindingList::Bind(engine::Component& component, std::string_view name, 
     const Descriptor* descriptor = wanted.GetDescriptor();
     if (!descriptor || (descriptor->member && !TypeUtils::IsValidBinding(*descriptor->member)) ||
         (descriptor->method && !TypeUtils::IsValidBinding(*descriptor->method))) {
-        throw ArgumentException(Format("{0}{1} is nothing that can be bound.", wanted.FullName(), signature), "name");
+        throw ArgumentException(Format("{0}{1} cannot be bound.", wanted.FullName(), signature), "name");
     }
     Binding* const added = AddBinding(component, *descriptor);
     return added ? *added : *GetBindingForDescriptor(*descriptor, component);

@@ -8,8 +8,8 @@
 
 namespace tessary {
 
-/// The bindings of one networked object, in the order that all peers share. A content file has them as a list.
-/// Entries are shared, so whoever works with one may go on when game code removes it.
+/// The bindings of one networked object, in an order that is the same on all peers. Content files store them as a list.
+/// Entries have shared ownership, so a caller can keep using one after game code has removed it.
 class BindingList {
 public:
     using Entries = std::vector<std::shared_ptr<Binding>>;

@@ -11,7 +11,7 @@ class Component;
 class SceneObject;
 }  // namespace engine
 
-/// What bindings ask of the networked object that they belong to. TessarySync answers, or a test in its place.
+/// The interface through which bindings use their networked object. TessarySync implements it, and so do test doubles.
 class BindingOwner {
 public:
     virtual const std::string& ObjectName() const = 0;

@@ -7,9 +7,9 @@
 
 namespace tessary {
 
-/// Describes one thing that can be bound: a member of a component class, a command, or a parameter of an animator.
-/// There is one for each, made on first use and kept for the process. So descriptors compare by address, and what is
-/// wrong with a callback is logged once, not for every object.
+/// Describes something that can be bound: a member of a component class, a command, or an animator parameter. Each
+/// descriptor is created on first use and lives as long as the process. Descriptors therefore compare by address, and
+/// an invalid callback is logged once rather than for every object.
 class Descriptor {
 public:
     enum class Kind : uint8_t { Field = 4, Method = 8, Property = 16, Custom = 64 };

@@ -166,8 +166,8 @@ std::optional<ArgumentValues> Args::DeserializeCommandArgs(const engine::Method&
     ArgumentValues values(method);
     if (UnpackArguments(values, owner, data, entityIDs)) return values;
     logger.Error(Error::ToolkitSyncCommandArgCountMismatch,
-                 Format("Received command {0} ends before its {1} arguments do. The method is not called.", method.name,
-                        method.parameters.size()));
+                 Format("Received command {0} is too short for its {1} arguments. The method is not called.",
+                        method.name, method.parameters.size()));
     return std::nullopt;
 }
 

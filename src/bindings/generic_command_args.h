@@ -13,8 +13,8 @@ namespace tessary {
 class BindingOwner;
 class Logger;
 
-/// Packs the arguments of a command that has no record of its own: values into bits, objects into a list of entity ids.
-/// Both directions log why they fail, never a value, and then answer none.
+/// Serialises the arguments of a command that has no record of its own: values as bits, objects as a list of entity
+/// ids. On failure, both directions log the reason (never a value) and return no result.
 struct GenericNetworkCommandArgs {
     static constexpr size_t MAX_ENTITY_REFS = 4;  ///< what the generic record has room for; the sender must check
     static constexpr size_t BYTE_LIST_OVERHEAD = 2;

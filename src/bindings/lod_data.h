@@ -6,8 +6,8 @@
 #include "bindings/archetype_math.h"
 #include "wire/streams/quantisation.h"
 
-/// How finely a synced member travels at each level of detail. Stored with its binding; tools edit it. A running game
-/// reads the sample rate, the range and step 0, whatever level is observed.
+/// The precision with which a synced member is sent at each level of detail. It is stored with the binding and edited
+/// by tools. A running game reads only the sample rate, the range and step 0, regardless of the observed level.
 namespace tessary {
 
 struct BindingArchetypeData;

@@ -5,7 +5,7 @@
 #include "foundation/enums.h"
 #include "foundation/net/ids.h"
 
-/// What a class says about its members and methods in its description (engine/describe.h):
+/// The attributes with which a class description (engine/describe.h) marks synced members and commands:
 ///
 ///     .Field<&Lamp::isOn>("isOn").Mark(SyncAttribute{}).Mark(OnValueSyncedAttribute{"OnSwitched"})
 ///     .Method<&Lamp::OnSwitched>("OnSwitched", "oldValue", "newValue")
@@ -22,7 +22,7 @@ struct SyncAttribute {
     SyncMode DefaultSyncMode = SyncMode::Always;
 };
 
-/// Names the method that hears (old value, new value) after a received value has changed the member.
+/// Names the method that is called with (old value, new value) after a received value has changed the member.
 struct OnValueSyncedAttribute {
     std::string Callback;
     bool SuppressNotBoundError = false;

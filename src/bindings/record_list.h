@@ -7,8 +7,8 @@
 
 namespace tessary {
 
-/// The records of one object on their way to the client, which takes their contents. One list serves all objects, and
-/// its records are used again.
+/// Collects the outgoing records of one object for the client, which takes their contents. All objects share one list,
+/// and its records are reused.
 class RecordList {
 public:
     /// An empty record. The reference ends with the next Add.

@@ -6,7 +6,7 @@
 
 namespace tessary {
 
-/// Lets a member be tested for changes so many times a second, on a fixed grid. Missed turns are not made up.
+/// Limits how many times a second a member is checked for changes, on a fixed schedule. Missed samples are skipped.
 class SampleGate {
 public:
     explicit SampleGate(double rate = 0) : interval_(1 / (rate > 0 ? rate : BindingArchetypeData::DefaultSampleRate)) {}

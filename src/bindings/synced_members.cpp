@@ -49,7 +49,7 @@ std::string WhyUnsupported(const Binding& binding, const Descriptor& descriptor)
     if (descriptor.member && !TypeUtils::IsValidBinding(*descriptor.member))
         return "The member must be public, readable and writable.";
     if (!descriptor.member && binding.IsValid() && !AddressOfValue(binding))
-        return "The component is no animator with this parameter.";
+        return "The component is not an animator with this parameter.";
     const auto& settings = binding.interpolationSettings;
     if (settings && !settings->IsInterpolationNone() && !settings->interpolator)
         return "The interpolation settings have no interpolator.";

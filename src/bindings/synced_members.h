@@ -10,12 +10,12 @@
 
 namespace tessary {
 
-/// The synced members of one living object: it turns their changes into records, and records into their values. It
-/// knows neither client nor entity; time, frame and the shift of the origin are arguments. It belongs to the networked
-/// object, like the list that it is made from and follows.
+/// The synced members of one live object. It turns their changes into records, and applies received records to them. It
+/// depends on neither client nor entity; the time, frame and origin shift are arguments. The networked object owns it,
+/// along with the binding list that it is built from and follows.
 ///
 /// Setters, callbacks and listeners are game code and may do anything to the object. Activate, Restart and
-/// ResetInterpolation end the walks that are running; the members are never replaced under one.
+/// ResetInterpolation end any iteration in progress; the members are never replaced during one.
 class SyncedMembers {
 public:
     SyncedMembers(const BindingList& bindings, const BindingOwner& owner);
@@ -116,8 +116,8 @@ private:
         return member.width <= sizeof(member.known) ? member.known : sources_[IndexOf(member)].wideKnown;
     }
     size_t IndexOf(const Member& member) const { return &member - members_.data(); }
-    /// Calls visit(index) for the members that may differ from what was received, as long as their component lives and
-    /// nobody ends the walk.
+    /// Calls visit(index) for the members that may differ from what was received, as long as their component exists and
+    /// the iteration has not been ended.
     template <class Visit>
     void ForEachDiffering(Visit visit);
     void SetToLastSample(size_t index);

@@ -10,9 +10,9 @@ namespace tessary {
 
 class ComponentRecord;
 
-/// What a living object knows about one synced member that needs more than a comparison: one that is interpolated,
-/// quantised, predicted or has a callback, a text, a property, a reference. It belongs to SyncedMembers, which calls it
-/// only while the member's component lives. Times are seconds of network time.
+/// The runtime state of a synced member that needs more than a plain comparison: one that is interpolated, quantised or
+/// predicted, has a callback, or is a string, property or reference. SyncedMembers owns it and calls it only while the
+/// member's component exists. Times are in seconds of network time.
 class ValueBinding {
 public:
     /// The binding must describe a value that can travel. Ranges and quantisation keys act only off the reflection

@@ -4,8 +4,8 @@
 
 #include "bindings/lod_data.h"
 
-/// What differs between the value types of synced members: when two values differ, how one is held within its range,
-/// and the key that decides whether a change is worth sending. The value itself travels, never its key.
+/// The rules for each value type of a synced member: when two values differ, how a value is clamped to its range, and
+/// the key that decides whether a change is worth sending. The value itself is sent, never its key.
 namespace tessary::rules {
 
 template <class T>

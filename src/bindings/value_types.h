@@ -9,8 +9,8 @@
 #include "foundation/enums.h"
 #include "schema/record/record_type.h"
 
-/// The 19 types that a synced member or an argument of a command can have, as one table, and what is asked about
-/// members and methods before they are bound.
+/// The table of the 19 types that a synced member or command argument can have, and the checks that members and methods
+/// must pass before they are bound.
 namespace tessary {
 
 TESSARY_ENUM(SchemaType, int32_t, Unknown = 0, Int = 1, Int64 = 2, Bool = 3, Float = 4, String = 5, Vector2 = 6,

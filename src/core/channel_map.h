@@ -9,7 +9,7 @@
 
 namespace tessary {
 
-/// The channels of one direction, in the order of their ids.
+/// Holds the channels of one direction, ordered by id.
 template <class Channel>
 class ChannelMap {
 public:

@@ -41,7 +41,7 @@ struct SceneIndexChanged {
     int32_t SceneIndex;
 };
 
-/// What a client is made with. Everything has a default but the token for local servers, which needs their secret.
+/// The options for creating a client. All have defaults except the token for local servers, which needs their secret.
 struct ClientOptions {
     std::shared_ptr<ITransportFactory> transportFactory;  ///< UDP with TCP as fallback when there is none
     std::shared_ptr<IDomainNameResolver> resolver;
@@ -49,12 +49,12 @@ struct ClientOptions {
     std::function<std::string(tessary::ConnectionType)> makeLocalToken;
 };
 
-/// The client of a replication server: the one object through which a game connects, shares its entities and hears of
-/// those of others. Its owner calls UpdateReceiving and UpdateSending once a frame. Main thread only.
+/// The client of a replication server. Through it a game connects, shares its entities and receives those of other
+/// peers. Call UpdateReceiving and UpdateSending once per frame. Main thread only.
 ///
-/// Handlers may disconnect, connect again, destroy entities and let go of the client from inside any event; nothing of
-/// the old connection is delivered afterwards. An exception of a handler is logged, and the client goes on; only the
-/// events of the last group pass it on.
+/// A handler of any event may disconnect, reconnect, destroy entities or release the client; nothing from the old
+/// connection is delivered afterwards. If a handler throws, the exception is logged and the client continues; only the
+/// events in the last group propagate it.
 class ClientCore final : public std::enable_shared_from_this<ClientCore> {
 public:
     /// Letting go of the last reference disconnects.

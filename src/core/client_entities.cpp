@@ -186,7 +186,7 @@ void ClientEntities::HandleUpdate(Entity entity, IncomingEntityUpdate& update) {
     if (watch.HasEnded() || !Exists(entity)) return;
     const AuthorityType before = AuthorityOver(entity), authority = Subtract(told, GivenAway(entity));
     if (!SetAuthority(entity, authority)) return;
-    // Only when it is taken: the last changes of one who gives it away must still arrive.
+    // Only when authority is taken away: a client that gives it away must still deliver its last changes.
     if (ControlsState(before) && !ControlsState(authority)) out_.ForgetChangesOf(entity);
     client_.Raise(client_.OnAuthorityChange, "OnAuthorityChange", AuthorityChange{entity, authority});
 }

@@ -7,8 +7,8 @@
 
 namespace tessary {
 
-/// The entity half of a ClientCore, which owns it: which entities exist, what authority the client has over them, and
-/// the two halves of the connection that keep them in step. It raises the client's events.
+/// The part of ClientCore that manages entities. It tracks which entities exist and what authority the client has over
+/// them, holds the sending and receiving halves of the connection, and raises the client's events. ClientCore owns it.
 class ClientEntities final : private IReceivedDataHandler {
 public:
     explicit ClientEntities(ClientCore& client);

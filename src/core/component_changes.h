@@ -19,8 +19,8 @@ void ClearReferences(ComponentRecord& record, const std::function<bool(Entity)>&
 /// The nearest single-precision vector. Origins come from peers, and may lie beyond its range.
 Vector3 ClampToFloats(const Vector3d& value);
 
-/// All the changes of one entity: the components that changed, each with its latest record, and the types that were
-/// removed from it. A type is never in both. Kept in the order in which changes are written and applied.
+/// The changes of one entity: the latest record of each changed component, and the component types that were removed. A
+/// type is never in both lists. They are kept in the order in which changes are written and applied.
 class ComponentChanges {
 public:
     std::span<const ComponentRecord> Updates() const { return updates_; }

@@ -8,8 +8,8 @@
 
 namespace tessary {
 
-/// Hands out the ids of the entities that are created here. An index is used again, with the next version, only when
-/// all fresh ones are gone.
+/// Allocates the ids of locally created entities. An index is reused, with the next version, only when no unused index
+/// is left.
 class EntityIDGenerator {
 public:
     EntityIDGenerator(uint16_t startID, uint16_t endID, bool isAbsolute);

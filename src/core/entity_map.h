@@ -10,9 +10,9 @@
 
 namespace tessary {
 
-/// Values by entity id: index, version and kind. The entries lie side by side in one list, so walking thousands of them
-/// is cheap, and no operation allocates once the map has held as many entries before.
-/// Removing moves the last entry into the gap: walk backwards to remove on the way.
+/// A map from entity id (index, version and kind) to a value. Entries are stored contiguously, so iterating over
+/// thousands is cheap, and nothing allocates until the map exceeds its largest size so far. Removing an entry moves the
+/// last one into the gap, so iterate backwards to remove while iterating.
 template <class T>
 class EntityMap {
 public:

@@ -8,13 +8,13 @@
 
 namespace tessary {
 
-/// What a peer says of an entity in front of its components. The authority flags are those of the receiver.
+/// The header that a peer sends before an entity's components. The authority flags describe the receiver.
 struct EntityMeta {
     Entity EntityId;
     bool HasMeta = false;  ///< false only for a received record that came without
     bool HasStateAuthority = false;
     bool HasInputAuthority = false;
-    bool IsOrphan = false;  ///< nobody holds authority
+    bool IsOrphan = false;  ///< no peer has authority
     uint32_t LOD = 0;       ///< level of detail at which the entity is sent
     EntityOperation Operation = EntityOperation::Unknown;
     tessary::DestroyReason DestroyReason = DestroyReason::BadReason;  ///< for a destroy

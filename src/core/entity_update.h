@@ -8,7 +8,7 @@
 #include "core/entity_meta.h"
 #include "foundation/pool.h"
 
-/// What happens to one entity, as it was received or as it is to be sent.
+/// The incoming and outgoing updates of a single entity.
 namespace tessary {
 
 /// A received update of one entity.
@@ -32,7 +32,7 @@ struct OutgoingEntityUpdate {
     EntityOperation Operation = EntityOperation::Unknown;
     tessary::DestroyReason DestroyReason = DestroyReason::ClientDestroy;
     int64_t Priority = 0;  ///< the highest goes first
-    /// It fits into no packet as it is. It stays pending and holds up nobody until it changes.
+    /// It is too big for any packet. It stays pending until it changes, and does not block other updates.
     bool isTooBig = false;
     /// It holds updates that followed a lost create and may wait at the peer for the next one.
     bool mayHaveArrived = false;

@@ -9,7 +9,7 @@
 
 namespace tessary {
 
-/// Turns a host name into an address without blocking the main thread. Tests put their own in its place.
+/// Resolves a host name to an address without blocking the main thread. Tests substitute their own resolver.
 class IDomainNameResolver {
 public:
     virtual ~IDomainNameResolver() = default;
@@ -19,7 +19,7 @@ public:
                          std::function<void(IPEndpoint)> onSuccess, std::function<void()> onFailure) = 0;
 };
 
-/// Asks the system. From a name only IPv4 addresses are used.
+/// Uses the system's resolver. Only the IPv4 addresses of a name are used.
 class DomainNameResolver final : public IDomainNameResolver {
 public:
     void Resolve(const std::string& hostname, std::stop_token cancellation, const Logger& logger,

@@ -12,8 +12,8 @@
 namespace tessary {
 
 /// The client's clock of simulation frames, 60 per second. It follows the server's frame: its time scale slows a client
-/// down that runs ahead and speeds one up that lags; a gap that is too large makes it jump. It also runs the fixed
-/// network ticks. Stepped by the owner of the frame loop; main thread only.
+/// that is ahead and speeds up one that lags, and it jumps if the gap is too large. It also runs the fixed network
+/// ticks. The owner of the frame loop steps it. Main thread only.
 class NetworkTime : public std::enable_shared_from_this<NetworkTime> {
 public:
     explicit NetworkTime(const Logger& logger) : logger_(logger.With<NetworkTime>()) {}
@@ -26,7 +26,7 @@ public:
 
     double FixedTimeStep = 0;           ///< seconds of a fixed tick; 0 runs none
     double MaximumDeltaTime = 0;        ///< longest step; 0 for no limit
-    bool MultiClientMode = false;       ///< scale the steps here, because nobody scales the engine's time
+    bool MultiClientMode = false;       ///< scale the steps here, because the engine's time is not scaled
     bool AccountForPing = false;        ///< compare with the frame that the server has by now
     bool SmoothTimeScaleChange = true;  ///< move towards the target time scale instead of jumping to it
     bool Pause = false;

@@ -7,8 +7,8 @@
 
 namespace tessary {
 
-/// Which entities the peer is known to have, and which of their components: those it acknowledged and those it sent.
-/// Decides whether a removal has to be told at all.
+/// Tracks which entities and components the peer is known to have: those that it acknowledged and those that it sent.
+/// This decides whether a removal needs to be sent.
 class PeerKnowledge {
 public:
     bool Knows(Entity entity) const { return components_.Contains(entity); }

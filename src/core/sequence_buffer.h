@@ -10,8 +10,8 @@
 
 namespace tessary {
 
-/// A ring of slots for ordered messages, by id modulo its size. It does not remember which id filled a slot: its user
-/// keeps at most `Size` consecutive ids alive.
+/// A ring buffer for ordered messages, indexed by id modulo its size. It does not store which id filled a slot, so the
+/// caller must keep at most `Size` consecutive ids in use.
 template <class T>
 class SequenceBuffer {
 public:

@@ -10,7 +10,7 @@
 #include "schema/record/component_record.h"
 #include "toolkit/templates/spawn_info.h"
 
-/// Where the toolkit meets the schema: these functions build and read the built-in records, so that no other file of
+/// The toolkit's interface to the schema. These functions build and read the built-in records, so that no other file of
 /// the toolkit names a record type or one of its fields.
 namespace tessary {
 class ClientCore;

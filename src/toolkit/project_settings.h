@@ -7,8 +7,8 @@
 
 namespace tessary {
 
-/// The runtime settings, content/settings/runtime.json, for programs that have no scenes. They are an asset, so while
-/// this lives it keeps an engine for them, which runs no frames.
+/// Loads the runtime settings (content/settings/runtime.json) for programs that have no scenes. The settings are an
+/// asset, so this object keeps an engine alive for them, which runs no frames.
 class ProjectSettings {
 public:
     ProjectSettings() { Toolkit::Start(engine_); }

@@ -5,8 +5,8 @@
 
 namespace tessary {
 
-/// The runtime settings as an asset of the content folder, "settings/runtime". Of several the first one counts, and the
-/// others destroy themselves.
+/// The runtime settings as the content asset "settings/runtime". If there are several, the first is used and the others
+/// destroy themselves.
 class RuntimeSettingsAsset final : public engine::Asset, public RuntimeSettings {
 public:
     static const engine::ClassInfo& Class();

@@ -6,7 +6,7 @@
 
 namespace tessary::SceneUtils {
 
-/// The objects (T = SceneObject) or the components of one scene, in the order of its hierarchy.
+/// Returns the objects (T = SceneObject) or the components of one scene, in hierarchy order.
 template <class T = engine::SceneObject>
 std::vector<engine::Ref<T>> FindInScene(const engine::Scene& scene,
                                         engine::Inactive inactive = engine::Inactive::Skip) {

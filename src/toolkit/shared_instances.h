@@ -4,8 +4,8 @@
 
 namespace tessary {
 
-/// Components that an engine has once, on one hidden object that outlives all scenes and goes with the last of them.
-/// Found as engine.Get<SharedInstances>().
+/// Holds the components that exist once per engine. They are on one hidden object, which outlives all scenes and is
+/// destroyed with the last of these components. Get it with engine.Get<SharedInstances>().
 class SharedInstances {
 public:
     static constexpr int32_t SharedGameObjectHideFlags = 61;

@@ -5,7 +5,7 @@
 
 namespace tessary {
 
-/// Keeps the frame rate of a simulator: nobody watches it, and many of them share a machine. Lives as long as the game.
+/// Limits the frame rate of a simulator, which has no viewer and shares its machine. It lives as long as the game.
 class SimulatorFramerateLimiter : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

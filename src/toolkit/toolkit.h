@@ -2,7 +2,7 @@
 
 #include "engine/component.h"
 
-/// The toolkit joins the scenes of an engine to a replication server. A game registers its own classes, then:
+/// The toolkit connects the scenes of an engine to a replication server. Register the game's own classes, then:
 ///
 ///     Engine engine({.content = Platform::Current().contentPath});
 ///     Toolkit::Start(engine);

@@ -248,7 +248,7 @@ TEST_F(SyncedMembersTest, BindingsThatCannotWorkAreRefused) {
     Activate();
     EXPECT_THAT(Step(), ElementsAre("GenericFieldInt0"));
     EXPECT_THAT(log.lines,
-                ElementsAre(HasSubstr("no interpolator"), HasSubstr("no animator"), HasSubstr("no animator")));
+                ElementsAre(HasSubstr("no interpolator"), HasSubstr("not an animator"), HasSubstr("not an animator")));
 }
 
 TEST_F(SyncedMembersTest, AfterTheClockJumpsBackAllIsSentAndShownAgain) {
@@ -338,7 +338,7 @@ TEST_F(SyncedMembersTest, AReferenceFindsItsObjectWhenThatAppears) {
     EXPECT_THAT(lampCopy.heard, ElementsAre("none>none", "none>none", "none>Sheep copy", "Sheep copy>none"));
 }
 
-TEST_F(SyncedMembersTest, WhoTakesOverSendsOnlyWhatHeChanges) {
+TEST_F(SyncedMembersTest, ANewOwnerSendsOnlyItsOwnChanges) {
     Bind({"level", "serial", "mood", "bytes"});
     Bind({"tessaryPosition"}, Smooth());
     Activate();
@@ -387,7 +387,7 @@ TEST_F(SyncedMembersTest, ACreationOnlyMemberTakesAFirstValueThatComesLateAndNoS
     own.members.EndInitialSync();
     copy.members.Restart();
     EXPECT_EQ(Step(copy, own).size(), 2u);
-    EXPECT_EQ(lamp.serial, 2) << "who has sent the first value takes no other";
+    EXPECT_EQ(lamp.serial, 2) << "the peer that sent the first value accepts no other";
 }
 
 TEST_F(SyncedMembersTest, BakedMembersShareARecordAndAreQuantisedAndClamped) {

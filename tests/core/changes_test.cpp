@@ -126,7 +126,7 @@ TEST_F(Changes, LinkToAParentTravelsWithEveryPacketUntilAcknowledged) {
     Deliver(Send());
     Acknowledge();
     Update(lamb, Component(parent, goat));
-    Send();  // lost, but nobody knows yet
+    Send();  // lost, but the sender does not know yet
     Update(lamb, Component(number, 2));
     Deliver(Send());
     ASSERT_TRUE(receiver.Entities[lamb].Find(parent.type->id));

@@ -6,8 +6,8 @@
 
 namespace tessary {
 
-/// A client and the server that the test plays for it, over a transport without a network, in a time that the test
-/// moves.
+/// A fixture with one client, for which the test acts as the server. It uses a fake transport and a clock that the test
+/// advances.
 class ClientFixture : public testing::Test {
 protected:
     ClientFixture();

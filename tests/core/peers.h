@@ -15,8 +15,8 @@
 
 namespace tessary {
 
-/// One end of a connection: the core's sending and receiving halves over the connection's headers, without sockets. It
-/// keeps what it was told. Also the server that a test plays for a client.
+/// One end of a connection for tests: the core's sending and receiving halves on top of the connection's headers,
+/// without sockets. It stores what it receives. A test also uses it to act as the server for a client.
 class Peer final : public IOutConnection, private IReceivedDataHandler {
 public:
     explicit Peer(std::shared_ptr<SettableClock> clock, const Logger& logger = Logger());

@@ -95,7 +95,7 @@ TEST_F(GameObjectsTest, NoClientBringsASecondService) {
     Run();
     for (const TestGame* game : {&server, &anna, &AddPlayer()})
         EXPECT_EQ(game->All(templates::playerService).size(), 1u);
-    EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr("may not make a player service")));
+    EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr("may not create a player service")));
 }
 
 TEST_F(GameObjectsTest, OnlySimulatorsAndHostsSpeakInTheNameOfTheGameServer) {

@@ -37,8 +37,8 @@ struct Cargo : engine::Component {
     engine::Ref<TessarySync> partner;
 };
 
-/// Posts stay with the peer who made them, to the end, so one knows where their commands must run. Crates carry others
-/// and leave them behind when they go. Sacks carry nothing.
+/// Posts always stay with the peer that created them, so it is known where their commands must run. Crates carry other
+/// objects and leave them behind when destroyed. Sacks carry nothing.
 class BridgedWorld final : public NetworkTest {
 public:
     BridgedWorld(uint32_t seed, const Story& story) : random_(seed), story_(story) {
@@ -68,7 +68,7 @@ public:
         const std::vector<std::string> problems = TakeProblems();
         CheckObjects();
         CheckCalls();
-        // A call for the holder may arrive just after he has given the object away, and who asked for it may be gone.
+        // A command for the owner may arrive just after it has given the object away, and the requester may be gone.
         for (const std::string& problem : problems)
             if (!problem.ends_with("logId=CoreClientCommandUnownedEntity") &&
                 problem.find("logId=EntityManagerAuthorityTransferFailed") == std::string::npos)

@@ -6,8 +6,8 @@
 
 namespace tessary {
 
-/// Plays three games with a bridge each over the real server and a bad network, then lets them come to rest. Throws
-/// when they do not agree, when an ordered command did not run as it should, or when something was logged.
+/// Runs three games, each with a bridge, over the real server and a bad network, then lets them settle. Throws if they
+/// disagree, if an ordered command did not run as it should, or if anything was logged.
 void PlayBridgedWorld(uint32_t seed, const Story& story);
 
 }  // namespace tessary

@@ -91,7 +91,7 @@ private:
         if (std::ranges::none_of(result_.harms, isOfKind)) result_.harms.push_back(Format("{0}: {1}", kind, detail));
     }
 
-    // Who takes part.
+    // The participants.
 
     /// The cheat has no accounts, new ones, or old ones whose long records nearly fill the table's row.
     void PrepareAccounts() {

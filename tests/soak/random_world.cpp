@@ -78,13 +78,13 @@ struct Player {
     }
 };
 
-/// What must be true of an entity, as those who held it have made it.
+/// The expected state of an entity, as its owners have set it.
 struct Fact {
     Values values;
-    Player* holder = nullptr;   // who believes to have state authority
-    std::set<Player*> parties;  // who had it or was to get it
+    Player* holder = nullptr;   // the client that believes it has state authority
+    std::set<Player*> parties;  // the clients that had it or were about to get it
     bool isDestroyed = false;
-    /// Who leaves takes his last changes along, and maybe the entity.
+    /// When a client leaves, its last changes may be lost, and so may the entity.
     bool IsCertain() const { return std::ranges::none_of(parties, &Player::hasLeft); }
 };
 
@@ -302,7 +302,7 @@ private:
         player.query = player.client.Create(std::move(area));
     }
 
-    /// An entity that the player knows, or one that he holds; the invalid one when there is none.
+    /// An entity that the player knows, or one that they own; the invalid entity if there is none.
     Entity Pick(const Player& player, bool isHeld) {
         std::vector<Entity> candidates;
         for (const auto& [entity, known] : player.client.entities)
@@ -381,7 +381,7 @@ private:
         if (player.Core().HasAuthorityOverEntity(flash, AuthorityType::State)) Destroy(player, flash);
     }
 
-    /// Also to the server, to the player himself and to one who has left.
+    /// The recipient may also be the server, the same player or a player who has left.
     void GiveToAnybody(Player& player, Entity entity) {
         const ClientID to = OneIn(4) ? ClientID::Server : players_[Below(players_.size())].Core().ClientID();
         Give(player, entity, to, to == ClientID::Server ? AuthorityType::Full : AnyAuthority());
@@ -477,7 +477,7 @@ private:
                     Fail("command {0} to entity {1} never reaches player {2}", i, command.entity, player->name);
         }
         if (world_.server->FindRoom(0)->EntityCount() != witness.client.entities.Count() - 1 + Present().size())
-            Fail("the server keeps entities that nobody knows");
+            Fail("the server keeps entities that no client knows");
     }
 
     std::mt19937 random_;

@@ -4,9 +4,9 @@
 
 namespace tessary::local {
 
-/// Two to five clients do all that clients can, for twenty seconds over a bad network; then it is quiet. Throws when
-/// they do not end with the same entities, values and holders as the server and one who joins then, when an entity has
-/// two holders or a new holder lacks a value, or when a command is lost, repeated or out of its order.
+/// Runs two to five clients that do everything a client can, for twenty seconds over a bad network, then lets them
+/// settle. Throws if they end with other entities, values or owners than the server and a client that joins then, if an
+/// entity has two owners or a new owner lacks a value, or if a command is lost, repeated or out of order.
 void PlayRandomWorld(uint32_t seed, const Story& story = {});
 
 }  // namespace tessary::local

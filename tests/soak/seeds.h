@@ -10,22 +10,23 @@
 
 namespace tessary {
 
-/// The frame of programs that play seeded random runs. A run fails by throwing; the later ones are played all the same.
+/// The main loop of programs that play seeded random runs. A run fails by throwing; the later runs are still played.
 ///     int main() {
 ///         Program program("Plays random worlds, which must end in agreement.");
 ///         return PlaySeeds(program, [](uint32_t seed) { ... });
 ///     }
-/// Adds the option --seeds, ends with a summary line, and gives the exit code: 1 when a run has failed.
+/// Adds the option --seeds, prints a summary line, and returns the exit code: 1 if a run failed.
 inline int PlaySeeds(Program& program, const std::function<void(uint32_t seed)>& play) {
     uint32_t first = 1, last = 100;
-    program.Option("--seeds A-B", "the seeds to play, or just one (default: 1-100)", [&](const std::string& text) {
-        const std::vector<std::string_view> ends = Split(text, '-');
-        const auto from = ParseInteger<uint32_t>(ends.front()), to = ParseInteger<uint32_t>(ends.back());
-        if (ends.size() > 2 || !from || !to || *from > *to) return false;
-        first = *from;
-        last = *to;
-        return true;
-    });
+    program.Option("--seeds A-B", "the range of seeds to play, or a single seed (default: 1-100)",
+                   [&](const std::string& text) {
+                       const std::vector<std::string_view> ends = Split(text, '-');
+                       const auto from = ParseInteger<uint32_t>(ends.front()), to = ParseInteger<uint32_t>(ends.back());
+                       if (ends.size() > 2 || !from || !to || *from > *to) return false;
+                       first = *from;
+                       last = *to;
+                       return true;
+                   });
     return program.Run([&] {
         std::vector<uint64_t> failed;
         for (uint64_t seed = first; seed <= last; ++seed) {

@@ -9,11 +9,11 @@
 
 namespace tessary {
 
-/// Follows one entity through a seeded random world, to show how a disagreement came about. Worlds number their
-/// entities from 1 and report all that happens to them; 0 stands for what concerns all, such as joins and outages.
+/// Traces one entity through a seeded random world, to show how a disagreement came about. Worlds number their entities
+/// from 1 and report everything that happens to them; 0 is for global events, such as joins and outages.
 struct Story {
     int32_t entity = 0;
-    std::function<void(const std::string& line)> write;  ///< none when nobody listens
+    std::function<void(const std::string& line)> write;  ///< empty if there is no listener
 
     template <class... Args>
     void Tell(int32_t about, double seconds, std::string_view pattern, const Args&... args) const {

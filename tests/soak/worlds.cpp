@@ -30,19 +30,19 @@ int main() {
     std::vector<std::string> names;
     for (const Kind& each : kinds) names.emplace_back(each.name);
 
-    Program program("Plays random worlds over a bad network, which must end in agreement.");
-    program.Option("--kind NAME", "who plays: " + Join(names, ", ") + " (default: the first)",
+    Program program("Plays random worlds over a bad network and checks that all peers agree at the end.");
+    program.Option("--kind NAME", "the kind of world: " + Join(names, ", ") + " (default: the first)",
                    [&](const std::string& name) {
                        kind = std::ranges::find(kinds, name, &Kind::name);
                        return kind != std::end(kinds);
                    });
-    program.Option("--story N", "tells all that happens to the entity N, and shows the log",
+    program.Option("--story N", "prints everything that happens to entity N, and the log",
                    [&](const std::string& text) {
                        story = {ParseInteger<int32_t>(text).value_or(0), write};
                        return story.entity > 0;
                    });
     bool shrinks = false;
-    program.Option("--shrink", "with --kind everything: tells the fewest actions with which a seed still fails",
+    program.Option("--shrink", "with --kind everything: prints the fewest actions with which a seed still fails",
                    shrinks);
     return PlaySeeds(program, [&](uint32_t seed) {
         EngineConsole::SetSink([&](const ConsoleEntry& entry) {

@@ -7,7 +7,7 @@
 
 namespace tessary::sample {
 
-/// One synced member of each type but the references.
+/// A component with one synced member of each type, except references.
 struct AllTypes : engine::Component {
     static const engine::ClassInfo& Class() {
         using T = AllTypes;

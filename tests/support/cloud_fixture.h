@@ -6,6 +6,7 @@
 
 namespace tessary {
 
+/// A GoogleTest fixture with a TestCloud.
 class CloudFixture : public testing::Test, public TestCloud {};
 
 }  // namespace tessary

@@ -12,7 +12,7 @@
 
 namespace tessary::engine {
 
-/// Writes its callbacks into the test's list, "Lamb wake", and does what the test has planned for them.
+/// A component that logs its callbacks to the test's list ("Lamb wake") and runs the actions planned for them.
 class Probe : public Component {
 public:
     static const ClassInfo& Class() {
@@ -41,7 +41,7 @@ private:
     }
 };
 
-/// An engine with an empty scene and a content folder of its own. What the console says is kept.
+/// A fixture with an engine, an empty scene and its own content folder. It captures the console output.
 class EngineTest : public testing::Test {
 protected:
     EngineTest() : folder_(std::filesystem::path(testing::TempDir()) / ("engine-" + std::to_string(getpid()))) {

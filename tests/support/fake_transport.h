@@ -10,7 +10,7 @@
 
 namespace tessary {
 
-/// A transport without a network: it keeps what is sent and delivers what the test puts in.
+/// A transport without a network. It stores the sent packets and delivers those that the test supplies.
 class FakeTransport final : public ITransport {
 public:
     bool opensAtOnce = true;

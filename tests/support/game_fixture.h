@@ -8,8 +8,8 @@
 
 namespace tessary::game {
 
-/// The game in one process: the local server, a game server and players, each an engine with the real content, all in
-/// the time of the test.
+/// A fixture that runs the game in one process, on the test's clock: the local server, a game server and players. The
+/// game server and each player have an engine with the real content.
 ///
 ///     TestGame &server = StartGameServer(), &anna = AddPlayer();
 ///     server.Spawn(templates::creatureA1, arrival);
@@ -32,7 +32,7 @@ protected:
     TestGame& StartGameServer();
     /// Ends that game in good order; a game server writes its last snapshot.
     void Stop(TestGame& game);
-    /// Ends it as a killed process does: nobody hears another word of it.
+    /// Ends the game as if its process were killed: it sends nothing more.
     void Kill(TestGame& game);
     /// The scene Client, connected; it returns when all games in the world have its trainer.
     TestGame& AddPlayer();

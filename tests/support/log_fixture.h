@@ -13,7 +13,7 @@
 
 namespace tessary {
 
-/// A fresh log at 10:20:30.004 UTC, two hours more on the local clock, whose console keeps its entries.
+/// A fixture with a fresh log whose console stores its entries. The time is 10:20:30.004 UTC; local time is UTC+2.
 class LogFixture : public testing::Test {
 protected:
     struct Entry {

@@ -5,7 +5,7 @@
 
 #include "foundation/log/log.h"
 
-/// What is logged while it lives, one line a record: "Warning text key=value ...".
+/// Captures the log during its lifetime, one line per record: "Warning text key=value ...".
 class LogLines {
 public:
     LogLines() {

@@ -25,7 +25,7 @@ class TestNetwork;
 class World;
 }  // namespace local
 
-/// One game of a test: an engine that has started, with a scene and a bridge in it.
+/// One game in a test: a started engine with a scene that contains a bridge.
 struct TestGame {
     using Sync = engine::Ref<TessarySync>;
 
@@ -48,14 +48,15 @@ struct TestGame {
     double lateness = 0;    ///< of the end of its last frame, in seconds
 };
 
-/// The local server and any number of games in one process, over real sockets, in a time of their own:
+/// A fixture that runs the local server and any number of games in one process, over real sockets, on a simulated
+/// clock:
 ///
 ///     AddTemplate("lamb", {.sync = R"("lifetimeType": "Persistent")"});
 ///     TestGame &anna = Join(), &bert = Join();
 ///     anna.Spawn("lamb");
 ///     ASSERT_TRUE(RunUntil([&] { return bool(bert.First("lamb")); }));
 ///
-/// Content is written before the first game starts. A test fails when it leaves a warning or an error untaken.
+/// Write content before the first game starts. A test fails if it leaves a logged warning or error unclaimed.
 class NetworkTest : public testing::Test {
 protected:
     using Sync = TestGame::Sync;
@@ -93,7 +94,7 @@ protected:
     /// With a token for that role.
     EndpointData Endpoint(ConnectionType type = ConnectionType::Client) const;
 
-    /// Lets everybody work, a frame of 60 per second at a time, until the condition holds. False when it never does.
+    /// Runs all peers frame by frame, at 60 per second, until the condition holds. Returns false on timeout.
     bool RunUntil(const std::function<bool()>& condition, double seconds = 10);
     /// The default is long enough for anything to travel there and back.
     void Run(double seconds = 0.5);

@@ -6,8 +6,8 @@
 #include <random>
 #include <vector>
 
-/// Random and damaged input for decoders. The seed is printed before anything runs; the environment variable
-/// TESSARY_TEST_SEED repeats a run.
+/// Generates random and corrupted input for decoders. The seed is printed before anything runs; set the environment
+/// variable TESSARY_TEST_SEED to repeat a run.
 class RandomInput {
 public:
     RandomInput() {

@@ -9,7 +9,7 @@
 #include "schema/record/component_record.h"
 #include "wire/streams/field_streams.h"
 
-/// What the tests of the records share: sample values for every field, and packets as texts of bits.
+/// Helpers for the record tests: sample values for every field, and packets written as strings of bits.
 namespace tessary {
 
 inline const Logger logger;

@@ -4,7 +4,7 @@
 
 namespace tessary {
 
-/// How many seeds a random run plays: the usual few, or what the variable TESSARY_SEEDS says.
+/// Returns how many seeds a random run plays: the environment variable TESSARY_SEEDS if set, otherwise `usual`.
 inline int SeedCount(int usual = 5) {
     const char* const wanted = std::getenv("TESSARY_SEEDS");
     return wanted ? std::atoi(wanted) : usual;

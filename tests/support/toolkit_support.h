@@ -4,7 +4,7 @@
 #include "tests/support/seed_count.h"
 #include "toolkit/templates/object_instantiators.h"
 
-/// What the tests of bridge, entities and templates share beside their fixture.
+/// Helpers that the tests of the bridge, entities and templates share, in addition to their fixture.
 namespace tessary {
 
 /// The provider of a config, for templates that load when the test says so.

@@ -10,7 +10,7 @@
 #include "wire/transports/socket.h"
 #include "wire/transports/transport.h"
 
-/// What the tests of the transports share: real sockets on the loopback interface.
+/// Helpers for the transport tests, which use real sockets on the loopback interface.
 namespace tessary {
 
 struct TrafficCounter : ITrafficCounter {

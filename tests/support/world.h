@@ -25,7 +25,7 @@ inline CommandRecord Say(std::string_view text) {
 
 class Server;
 
-/// Transports over a network that can be made bad, in a way that a seed repeats.
+/// Creates transports that can simulate a bad network, reproducibly from a seed.
 class TestNetwork : public ITransportFactory {
 public:
     virtual void Seed(uint64_t seed) = 0;
@@ -33,8 +33,8 @@ public:
     virtual void Lose(float rate, float delaySeconds = 0) = 0;
 };
 
-/// A client that remembers what it knows of each entity, its own ones included. An entity of a test is one that has a
-/// number; the number tells it apart on all sides.
+/// A client that records what it knows of each entity, including its own. Test entities carry a number, which
+/// identifies them on all peers.
 class TestClient {
 public:
     struct Known {
@@ -78,7 +78,7 @@ private:
     Subscriptions subscriptions_;
 };
 
-/// A server and its clients in one process, over real sockets, in a time of their own.
+/// Runs a server and its clients in one process, over real sockets, on a simulated clock.
 class World {
 public:
     explicit World(ServerSettings settings = {});
@@ -91,10 +91,10 @@ public:
     /// A client that is in the world already.
     TestClient& Join(TransportType transport = TransportType::UDPOnly);
 
-    /// Lets everybody work, a frame of 60 per second at a time, until the condition holds. False when it never does.
+    /// Runs all peers frame by frame, at 60 per second, until the condition holds. Returns false on timeout.
     bool RunUntil(const std::function<bool()>& condition, double seconds = 10);
     void Run(double seconds);
-    /// Lets everybody work until all clients know the same world, and says which. Else tells who knows it differently.
+    /// Runs all peers until the clients agree on the world, and returns it. Otherwise reports which clients differ.
     std::string Agree(double seconds = 10);
 
     const std::shared_ptr<SettableClock> clock = std::make_shared<SettableClock>();

@@ -113,7 +113,7 @@ protected:
             peer->herald = peer->sync->GetObject().Get<Herald>();
         }
     }
-    /// The initials of those who have heard something, once for each command.
+    /// The initials of the peers that received a command, once for each command.
     std::string WhoHeard() {
         Run();
         std::string who;

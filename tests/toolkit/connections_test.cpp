@@ -135,7 +135,7 @@ TEST_F(ConnectionsTest, MessagesGoToTheObjectsOfConnections) {
     EXPECT_TRUE(Of(anna).GetMine()->SendClientMessage<Badge>("Poke", authority, {10}));
     EXPECT_TRUE(Of(anna).SendMessageToAllClients<Badge>("Poke", authority, false, {100}));
     EXPECT_FALSE(Of(bert).SendMessageToAll<Badge>("Poke", authority, true, {1000}));  // the simulator has no object
-    EXPECT_TRUE(Of(simulator).SendMessageToAllSimulators<Badge>("Poke", authority, false, {1}));  // to nobody
+    EXPECT_TRUE(Of(simulator).SendMessageToAllSimulators<Badge>("Poke", authority, false, {1}));  // no recipient
     EXPECT_FALSE(Of(anna).SendMessage<Badge>("Poke", ClientID(999), authority, {1}));
     Run();
     EXPECT_EQ(BadgeOf(anna, anna).pokes, 1010);

@@ -199,7 +199,7 @@ TEST_F(EntitiesTest, AnObjectThatGameCodeMakesMeanwhileDoesNotTakeTheEntityOfAno
     EXPECT_THAT(PlacesOf(anna.All("lamb")), ElementsAre(1, 2));
 }
 
-TEST_F(EntitiesTest, ChildrenAppearAfterTheirParentWhoeverComesFirst) {
+TEST_F(EntitiesTest, ChildrenAppearAfterTheirParentWhicheverArrivesFirst) {
     AddTemplate("cart");
     AddTemplate("lamb");
     TestGame& bert = Join();

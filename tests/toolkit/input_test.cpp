@@ -81,7 +81,7 @@ TEST(InputBufferTest, WhatIsGoneFarAheadRepeatedOrMalformedChangesNothing) {
     EXPECT_EQ(buffer.LastReceivedFrame(), 199) << "frame 100 is not waited for for ever";
 }
 
-/// Sends each frame of the button "jump" to whoever simulates the object.
+/// Sends each frame of the button "jump" to the peer that simulates the object.
 class JumpCode final : public BufferedInputCode {
 public:
     static const engine::ClassInfo& Class() {
@@ -278,7 +278,7 @@ TEST_F(InputTest, TheManagerWaitsForTheSlowestInput) {
     engine::Destroy(other.All("stepper").at(0)->GetObject());
     Run(0.3);
     receive(*game.First("stepper")->Input(), 81, 100, 0);
-    EXPECT_EQ(manager.AcknowledgedFrame(), start + 100) << "who has left holds nobody back";
+    EXPECT_EQ(manager.AcknowledgedFrame(), start + 100) << "a peer that has left does not hold the others back";
     Run(2);
     game.bridge->Disconnect();
     EXPECT_FALSE(manager.ShouldPause());

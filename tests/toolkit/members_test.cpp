@@ -127,7 +127,7 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(WithScriptOrNot, MembersOnBothPaths, testing::Bool());
 
-TEST_P(MembersOnBothPaths, EveryValueArrivesAlsoAtWhoJoinsLater) {
+TEST_P(MembersOnBothPaths, EveryValueAlsoReachesALateJoiner) {
     Of(beast).level = 3, Of(beast).birthday = 7;
     const Sync copy = AwaitCopy(bert, id);
     EXPECT_EQ(copy->BakedScript() != nullptr, GetParam());

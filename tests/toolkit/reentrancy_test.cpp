@@ -189,7 +189,7 @@ TEST_P(RandomGamesTest, EndInAgreement) {
     for (const auto& game : games) {
         Census seen;
         Count(*game, false, seen);
-        EXPECT_EQ(seen, held);  // everybody has everything, and each thing has one holder
+        EXPECT_EQ(seen, held);  // every peer has every object, and each has one owner
         EXPECT_EQ(game->bridge->EntityCount(), seen["all"] + 1);
     }
     EXPECT_LE(held["gate"], 1u);

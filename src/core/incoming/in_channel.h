@@ -10,7 +10,8 @@
 
 namespace tessary {
 
-/// Takes what the incoming side releases. Any call may reset the incoming side, which then releases nothing more.
+/// Receives the data that the incoming side delivers. Any call may reset the incoming side, which then stops
+/// delivering.
 class IReceivedDataHandler {
 public:
     virtual ~IReceivedDataHandler() = default;
@@ -22,7 +23,7 @@ public:
     virtual void HandlePacketProcessed(uint32_t octetCount) = 0;
 };
 
-/// One channel of the incoming side: reads its section of each payload, then releases what can be applied.
+/// One incoming channel. It reads its section of each payload, then delivers the data that can be applied.
 class IInNetworkChannel {
 public:
     virtual ~IInNetworkChannel() = default;
@@ -38,7 +39,7 @@ public:
     virtual void Clear() = 0;
 };
 
-/// Entity updates, and commands whose order does not matter.
+/// The channel for entity updates and unordered commands.
 class InNetworkChannel final : public IInNetworkChannel {
 public:
     InNetworkChannel(std::shared_ptr<Stats> stats, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
@@ -62,8 +63,8 @@ private:
     Epoch epoch_;
 };
 
-/// Commands that are released exactly in the order in which they were sent. The first one in line holds the others back
-/// until its entity is there, but not for longer than five seconds, and not at all when the entity has ended.
+/// The channel that delivers commands in exactly the order in which they were sent. The first command blocks the others
+/// until its entity exists, but for at most five seconds, and not at all if the entity has been destroyed.
 class InOrderedNetworkChannel final : public IInNetworkChannel {
 public:
     static constexpr int SequenceBufferSize = 512;

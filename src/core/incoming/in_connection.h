@@ -7,11 +7,11 @@
 
 namespace tessary {
 
-/// The receiving half of a peer: reads each payload, channel by channel, and releases what can be applied to its
-/// handler. Main thread only; the handler may clear it at any time.
+/// The receiving half of a peer. It reads each payload channel by channel, and passes the data that can be applied to
+/// its handler. Main thread only; the handler may clear it at any time.
 class InConnection {
 public:
-    /// The known entities belong to the owner, who keeps them up to date while updates are released.
+    /// The caller owns the set of known entities, and must keep it up to date while updates are delivered.
     InConnection(const EntitySet& knownEntities, IReceivedDataHandler& handler, std::shared_ptr<Stats> stats,
                  std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
     ~InConnection();

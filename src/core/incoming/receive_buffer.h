@@ -8,7 +8,7 @@
 
 namespace tessary {
 
-/// A command that waits for its entities and is dropped when they do not come in time.
+/// A command that waits for its entities, and is dropped if they do not arrive before the timeout.
 struct ExpirableMessage {
     static constexpr TimeSpan TimeToLive = std::chrono::seconds(5);
     CommandRecord command;
@@ -16,8 +16,8 @@ struct ExpirableMessage {
     bool HasExpired(DateTime now) const { return now >= expires; }
 };
 
-/// Received entity updates and commands that wait until they can be applied. The updates of one entity are merged
-/// meanwhile. Owned by one incoming channel; main thread only.
+/// Buffers received entity updates and commands until they can be applied. Waiting updates of the same entity are
+/// merged. It is owned by one incoming channel. Main thread only.
 class ReceiveChangeBuffer {
 public:
     void AddChange(IncomingUpdateHandle update);

@@ -8,8 +8,8 @@
 
 namespace tessary {
 
-/// Decides which of the waiting updates can be applied now: those whose references all lead to entities that are known
-/// or arrive with updates that can be applied themselves. Works over all channels at once.
+/// Decides which waiting updates can be applied now. An update can be applied if every entity that it refers to is
+/// either known or arrives in an update that can itself be applied. It considers all channels at once.
 class ReferenceResolver {
 public:
     explicit ReferenceResolver(const EntitySet& knownEntities) : known_(knownEntities) {}
@@ -45,7 +45,7 @@ private:
     EntitySet ended_, endedEarlier_;
     std::vector<Reference> references_;  // by the entity that they lead to
     std::vector<Entity> missing_;
-    std::vector<Entity> toSpread_;  // unresolvable and unknown: whoever refers to them has to wait too
+    std::vector<Entity> toSpread_;  // unresolvable and unknown: updates that refer to them must wait too
 };
 
 }  // namespace tessary

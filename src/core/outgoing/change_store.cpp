@@ -101,7 +101,7 @@ void ChangeStore::DestroyEntity(Entity entity, DestroyReason reason) {
         (waiting && (*waiting)->Operation == EntityOperation::Destroy)) {
         QueueDestroy(entity, reason, destroyPriority - heldBackPriority_);
     } else {
-        DropPending(entity);  // it never left, so nobody needs to hear of it
+        DropPending(entity);  // it was never sent, so the peer needs no update
     }
 }
 
@@ -300,7 +300,7 @@ const ChangeStore::SentPacket& ChangeStore::Commit(SequenceId packet) {
     sent->id = packet;
     if (!IsDraftEmpty()) {
         for (const auto [entity, changeCount] : draftEntities_) {
-            // Whoever was told of the packet may have forgotten the entity meanwhile.
+            // A listener that was notified of the packet may have dropped the entity meanwhile.
             OutgoingUpdateHandle update = pending_.Take(entity);
             if (!update) continue;
             KeepRest(entity, *update, changeCount);

@@ -15,11 +15,12 @@
 
 namespace tessary {
 
-/// What an unordered channel has to tell its peer: one merged update for each entity and a queue of commands, and what
-/// each packet in flight carries. Nothing is ever sent again as a packet: what a lost one carried is merged back.
+/// The outgoing data of an unordered channel: one merged update per entity, a queue of commands, and the contents of
+/// each packet in flight. Packets are never resent; the contents of a lost packet are merged back into the pending
+/// data.
 ///
-/// Building a packet is a transaction: WriteDraft puts pending things into a payload and notes them in a draft;
-/// Commit makes the draft a packet in flight; a draft that is dropped has changed nothing.
+/// Building a packet is a transaction. WriteDraft writes pending data into a payload and records it in a draft, and
+/// Commit turns the draft into a packet in flight. Dropping a draft changes nothing.
 class ChangeStore {
 public:
     /// Completes the meta of a record that is written: authority, orphan flag, level of detail as the receiver sees

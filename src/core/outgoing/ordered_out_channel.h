@@ -8,8 +8,8 @@
 
 namespace tessary {
 
-/// The channel of commands that must run in the order in which they were sent. Each gets a number and stays in a window
-/// of 512 until a packet that carries it has arrived; one that was lost is offered again.
+/// The outgoing channel for commands that must run in the order in which they were sent. Each command gets a sequence
+/// number and stays in a window of 512 until a packet that carries it is acknowledged. A lost command is sent again.
 class OutOrderedNetworkChannel final : public IOutNetworkChannel {
 public:
     static constexpr int SequenceBufferSize = 512;

@@ -6,9 +6,8 @@
 
 namespace tessary {
 
-/// One channel of the outgoing side. For every packet it either writes its section or drops its draft, and is then told
-/// under which id the packet left; later it hears, once for each packet and in the order of sending, whether it
-/// arrived.
+/// One outgoing channel. For each packet it either writes its section or drops its draft, and is then given the id of
+/// the sent packet. Later it is notified whether the packet arrived, once per packet and in sending order.
 class IOutNetworkChannel {
 public:
     virtual ~IOutNetworkChannel() = default;
@@ -30,7 +29,7 @@ public:
     virtual void Reset() = 0;
 };
 
-/// The channel of entity changes and of commands whose order does not matter.
+/// The channel for entity changes and unordered commands.
 class OutNetworkChannel final : public IOutNetworkChannel {
 public:
     /// The event is raised for each entity of which the peer has acknowledged a change.

@@ -7,16 +7,16 @@
 
 namespace tessary {
 
-/// What a packet carried, for tests.
+/// The contents of a sent packet, for tests.
 struct PacketSentDebugInfo {
     std::vector<std::pair<ChannelID, const EntityMap<OutgoingUpdateHandle>*>> ChangesSentPerChannel;
     int32_t TotalChanges = 0;  ///< entity updates
     int32_t OctetCount = 0;
 };
 
-/// The sending half of a peer: routes changes and commands to the channels and builds at most one packet at each send
-/// slot. It holds entities whose authority is being given away until the other side has all their changes; no command
-/// leaves meanwhile, so the transfer command comes last. Main thread only; handlers may reset it from any event.
+/// The sending half of a peer. It routes changes and commands to the channels and builds at most one packet per send
+/// slot. It holds an entity whose authority is being transferred until the other side has all its changes. No command
+/// is sent meanwhile, so the transfer command comes last. Main thread only; a handler of any event may reset it.
 class OutConnection {
 public:
     /// The connection outlives this. The function completes the meta of the entities that are written.

@@ -8,7 +8,7 @@
 #include "schema/record/command_record.h"
 #include "wire/packet.h"
 
-/// Commands in a payload. They are serialised once, when they are pushed; packets copy their bits.
+/// Reads and writes the commands in a payload. A command is serialised once, when it is queued; packets copy its bits.
 namespace tessary {
 
 struct SerializedEntityMessage {

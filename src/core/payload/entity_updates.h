@@ -6,10 +6,11 @@
 #include "core/payload/payload_writer.h"
 #include "foundation/net/simulation_frame.h"
 
-/// The message that carries entities: created, changed and destroyed ones, each with its components.
+/// Reads and writes the message that carries created, changed and destroyed entities with their components.
 namespace tessary {
 
-/// Writes one such message, record by record, for as long as they fit. What does not fit leaves no trace.
+/// Writes one such message, record by record, for as long as the records fit. A record that does not fit is not
+/// written.
 class EntityUpdateWriter {
 public:
     enum class Result : uint8_t {

@@ -7,7 +7,7 @@
 #include "foundation/net/simulation_frame.h"
 #include "wire/streams/octet_streams.h"
 
-/// The octets in front of every payload: an optional command of the server, flags, and the sender's simulation frame.
+/// The header of every payload: an optional server command, flags, and the sender's simulation frame.
 namespace tessary {
 
 /// What a server may say in front of a payload. The client reads it and does not act on it.

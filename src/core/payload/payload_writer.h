@@ -12,8 +12,8 @@
 
 namespace tessary {
 
-/// The bit part of a payload while it is written: floating origin, channels with their messages, end marks. It keeps
-/// room for the marks that must still follow, and remembers where it is, so that an error can name the place.
+/// Writes the bit-packed part of a payload: the floating origin, the channels with their messages, and the end marks.
+/// It reserves space for the marks that must still follow, and tracks its position so that an error can report it.
 class PayloadWriter {
 public:
     static constexpr uint32_t NoComponent = UINT32_MAX;

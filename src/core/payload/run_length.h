@@ -4,7 +4,7 @@
 
 #include "wire/streams/bit_streams.h"
 
-/// Small numbers in few bits: entity indices, message ids and frames travel as differences in this code.
+/// A variable-length code for small numbers. Entity indices, message ids and frames are sent as deltas in this code.
 namespace tessary {
 
 /// A value above 65534 is written as the end mark, which reads as 65535.

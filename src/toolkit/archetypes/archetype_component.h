@@ -4,8 +4,8 @@
 
 namespace tessary {
 
-/// What a ToolkitArchetype knows of one component: in how many levels of detail it takes part, and its bindings, which
-/// it shares with the networked object.
+/// The entry of a ToolkitArchetype for one component. It holds the number of levels of detail that include the
+/// component, and the component's bindings, which it shares with the networked object.
 class ArchetypeComponent {
 public:
     static const engine::ClassInfo& Class();

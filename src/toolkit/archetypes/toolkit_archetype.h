@@ -9,8 +9,8 @@ namespace tessary {
 
 class TessarySync;
 
-/// The levels of detail of one networked object, which owns and stores it. A running game only reads
-/// GeneratesArchetypeDefinition and hears OnLODChanged; all else is for tools, and needs UpdateBoundVariables first.
+/// The levels of detail of one networked object, which owns and stores them. A running game only reads
+/// GeneratesArchetypeDefinition and listens to OnLODChanged. The rest is for tools; call UpdateBoundVariables first.
 ///
 ///     "archetype": {"lodLevels": [{"distance": 0}, {"distance": 10}], "GeneratesArchetypeDefinition": true}
 class ToolkitArchetype {

@@ -14,10 +14,10 @@ class Component;
 }
 class TessaryBridge;
 
-/// Game code that chooses the bridge of a component; none leaves the choice to others.
+/// A callback that chooses the bridge for a component. An empty result leaves the choice to the other rules.
 using TessaryBridgeResolver = std::function<engine::Ref<TessaryBridge>(engine::Component&)>;
 
-/// Tells which bridge serves a scene. Found as engine.Get<TessaryBridgeStore>().
+/// The registry that finds the bridge for a scene. Get it with engine.Get<TessaryBridgeStore>().
 class TessaryBridgeStore {
 public:
     using Bridge = engine::Ref<TessaryBridge>;

@@ -18,8 +18,8 @@ struct FloatingOriginShiftArgs {
     Vector3d Delta() const { return NewOrigin - OldOrigin; }
 };
 
-/// Moves the point from which the positions of one bridge count, and with it the objects that keep their place in the
-/// world. The client holds the origin, also across connections; the bridge owns the manager.
+/// Moves the origin of one bridge's positions, and shifts objects so that they keep their place in the world. The
+/// client stores the origin, even across connections. The bridge owns this manager.
 class FloatingOriginManager {
 public:
     /// Half the range of a float, so that the way from one origin to another is a float too.

@@ -8,8 +8,8 @@ namespace tessary {
 
 class TessaryBridge;
 
-/// The bridges that the stages serve, in the order in which they joined. Joining and leaving count from the next
-/// Resolve on, so both may happen while the list is walked.
+/// The bridges that the frame stages update, in the order in which they were added. Additions and removals take effect
+/// at the next Resolve, so both are safe during iteration.
 class BridgeList {
 public:
     using Bridge = engine::Ref<TessaryBridge>;
@@ -24,7 +24,7 @@ private:
     std::vector<Bridge> bridges_, toAdd_, toRemove_;
 };
 
-/// Puts the work of all bridges into the frame. Found as engine.Get<TessaryLoop>().
+/// Adds the stages of all bridges to the engine's frame. Get it with engine.Get<TessaryLoop>().
 ///
 ///     each fixed step   Receive, Interpolate, the components, physics and routines, Sample
 ///     update            Receive, Interpolate, the components and routines, Sample

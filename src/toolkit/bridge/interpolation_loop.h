@@ -7,7 +7,7 @@
 
 namespace tessary {
 
-/// Flags: the parts of a frame in which an object is interpolated and sampled.
+/// Flags that select the parts of a frame in which an object is interpolated and sampled.
 TESSARY_ENUM(InterpolationLoop, int32_t, Update = 1, LateUpdate = 2, FixedUpdate = 4, UpdateAndFixedUpdate = 5,
              LateUpdateAndFixedUpdate = 6)
 

@@ -41,12 +41,12 @@ struct CheckedEndpoint;
 struct RoomData;
 struct WorldData;
 
-/// Joins the objects of a scene to one connection with a replication server. It owns the client and the managers of
-/// entities, authority and uniqueness; the stages of TessaryLoop drive it. A main bridge outlives its scene, and the
-/// bridges of later scenes hand theirs over to it.
+/// Connects the objects of a scene to a replication server. It owns the client and the entity, authority and uniqueness
+/// managers, and TessaryLoop drives it. A main bridge outlives its scene, and the bridges of later scenes hand their
+/// scenes over to it.
 ///
-/// It has no client before it wakes, nor after it has handed its scene over: then it cannot connect, and answers false,
-/// 0 or none. Listeners may do anything, also disconnect, connect again and destroy the bridge.
+/// It has no client before it wakes or after it has handed its scene over. It then cannot connect, and its methods
+/// return false, 0 or null. Listeners may do anything, including disconnecting, reconnecting and destroying the bridge.
 class TessaryBridge final : public engine::Component {
 public:
     static constexpr float WorldPositionMaxRange = tessary::FloatingOriginManager::WorldPositionMaxRange;

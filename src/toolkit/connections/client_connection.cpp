@@ -40,7 +40,7 @@ void TessaryClientConnection::WarnWhenSwitchedOff(std::string_view property) con
 
 bool TessaryClientConnection::SendClientMessage(const engine::ClassInfo& type, std::string_view method,
                                                 MessageTarget target, CommandArguments arguments) const {
-    // Ids start again with each connect, so the id of one that has ended may name somebody else by now.
+    // Ids restart with each connect, so the id of an ended connection may now belong to another one.
     return bridge_ && bridge_->ClientConnections()->Get(EntityId).get() == this &&
            SendClientMessage(type, method, EntityId, target, arguments);
 }

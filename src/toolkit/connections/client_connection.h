@@ -11,9 +11,9 @@ class TessaryBridge;
 class TessarySync;
 struct NetworkEntityState;
 
-/// One client or simulator that is connected to the same server, this peer included. With a connection template on the
-/// bridge it has an object, to which commands can be sent. The bridge's manager makes it; whoever keeps it longer finds
-/// its object gone.
+/// A client or simulator that is connected to the same server, including this peer. If the bridge has a connection
+/// template, it has an object that can receive commands. The bridge's connection manager creates it. You may keep it
+/// after the connection ends, but its object is then gone.
 class TessaryClientConnection {
 public:
     TessaryClientConnection(tessary::TessaryBridge& bridge, Entity entity, ClientID clientId, ConnectionType type,

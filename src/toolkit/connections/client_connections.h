@@ -13,10 +13,11 @@
 
 namespace tessary {
 
-/// Who is connected to the server, as one bridge knows it. Owned by the bridge; the entities manager fills it. A
-/// connection that has an object joins one frame after that, so that its scripts have started.
+/// Tracks the peers that are connected to the server, as seen by one bridge. The bridge owns it, and the entities
+/// manager fills it. A connection that has an object is added one frame after the object, so that its scripts have
+/// started.
 ///
-/// What a listener throws reaches whoever called the manager.
+/// An exception from a listener propagates to the manager's caller.
 class TessaryClientConnectionManager {
 public:
     using Connection = std::shared_ptr<TessaryClientConnection>;
@@ -28,7 +29,7 @@ public:
     Event<const Connection&> OnMyClientConnection;  ///< before its OnCreated
     Event<const Connection&> OnCreated;
     Event<const Connection&> OnDestroyed;             ///< it still has its object; at a disconnect for the own one only
-    Event<TessaryClientConnectionManager&> OnSynced;  ///< the entities of all who were there have arrived
+    Event<TessaryClientConnectionManager&> OnSynced;  ///< the entities of all existing connections have arrived
 
     /// Chooses the template of connection objects. The last one counts; with none it is the bridge's.
     Subscription ProvidePrefab(ClientConnectionPrefabProvider provider);

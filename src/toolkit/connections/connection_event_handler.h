@@ -12,9 +12,9 @@ namespace tessary {
 class TessaryBridge;
 class TessarySceneLoader;
 
-/// Lets a scene react to the connection of its bridge without code: with stored listeners, and with objects that go
-/// when it connects. First comes what is set for every peer, then what is set for clients or for simulators. Nothing
-/// comes back at a disconnect.
+/// Lets a scene react to its bridge's connection without code: on connect it calls stored listeners and deactivates or
+/// destroys objects. The settings for all peers apply first, then those for clients or simulators. A disconnect does
+/// not restore the objects.
 class ConnectionEventHandler final : public engine::Component {
 public:
     using Bridge = engine::Ref<TessaryBridge>;

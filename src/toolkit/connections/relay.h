@@ -6,8 +6,8 @@
 
 #include "wire/transports/transport.h"
 
-/// A peer that is connected can carry the packets of clients that cannot reach the server. The game brings the channel
-/// on which they reach this peer, an IRelay; to the server each of them is an ordinary client with a socket of its own.
+/// Lets a connected peer relay the packets of clients that cannot reach the server. The game provides an IRelay, the
+/// channel over which they reach this peer. The server sees each of them as an ordinary client with its own socket.
 namespace tessary {
 
 class TessaryRelayManager;
@@ -35,7 +35,7 @@ public:
     std::shared_ptr<TessaryRelayManager> RelayManager;  ///< set by SetRelay; once closed it ignores the relay
 };
 
-/// The way from one relayed client to the server. The manager owns it.
+/// The link between one relayed client and the server. The manager owns it.
 class RelayConnectionHolder {
 public:
     /// Without a transport it takes UDP.
@@ -63,7 +63,7 @@ private:
     bool isClosed_ = false;
 };
 
-/// The relayed clients of one bridge, which opens, updates and closes it. What a relay throws is logged.
+/// Manages the relayed clients of one bridge, which opens, updates and closes it. Exceptions from a relay are logged.
 class TessaryRelayManager : public std::enable_shared_from_this<TessaryRelayManager> {
 public:
     using RelayConnectionHolderCreator =

@@ -12,8 +12,8 @@ class ClientCore;
 class TessaryBridge;
 struct AuthorityRequest;
 
-/// Checks what the objects of one bridge want to do with their authority before the client sends it, and answers
-/// the requests of other peers. Owned by the bridge.
+/// Validates the authority operations of one bridge's objects before the client sends them, and answers authority
+/// requests from other peers. The bridge owns it.
 class AuthorityManager {
 public:
     /// By value, for listeners may unbind the object that passed it.

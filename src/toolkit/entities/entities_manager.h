@@ -25,12 +25,12 @@ struct EntityRecord;
 struct IncomingEntityUpdate;
 struct SpawnInfo;
 
-/// The entities of one bridge and their objects. It binds objects to entities, has objects made for the entities that
-/// arrive, holds what comes for those until they are there, and takes all bound objects through the stages of a frame.
-/// Owned by the bridge.
+/// Manages the entities of one bridge and their objects. It binds objects to entities, instantiates objects for
+/// received entities, buffers their data until the objects exist, and runs the frame stages for all bound objects. The
+/// bridge owns it.
 ///
-/// There is one table, with a record for each entity (entity_record.h). All that waits refers to a record weakly, so a
-/// destroy or a disconnect has only the record to drop. Game code runs inside most calls and may do either.
+/// One table holds a record for each entity (entity_record.h). Pending work refers to a record weakly, so a destroy or
+/// a disconnect only has to drop the record. Most calls run game code, which may do either.
 class EntitiesManager {
 public:
     using State = std::shared_ptr<NetworkEntityState>;

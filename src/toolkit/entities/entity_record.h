@@ -13,7 +13,7 @@
 
 namespace tessary {
 
-/// All that the entities manager knows of one entity. Nobody else sees it.
+/// The entities manager's private record of one entity.
 struct EntityRecord {
     enum class Phase : uint8_t {
         Declined,  ///< it gets no object here; what comes for it is dropped

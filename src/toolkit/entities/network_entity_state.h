@@ -14,7 +14,7 @@ namespace tessary {
 class TessaryClientConnection;
 class TessarySync;
 
-/// A value that tells when it is set, also to what it was.
+/// A value that notifies its listeners whenever it is set, even to the same value.
 template <class T>
 class Observable {
 public:
@@ -30,8 +30,7 @@ private:
 };
 using ObservableAuthorityType = Observable<AuthorityType>;
 
-/// What this peer knows of one entity. The entities manager and the bound object share it, so it may outlive the
-/// entity.
+/// This peer's state of one entity. The entities manager and the bound object share it, so it may outlive the entity.
 struct NetworkEntityState {
     NetworkEntityState(Entity entity, tessary::AuthorityType authority, bool networkInstantiated, std::string uuid)
         : EntityID(entity),

@@ -9,8 +9,8 @@
 
 namespace tessary {
 
-/// Knows which object holds each unique id on one bridge, with or without an entity, active or not. So a second object
-/// with that id is destroyed, and an entity that arrives with it gets the object that is there. Owned by the bridge.
+/// Tracks which object has each unique id on one bridge, whether or not it is active or has an entity. A second object
+/// with the same id is destroyed, and a received entity with that id gets the existing object. The bridge owns it.
 class UniquenessManager {
 public:
     explicit UniquenessManager(const Logger& logger) : logger_(logger.With<UniquenessManager>()) {}

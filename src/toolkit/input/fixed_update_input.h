@@ -16,11 +16,11 @@ class Engine;
 class Input;
 }  // namespace engine
 
-/// Keys and buttons for code that runs in fixed network steps: each press is "down" in exactly one step and each
-/// release "up" in the step after, however many frames lie between two steps or steps within a frame. Owned by the
-/// bridge, which drives it unless it is disconnected.
+/// Key and button input for code that runs in fixed network steps. Each press is "down" in exactly one step and each
+/// release is "up" in the step after, regardless of how frames and steps interleave. The bridge owns it, and updates it
+/// unless disconnected.
 ///
-/// A button is watched from its first query on. One that does not exist is an ArgumentOutOfRangeException.
+/// A button is tracked from its first query on. Querying an unknown button throws an ArgumentOutOfRangeException.
 class FixedUpdateInput {
 public:
     enum class ButtonStatus : int32_t { None, Down, Pressed, Up };

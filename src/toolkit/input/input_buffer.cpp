@@ -23,7 +23,7 @@ InputBuffer::InputBuffer(InputRecord defaults, int32_t size, int32_t delay, bool
 
 void InputBuffer::SetDelay(int32_t delay) {
     delay_ = std::clamp(delay, 0, MaxFrames);
-    // In an outage one peer runs Size + Delay frames past what he has heard, and the others as far past him.
+    // In an outage one peer runs Size + Delay frames past the last input it received, and the others as far past it.
     const int64_t reach = 2 * (size_ + delay_) + framesPastPause;
     if (reach <= reach_) return;
     reach_ = reach;

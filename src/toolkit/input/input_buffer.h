@@ -14,19 +14,19 @@ namespace tessary {
 using InputValue = std::variant<bool, float, Vector2, Vector3, Quaternion, int32_t, std::string>;
 using InputRecord = std::vector<InputValue>;  ///< of one frame, in the order of TessaryInput::Fields
 
-/// The inputs of one object by simulation frame: those that this peer sets, or those that it receives. Owned by the
-/// object's InputCode. It holds the frames around the current one in a ring, so nothing that arrives makes it grow.
+/// Stores the inputs of one object by simulation frame, either set by this peer or received. The object's InputCode
+/// owns it. It is a ring buffer around the current frame, so received data never makes it grow.
 ///
-/// A frame without a value repeats the one before it, on all peers. A frame that was consumed before its value came,
-/// and predicted wrongly, is mispredicted until it is consumed again: a simulation must consume every input in every
-/// frame.
+/// On all peers, a frame without a value repeats the previous one. A frame that was consumed with a wrong prediction
+/// before its value arrived counts as mispredicted until it is consumed again, so a simulation must consume every input
+/// in every frame.
 class InputBuffer {
 public:
     static constexpr int32_t DefaultDelay = 3;
     static constexpr int32_t MaxFrames = 4096;  ///< of the size, and of the delay
 
-    /// The defaults count before the first value. Where subsequent frames are required, a missing one is waited for. A
-    /// simulation pauses before the ring moves past it, so a frame that never arrives stops everybody.
+    /// The defaults apply before the first value. If subsequent frames are required, the buffer waits for a missing
+    /// one. A simulation pauses before the ring moves past that frame, so a frame that never arrives stops all peers.
     InputBuffer(InputRecord defaults, int32_t size, int32_t delay = DefaultDelay, bool requiresSubsequentFrames = true);
 
     Event<const InputRecord&, int64_t> OnStaleInput;  ///< it came again, or too late to count for its frame
@@ -55,7 +55,7 @@ public:
     /// Like Peek, for the simulation of that frame: it ends the frame's misprediction, and the result is compared with
     /// the record that arrives later.
     const InputRecord& Consume(int64_t frame, int64_t currentFrame);
-    /// Nobody can simulate the frames up to this one again, so what comes for them is no misprediction.
+    /// The frames up to this one can no longer be resimulated, so late inputs for them are not mispredictions.
     void Settle(int64_t frame) { settledFrame_ = frame; }
     void ForgetMisprediction() { mispredictionFrame_.reset(); }
     void Reset();

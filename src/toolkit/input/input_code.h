@@ -9,8 +9,8 @@ namespace tessary {
 
 class TessaryInput;
 
-/// Stores, sends and receives the inputs of a TessaryInput: a component on the same object, which counts from the
-/// moment in which the object binds to its entity.
+/// Stores, sends and receives the inputs of a TessaryInput. It is a component on the same object, and takes effect when
+/// the object binds to its entity.
 class InputCode {
 public:
     /// Each time the object binds, perhaps before the component has woken.
@@ -26,8 +26,8 @@ protected:
     ~InputCode() = default;
 };
 
-/// The usual input code, which keeps the values in its buffer. The schema has no records for inputs, so a derived class
-/// carries them: it sends them by a command or a synced member, and hands what arrives to HandleInputReceived.
+/// The standard input code, which keeps the values in its buffer. The schema has no records for inputs, so a derived
+/// class must send them in a command or a synced member, and pass received inputs to HandleInputReceived.
 class BufferedInputCode : public engine::Component, public InputCode {
 public:
     static const engine::ClassInfo& Class();

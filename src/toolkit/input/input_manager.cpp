@@ -67,7 +67,7 @@ void TessaryInputManager::Update() {
     std::erase_if(allInputs_, [](const auto& input) { return !input; });  // destroyed before its entity
     if (!processingEnabled_) return;
     UpdateLastReceivedFrame();
-    // The snapshots before that frame go. A peer who was silent so far must not ask for a rollback to one of them.
+    // Snapshots before that frame are dropped. A peer that has been silent so far must not cause a rollback to them.
     for (const auto& input : allInputs_)
         if (InputBuffer* const buffer = input->Buffer()) buffer->Settle(acknowledgedFrame_);
     if (shouldPause_ && !MustAnyInputWait()) OnPauseChange.Raise(shouldPause_ = false);

@@ -12,9 +12,9 @@ namespace tessary {
 class TessaryBridge;
 class TessaryInput;
 
-/// What all inputs of one bridge have in common: how far they are known, from where a simulation must roll back, and
-/// whether it must wait. Owned by the bridge. It rests until a simulation switches processing on, and counts in fixed
-/// frames.
+/// Tracks the state shared by all inputs of one bridge: up to which frame they are known, from which frame a simulation
+/// must roll back, and whether it must wait. The bridge owns it. It is idle until a simulation enables processing, and
+/// it counts in fixed frames.
 class TessaryInputManager {
 public:
     explicit TessaryInputManager(TessaryBridge& bridge);

@@ -90,8 +90,7 @@ InputRecord TessaryInput::DefaultRecord() const {
 
 void TessaryInput::CheckKind(std::string_view name, Field::Type type, const InputValue& value) const {
     if (value.index() != KindOfInput(type).byDefault.index())
-        throw ArgumentException(Format("The input '{0}' of {1} is used as another kind than it is.", name, Name()),
-                                "name");
+        throw ArgumentException(Format("The input '{0}' of {1} is used as the wrong type.", name, Name()), "name");
 }
 
 void TessaryInput::Set(Field::Type type, std::string_view name, const InputValue& value) {
@@ -210,7 +209,7 @@ void TessaryInput::OnWake() {
 void TessaryInput::OnStart() {
     if (!VerifySync()) return SetEnabled(false);
     if (DisconnectOnTimeReset && sync_->HasStateAuthority() && !IsServerSimulated()) ArmTimeResetGuard();
-    // The input authority falls to the host when the client who held it leaves.
+    // Input authority passes to the host when the client that had it leaves.
     if (ShouldDestroyOnInputAuthorityGained())
         Listen(sync_->OnInputAuthority, [this] { engine::Destroy(GetObject()); });
     if (sync_->IsSynchronizedWithNetwork()) return DecideAuthorityRequest();

@@ -18,7 +18,7 @@ struct InputField {
     Type type = Type::Axis2D;
 };
 
-/// What an input tells the debugger that watches it.
+/// The interface through which an input reports to its debugger.
 class InputRecorder {
 public:
     virtual void HandleInputReceived(const TessaryInput& input, int64_t frame, const InputRecord& value) = 0;
@@ -28,9 +28,9 @@ protected:
     ~InputRecorder() = default;
 };
 
-/// Gives a networked object named inputs, by simulation frame. The peer with input authority, the producer, sets them;
-/// whoever simulates the object reads them. The values are with the InputCode on the same object, and its TessarySync
-/// needs a script.
+/// Gives a networked object named inputs for each simulation frame. The peer with input authority (the producer) sets
+/// them, and any peer that simulates the object reads them. The InputCode on the same object stores the values, and the
+/// object's TessarySync needs a script.
 class TessaryInput final : public engine::Component {
 public:
     using Field = InputField;

@@ -12,7 +12,7 @@ namespace tessary {
 class TessaryScene;
 class TessarySceneLoader;
 
-/// How a loaded scene is to connect.
+/// The connection settings of a loaded scene.
 struct TessarySceneData {
     std::string SceneName;
     tessary::ConnectionType ConnectionType = tessary::ConnectionType::Client;
@@ -20,8 +20,8 @@ struct TessarySceneData {
     int32_t LocalPhysicsMode = 0;  ///< see engine::LoadOptions
 };
 
-/// The scenes that loaders have brought in, from before their objects wake until they begin to unload. Found as
-/// engine.Get<LoadedScenes>().
+/// The registry of the scenes that scene loaders have loaded. A scene is listed from before its objects wake until it
+/// begins to unload. Get it with engine.Get<LoadedScenes>().
 class LoadedScenes {
 public:
     struct Record {

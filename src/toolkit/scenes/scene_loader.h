@@ -17,9 +17,8 @@ struct TessarySceneLoaderConfig {
     engine::UnloadOptions unloadSceneOptions = engine::UnloadOptions::None;
 };
 
-/// Loads a scene with a bridge of its own beside the others, such as a simulator beside the player, and unloads it
-/// again. A TessaryScene in that scene connects it. Loading and unloading are routines of the loader, and wait for
-/// each other.
+/// Loads and unloads an additional scene with its own bridge, such as a simulator next to the player. A TessaryScene in
+/// that scene connects it. Loading and unloading run as routines of the loader, and wait for each other.
 class TessarySceneLoader final : public engine::Component {
 public:
     using Bridge = engine::Ref<TessaryBridge>;

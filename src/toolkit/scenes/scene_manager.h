@@ -12,7 +12,7 @@ class TessaryBridge;
 class TessaryClientConnection;
 class TessarySync;
 
-/// Tells the server in which scene the client of one bridge is; the bridge owns it. Its static routines change scenes
+/// Reports to the server which scene the bridge's client is in. The bridge owns it. Its static routines change scenes
 /// without losing the connection.
 class TessarySceneManager {
 public:

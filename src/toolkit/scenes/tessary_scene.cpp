@@ -101,7 +101,7 @@ void TessaryScene::TryConnect() {
     try {
         bridge_->Connect(record->data.EndpointData, record->data.ConnectionType);
     } catch (...) {
-        OnConnectionError(ConnectionException("The attempt cannot begin.", CurrentException()));
+        OnConnectionError(ConnectionException("The connection attempt cannot start.", CurrentException()));
     }
 }
 

@@ -11,9 +11,9 @@ class ClientCore;
 class ConnectionException;
 class TessaryBridge;
 
-/// Connects the bridge of a scene that a TessarySceneLoader has loaded, tries again after a loss, and steps the
-/// scene's own physics. When it is denied or has tried enough, it has the scene unloaded. In any other scene it
-/// switches itself off.
+/// Connects the bridge of a scene that a TessarySceneLoader has loaded, reconnects when the connection is lost, and
+/// steps the scene's own physics. It unloads the scene if the connection is denied or the retries run out. In any other
+/// scene it disables itself.
 class TessaryScene final : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -10,8 +10,8 @@
 #include "engine/component.h"
 #include "schema/record/record_type.h"
 
-/// With a script, the members and commands of a template travel in the game's own records instead of generic ones. A
-/// script is rows: they name classes, members and methods by text, and the game hands them over once, at its start.
+/// A baked script makes a template send its members and commands in the game's own records instead of generic ones. It
+/// consists of table rows that name classes, members and methods as strings. The game registers them once, at start-up.
 ///
 ///     constexpr BakedPlacement placements[] = {{lamb, "33eeb34c334e45b19d2dabb5ba90ee04"}};
 ///     constexpr BakedGroup groups[] = {{lamb, "7142751869104881600", "Fleece", 0, "b7cdc13e... 239b9e5a..."}};
@@ -19,7 +19,7 @@
 ///     engine.Get<BakedScripts>().Register({placements, groups, commands});
 ///
 /// The template's TessarySync stores "usingReflection": false and "bakedScriptType": "TessarySync_<template id>". It
-/// needs no "bindings", save to give one of them settings of its own.
+/// needs "bindings" only to give a binding its own settings.
 namespace tessary {
 
 class Binding;

@@ -3,8 +3,8 @@
 #include "bindings/argument_values.h"
 #include "schema/record/command_record.h"
 
-/// The arguments of a command that has a record of its own: one field for each, and objects as the ids of their
-/// entities. The script has made sure that method and record fit.
+/// Reads and writes the arguments of a command that has its own record. Each argument is one field, and objects are
+/// sent as entity ids. The script has already checked that the method matches the record.
 namespace tessary {
 
 class BindingOwner;

@@ -11,15 +11,15 @@
 
 namespace tessary {
 
-/// The arguments of a command that is called by name, as in {3, std::string("hello")}. Their types must be exactly
-/// those of the method. They refer to the values, so they serve for one call.
+/// The arguments of a command that is called by name, as in {3, std::string("hello")}. Their types must match the
+/// method's exactly. They refer to the values without copying them, so they are valid for one call only.
 struct CommandArguments : std::span<const engine::Argument> {
     CommandArguments() = default;
     CommandArguments(std::span<const engine::Argument> values) : span(values) {}  // NOLINT
     CommandArguments(std::initializer_list<engine::Argument> values) : span(values.begin(), values.size()) {}
 };
 
-/// One call of a command, as all forms of SendCommand put it.
+/// One call of a command, in the form that all overloads of SendCommand produce.
 struct CommandRequest {
     const engine::ClassInfo& targetType;
     std::string_view methodName;
@@ -44,14 +44,14 @@ struct CommandTraitsOf<void (Class::*)(Parameters...) const> : CommandTraitsOf<v
 
 }  // namespace detail
 
-/// The forms in which game code calls a method of a networked object on other peers; TessarySync has them.
+/// The SendCommand overloads of TessarySync, with which game code calls a method of a networked object on other peers.
 ///
 ///     sync.SendCommand<&Lamp::Flash>(lamp, MessageTarget::All, 0.5f);     // checked while compiling
 ///     sync.SendCommand<Lamp>("Flash", MessageTarget::All, {0.5f});        // by name
 ///
-/// Where this peer is among the targets, the method runs before the call returns, and what it throws reaches the
-/// caller. True when the command ran or was sent as its target asks; a refusal is logged. Ordered commands arrive in
-/// the order in which they were sent.
+/// If this peer is a target, the method runs before the call returns, and its exceptions reach the caller. The result
+/// is true if the command ran or was sent as its target requires; a rejection is logged. Ordered commands arrive in the
+/// order in which they were sent.
 class CommandSender {
 public:
     template <auto method>

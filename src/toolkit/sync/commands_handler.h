@@ -13,9 +13,9 @@ class Binding;
 class TessaryBridge;
 class TessarySync;
 
-/// Sends and receives the commands of one networked object. With a script a command travels in a record of its own,
-/// without one in the generic record; the steps are the same. It keeps nothing: the object's bindings are its table,
-/// and the object makes a handler for each call.
+/// Sends and receives the commands of one networked object. A command uses its own record if the object has a script,
+/// and the generic record otherwise; the steps are the same. The handler is stateless: it looks commands up in the
+/// object's bindings, and the object creates one for each call.
 class CommandsHandler {
 public:
     explicit CommandsHandler(TessarySync& sync) : sync_(sync) {}

@@ -2,8 +2,8 @@
 
 #include "engine/component.h"
 
-/// What happens to a component when this peer gains or loses state authority over its object, without code of the
-/// game. The TessarySync owns its actions and runs them. In a content file:
+/// Component actions change a component, without game code, when this peer gains or loses state authority over its
+/// object. The TessarySync owns and runs its actions. In a content file:
 ///
 ///     "componentActions": [{"class": "Tessary.Toolkit.DisableBehaviourComponentAction", "component": "Lamb:Walker"}]
 namespace tessary {
@@ -83,7 +83,7 @@ private:
     void SetKinematic(bool isKinematic) override;
 };
 
-/// A renderer shows by its first material who holds the object.
+/// Sets a renderer's first material to show whether this peer has authority over the object.
 class MaterialRendererComponentAction : public ComponentAction {
 public:
     static const engine::ClassInfo& Class();

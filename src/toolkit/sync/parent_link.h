@@ -10,12 +10,13 @@ namespace tessary {
 class ComponentRecord;
 class TessarySync;
 
-/// The parent entity of one networked object. With state authority it finds out where the object hangs and tells the
-/// server; on a remote copy it hangs the object where the server says. Under a parent entity, position and rotation are
-/// local ones, so each change also carries their samples into the new space. A part of the object's updater.
+/// Syncs the parent entity of one networked object. With state authority it detects the object's parent and reports it
+/// to the server; on a remote copy it attaches the object to the received parent. Under a parent entity, position and
+/// rotation are local, so each change also converts their samples to the new space. It is part of the object's updater.
 ///
-/// The rule for all of parenting: a remote copy lives exactly as long as its entity, and only its holder decides where
-/// it hangs. So a copy never ends with its parent's object. It is detached, and stays in place until its holder tells.
+/// One rule governs parenting: a remote copy lives exactly as long as its entity, and only its owner chooses its
+/// parent. A copy is therefore never destroyed with its parent's object. It is detached and stays in place until its
+/// owner sends an update.
 class ParentLink {
 public:
     /// A copy waits with a link that would make the hierarchy deeper, for the engine's work grows with the depth.

@@ -10,9 +10,9 @@ namespace tessary {
 
 class TessarySync;
 
-/// On the root of a template that has further networked objects in it. Each is an entity of its own; the group sees to
-/// it that the children of a remote copy take the entities of the holder's children, and make no new ones. It gives
-/// them unique ids, which travel as one member of the root, and switches each on when its entity is there.
+/// A component for the root of a template that contains further networked objects, each of which is its own entity. It
+/// makes the children of a remote copy bind to the entities of the owner's children instead of creating new ones. It
+/// gives them unique ids, which are sent as one member of the root, and enables each child when its entity has arrived.
 class PrefabSyncGroup final : public engine::Component {
 public:
     static constexpr size_t IdByteLen = 4;

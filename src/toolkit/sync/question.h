@@ -6,7 +6,7 @@
 
 namespace tessary {
 
-/// An event whose handlers answer yes or no. All are asked, and the last one counts.
+/// An event whose handlers return true or false. All handlers are called, and the last result is used.
 template <class... Args>
 class Question {
 public:

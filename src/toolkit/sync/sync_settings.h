@@ -4,10 +4,10 @@
 
 #include "foundation/enums.h"
 
-/// The choices that a template makes for its TessarySync.
+/// The enums for the settings of a template's TessarySync.
 namespace tessary {
 
-/// Who makes the entity of an object that stands in a scene. ServerSide: only a simulator or a host.
+/// Which peers create the entity of an object that is placed in a scene. ServerSide: only a simulator or a host.
 TESSARY_ENUM(SimulationType, int32_t, ClientSide = 0, ServerSide = 2, ServerSideWithClientInput = 3)
 /// How the holder answers a request for authority: never, as game code decides, or always.
 TESSARY_ENUM(AuthorityTransferType, int32_t, NotTransferable = 0, Request = 1, Stealing = 2)

@@ -13,9 +13,9 @@ class ClientCore;
 class ComponentChanges;
 class TessarySync;
 
-/// What one networked object does in the stages of a frame and with the updates of its entity: members, parent, tag and
-/// unique id, in both directions. A part of its TessarySync, which it lives as long as. The entities manager calls the
-/// stages only while the object is bound, the bridge connected and the tag below clear.
+/// Runs the frame stages for one networked object, and sends and applies the updates of its entity: members, parent,
+/// tag and unique id. It is part of its TessarySync and has the same lifetime. The entities manager calls the stages
+/// only while the object is bound, the bridge is connected and the tag below is clear.
 class TessarySyncUpdater {
 public:
     explicit TessarySyncUpdater(TessarySync& sync);

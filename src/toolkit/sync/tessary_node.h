@@ -8,8 +8,8 @@ namespace tessary {
 
 class TessarySync;
 
-/// Lets a networked object hang anywhere below another one, not only on its root. The parent link names the entity;
-/// the node adds the way down from there, as two synced members. Its TessarySync drives it.
+/// Lets a networked object be parented anywhere below another one, not only to its root. The parent link identifies the
+/// entity, and the node adds the path from there as two synced members. Its TessarySync drives it.
 class TessaryNode final : public engine::Component {
 public:
     static constexpr size_t MaxPathSize = 63;

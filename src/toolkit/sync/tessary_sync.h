@@ -35,10 +35,11 @@ class TessarySyncBaked;
 class TessarySyncConfig;
 class TessarySyncUpdater;
 
-/// Makes its object a networked entity. While it is enabled it belongs to the bridge of its scene; while that is
-/// connected it is bound to an entity, a new one or one that waited for it. Without an entity it holds all authority.
+/// The component that makes its object a networked entity. While enabled, it belongs to the bridge of its scene. While
+/// that bridge is connected, it is bound to an entity: a new one, or one that was waiting for it. Without an entity it
+/// has full authority.
 ///
-/// Listeners may disable or destroy the object, disconnect and connect again; what they throw is logged.
+/// Listeners may disable or destroy the object, disconnect and reconnect. Their exceptions are logged.
 class TessarySync final : public engine::Component, public BindingOwner, public CommandSender {
 public:
     using Self = engine::Ref<TessarySync>;

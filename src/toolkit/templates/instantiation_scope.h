@@ -5,7 +5,7 @@
 
 namespace tessary {
 
-/// While it lives, new objects appear in this scene; one that is not loaded changes nothing.
+/// A scope in which new objects are created in the given scene. It has no effect if the scene is not loaded.
 class ActiveSceneScope {
 public:
     ActiveSceneScope(engine::Engine& engine, const engine::Scene& scene);
@@ -18,8 +18,8 @@ private:
     std::optional<engine::Scene> previous_;  ///< none when nothing was changed
 };
 
-/// While it lives, objects that wake belong to this bridge, whatever their scene. With an entity, the first of them
-/// that is of the entity's template takes it. Scopes nest.
+/// A scope in which objects that wake belong to the given bridge, regardless of their scene. If an entity is given, the
+/// first object of the entity's template binds to it. Scopes can be nested.
 class InstantiationScope {
 public:
     InstantiationScope(TessaryBridge& bridge, const engine::Scene& scene, Entity entity = Entity::InvalidRelative);

@@ -2,8 +2,8 @@
 
 #include "toolkit/templates/object_providers.h"
 
-/// The ways in which a config makes and removes objects of its template. A game may bring its own; the config owns its
-/// instantiator. The one that pools stands in object_pool.h.
+/// Instantiators create and destroy the objects of a config's template. A game may provide its own. The config owns its
+/// instantiator. The pooling instantiator is in object_pool.h.
 namespace tessary {
 
 class INetworkObjectInstantiator {

@@ -47,7 +47,7 @@ TessaryObjectPool::Object TessaryObjectPool::Get() {
 
 TessaryObjectPool::Object TessaryObjectPool::Create() {
     const Object object = hooks_.createFunc();
-    if (!object) throw InvalidOperationException("The pool could not make an object.");
+    if (!object) throw InvalidOperationException("The pool could not create an object.");
     Count(object);
     return object;
 }

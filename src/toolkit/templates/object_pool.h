@@ -9,8 +9,8 @@
 
 namespace tessary {
 
-/// A stack of idle objects. The engine owns them, so any of them may be destroyed at any time, and each hook may run
-/// game code that uses the pool again.
+/// A pool of idle objects, kept as a stack. The engine owns the objects, so any of them may be destroyed at any time.
+/// Each hook may run game code that re-enters the pool.
 class TessaryObjectPool {
 public:
     using Object = engine::Ref<TessarySync>;
@@ -50,8 +50,8 @@ private:
     size_t pruneAt_ = 0;  ///< at this size, all_ drops what was destroyed elsewhere
 };
 
-/// Spares entities that come and go the making of their objects: idle ones wait, inactive, under a container that
-/// outlives scenes and bridges.
+/// An instantiator that reuses objects instead of creating one for each entity. Idle objects wait, inactive, under a
+/// container that outlives scenes and bridges.
 class NetworkPool final : public INetworkObjectInstantiator {
 public:
     static const engine::ClassInfo& Class();

@@ -4,7 +4,7 @@
 
 #include "toolkit/templates/spawn_info.h"
 
-/// The ways in which a config finds its template. A game may bring its own; the config owns its provider.
+/// Providers load the template of a config. A game may provide its own. The config owns its provider.
 namespace tessary {
 
 class TessarySyncConfig;

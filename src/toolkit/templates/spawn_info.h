@@ -17,8 +17,8 @@ class ComponentChanges;
 class TessaryBridge;
 class TessarySync;
 
-/// What an instantiator gets to know of the object that it is to make: for an entity that has arrived, or for game code
-/// that asked a config.
+/// Describes the object that an instantiator is to create, either for a received entity or for game code that requested
+/// it from a config.
 struct SpawnInfo {
     std::string assetId;  ///< empty when game code asked
     bool isFromGroup = false;

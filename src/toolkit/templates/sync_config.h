@@ -8,8 +8,8 @@
 
 namespace tessary {
 
-/// Names an object template for all peers, and says how it is loaded and how its objects are made. The template's
-/// TessarySync refers back to it. An asset:
+/// An asset that identifies an object template on all peers, and defines how it is loaded and instantiated. The
+/// template's TessarySync refers back to it. In a content file:
 ///
 ///     {"class": "Tessary.Toolkit.TessarySyncConfig", "id": "lamb",
 ///      "objectProvider": {"class": "Tessary.Toolkit.DirectReferenceProvider", "prefab": {"asset": "examples/Lamb"}}}
@@ -38,7 +38,7 @@ public:
     engine::Ref<TessarySync> GetInstance(const SpawnPlace& place = {});
     /// The same through a provider that takes its time. The callback may be empty.
     void GetInstanceAsync(const SpawnPlace& place, SyncCallback onDone);
-    /// The same for who has the template already; the provider is not asked.
+    /// The same for a caller that already has the template; the provider is not used.
     engine::Ref<TessarySync> GetInstanceOf(TessarySync& prefab, const SpawnPlace& place);
     /// Gives an object back to the instantiator.
     void ReleaseInstance(TessarySync& instance);

@@ -13,7 +13,7 @@ namespace tessary {
 class TessaryBridge;
 class TessarySyncConfig;
 
-/// The configs of all object templates of one engine, found as engine.Get<TessarySyncConfigRegistry>().
+/// Holds the configs of all object templates of one engine. Get it with engine.Get<TessarySyncConfigRegistry>().
 class TessarySyncConfigRegistry {
 public:
     using Config = engine::Ref<TessarySyncConfig>;

@@ -7,8 +7,8 @@
 #include "foundation/json.h"
 #include "toolkit/input/tessary_input.h"
 
-/// TESSARY_RECORD_INPUT(debugger, AddEvent("Jump")) makes that call in a build with TESSARY_INPUT_DEBUG, when there is
-/// a debugger. In other builds it vanishes, arguments included.
+/// TESSARY_RECORD_INPUT(debugger, AddEvent("Jump")) calls the method on the debugger, if there is one, in a build with
+/// TESSARY_INPUT_DEBUG. In other builds it does nothing and does not evaluate its arguments.
 #define TESSARY_RECORD_INPUT(debugger, ...) (::tessary::debugsInputs && (debugger) ? (debugger)->__VA_ARGS__ : void())
 
 namespace tessary {
@@ -60,8 +60,8 @@ struct DebugInput {
     std::string Id;
 };
 
-/// Records what a rollback simulation saw and did in each fixed frame, and dumps it as JSON. A simulation makes one at
-/// each connect. What is recorded for a frame without a sample is dropped.
+/// Records what a rollback simulation received and did in each fixed frame, and dumps it as JSON. A simulation creates
+/// one on each connect. Anything recorded for a frame without a sample is dropped.
 class TessaryInputDebugger final : public InputRecorder {
 public:
     using Event = InputDebugEvent;

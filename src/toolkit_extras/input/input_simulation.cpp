@@ -97,7 +97,7 @@ void SimulationBase::FixedNetworkUpdate() {
     OnBeforeSimulate();
     if (!localClient_ || !IsAlive()) return;
     if (!SimulationEnabled()) {
-        isStoreOutdated_ = Store().Count() > 0;  // somebody else may switch it on
+        isStoreOutdated_ = Store().Count() > 0;  // other code may enable it
         return;
     }
     if (isStoreOutdated_) BeginNewStore();

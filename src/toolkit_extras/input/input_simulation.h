@@ -14,7 +14,7 @@ namespace tessary {
 
 class ClientCore;
 
-/// All of TessaryInputSimulation that does not depend on the game's state.
+/// The part of TessaryInputSimulation that does not depend on the type of the game's state.
 class TessaryInputSimulationBase : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
@@ -32,7 +32,7 @@ protected:
 
     TessaryInputSimulationBase();
 
-    /// Writes this player's inputs into the TessaryInput of his connection's object.
+    /// Writes this player's inputs into the TessaryInput of their connection's object.
     virtual void SetInputs(TessaryClientConnection& client) = 0;
     /// Advances the game by that frame. It must read every input of every client, and pass that frame to the getter.
     virtual void Simulate(int64_t simulationFrame) = 0;
@@ -90,12 +90,12 @@ private:
     Subscriptions listeners_;
 };
 
-/// A game that all clients simulate in step, from nothing but their inputs. In each fixed network step it sets the own
-/// inputs, simulates a frame and keeps a snapshot. When an input turns out to differ from its prediction, or a step was
-/// missed, it goes back to a snapshot and simulates the frames since again.
+/// A rollback simulation, which all clients run in step from their inputs alone. In each fixed network step it sets the
+/// local inputs, simulates a frame and stores a snapshot. If an input differs from its prediction, or a step was
+/// missed, it restores a snapshot and resimulates the frames since then.
 ///
-/// It must start before its bridge connects. The objects of client connections carry the inputs, on fixed frames.
-/// examples/rollback_game.h is an example.
+/// It must start before its bridge connects. The objects of the client connections carry the inputs, on fixed frames.
+/// See examples/rollback_game.h.
 template <class TState>
 class TessaryInputSimulation : public TessaryInputSimulationBase {
 protected:

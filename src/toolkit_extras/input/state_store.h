@@ -5,7 +5,7 @@
 
 namespace tessary {
 
-/// The frames of a SimulationStateStore, whatever its states are.
+/// The part of SimulationStateStore that tracks frames and does not depend on the state type.
 class SimulationStateStoreBase {
 public:
     // -1 while it is empty.
@@ -33,7 +33,7 @@ private:
     int64_t newestFrame_ = -1, oldestFrame_ = -1;
 };
 
-/// The snapshots of consecutive simulation frames, the oldest first. Owned by a TessaryInputSimulation.
+/// Stores the snapshots of consecutive simulation frames, oldest first. A TessaryInputSimulation owns it.
 template <class TState>
 class SimulationStateStore final : public SimulationStateStoreBase {
 public:

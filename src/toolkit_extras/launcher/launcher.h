@@ -18,7 +18,7 @@ TESSARY_ENUM(ReplicationServerMode, int32_t, World = 0, Rooms = 1)
 TESSARY_ENUM(LogTarget, int32_t, Console = 0, File = 1)
 TESSARY_ENUM(LogFormat, int32_t, Plain = 0, Colored = 1, JSON = 2)
 
-/// One place where the server logs.
+/// One destination of the server's log.
 struct LogTargetConfig {
     LogTarget Target = LogTarget::Console;
     LogFormat Format = LogFormat::Plain;
@@ -26,7 +26,7 @@ struct LogTargetConfig {
     std::string FilePath;  ///< for a file
 };
 
-/// What a local server is to do. Everything but the mode passes to it as it is.
+/// The settings of a local server. Everything except the mode is passed to it unchanged.
 struct ReplicationServerConfig {
     ReplicationServerMode Mode = ReplicationServerMode::World;
     uint16_t APIPort = 0;
@@ -43,7 +43,7 @@ struct ReplicationServerConfig {
     int32_t AutoShutdownTimeout = 0;  ///< in milliseconds; 0: never
 };
 
-/// Where the server's program and its schemas lie: in one folder, unless a tool says otherwise.
+/// The location of the server's executable and its schemas: one folder, unless a tool overrides that.
 struct StandaloneLauncherConfig {
     /// The content folder. If that has no server, the one beside the running program is used.
     StandaloneLauncherConfig();
@@ -58,7 +58,7 @@ struct Launcher {
     /// The files for all further launches, by default those that come with the game.
     static StandaloneLauncherConfig& ConfigProvider();
 
-    /// A server that is not started yet, so that nothing is missed by who listens.
+    /// Returns a server that has not been started yet, so that listeners can subscribe without missing anything.
     static std::shared_ptr<ReplicationServer> Create(const ReplicationServerConfig& serverConfig,
                                                      std::string_view additionalArguments = {});
     /// A server that runs. What it writes is reported from the next frame on. Fails when it cannot be run.

@@ -22,7 +22,7 @@ NlProcess::NlProcess(ProcessStart start)
 }
 
 NlProcess::~NlProcess() {
-    if (child_) child_->Kill();  // left alone, it would die of its next line, which nobody can read any more
+    if (child_) child_->Kill();  // otherwise its next write to the closed pipe would kill it
 }
 
 bool NlProcess::Start() {

@@ -11,8 +11,8 @@
 
 namespace tessary {
 
-/// A child process as the main thread follows it, once a frame: it reads a little of the output, and sees whether the
-/// process has ended. The process ends with this object at the latest.
+/// A child process that the main thread polls once per frame, to read some of its output and check whether it has
+/// exited. Destroying this object ends the process if it is still running.
 class NlProcess {
 public:
     /// Nothing runs yet. The handlers in the record are left alone.

@@ -13,8 +13,8 @@ namespace tessary {
 class NlProcess;
 class ThreadResumer;
 
-/// A replication server on this machine, as a process of its own. The launcher makes it; the process ends with it at
-/// the latest. Main thread only, whose queue has to be drained: there the server's lines and its exit are reported.
+/// A replication server that runs as a separate process on this machine. The launcher creates it, and destroying it
+/// ends the process. Main thread only. Drain the main thread's queue to receive the server's output and its exit.
 class ReplicationServer : public std::enable_shared_from_this<ReplicationServer> {
 public:
     explicit ReplicationServer(ProcessStart start);

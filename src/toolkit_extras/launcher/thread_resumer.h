@@ -12,8 +12,8 @@
 
 namespace tessary {
 
-/// Wakes the threads of a local replication server that another program has suspended, as an overlay does while it
-/// hooks into what it takes for the game. Searches on a thread of its own, until it is destroyed.
+/// Resumes the threads of a local replication server that another program has suspended, as an overlay does while it
+/// hooks into a process that it mistakes for the game. It searches on its own thread until it is destroyed.
 class ThreadResumer {
 public:
     /// Fails when the settings have no search interval. Without Enabled, no search starts by itself.

@@ -5,8 +5,8 @@
 
 namespace tessary {
 
-/// Asks for the entities around its object, and follows it. When it is switched off, an entity that it has made goes;
-/// that of a networked object stays, and keeps the area that was sent last.
+/// A query for the entities in an area that follows its object. Disabling it destroys the entity that it created. If it
+/// uses the entity of a networked object instead, that entity stays and keeps the area that was sent last.
 class TessaryLiveQuery final : public TessaryQuery {
 public:
     static const engine::ClassInfo& Class();

@@ -6,8 +6,8 @@
 
 namespace tessary {
 
-/// Asks for the entities with a tag (TessarySync::tessaryTag), wherever they are. Switching it off withdraws the tag;
-/// an entity that it has made stays until the disconnect.
+/// A query for the entities with a tag (TessarySync::tessaryTag), wherever they are. Disabling it withdraws the tag; an
+/// entity that it created stays until the client disconnects.
 class TessaryTagQuery final : public TessaryQuery {
 public:
     static const engine::ClassInfo& Class();

@@ -12,8 +12,9 @@ class ClientCore;
 /// Makes the queries known to content files.
 void RegisterQueryClasses();
 
-/// Tells the server which entities this client wants to hear of. A query is a record on an entity of the client: on
-/// that of the networked object at or above it, otherwise on one of its own. Without a bridge it switches itself off.
+/// The base class of queries, which tell the server which entities this client wants to receive. A query is a record on
+/// one of the client's entities: that of the networked object at or above it, or else one that it creates. Without a
+/// bridge it disables itself.
 class TessaryQuery : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -11,7 +11,7 @@ namespace tessary {
 class ConnectDialogWorldView;
 struct WorldData;
 
-/// The entries of the world dialog, and which of them is selected. The dialog owns it.
+/// Holds the entries of the world dialog and tracks which one is selected. The dialog owns it.
 class ListView {
 public:
     using View = engine::Ref<ConnectDialogWorldView>;

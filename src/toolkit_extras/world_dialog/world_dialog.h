@@ -15,8 +15,8 @@ struct RequestOutcome;
 /// Makes the dialog and its entries known to content files.
 void RegisterWorldDialogClasses();
 
-/// Lists the worlds of the cloud, and that of a local replication server while one answers, and joins the chosen one
-/// through the scene's bridge. A scene needs a bridge, an EventSystem and the template "screens/Worlds".
+/// A dialog that lists the cloud's worlds, plus that of a local replication server if one responds. It joins the chosen
+/// world through the scene's bridge. The scene needs a bridge, an EventSystem and the template "screens/Worlds".
 class WorldDialogUI final : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -14,7 +14,7 @@ struct Image;
 struct TextLabel;
 }  // namespace engine
 
-/// One entry in the list of the world dialog. ListView makes them as copies of a template.
+/// One entry in the list of the world dialog. ListView creates the entries by copying a template.
 class ConnectDialogWorldView final : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -26,7 +26,7 @@ protected:
         EXPECT_TRUE(world.RunUntil([&] { return late.Has("QuerySynced"); }));
         ExpectAgreement();
     }
-    /// The stranger may have left orphans, which are for everybody.
+    /// The stranger may have left orphans, which any client may adopt.
     void ExpectAgreement() {
         const std::string agreed = world.Agree();
         EXPECT_TRUE(!agreed.starts_with("no agreement") && agreed.find("1 at 40 50 60\n") != std::string::npos)
@@ -178,7 +178,7 @@ TEST_F(HostileTest, AnEntityThatHasOutgrownAPacketReachesThoseWhoJoin) {
     EXPECT_EQ(late.entities[late.Find(1)].components.Count(), 2u + 6 * 22);
 }
 
-TEST_F(HostileTest, WhoNeverAcknowledgesGoesAndNotThoseWhoseCommandsWaitForHim) {
+TEST_F(HostileTest, AClientThatNeverAcknowledgesIsDroppedButItsSendersAreNot) {
     world.Agree();
     Stranger stranger(world);
     ASSERT_TRUE(stranger.Connect());
@@ -326,7 +326,7 @@ TEST_F(HostileTest, AThousandHalfOpenHandshakesKeepNobodyOut) {
     ExpectPeace();
 }
 
-TEST_F(HostileTest, WhoeverFloodsTheServerIsDropped) {
+TEST_F(HostileTest, AClientThatFloodsTheServerIsDropped) {
     const struct {
         std::string_view name;
         std::function<void(Stranger&, int)> act;

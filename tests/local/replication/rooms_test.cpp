@@ -107,7 +107,7 @@ TEST_P(RoomsTest, AreWorldsOfTheirOwnThatComeAndGo) {
     EXPECT_EQ(BodyOf(Ask(world, "POST", "/add", R"({"UniqueID":78})")), R"({"RoomID":2,"Secret":""})");
 
     TestClient& anna = Enter(1, 77, "owl");
-    TestClient& ben = Enter(1, 77, "");  // as one who found the room in the list, which tells no secrets
+    TestClient& ben = Enter(1, 77, "");  // the room list does not reveal secrets
     TestClient& carl = Enter(2, 78, "");
     anna.Create(1);
     carl.Create(2);

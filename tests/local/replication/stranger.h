@@ -10,8 +10,8 @@
 
 namespace tessary::local {
 
-/// One who speaks the protocol and keeps no rule of it: packets made by hand over a plain UDP socket. `Out` writes
-/// payloads like a client's, without asking what this client may do.
+/// A client that speaks the protocol but ignores its rules, by sending hand-made packets over a plain UDP socket. `Out`
+/// writes payloads as a client does, without checking what this client is allowed to do.
 class Stranger final : public IOutConnection {
 public:
     explicit Stranger(World& world);
