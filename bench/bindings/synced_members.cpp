@@ -58,7 +58,12 @@ public:
         for (int64_t i = 0; i < state.range(0); ++i) own.push_back(Make(members, smooth));
         for (int64_t i = 0; i < state.range(0); ++i) copies.push_back(Make(members, smooth));
         updates.resize(own.size());
-        for (int i = 0; i < 100; ++i) Move(), Send(), Receive(), Interpolate();
+        for (int i = 0; i < 100; ++i) {
+            Move();
+            Send();
+            Receive();
+            Interpolate();
+        }
     }
     ~Herd() {
         state_.counters["member"] = {static_cast<double>(own.size() * own[0].sync->bindings.size()),
@@ -158,9 +163,16 @@ BENCHMARK_CAPTURE(TestUnchanged, all, All)->Apply(Sizes);
 
 void InterpolateUnchanged(benchmark::State& state, Members members) {
     Herd herd(state, members);
-    for (int i = 0; i < 200; ++i) herd.Send(), herd.Receive(), herd.Interpolate();
+    for (int i = 0; i < 200; ++i) {
+        herd.Send();
+        herd.Receive();
+        herd.Interpolate();
+    }
     const AllocationCounter allocations(state);
-    for (auto _ : state) ++herd.frame, herd.Interpolate();
+    for (auto _ : state) {
+        ++herd.frame;
+        herd.Interpolate();
+    }
 }
 BENCHMARK_CAPTURE(InterpolateUnchanged, plain, Plain)->Apply(Sizes);
 BENCHMARK_CAPTURE(InterpolateUnchanged, all, All)->Apply(Sizes);

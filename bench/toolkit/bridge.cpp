@@ -48,8 +48,12 @@ public:
     explicit BridgedWorld(size_t count, bool syncsPlacement = false) {
         settings_.OnEnable();
         settings_.disableKeepAlive = true;
-        owner.emplace(), visitor.emplace();
-        if (syncsPlacement) owner->SyncPlacement(), visitor->SyncPlacement();
+        owner.emplace();
+        visitor.emplace();
+        if (syncsPlacement) {
+            owner->SyncPlacement();
+            visitor->SyncPlacement();
+        }
         for (size_t i = 0; i < count; ++i) owner->config->GetInstance();
         Connect(*owner);
         Connect(*visitor);
@@ -120,7 +124,10 @@ void FrameOverMovingObjects(benchmark::State& state, bool isOwner) {
         world.RunServer();
         other.RunFrame(frameSeconds);
     };
-    for (int frame = 0; frame < 1200; ++frame) runOthers(), timed.RunFrame(frameSeconds);
+    for (int frame = 0; frame < 1200; ++frame) {
+        runOthers();
+        timed.RunFrame(frameSeconds);
+    }
     int64_t allocations = 0;
     for (auto _ : state) {
         state.PauseTiming();

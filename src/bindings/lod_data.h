@@ -66,7 +66,10 @@ struct BindingArchetypeData {
     bool IsRangeType() const;
     bool CanOverride() const;
     uint64_t TotalRange() const;
-    void SetRange(int64_t min, int64_t max) { minRange = min, maxRange = max; }
+    void SetRange(int64_t min, int64_t max) {
+        minRange = min;
+        maxRange = max;
+    }
     void SetRangesToDefaultValues(const engine::ValueType* valueType);
 
     // These two tell whether anything changed.

@@ -154,7 +154,10 @@ private:
         source.value->WriteComponentData(Record(group), member.field, frame_);
         if (change == ValueBinding::Change::JustStopped) record_->StoppedMask |= 1u << member.field;
     } catch (...) {
-        if (record_ && record_->FieldsMask == 0) updates_.RemoveLast(), record_ = nullptr;
+        if (record_ && record_->FieldsMask == 0) {
+            updates_.RemoveLast();
+            record_ = nullptr;
+        }
         members_.owner_.GetLogger().Error(Error::ToolkitSyncUpdateException,
                                           Format("We can't serialize the binding '{0}'", source.binding->Name()),
                                           {{"context", group.component}, {"error", CurrentException()}});
@@ -383,7 +386,10 @@ void SyncedMembers::MarkAsReadyToSend(PlacementPart part) {
 void SyncedMembers::MarkAsReadyToSend(size_t index) {
     nextSendTime_ = 0;
     isAllSent_ = members_[index].isSent = false;
-    sources_[index].value ? sources_[index].value->MarkAsReadyToSend() : plainGate_.ClearSampleTime();
+    if (sources_[index].value)
+        sources_[index].value->MarkAsReadyToSend();
+    else
+        plainGate_.ClearSampleTime();
 }
 
 void SyncedMembers::ResetLastSentData() {

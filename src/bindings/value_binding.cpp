@@ -138,7 +138,10 @@ public:
     }
 
     void KeepSentReference() override {
-        if constexpr (std::same_as<T, Entity>) known_ = lastChecked_, isKnown_ = performedInitialSync_;
+        if constexpr (std::same_as<T, Entity>) {
+            known_ = lastChecked_;
+            isKnown_ = performedInitialSync_;
+        }
     }
 
     void ReceiveComponentData(const ComponentRecord& record, uint32_t field, AbsoluteSimulationFrame clientFrame,
@@ -253,7 +256,11 @@ private:
     bool Show(const T& current, const T& value) {
         if (!rules::DiffersFrom(current, value)) return false;
         const bool hasCallback = descriptor_.valueSyncCallback;
-        if (hasCallback) valueSyncOld_ = current, valueSyncNew_ = value, valueSyncPrepared_ = true;
+        if (hasCallback) {
+            valueSyncOld_ = current;
+            valueSyncNew_ = value;
+            valueSyncPrepared_ = true;
+        }
         access_.Set(component_, address_, value);
         return hasCallback;
     }

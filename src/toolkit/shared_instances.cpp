@@ -28,7 +28,10 @@ void SharedInstances::Dispose(const engine::ClassInfo& type, bool immediate) {
     std::erase_if(instances_, [&](const auto& other) { return !other || other == instance; });
     engine::Ref<engine::Object> target = instance;
     if (instances_.empty()) target = std::exchange(object_, {});
-    immediate ? engine::DestroyNow(target) : engine::Destroy(target);
+    if (immediate)
+        engine::DestroyNow(target);
+    else
+        engine::Destroy(target);
 }
 
 const engine::ClassInfo& RoutineRunner::Class() {

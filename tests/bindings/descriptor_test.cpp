@@ -57,7 +57,10 @@ struct Bell : engine::Component {
 
 class DescriptorTest : public engine::EngineTest {
 protected:
-    DescriptorTest() { sync.entity = {7, 0, false}, sync.entities = &entities; }
+    DescriptorTest() {
+        sync.entity = {7, 0, false};
+        sync.entities = &entities;
+    }
 
     static const engine::Method& MethodOf(std::string_view name) { return *Bell::Class().FindMethod(name); }
     std::optional<Args::Packed> Pack(std::string_view method, std::initializer_list<engine::Argument> arguments) {
@@ -109,8 +112,10 @@ TEST_F(DescriptorTest, MarkedMembersAreBoundDownToTheNextNetworkedObject) {
     SceneObject& child = engine->Create("Child");
     SceneObject& guest = engine->Create("Guest");
     guest.Add<Sync>();
-    for (SceneObject* below : {&child, &guest})
-        below->Add<Bell>(), below->GetTransform().SetParent(sync.GetTransform());
+    for (SceneObject* below : {&child, &guest}) {
+        below->Add<Bell>();
+        below->GetTransform().SetParent(sync.GetTransform());
+    }
     sync.bindings.AddRequired(sync.GetObject());
     sync.bindings.AddRequired(sync.GetObject());
     ASSERT_EQ(sync.bindings.size(), 4u);

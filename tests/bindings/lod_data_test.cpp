@@ -53,7 +53,8 @@ TEST(LodData, StepsComeAndGoWithTheLevels) {
     EXPECT_EQ(data.GetLODstep(0), nullptr);
     EXPECT_TRUE(data.AddLODStep(1));
     EXPECT_FALSE(data.fields[0].IsOverriding());
-    data.fields[0].bits = 8, data.fields[0].precision = 1;
+    data.fields[0].bits = 8;
+    data.fields[0].precision = 1;
     EXPECT_TRUE(data.Update(SchemaType::Float, &valueType<float>, 3));
     EXPECT_FALSE(data.AddLODStep(3));
     EXPECT_EQ(data.GetLODstep(5)->level, 2);

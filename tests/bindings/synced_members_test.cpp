@@ -43,7 +43,10 @@ struct Lamp : engine::Component {
         Hear(Format("{0}>{1}", a ? a->Name() : "none", b ? b->Name() : "none"));
     }
     int32_t Glow() const { return glow; }
-    void SetGlow(int32_t value) { glow = value, Hear("glow"); }
+    void SetGlow(int32_t value) {
+        glow = value;
+        Hear("glow");
+    }
     void Hear(const std::string& what) {
         heard.push_back(what);
         if (plan) plan();
@@ -156,7 +159,8 @@ TEST_F(SyncedMembersTest, MembersAreTestedAtTheirOwnRate) {
     Step(12);
     std::map<std::string, int> counts;
     for (int i = 0; i < 60; ++i) {
-        ++lamp.level, ++lamp.power;
+        ++lamp.level;
+        ++lamp.power;
         for (const std::string& name : Step(1)) ++counts[name];
     }
     EXPECT_EQ(counts["GenericFieldInt0"], 20);
@@ -289,7 +293,8 @@ TEST_F(SyncedMembersTest, ACopyUndoesLocalChangesUnlessItPredicts) {
             samples.push_back(std::any_cast<int32_t>(value));
         });
     copy.hasInputAuthority = true;
-    lamp.level = 1, lamp.serial = 2;
+    lamp.level = 1;
+    lamp.serial = 2;
     Step();
     lampCopy.level = lampCopy.serial = 9;
     Step();
@@ -317,7 +322,9 @@ TEST_F(SyncedMembersTest, AReferenceFindsItsObjectWhenThatAppears) {
     Bind({"object", "sync", "box", "target"});
     Activate();
     Sync& sheep = Make("Sheep", here, 2);
-    lamp.object = sheep.GetObject(), lamp.sync = sheep, lamp.target = sheep.GetTransform();
+    lamp.object = sheep.GetObject();
+    lamp.sync = sheep;
+    lamp.target = sheep.GetTransform();
     lamp.box = sheep.GetObject().Add<engine::Rectangle>();
     sheep.entity = {};
     Step();
@@ -342,7 +349,10 @@ TEST_F(SyncedMembersTest, ANewOwnerSendsOnlyItsOwnChanges) {
     Bind({"level", "serial", "mood", "bytes"});
     Bind({"tessaryPosition"}, Smooth());
     Activate();
-    lamp.level = 1, lamp.serial = 2, lamp.mood = 3, lamp.bytes = {4};
+    lamp.level = 1;
+    lamp.serial = 2;
+    lamp.mood = 3;
+    lamp.bytes = {4};
     own.SetPosition({5, 0, 0});
     Step(30);
     own.members.ResetInterpolation(false);
@@ -360,7 +370,8 @@ TEST_F(SyncedMembersTest, CreationOnlyMembersKeepTheirSlotAndReturnForTheNextEnt
     lamp.serial = 1;
     Step();
     for (Sync* sync : {&own, &copy}) sync->members.EndInitialSync();
-    lamp.serial = 2, lamp.level = 3;
+    lamp.serial = 2;
+    lamp.level = 3;
     Bind({"mood"});
     EXPECT_THAT(Step(), testing::UnorderedElementsAre("GenericFieldInt1", "GenericFieldInt2"))
         << "a new binding disturbs no other";
@@ -403,7 +414,10 @@ TEST_F(SyncedMembersTest, BakedMembersShareARecordAndAreQuantisedAndClamped) {
     });
     Bind({"serial", "mood"});
     Activate(false);
-    lamp.level = 7, lamp.power = 1, lamp.serial = 8, lamp.mood = 9;
+    lamp.level = 7;
+    lamp.power = 1;
+    lamp.serial = 8;
+    lamp.mood = 9;
     EXPECT_THAT(Step(), ElementsAre(stats.name, "GenericFieldInt0", "GenericFieldInt1"));
     EXPECT_EQ(std::tuple(lampCopy.level, lampCopy.serial, lampCopy.mood), std::tuple(5, 8, 9));
     lamp.power = 1.1f;
@@ -457,7 +471,10 @@ TEST_F(SyncedMembersTest, WhatCannotTravelIsLoggedAndHoldsUpNothing) {
 
 TEST_F(SyncedMembersTest, SettersAndCallbacksMayDoAnythingToTheirObject) {
     const std::function<void(Sync&, Lamp&)> plans[] = {
-        [](Sync& sync, Lamp&) { sync.members.Activate(true), sync.members.Interpolate(0); },
+        [](Sync& sync, Lamp&) {
+            sync.members.Activate(true);
+            sync.members.Interpolate(0);
+        },
         [](Sync& sync, Lamp&) { sync.members.ResetInterpolation(true); },
         [](Sync& sync, Lamp& lamp) {
             while (!sync.bindings.empty()) sync.bindings.RemoveBinding(lamp, *sync.bindings[0].GetDescriptor());

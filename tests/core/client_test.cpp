@@ -57,7 +57,8 @@ TEST_F(Client, ConnectionsEndWithAReason) {
         const Entity entity = Create(1);
         ServerCreates(tree, 1);
         Slot(3);
-        events.clear(), heard.clear();
+        events.clear();
+        heard.clear();
         happens();
         Exchange();
         Slot();
@@ -202,7 +203,10 @@ TEST_F(Client, WritesExactlyThesePayloads) {
          "0000 00001000" + index + meta + "10 0 00001  11 0000000000010010  111 11111111 1111"},
         {[&] { scene(3, ChannelID::Default); },
          "0000 00010001 00000001" + command + "10000000000000000000000000000011  11111111 1111"},
-        {[&] { scene(4, ChannelID::Ordered), scene(5, ChannelID::Ordered); },
+        {[&] {
+             scene(4, ChannelID::Ordered);
+             scene(5, ChannelID::Ordered);
+         },
          "0001 00010001 0000 1" + command + "10000000000000000000000000000100" +  //
              "00010001 0001 1" + command + "10000000000000000000000000000101  11111111 1111"},
         {[&] { core->DestroyEntity(entity); }, "0000 00001000" + index + meta + "11 001  111 11111111 1111"},

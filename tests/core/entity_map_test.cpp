@@ -40,7 +40,10 @@ TEST(EntityMap, BehavesLikeAMap) {
                 break;
             case 4:
                 ASSERT_EQ(map.Remove(entity), model.erase(key) == 1);
-                if (random.Below(1000) == 0) map.Clear(), model.clear();
+                if (random.Below(1000) == 0) {
+                    map.Clear();
+                    model.clear();
+                }
                 break;
         }
         ASSERT_EQ(map.Count(), model.size());

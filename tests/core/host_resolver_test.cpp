@@ -46,7 +46,10 @@ TEST_F(ConcurrentHostResolver, CancelledLookUpIsSilent) {
     cancellation.request_stop();
     std::string first;
     DomainNameResolver().Resolve("localhost", {}, Logger(), [&](const IPEndpoint&) { first = "later one"; }, {});
-    EXPECT_TRUE(Eventually([&] { return MainThreadQueue::Instance().Drain(), !first.empty(); }));
+    EXPECT_TRUE(Eventually([&] {
+        MainThreadQueue::Instance().Drain();
+        return !first.empty();
+    }));
     EXPECT_FALSE(HasAnswer());
 }
 

@@ -88,7 +88,8 @@ TEST_F(OrderedChannel, GoesOnPastTheLastNumber) {
         receiver.Update(slot);
         if (slot % 7 != 0) receiver.Receive(sender.Sent.back());
         sender.Receive(receiver.Sent.back());
-        sender.Sent.clear(), receiver.Sent.clear();
+        sender.Sent.clear();
+        receiver.Sent.clear();
     }
     ASSERT_EQ(receiver.Commands.size(), static_cast<size_t>(count));
     for (int i = 0; i < count; ++i) ASSERT_EQ(receiver.Commands[i].second, i);

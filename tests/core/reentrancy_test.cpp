@@ -129,7 +129,11 @@ protected:
 TEST_F(Reentrancy, HandlersMayDoAnything) {
     const std::pair<std::string_view, Action> actions[] = {
         {"disconnects", [this] { core->Disconnect(); }},
-        {"reconnects", [this] { core->Disconnect(), core->Connect(Endpoint()); }},
+        {"reconnects",
+         [this] {
+             core->Disconnect();
+             core->Connect(Endpoint());
+         }},
         {"destroys all entities",
          [this] {
              for (const uint16_t first : {10, 32768})

@@ -133,7 +133,10 @@ void Synchronise(uint32_t seed) {
     std::vector<int32_t> ordered;
     std::multiset<int32_t> unordered;
     for (const auto& [channel, count] : receiver.Commands)
-        channel == ChannelID::Ordered ? ordered.push_back(count) : void(unordered.insert(count));
+        if (channel == ChannelID::Ordered)
+            ordered.push_back(count);
+        else
+            unordered.insert(count);
     std::vector<int32_t> all(changer.Ordered);
     std::iota(all.begin(), all.end(), 0);
     EXPECT_EQ(ordered, all);

@@ -176,7 +176,8 @@ private:
                 cargo.label = std::string(Below(30), static_cast<char>('a' + Below(26)));
                 return Tell(peer, sync, "labels it '{0}'", cargo.label);
             default:
-                cargo.count = Below(1000), cargo.weight = Below(1000) / 3.f;
+                cargo.count = Below(1000);
+                cargo.weight = Below(1000) / 3.f;
                 return Tell(peer, sync, "counts {0}", cargo.count);
         }
     }

@@ -552,7 +552,8 @@ private:
                 return sync->ReleaseInstance();
             case Verb::Destroy:
                 tell("");
-                return dice() % 2 ? engine::Destroy(sync->GetObject()) : engine::DestroyNow(sync->GetObject());
+                if (dice() % 2) return engine::Destroy(sync->GetObject());
+                return engine::DestroyNow(sync->GetObject());
             case Verb::Disable:
                 tell("");
                 freight.isSwitchedOff = true;

@@ -27,10 +27,24 @@ struct AllTypes : engine::Component {
     /// Gives every member another value for each n, such that it crosses the wire unchanged.
     void Fill(int n) {
         const float f = static_cast<float>(n) + 0.25f;
-        flag = n % 2, u8 = 200 + n, i8 = -100 + n, i16 = -30000 + n, u16 = 60000 + n, letter = u'€' + n;
-        i32 = INT32_MIN + n, u32 = UINT32_MAX - n, i64 = INT64_MIN + n, u64 = UINT64_MAX - n, f32 = -f, f64 = 1e300 * f;
-        v2 = {f, 2}, v3 = {1, 2, f}, turn = Quaternion(n % 2 ? -1 : 1, 0, 0, 0), color = {0, 1, 0.5f, 1 / (f + 1)};
-        text = Format("a text too long to be kept inline, größe {0}", n), bytes = {0, 255, u8};
+        flag = n % 2;
+        u8 = 200 + n;
+        i8 = -100 + n;
+        i16 = -30000 + n;
+        u16 = 60000 + n;
+        letter = u'€' + n;
+        i32 = INT32_MIN + n;
+        u32 = UINT32_MAX - n;
+        i64 = INT64_MIN + n;
+        u64 = UINT64_MAX - n;
+        f32 = -f;
+        f64 = 1e300 * f;
+        v2 = {f, 2};
+        v3 = {1, 2, f};
+        turn = Quaternion(n % 2 ? -1 : 1, 0, 0, 0);
+        color = {0, 1, 0.5f, 1 / (f + 1)};
+        text = Format("a text too long to be kept inline, größe {0}", n);
+        bytes = {0, 255, u8};
     }
     auto Values() const {
         return std::tie(flag, u8, i8, i16, u16, letter, i32, u32, i64, u64, f32, f64, v2, v3, turn, color, text, bytes);

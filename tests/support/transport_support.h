@@ -15,8 +15,14 @@ namespace tessary {
 
 struct TrafficCounter : ITrafficCounter {
     std::atomic<uint32_t> incomingPackets{0}, incomingOctets{0}, outgoingPackets{0}, outgoingOctets{0};
-    void TrackIncomingPacket(uint32_t count) override { ++incomingPackets, incomingOctets += count; }
-    void TrackOutgoingPacket(uint32_t count) override { ++outgoingPackets, outgoingOctets += count; }
+    void TrackIncomingPacket(uint32_t count) override {
+        ++incomingPackets;
+        incomingOctets += count;
+    }
+    void TrackOutgoingPacket(uint32_t count) override {
+        ++outgoingPackets;
+        outgoingOctets += count;
+    }
 };
 
 inline const IPEndpoint loopback = *IPEndpoint::Parse("127.0.0.1", 0);
@@ -53,7 +59,10 @@ bool Eventually(Step step) {
 /// What the transport receives until there are that many packets: what is left to read of each.
 inline std::vector<OctetList> ReceivePackets(ITransport& transport, size_t count) {
     std::vector<ReceivedPacket> received;
-    EXPECT_TRUE(Eventually([&] { return transport.Receive(received), received.size() >= count; }));
+    EXPECT_TRUE(Eventually([&] {
+        transport.Receive(received);
+        return received.size() >= count;
+    }));
     std::vector<OctetList> packets;
     for (const ReceivedPacket& packet : received) {
         const Octets rest = packet.stream->GetOffsetBuffer();

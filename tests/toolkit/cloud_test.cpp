@@ -70,8 +70,10 @@ TEST_F(BridgeCloudTest, PlayersOfALobbyFindThemselvesInOneRoom) {
     std::optional<RoomData> room;
     const Subscription ofCleo = lobbiesOf(cleo)->OnPlaySessionStarted.Subscribe(
         [&](const std::string&, const RoomData& started) { room = started; });
-    const Subscription ofDora = lobbiesOf(dora)->OnPlaySessionStartedInternal.Subscribe(
-        [&](const RoomData&) { dora->Dispose(), engine::Destroy(*dora); });
+    const Subscription ofDora = lobbiesOf(dora)->OnPlaySessionStartedInternal.Subscribe([&](const RoomData&) {
+        dora->Dispose();
+        engine::Destroy(*dora);
+    });
 
     Await(sessions[0]->LobbyOwnerActions()->StartGameSessionAsync());
     PlayUntil([&] { return room && server->RoomServer().FindRoom(room->Id)->ClientCount() == 2; });

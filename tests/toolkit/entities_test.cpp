@@ -146,7 +146,10 @@ TEST_F(EntitiesTest, ATemplateThatComesAfterTheEndOfItsEntityMakesNothing) {
     LateProvider& provider = LateProvider::Install(bert.Config("lamb"));
     const std::function<void(const Sync&)> ends[] = {
         [&](const Sync&) {},
-        [&](const Sync&) { bert.bridge->Disconnect(), Connect(bert); },  // the next entity gets the same number
+        [&](const Sync&) {
+            bert.bridge->Disconnect();
+            Connect(bert);  // the next entity gets the same number
+        },
         [&](const Sync&) { engine::DestroyNow(*bert.bridge); },
     };
     for (const auto& end : ends) {
@@ -402,7 +405,10 @@ TEST_F(EntitiesTest, AnObjectThatFailsInAStageHoldsUpNoneBehindIt) {
     const auto dial = [](const TestGame& game, size_t i) {
         return game.All("dial")[i]->GetObject().Get<BrittleDial>();
     };
-    for (int i = 0; i < 2; ++i) anna.Spawn("dial"), Run();
+    for (int i = 0; i < 2; ++i) {
+        anna.Spawn("dial");
+        Run();
+    }
     dial(bert, 0)->isBroken = true;
     dial(anna, 0)->value = dial(anna, 1)->value = 7;
     Run();
@@ -499,7 +505,8 @@ protected:
     /// Anna has made it, and both know it.
     void Share(const std::string& settings) {
         AddTemplate("lamb", {.sync = settings});
-        anna = &Join(), bert = &Join();
+        anna = &Join();
+        bert = &Join();
         original = anna->Spawn("lamb");
         Run();
         copy = bert->First("lamb");

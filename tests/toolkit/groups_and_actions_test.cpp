@@ -91,11 +91,26 @@ TEST_F(SyncGroupTest, CopiesFollowWhenTheGroupIsEnabledAgainAndAfterAReconnect) 
     TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
     const Sync cart = anna.Spawn("cart");
     const std::function<void()> upsets[] = {
-        [&] { GroupOf(cart).SetEnabled(false), GroupOf(cart).SetEnabled(true); },
-        [&] { cart->GetObject().SetActive(false), cart->GetObject().SetActive(true); },
-        [&] { cart->SetEnabled(false), cart->SetEnabled(true); },
-        [&] { anna.bridge->Disconnect(), anna.bridge->Reconnect(); },
-        [&] { bert.bridge->Disconnect(), bert.bridge->Reconnect(); },
+        [&] {
+            GroupOf(cart).SetEnabled(false);
+            GroupOf(cart).SetEnabled(true);
+        },
+        [&] {
+            cart->GetObject().SetActive(false);
+            cart->GetObject().SetActive(true);
+        },
+        [&] {
+            cart->SetEnabled(false);
+            cart->SetEnabled(true);
+        },
+        [&] {
+            anna.bridge->Disconnect();
+            anna.bridge->Reconnect();
+        },
+        [&] {
+            bert.bridge->Disconnect();
+            bert.bridge->Reconnect();
+        },
     };
     for (const auto& upset : upsets) {
         Run();
@@ -187,9 +202,11 @@ TEST_P(RandomGroupsTest, PeersThatComeAndGoAgreeOnGroupsAndConnections) {
         } else if (deed == 2) {
             engine::Destroy(cart->GetObject());
         } else if (deed == 3) {
-            GroupOf(cart).SetEnabled(false), GroupOf(cart).SetEnabled(true);
+            GroupOf(cart).SetEnabled(false);
+            GroupOf(cart).SetEnabled(true);
         } else {
-            cart->GetObject().SetActive(false), cart->GetObject().SetActive(true);
+            cart->GetObject().SetActive(false);
+            cart->GetObject().SetActive(true);
         }
         Run(static_cast<double>(random() % 8) / 60);
     }

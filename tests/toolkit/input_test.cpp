@@ -149,7 +149,10 @@ TEST_F(InputTest, EachPressOfAClientIsReadOnceByTheHost) {
     const Sync own = client.Spawn("fixed");
     TessaryInput& input = *own->Input();
     int detections = 0, presses = 0;
-    subscriptions.Listen(own->OnInputSimulatorConnected, [&] { ++detections, throw Exception("of a listener"); });
+    subscriptions.Listen(own->OnInputSimulatorConnected, [&] {
+        ++detections;
+        throw Exception("of a listener");
+    });
     EXPECT_FALSE(input.IsReadyToProcessInputs());
     ASSERT_TRUE(RunUntil([&] { return input.IsReadyToProcessInputs(); }));
     EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitInputCallbackException")));
@@ -246,7 +249,8 @@ TEST_F(InputTest, OneClockResetAfterEachConnectIsTolerated) {
 
 TEST_F(InputTest, TheManagerWaitsForTheSlowestInput) {
     TestGame &game = Join(RegisterScript), &other = Join(RegisterScript);
-    other.Spawn("stepper"), other.Spawn("stepper");
+    other.Spawn("stepper");
+    other.Spawn("stepper");
     Run();
     TessaryInput &slow = *game.All("stepper").at(0)->Input(), &fast = *game.All("stepper").at(1)->Input();
     TessaryInputManager& manager = *game.bridge->InputManager();
@@ -257,15 +261,20 @@ TEST_F(InputTest, TheManagerWaitsForTheSlowestInput) {
     subscriptions.Listen(game.bridge->OnFixedNetworkUpdate(), [&] {
         if (const auto frame = manager.MispredictionFrame()) {
             events.push_back(ToText(*frame - start));
-            for (int64_t again = *frame; again < start + 10; ++again)
-                slow.GetButton("jump", again), fast.GetButton("jump", again);
+            for (int64_t again = *frame; again < start + 10; ++again) {
+                slow.GetButton("jump", again);
+                fast.GetButton("jump", again);
+            }
         }
     });
     const auto receive = [&](TessaryInput& input, int first, int last, int pressedFrom) {
         for (int i = first; i <= last; ++i) input.HandleInputReceived({i >= pressedFrom}, start + i);
         Run(0.1);
     };
-    for (int i = 0; i < 10; ++i) slow.GetButton("jump", start + i), fast.GetButton("jump", start + i);
+    for (int i = 0; i < 10; ++i) {
+        slow.GetButton("jump", start + i);
+        fast.GetButton("jump", start + i);
+    }
     receive(slow, 0, 3, 4);
     receive(fast, 0, 40, 5);
     Run(1);
@@ -306,7 +315,8 @@ TEST(FixedUpdateInputTest, EachEventOfAButtonIsSeenInOneStep) {
                 input.named.Report("Fire", action == '+');
             } else if (action == 'f') {
                 engine.RunFrame(0.01);
-                sampler.Update(), sampler.Update();
+                sampler.Update();
+                sampler.Update();
             } else {
                 if (action == 's') sampler.FixedUpdate(true);
                 keys += letter(sampler.GetKeyDown("sPACE"), sampler.GetKey(Key::Space), sampler.GetKeyUp("Space"));

@@ -128,13 +128,17 @@ protected:
 INSTANTIATE_TEST_SUITE_P(WithScriptOrNot, MembersOnBothPaths, testing::Bool());
 
 TEST_P(MembersOnBothPaths, EveryValueAlsoReachesALateJoiner) {
-    Of(beast).level = 3, Of(beast).birthday = 7;
+    Of(beast).level = 3;
+    Of(beast).birthday = 7;
     const Sync copy = AwaitCopy(bert, id);
     EXPECT_EQ(copy->BakedScript() != nullptr, GetParam());
     EXPECT_EQ(Of(copy).level, 3) << "the object is complete from its first frame";
 
     Of<AllTypes>(beast).Fill(1);
-    Of(beast).level = 5, Of(beast).exp = -9, Of(beast).maxMana = 0.1f, Of(beast).birthday = 8;
+    Of(beast).level = 5;
+    Of(beast).exp = -9;
+    Of(beast).maxMana = 0.1f;
+    Of(beast).birthday = 8;
     Of<engine::TextLabel>(beast).text = "Wolly";
     beast->GetTransform().SetPosition({4, 5, 6});
     beast->GetTransform().SetEulerAngles({0, 90, 0});
@@ -157,7 +161,8 @@ TEST_P(MembersOnBothPaths, EveryValueAlsoReachesALateJoiner) {
     }
 
     Overhear(bert, overheard);
-    ++Of(beast).exp, ++Of(beast).maxHealth;
+    ++Of(beast).exp;
+    ++Of(beast).maxHealth;
     Run();
     EXPECT_EQ(overheard.size(), GetParam() ? 1u : 2u) << "a script has one record for the component";
 }
@@ -165,7 +170,8 @@ TEST_P(MembersOnBothPaths, EveryValueAlsoReachesALateJoiner) {
 TEST_P(MembersOnBothPaths, ReferencesFindTheirObjectWhenItAppears) {
     const Sync prey = anna.Spawn(GetParam() ? "named" : baked);
     prey->SetEnabled(false);
-    Of(beast).currentTarget = prey->GetTransform(), Of(beast).rival = prey;
+    Of(beast).currentTarget = prey->GetTransform();
+    Of(beast).rival = prey;
     const Sync copy = AwaitCopy(bert, id);
     Run();
     EXPECT_FALSE(Of(copy).rival);
@@ -190,8 +196,10 @@ TEST_P(MembersOnBothPaths, ATakenOverObjectNeitherJumpsNorSendsWhatAllKnow) {
     // Taken back in full run: it goes on from exactly where its holder left it.
     beast->RequestAuthority(AuthorityType::Full);
     ASSERT_TRUE(RunUntil([&] {
-        if (copy->HasStateAuthority())
-            copy->SetTessaryPosition(copy->TessaryPosition() + Vector3(0.1f, 0, 0)), ++Of(copy).exp;
+        if (copy->HasStateAuthority()) {
+            copy->SetTessaryPosition(copy->TessaryPosition() + Vector3(0.1f, 0, 0));
+            ++Of(copy).exp;
+        }
         return beast->HasStateAuthority();
     }));
     EXPECT_EQ(beast->TessaryPosition(), copy->TessaryPosition());
@@ -353,14 +361,21 @@ TEST_F(MembersTest, CallbacksMayEndTheirObjectOrTheConnection) {
         [](const Sync& sync) { engine::DestroyNow(sync->GetObject()); },
         [](const Sync& sync) { engine::DestroyNow(Of<AllTypes>(sync)); },
         [](const Sync& sync) { sync->GetObject().SetActive(false); },
-        [](const Sync& sync) { sync->SetEnabled(false), sync->SetEnabled(true), engine::Destroy(sync->GetObject()); },
+        [](const Sync& sync) {
+            sync->SetEnabled(false);
+            sync->SetEnabled(true);
+            engine::Destroy(sync->GetObject());
+        },
         [&](const Sync&) { bert.bridge->Disconnect(); },
     };
     for (const auto& plan : plans) {
         const Sync beast = anna.Spawn("named");
         const Sync copy = AwaitCopy(bert, "named");
         bool hasRun = false;
-        Of(copy).onLevel = [&] { hasRun = true, plan(copy); };
+        Of(copy).onLevel = [&] {
+            hasRun = true;
+            plan(copy);
+        };
         Of(beast).level = 1;
         Of<AllTypes>(beast).Fill(1);
         ASSERT_TRUE(RunUntil([&] { return hasRun; }));

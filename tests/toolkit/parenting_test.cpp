@@ -26,7 +26,8 @@ protected:
         AddKind("gem", "", R"({"class": "Tessary.Toolkit.TessaryNode"})");
         AddKind("relic", R"(, "lifetimeType": "Persistent")", R"({"class": "Tessary.Toolkit.TessaryNode"})");
         AddTemplate("bare");
-        anna = &Join(), bert = &Join();
+        anna = &Join();
+        bert = &Join();
     }
     void AddKind(const std::string& id, const std::string& settings, const std::string& components) {
         const auto binding = [&](std::string_view name, std::string_view more) {
@@ -82,7 +83,8 @@ protected:
             ComponentRecord counter(*Definition::FindComponentType("GenericFieldInt0"));
             text.Set(text.FieldAt<std::string_view>(0), path, 0);
             counter.Set(counter.FieldAt<int32_t>(0), copy->Node()->pathDirtyCounter + 1, 0);
-            changes.Update(text), changes.Update(counter);
+            changes.Update(text);
+            changes.Update(counter);
         }
         copy->Updater().ApplyUpdate(changes, 0);
     }
@@ -101,7 +103,10 @@ TEST_F(ParentingTest, ACopyChangesItsParentWithoutLeavingItsPlace) {
     subscriptions.Listen(copy->OnConnectedEntityChanged, [&](const Sync& parent) { heard.push_back(parent); });
     Run(3);
     for (const std::string_view path : {"", "Arm/Hand", "Leg", "none"}) {
-        path == "none" ? void(gem->GetTransform().SetParent({})) : Hang(gem, cart, path);
+        if (path == "none")
+            gem->GetTransform().SetParent({});
+        else
+            Hang(gem, cart, path);
         EXPECT_FALSE(RunUntil([&] { return Distance(gem, copy) > 0.001f; }, 1)) << path;
         EXPECT_EQ(Place(copy), Place(gem));
         if (path == "Arm/Hand") {
@@ -262,12 +267,16 @@ TEST_F(ParentingTest, ListenersMayHangACopyThemselvesOrEndIt) {
                          [&](const Sync& parent) { copy->SetParent(parent->GetTransform().Find("Leg")); });
     subscriptions.Listen(doomedCopy->ConnectedEntityChangeOverride,
                          [&](const Sync&) { engine::DestroyNow(doomedCopy->GetObject()); });
-    Hang(box, cart), Hang(doomed, cart);
+    Hang(box, cart);
+    Hang(doomed, cart);
     Run();
     EXPECT_EQ(Place(copy), "1/Leg");
     subscriptions.Listen(box->DidSendConnectedEntity, [&](const Sync&) { anna->bridge->Disconnect(); });
     subscriptions.Listen(doomed->DidSendConnectedEntity, [&](const Sync&) { engine::DestroyNow(doomed->GetObject()); });
-    for (const Sync& sync : {doomed, box}) sync->GetTransform().SetParent({}), Run();
+    for (const Sync& sync : {doomed, box}) {
+        sync->GetTransform().SetParent({});
+        Run();
+    }
     EXPECT_FALSE(doomed || doomedCopy || copy);
     EXPECT_THAT(TakeProblems(), testing::Each(HasSubstr("ToolkitSyncDestroyNonAuthority")));
 }
@@ -326,7 +335,8 @@ TEST_P(RandomParenting, UnderLossAllHangInTheSamePlaceInTheEnd) {
     std::vector<Sync> all;
     for (int i = 0; i < 8; ++i) all.push_back(Spawn(*anna, i % 2 ? "gem" : "crate", {i, 0, 0}));
     for (const Sync& sync : all) CopyOf(sync);
-    anna->Lose(0.2f, GetParam()), bert->Lose(0.2f, GetParam() + 1000);
+    anna->Lose(0.2f, GetParam());
+    bert->Lose(0.2f, GetParam() + 1000);
 
     for (int step = 0; step < 240; ++step, RunFrame()) {
         const TestGame& game = random() % 2 ? *anna : *bert;

@@ -28,7 +28,10 @@ struct Meddler : engine::Component {
         at(sync->OnStateAuthority, "+state");
         at(sync->OnStateRemote, "-state");
         at(sync->OnAuthTransferComplete, "transferred");
-        request = sync->OnAuthorityRequested.Subscribe([this](auto&&...) { return Call("request"), true; });
+        request = sync->OnAuthorityRequested.Subscribe([this](auto&&...) {
+            Call("request");
+            return true;
+        });
         Call("wake");
     }
     void OnDisabled() override { Call("disabled"); }
@@ -66,13 +69,23 @@ TEST_F(MeddlingTest, AnythingMayBeDoneAtAnyMomentAndNothingOfAnOldConnectionCome
     using Deed = std::function<void(TestGame&, TessarySync*)>;
     const std::map<std::string, Deed> deeds = {
         {"make", [](TestGame& game, auto) { game.Spawn("rock")->lifetimeType = LifetimeType::SessionBased; }},
-        {"destroy", [](auto&, TessarySync* sync) { sync ? engine::DestroyNow(sync->GetObject()) : void(); }},
-        {"deactivate", [](auto&, TessarySync* sync) { sync ? sync->GetObject().SetActive(false) : void(); }},
+        {"destroy",
+         [](auto&, TessarySync* sync) {
+             if (sync) engine::DestroyNow(sync->GetObject());
+         }},
+        {"deactivate",
+         [](auto&, TessarySync* sync) {
+             if (sync) sync->GetObject().SetActive(false);
+         }},
         {"destroy all",
          [](TestGame& game, auto) {
              for (const Sync& sync : game.engine->scenes.FindAll<TessarySync>()) engine::DestroyNow(sync);
          }},
-        {"reconnect", [](TestGame& game, auto) { game.bridge->Disconnect(), game.bridge->Reconnect(); }},
+        {"reconnect",
+         [](TestGame& game, auto) {
+             game.bridge->Disconnect();
+             game.bridge->Reconnect();
+         }},
         {"destroy the bridge", [](TestGame& game, auto) { engine::DestroyNow(game.bridge->GetObject()); }},
         {"unload", [](TestGame& game, auto) { game.engine->scenes.Unload(game.scene); }},
         {"quit", [](TestGame& game, auto) { game.engine->Quit(); }},
@@ -135,7 +148,10 @@ protected:
         const Sync sync = objects.empty() ? nullptr : objects[Below(objects.size())];
         const size_t choice = Below(20);
         if (choice == 0) return game.bridge->Disconnect();
-        if (choice < 4) return game.bridge->IsConnected() ? void() : game.bridge->Reconnect();
+        if (choice < 4) {
+            if (!game.bridge->IsConnected()) game.bridge->Reconnect();
+            return;
+        }
         if (choice < 10 || !sync) {
             game.Spawn(assetId);
         } else if (!sync->IsSynchronizedWithNetwork() || !sync->TessaryBridge()) {
@@ -144,7 +160,10 @@ protected:
             sync->RequestAuthority(AuthorityType::Full);
         } else if (choice < 15) {
             // At once: what only waits for its destruction may still lose its authority.
-            assetId == "pooled" || sync->IsUnique() ? sync->ReleaseInstance() : engine::DestroyNow(sync->GetObject());
+            if (assetId == "pooled" || sync->IsUnique())
+                sync->ReleaseInstance();
+            else
+                engine::DestroyNow(sync->GetObject());
         } else if (sync->IsPersistent()) {
             sync->AbandonAuthority();
         } else if (const TestGame& other = *games[Below(games.size())]; other.bridge->IsConnected()) {
@@ -156,8 +175,10 @@ protected:
     static void Count(const TestGame& game, bool onlyHeld, Census& census) {
         for (const std::string assetId : templates)
             for (const Sync& sync : game.All(assetId))
-                if (!onlyHeld || sync->HasStateAuthority())
-                    ++census[sync->IsSynchronizedWithNetwork() ? assetId : "unbound"], ++census["all"];
+                if (!onlyHeld || sync->HasStateAuthority()) {
+                    ++census[sync->IsSynchronizedWithNetwork() ? assetId : "unbound"];
+                    ++census["all"];
+                }
     }
 
     std::mt19937 random_{static_cast<uint32_t>(GetParam())};

@@ -203,7 +203,10 @@ TEST_P(RandomLoadsTest, TheSceneIsThereExactlyWhileTheFirstClientIsConnected) {
     std::mt19937 random(GetParam());
     loader->SetAttach(true);
     for (int change = 0; change < 20 + GetParam() % 2; ++change) {
-        game->bridge->IsConnected() ? game->bridge->Disconnect() : Connect(*game);
+        if (game->bridge->IsConnected())
+            game->bridge->Disconnect();
+        else
+            Connect(*game);
         for (int frames = random() % 4 ? random() % 4 : random() % 30; frames > 0; --frames) RunFrame();
     }
     Run(3);

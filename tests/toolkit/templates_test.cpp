@@ -110,7 +110,8 @@ TEST_F(TemplatesTest, TheComponentInstantiatorLeavesTheObjectInItsScene) {
     AddTemplate("ash", {.config = instantiator + R"("Destroy"})"});
     AddTemplate("ember", {.config = instantiator + R"("Disable"})"});
     TestGame &anna = Join(), &bert = Join();
-    anna.Spawn("ash"), anna.Spawn("ember");
+    anna.Spawn("ash");
+    anna.Spawn("ember");
     Run();
     anna.bridge->Disconnect();
     Run();
@@ -161,7 +162,10 @@ TEST_F(TemplatesTest, APooledUniqueObjectAnswersOnlyToTheIdThatItHasNow) {
     AddPooled(R"("maxSize": 5)", R"("uniquenessType": "NoDuplicates")");
     TestGame &anna = Join(), &bert = Join();
     const Sync north = anna.Spawn("lamb"), south = anna.Spawn("lamb");
-    const auto toggle = [&](const Sync& sync) { sync->SetEnabled(!sync->IsEnabled()), Run(); };
+    const auto toggle = [&](const Sync& sync) {
+        sync->SetEnabled(!sync->IsEnabled());
+        Run();
+    };
     toggle(south);
     const Sync copy = bert.First("lamb");
     toggle(north);

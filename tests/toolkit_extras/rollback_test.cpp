@@ -50,10 +50,23 @@ struct TroubledRace final : Race {
     using Race::StateStore;
 
     void OnBeforeSimulate() override { trouble(); }
-    void SetInputs(TessaryClientConnection& client) override { Race::SetInputs(client), trouble(); }
-    void Simulate(int64_t frame) override { Race::Simulate(frame), trouble(); }
-    void Rollback(int64_t frame, const RaceState& to) override { ++rollbacks, trouble(), Race::Rollback(frame, to); }
-    RaceState CreateState() override { return trouble(), Race::CreateState(); }
+    void SetInputs(TessaryClientConnection& client) override {
+        Race::SetInputs(client);
+        trouble();
+    }
+    void Simulate(int64_t frame) override {
+        Race::Simulate(frame);
+        trouble();
+    }
+    void Rollback(int64_t frame, const RaceState& to) override {
+        ++rollbacks;
+        trouble();
+        Race::Rollback(frame, to);
+    }
+    RaceState CreateState() override {
+        trouble();
+        return Race::CreateState();
+    }
     void OnPauseChange(bool isPaused) override { pauses += isPaused; }
     /// As a display does.
     void OnLateUpdate() override {
@@ -115,7 +128,10 @@ class RandomRacesTest : public RollbackTest, public testing::WithParamInterface<
 TEST_P(RandomRacesTest, EndInAgreementDespiteLossFailuresAnOutageAndACrash) {
     chance.seed(static_cast<uint32_t>(GetParam()));
     Enter(static_cast<size_t>(2 + GetParam() % 3));
-    for (const auto& game : games) game->network->Seed(chance()), game->network->Lose(0.1f, 0.05f);
+    for (const auto& game : games) {
+        game->network->Seed(chance());
+        game->network->Lose(0.1f, 0.05f);
+    }
     for (TroubledRace* race : races)
         race->trouble = [this] {
             if (chance() % 100 == 0) throw Exception("of the game");

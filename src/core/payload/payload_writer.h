@@ -46,10 +46,15 @@ public:
 
     // Where the writer is.
     void StartSection(std::string_view name) {
-        Section = name, EntityId = Entity::InvalidRelative, ComponentId = NoComponent;
+        Section = name;
+        EntityId = Entity::InvalidRelative;
+        ComponentId = NoComponent;
     }
     void EndSection() { StartSection({}); }
-    void SetEntity(Entity entity) { EntityId = entity, ComponentId = NoComponent; }
+    void SetEntity(Entity entity) {
+        EntityId = entity;
+        ComponentId = NoComponent;
+    }
     void SetComponent(uint32_t component) { ComponentId = component; }
     std::string_view Section;  ///< empty outside a section
     Entity EntityId;

@@ -8,7 +8,11 @@ namespace {
 
 bool TakeButtonEvent(int32_t& count) { return count > 0 && count--; }
 
-bool HasTimeMovedOn(double& last, double now) { return now > last && (last = now, true); }
+bool HasTimeMovedOn(double& last, double now) {
+    const bool hasMovedOn = now > last;
+    if (hasMovedOn) last = now;
+    return hasMovedOn;
+}
 
 }  // namespace
 

@@ -98,7 +98,10 @@ void InputBuffer::Set(size_t field, const InputValue& value, int64_t currentFram
 const InputRecord* InputBuffer::TakeUnsent() {
     if (lastReceivedFrame_ >= 0) return nullptr;
     for (int64_t frame = std::max(lastSentFrame_ + 1, lastFrame_ - 2 * reach_); frame <= lastFrame_; ++frame)
-        if (const InputRecord* const input = TryPeekInput(frame)) return lastSentFrame_ = frame, input;
+        if (const InputRecord* const input = TryPeekInput(frame)) {
+            lastSentFrame_ = frame;
+            return input;
+        }
     return nullptr;
 }
 
@@ -111,7 +114,10 @@ void InputBuffer::Receive(const InputRecord& input, int64_t frame, int64_t curre
     if (!isInReach && frame > currentFrame) return;
     if (!isInReach || frame <= lastReceivedFrame_ || TryPeekInput(frame)) return OnStaleInput.Raise(input, frame);
 
-    if (firstFrame_ < 0) firstFrame_ = frame, lastReceivedFrame_ = frame - 1;
+    if (firstFrame_ < 0) {
+        firstFrame_ = frame;
+        lastReceivedFrame_ = frame - 1;
+    }
     Store(input, frame);
     const Slot& slot = slots_[IndexOf(frame)];
     const bool isTooLate = frame <= settledFrame_ && slot.wasRead && slot.read != input;

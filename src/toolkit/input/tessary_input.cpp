@@ -275,7 +275,10 @@ void TessaryInput::RequestAuthorityOnce() {
     if (!autoRequestingAuthority_ || !sync_ || sync_->HasStateAuthority()) return;
     if (!bridge_ || !bridge_->IsSimulatorOrHost()) return;
     autoRequestingAuthority_ = false;
-    sync_->IsOrphaned() ? sync_->Adopt() : sync_->RequestAuthority(AuthorityType::State);
+    if (sync_->IsOrphaned())
+        sync_->Adopt();
+    else
+        sync_->RequestAuthority(AuthorityType::State);
 }
 
 }  // namespace tessary

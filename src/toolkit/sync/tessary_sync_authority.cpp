@@ -86,7 +86,10 @@ bool TessarySync::RunComponentActions(bool hasAuthority) {
         if (!action || !action->component) continue;
         const std::type_info& type = typeid(*action);
         try {
-            hasAuthority ? action->OnAuthority() : action->OnRemote();
+            if (hasAuthority)
+                action->OnAuthority();
+            else
+                action->OnRemote();
         } catch (...) {
             GetLogger().Error(
                 Error::ToolkitSyncComponentActionException,

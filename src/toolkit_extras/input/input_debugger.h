@@ -9,7 +9,10 @@
 
 /// TESSARY_RECORD_INPUT(debugger, AddEvent("Jump")) calls the method on the debugger, if there is one, in a build with
 /// TESSARY_INPUT_DEBUG. In other builds it does nothing and does not evaluate its arguments.
-#define TESSARY_RECORD_INPUT(debugger, ...) (::tessary::debugsInputs && (debugger) ? (debugger)->__VA_ARGS__ : void())
+#define TESSARY_RECORD_INPUT(debugger, ...)                                 \
+    do {                                                                    \
+        if (::tessary::debugsInputs && (debugger)) (debugger)->__VA_ARGS__; \
+    } while (false)
 
 namespace tessary {
 

@@ -201,8 +201,10 @@ TEST(CommandQueueTest, CommandsOfClientsExpire) {
     }
     const auto offered = [&](int seconds) {
         std::string senders;
-        queue.Release(1000, start + std::chrono::seconds(seconds),
-                      [&](const CommandRecord& command) { return senders += ToText(command.Sender), std::nullopt; });
+        queue.Release(1000, start + std::chrono::seconds(seconds), [&](const CommandRecord& command) {
+            senders += ToText(command.Sender);
+            return std::nullopt;
+        });
         return senders;
     };
     EXPECT_EQ(offered(4), "01");
