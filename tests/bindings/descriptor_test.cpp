@@ -211,7 +211,7 @@ TEST_F(DescriptorTest, WhatDoesNotFitIsRefused) {
     EXPECT_FALSE(Unpack("Crowd", {{0}, std::vector<Entity>(4, sync.entity)}));
     EXPECT_THAT(log.lines, ElementsAre(HasSubstr("for Ring is too long: 510 bytes. Max is 509 bytes."),
                                        HasSubstr("too big to be sent. method=Ring"), HasSubstr("Can't send "),
-                                       HasSubstr("Ring ends before"), HasSubstr("Crowd ends before")));
+                                       HasSubstr("Ring is too short"), HasSubstr("Crowd is too short")));
 }
 
 TEST_F(DescriptorTest, RandomDataGivesAllArgumentsOrNone) {
