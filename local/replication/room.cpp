@@ -285,7 +285,7 @@ void Room::DestroyAlone(WorldEntity& ending, DestroyReason reason) {
     const EntityHandle entity = entities_.Take(id);
     uniqueIds_.erase(entity->uniqueId);
     ids_.ReleaseEntity(id);
-    if (Participant* maker = Find(entity->maker)) --maker->madeCount;
+    if (Participant* maker = Find(entity->maker); maker && !entity->isConnection) --maker->madeCount;
     if (HasQuery(entity->State())) AssignQueries(*entity, ClientID::Server);
     for (const auto& [client, participant] : participants_)
         if (participant->Sees(id)) participant->Hide(id, reason);

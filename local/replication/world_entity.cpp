@@ -39,7 +39,7 @@ void WorldEntity::Apply(ComponentChanges& changes, const Vector3d& origin, Clien
 
 Entity WorldEntity::LinkedEntity() const { return state_.TryGet(linkField).value_or(Entity::InvalidAbsolute); }
 bool WorldEntity::IsLinkBroken() const { return !parent_ && state_.Contains(linkField.type->id); }
-bool WorldEntity::IsFromGroup() const { return state_.TryGet(fromGroupField).value_or(false); }
+bool WorldEntity::IsFromGroup() const { return !isConnection && state_.TryGet(fromGroupField).value_or(false); }
 
 void WorldEntity::SetParent(WorldEntity* parent) {
     if (parent_) parent_->children_.Remove(id);
