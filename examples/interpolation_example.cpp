@@ -58,12 +58,9 @@ void Show() {
     }
 }
 
-int DrawFrames() {
+int main() {
     return Program("Plots a value that is interpolated despite delay, jitter and packet loss.").Run([] {
         Show();
         return 0;
     });
-    return 0;
 }
-
-int main() { return Program("Plots an interpolated value that is received over a bad network.").Run(DrawFrames); }
