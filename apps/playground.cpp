@@ -1,5 +1,6 @@
 // All that one needs to play on this machine: the player services, a cloud, a game server, and the game in its window.
 
+#include <algorithm>
 #include <csignal>
 #include <cstring>
 #include <list>

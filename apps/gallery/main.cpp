@@ -1,5 +1,6 @@
 // The gallery shows the game's land at several times of day, its animated creatures, its screens and its sounds.
 #include <iostream>
+#include <thread>
 
 #include "apps/gallery/life.h"
 #include "apps/gallery/tour.h"

@@ -1,6 +1,7 @@
 #include "local/harness/local_player_services.h"
 
 #include <condition_variable>
+#include <mutex>
 
 #include "foundation/errors.h"
 #include "foundation/platform.h"

@@ -1,5 +1,7 @@
 #include "bindings/binding.h"
 
+#include <algorithm>
+
 #include "bindings/binding_owner.h"
 #include "engine/describe.h"
 #include "engine_extras/looks/animator.h"

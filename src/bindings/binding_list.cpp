@@ -1,5 +1,7 @@
 #include "bindings/binding_list.h"
 
+#include <algorithm>
+
 #include "engine/scene_object.h"
 #include "foundation/hash.h"
 

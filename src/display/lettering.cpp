@@ -3,6 +3,7 @@
 #include <imgui.h>
 #include <imgui_internal.h>
 
+#include <algorithm>
 #include <numbers>
 
 #include "engine_extras/screen/text_label.h"

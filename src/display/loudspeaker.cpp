@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <future>
+#include <thread>
 
 #include "engine/engine.h"
 #include "engine_extras/frame_work.h"

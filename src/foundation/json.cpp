@@ -1,5 +1,6 @@
 #include "foundation/json.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdio>

@@ -1,6 +1,7 @@
 #include <sys/wait.h>
 
 #include <csignal>
+#include <random>
 
 #include "cloud/core/analytics_client.h"
 #include "cloud/core/identity.h"

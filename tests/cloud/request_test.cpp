@@ -1,3 +1,5 @@
+#include <random>
+
 #include "cloud/core/cloud_operation.h"
 #include "cloud/core/updater.h"
 #include "cloud/services/cloud_call.h"

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "cloud/game_services.h"
 #include "cloud/services/storage/cloud_storage.h"
 #include "foundation/vectors.h"

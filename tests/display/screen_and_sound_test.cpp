@@ -1,3 +1,5 @@
+#include <ranges>
+
 #include "apps/gallery/screens.h"
 #include "display/loudspeaker.h"
 #include "display/window.h"

@@ -1,3 +1,5 @@
+#include <unordered_map>
+
 #include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {

@@ -5,8 +5,10 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <filesystem>
 #include <future>
 #include <random>
+#include <thread>
 
 #include "foundation/random.h"
 #include "local/harness/settable_clock.h"

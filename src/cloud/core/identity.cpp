@@ -1,5 +1,6 @@
 #include "cloud/core/identity.h"
 
+#include <algorithm>
 #include <map>
 
 #include "foundation/file_lock.h"

@@ -1,5 +1,7 @@
 #include "cloud/core/web_socket_manager.h"
 
+#include <algorithm>
+
 #include "cloud/core/frames.h"
 #include "cloud/core/request_exception.h"
 #include "cloud/core/updater.h"

@@ -102,6 +102,11 @@ public:
     /// For routines of the engine. It also ends when the service is disposed or gone.
     WaitForPredicate WaitUntil(std::function<bool(const CloudCredentialsPair&)> holds) const;
 
+    /// The usual way to read an answer.
+    template <class T>
+    static T ReadRecord(const std::string& text) {
+        return TessaryJson::DeserializeObject<T>(text);
+    }
     /// The request needs only its path and body: method, name and session are filled in here.
     template <class T>
     void Call(const CloudCall& call, CloudRequest request, Reply<T> reply, ReadAnswer<T> read = ReadRecord<T>) const {
@@ -112,10 +117,6 @@ public:
     void Dispose();
 
 private:
-    template <class T>
-    static T ReadRecord(const std::string& text) {
-        return TessaryJson::DeserializeObject<T>(text);
-    }
     void Send(const CloudCall& call, CloudRequest request, Reply<std::string> reply) const;
 
     const RuntimeSettings settings_;

@@ -1,5 +1,7 @@
 #include "engine_extras/screen/event_system.h"
 
+#include <ranges>
+
 #include "engine/describe.h"
 #include "engine/engine.h"
 #include "engine/guarded_call.h"

@@ -1,5 +1,7 @@
 #include "engine_extras/screen/screen.h"
 
+#include <ranges>
+
 #include "engine/engine.h"
 #include "engine_extras/input.h"
 #include "engine_extras/looks/on_stage.h"

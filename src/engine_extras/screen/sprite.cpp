@@ -1,5 +1,7 @@
 #include "engine_extras/screen/sprite.h"
 
+#include <algorithm>
+
 #include "engine/describe.h"
 #include "engine_extras/screen/palette.h"
 

@@ -1,5 +1,6 @@
 #include "engine_extras/sound/synthesiser.h"
 
+#include <algorithm>
 #include <numbers>
 #include <random>
 

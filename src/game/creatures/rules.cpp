@@ -1,5 +1,7 @@
 #include "game/creatures/rules.h"
 
+#include <algorithm>
+
 #include "engine/describe.h"
 #include "engine/math.h"
 #include "foundation/random.h"

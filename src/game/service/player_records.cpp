@@ -1,5 +1,6 @@
 #include "game/service/player_records.h"
 
+#include <algorithm>
 #include <cmath>
 #include <nlohmann/json.hpp>
 

@@ -1,5 +1,7 @@
 #include "packages/animals/runtime_set.h"
 
+#include <algorithm>
+
 #include "engine/describe.h"
 #include "engine/scene_object.h"
 #include "engine_extras/physics/collider.h"

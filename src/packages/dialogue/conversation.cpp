@@ -1,5 +1,7 @@
 #include "packages/dialogue/conversation.h"
 
+#include <algorithm>
+
 #include "engine/describe.h"
 #include "engine_extras/screen/sprite.h"
 

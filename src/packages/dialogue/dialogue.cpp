@@ -1,5 +1,6 @@
 #include "packages/dialogue/dialogue.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/transform.h"

@@ -1,5 +1,7 @@
 #include "toolkit/archetypes/archetype_component.h"
 
+#include <algorithm>
+
 #include "engine/describe.h"
 
 namespace tessary {

@@ -1,5 +1,6 @@
 #include "toolkit/archetypes/toolkit_archetype.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "engine/describe.h"

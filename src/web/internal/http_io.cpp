@@ -1,5 +1,7 @@
 #include "web/internal/http_io.h"
 
+#include <algorithm>
+
 #include <boost/asio/error.hpp>
 #include <boost/beast/http/parser.hpp>
 #include <boost/beast/http/string_body.hpp>

@@ -12,7 +12,8 @@ namespace tessary {
 template <class T>
 class SharedList {
 public:
-    SharedList(std::vector<T> entries = {}) : entries_(std::make_shared<std::vector<T>>(std::move(entries))) {}
+    SharedList() : SharedList(std::vector<T>()) {}
+    SharedList(std::vector<T> entries) : entries_(std::make_shared<std::vector<T>>(std::move(entries))) {}
     SharedList(const SharedList&) = default;
     SharedList& operator=(const SharedList&) = default;
 
