@@ -1,4 +1,4 @@
-// The cloud for a developer's machine, with a world and a server for rooms in it.
+// Runs a local cloud for development, including a world and a server for rooms.
 
 #include "local/cloud/cloud_server.h"
 
@@ -46,12 +46,12 @@ int main() {
     std::string data = Platform::Current().persistentDataPath / "cloud";
     int32_t sessionSeconds = static_cast<int32_t>(settings.sessionLife / std::chrono::seconds(1));
     bool takesAnyGamePorts = false;
-    Program program("The cloud for a developer's machine, with a world and a server for rooms in it.");
+    Program program("Runs a local cloud for development, including a world and a server for rooms.");
     program.Option("--bind ADDRESS", bindHelp, settings.bind)
-        .Option("--port N", "of the cloud; with 0 the system chooses all ports", settings.port)
-        .Option("--any-game-ports", "the system chooses the ports of world and rooms", takesAnyGamePorts)
-        .Option("--data FOLDER", "for the accounts and what they store", data)
-        .Option("--session-seconds N", "the life of a session", sessionSeconds, 1);
+        .Option("--port N", "the cloud's port; with 0 the system chooses all ports", settings.port)
+        .Option("--any-game-ports", "let the system choose the ports of the world and the rooms", takesAnyGamePorts)
+        .Option("--data FOLDER", "where accounts and their data are stored", data)
+        .Option("--session-seconds N", "the lifetime of a session", sessionSeconds, 1);
     return program.CatchStopSignals().Run([&] {
         settings.dataPath = data;
         settings.sessionLife = std::chrono::seconds(sessionSeconds);

@@ -1,4 +1,4 @@
-// A player without a game: connects to a replication server, walks in a circle, greets, and tells what it sees.
+// A minimal client that connects to a replication server, walks in a circle, greets, and prints what it sees.
 
 #include <cmath>
 #include <thread>
@@ -171,7 +171,7 @@ private:
         if (nextReport_ > 0) {
             std::string places;
             others_.ForEach([&](const avatar::Avatar& other) { places += " " + other.ToString(); });
-            Say("{0}: ping {1} ms, {2} octets in and {3} out per second;{4}", name_,
+            Say("{0}: ping {1} ms, {2} bytes in and {3} out per second;{4}", name_,
                 client_->Ping().AverageRoundTripMs(), octetsIn_ / 5, octetsOut_ / 5,
                 places.empty() ? " alone" : places);
         }
@@ -214,17 +214,17 @@ int main() {
     endpoint.region = EndpointData::LocalRegion;
     endpoint.schemaId = Definition::schemaId;
 
-    Program program("A player without a game: walks in a circle, greets, and tells what it sees.");
-    program.Option("--name NAME", "what the others call it", name)
-        .Option("--seconds N", "leave after this time", seconds)
-        .Option("--host HOST", "of the server (default: as in runtime.json)", endpoint.host)
-        .Option("--port N", "of the server (default: as in runtime.json)", endpoint.port, 1, 65535)
+    Program program("A minimal client that walks in a circle, greets other clients and prints what it sees.");
+    program.Option("--name NAME", "the name that other clients see", name)
+        .Option("--seconds N", "leave after N seconds", seconds)
+        .Option("--host HOST", "the server's host (default: as in runtime.json)", endpoint.host)
+        .Option("--port N", "the server's port (default: as in runtime.json)", endpoint.port, 1, 65535)
         .Option("--tcp", "do not try UDP first", usesTcp)
-        .Option("--room-id N", "on a server of rooms", endpoint.roomId)
-        .Option("--unique-room-id N", "on a server of rooms", endpoint.uniqueRoomId)
-        .Option("--room-secret TEXT", "on a server of rooms", endpoint.roomSecret)
-        .Option("--token TEXT", "in place of the token for local development", endpoint.authToken)
-        .Option("--region NAME", "of the server", endpoint.region);
+        .Option("--room-id N", "the room's id, on a rooms server", endpoint.roomId)
+        .Option("--unique-room-id N", "the room's unique id, on a rooms server", endpoint.uniqueRoomId)
+        .Option("--room-secret TEXT", "the room's secret, on a rooms server", endpoint.roomSecret)
+        .Option("--token TEXT", "use this token instead of the local development token", endpoint.authToken)
+        .Option("--region NAME", "the server's region", endpoint.region);
     return program.CatchStopSignals().Run([&] {
         SendConsoleToOutput();
         const ProjectSettings project;

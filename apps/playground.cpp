@@ -1,4 +1,4 @@
-// All that one needs to play on this machine: the player services, a cloud, a game server, and the game in its window.
+// Starts everything needed to play on this machine: the player services, a cloud, a game server and the game.
 
 #include <algorithm>
 #include <csignal>
@@ -26,7 +26,7 @@ constexpr const char* playerNames[] = {"mira", "tom", "ines", "karl", "yuki", "o
 std::string WithAdvice(const std::string& failure) {
     const char* const stop = failure.ends_with('.') ? "" : ".";
     if (failure.find("ddress already in use") != failure.npos)
-        return failure + stop + " Is the game running already? End it, or whatever has that port.";
+        return failure + stop + " Is the game already running? Stop it, or whatever else uses that port.";
     if (failure.starts_with(Platform::Current().contentPath.string()))
         return failure + stop + " Fix that file, or restore it with git checkout.";
     return failure;
@@ -243,17 +243,16 @@ int main() {
     int32_t frames = 0;
     bool showsAvatars = false, isWalkthrough = false, takesAnyPorts = false, isVerbose = false;
     std::string pictures = Platform::Current().contentPath.parent_path() / "build/pictures";
-    Program program("Starts the local services, a game server and the game. All end when its windows are closed.");
-    program
-        .Option("--players N", "so many windows, each with an account of its own", players, 1, std::size(playerNames))
-        .Option("--avatars", "opens the avatar room instead, which needs no servers", showsAvatars)
-        .Option("--seconds N", "ends after so long; 0 for never", seconds)
-        .Option("--frames N", "each window closes after so many frames", frames)
-        .Option("--walkthrough", "new players play by themselves, as they do where there is no screen", isWalkthrough)
-        .Option("--pictures FOLDER", "where they save what they see", pictures)
-        .Option("--any-ports", "the system chooses the ports, for a second game with another XDG_DATA_HOME",
+    Program program("Starts the local services, a game server and the game. All stop when the windows are closed.");
+    program.Option("--players N", "open N windows, each with its own account", players, 1, std::size(playerNames))
+        .Option("--avatars", "open the avatar room instead, which needs no servers", showsAvatars)
+        .Option("--seconds N", "stop after N seconds; 0 for never", seconds)
+        .Option("--frames N", "close each window after N frames", frames)
+        .Option("--walkthrough", "play new players automatically (the default without a screen)", isWalkthrough)
+        .Option("--pictures FOLDER", "where the walkthrough saves screenshots", pictures)
+        .Option("--any-ports", "let the system choose the ports, for a second game with another XDG_DATA_HOME",
                 takesAnyPorts)
-        .Option("--verbose", "shows all that the programs say", isVerbose);
+        .Option("--verbose", "show all output of the programs", isVerbose);
     return program.CatchStopSignals().Run([&] {
         if (showsAvatars && isWalkthrough) throw UsageException("The avatar room has no walkthrough.");
         Cast cast(isVerbose);

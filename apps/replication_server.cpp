@@ -56,22 +56,22 @@ void AddOptions(Program& program, local::ServerSettings& settings, std::vector<s
         logTargets.push_back(target);
         return true;
     };
-    program.Option("world|rooms", "serve one world, or rooms made over HTTP", readMode)
+    program.Option("world|rooms", "serve one world, or rooms created over HTTP", readMode)
         .Option("--bind ADDRESS", bindHelp, settings.bind)
-        .Option("--udp-port N", "for players, also over TCP", settings.udpPort)
-        .Option("--api-port N", "for HTTP", settings.apiPort)
-        .Option("--send-frequency N", "packets a second, out", settings.sendFrequency)
-        .Option("--recv-frequency N", "packets a second, in", settings.receiveFrequency)
+        .Option("--udp-port N", "the port for players, also used for TCP", settings.udpPort)
+        .Option("--api-port N", "the port of the HTTP API", settings.apiPort)
+        .Option("--send-frequency N", "packets sent per second", settings.sendFrequency)
+        .Option("--recv-frequency N", "packets received per second", settings.receiveFrequency)
         .Option("--disconnect-timeout MS", "drop a client that is silent this long",
                 MillisecondsInto(settings.disconnectTimeout))
-        .Option("--auto-shutdown-timeout-ms MS", "end after this time without a client",
+        .Option("--auto-shutdown-timeout-ms MS", "exit after this time without a client",
                 MillisecondsInto(settings.autoShutdownTimeout))
-        .Option("--debug-streams", "payloads carry tags", settings.debugStreams)
+        .Option("--debug-streams", "add debug tags to payloads", settings.debugStreams)
         .Option("--log-target TARGET", "console:plain:info or file:json:info:PATH", readLogTarget);
     for (const char* form : {"--signalling-port N", "--schema FILES", "--default-schema FILES", "--disable-throttling",
                              "--persistence-enabled", "--persistence-target-format F", "--persistence-save-folder F",
                              "--persistence-save-file-name F", "--persistence-save-frequency N"})
-        program.Option(form, "from the launcher; without effect here", [](const std::string&) { return true; });
+        program.Option(form, "passed by the launcher; ignored", [](const std::string&) { return true; });
 }
 
 /// The launcher says 0 where it leaves the choice to the server.

@@ -50,7 +50,8 @@ struct Belongings {
 
     void ExpectAt(Visitor& visitor) const {
         if (const Belongings now(visitor); now.rest != rest || glm::distance(now.place, place) > 0.5f)
-            throw Exception(Format("He had {0} at {1}, and now has {2} at {3}.", rest, place, now.rest, now.place));
+            throw Exception(
+                Format("The player had {0} at {1}, and now has {2} at {3}.", rest, place, now.rest, now.place));
     }
 
     Vector2 place;
@@ -96,7 +97,8 @@ private:
             if (game) TakePicture("failure");
             Say("The last lines of the log:");
             for (const std::string& line : lastLines_) Say("    {0}", line);
-            throw Exception(Format("Chapter {0}, \"{1}\", does not come. {2}{3}", chapter_, chapter, failure.Message(),
+            throw Exception(Format("Chapter {0}, \"{1}\", did not complete. {2}{3}", chapter_, chapter,
+                                   failure.Message(),
                                    lastPicture_.empty() ? "" : " The last picture is " + lastPicture_.string()));
         }
     }
@@ -127,7 +129,7 @@ private:
         player->Rest(1.5);
         before.ExpectAt(*player);
         if (player->OpenTheChest()) throw Exception("The chest can be claimed a second time.");
-        return Format("The game server ends, is killed in a fight, the player starts anew. Each time: {0}.",
+        return Format("The game server is stopped, then killed in a fight; the player restarts. Each time: {0}.",
                       before.rest);
     }
 
@@ -189,7 +191,7 @@ private:
                      ToFixed(playerFrame_.count / seconds, 0)));
         Write(Format("A frame takes the game server {0} ms, and the player {1} ms.", serverFrame_.Times(1000, 3),
                      playerFrame_.Times(1000, 3)));
-        Write(Format("The player receives {0} octets a second, and sends {1}.", octetsIn_.Times(1 / frameSeconds, 0),
+        Write(Format("The player receives {0} bytes a second, and sends {1}.", octetsIn_.Times(1 / frameSeconds, 0),
                      octetsOut_.Times(1 / frameSeconds, 0)));
         if (drawing_.count > 0)
             Write(Format("A picture at the best quality takes {0} ms. The pictures are in {1}", drawing_.Times(1000, 0),

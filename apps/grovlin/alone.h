@@ -4,9 +4,9 @@
 
 namespace tessary::game {
 
-/// Plays the whole loop in this process, as fast as the machine can, and tells it with its figures. Lines and pictures
-/// go into the folder; without one nothing is drawn. Then the player goes on fighting until the game has lasted so
-/// many minutes. Throws, with the name of the chapter, when one does not come or the log has a warning.
+/// Plays the whole game loop in this process, as fast as possible, and prints a report with measurements. The report
+/// and the pictures are saved in the folder; without a folder nothing is drawn. The player then keeps fighting until
+/// the game has lasted `minutes`. Throws, naming the chapter, if a chapter does not complete or a warning is logged.
 void PlayAlone(const std::filesystem::path& pictures, double minutes, uint64_t seed);
 
 }  // namespace tessary::game

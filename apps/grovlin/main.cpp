@@ -106,7 +106,7 @@ void Play(std::string_view scene, const WindowSettings& window, int32_t frames, 
     Say("{0} frames a second", std::llround(static_cast<double>(engine.clock.FrameCount()) / played.count()));
 }
 
-/// A new player plays his first day by himself, without a screen, in the time of the world that he joins.
+/// Plays a new player's first day automatically, without a screen, at the pace of the world that it joins.
 void WalkThrough(const std::string& name, double aside, const std::filesystem::path& pictures,
                  const Addresses& addresses) {
     constexpr double secondsBetweenPictures = 10;
@@ -142,25 +142,25 @@ int main() {
     uint64_t seed = 1;
     int32_t window = 0, frames = 0;
     bool logsStats = false, isWalkthrough = false, isAlone = false, isUnseen = false;
-    Program program("The game: a player, who finds his world in the cloud, or the game server of the local world.");
-    program.Option("--scene NAME", "Client for a player, World for the game server, Avatars for their room", scene)
-        .Option("--window N", "numbers the window and offsets it, as one of several", window, 1, 100)
-        .Option("--frames N", "closes the window after so many frames", frames)
-        .Option("--world-port N", "of the local world (default: as in runtime.json)", addresses.worldPort)
+    Program program("Runs the game: a client that finds its world in the cloud, or the local world's game server.");
+    program.Option("--scene NAME", "Client for a player, World for the game server, Avatars for the avatar room", scene)
+        .Option("--window N", "number and offset the window, as one of several", window, 1, 100)
+        .Option("--frames N", "close the window after N frames", frames)
+        .Option("--world-port N", "the port of the local world (default: as in runtime.json)", addresses.worldPort)
         .Option("--accounts URL", "where a player creates an account (default: as in the scene)", addresses.accounts)
         .Option("--deployment FILE", "the game server's services and secrets (default: in the data folder)", deployment)
         .Option("--log-stats", "the game server also logs each report of a companion's Health", logsStats)
-        .Option("--walkthrough", "a new player plays by himself, without a window", isWalkthrough)
-        .Option("--name NAME", "his name", name)
-        .Option("--aside METRES", "how far he keeps from the places of the story, to leave room for others", aside)
-        .Option("--alone", "the whole game plays itself in this process, as fast as the machine can", isAlone)
-        .Option("--minutes N", "it goes on fighting until the game has lasted so long", minutes)
-        .Option("--seed N", "of its fights and drops", seed)
-        .Option("--pictures FOLDER", "where these two save what the player sees", pictures)
-        .Option("--no-pictures", "they draw nothing", isUnseen);
+        .Option("--walkthrough", "play a new player's first day automatically, without a window", isWalkthrough)
+        .Option("--name NAME", "the player's name in the walkthrough", name)
+        .Option("--aside METRES", "the walkthrough's distance from story locations, to make room for others", aside)
+        .Option("--alone", "play the whole game automatically in this process, as fast as possible", isAlone)
+        .Option("--minutes N", "with --alone, keep fighting until the game has lasted N minutes", minutes)
+        .Option("--seed N", "with --alone, the random seed for fights and drops", seed)
+        .Option("--pictures FOLDER", "where --walkthrough and --alone save screenshots", pictures)
+        .Option("--no-pictures", "draw nothing in --walkthrough and --alone", isUnseen);
     return program.CatchStopSignals().Run([&] {
         if (scene != "Client" && scene != "World" && scene != "Avatars")
-            throw UsageException("The scene is Client, World or Avatars.");
+            throw UsageException("The scene must be Client, World or Avatars.");
         if (isUnseen) pictures.clear();
         if (isAlone) {
             game::PlayAlone(pictures, minutes, seed);

@@ -20,7 +20,7 @@ void CountPerCreature(benchmark::State& state) {
                            benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
 
-/// In pairs, ten metres from the next pair. Nobody can be hurt, so that fights go on.
+/// In pairs, ten metres from the next pair. No creature can be hurt, so that the fights go on.
 void Populate(engine::Engine& engine, Doing doing, int64_t count) {
     const auto add = [&](const char* path, const Vector3& place) -> GrovlinController& {
         engine::SceneObject& object = engine::Instantiate(engine.assets.Load<engine::SceneObject>(path), {place});

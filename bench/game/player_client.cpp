@@ -45,7 +45,7 @@ void FiftyConditionsAfterAChange(benchmark::State& state) {
 }
 BENCHMARK(FiftyConditionsAfterAChange)->Unit(benchmark::kMicrosecond);
 
-/// The whole scene of a player who stands still with his controls on the screen, without network and window.
+/// The whole scene of a player who stands still with the controls on the screen, without network and window.
 void QuietFrameOfAPlayer(benchmark::State& state) {
     EngineConsole::SetSink([](const ConsoleEntry&) {});
     Prefs::SetImplementation(std::make_unique<DummyPrefs>());

@@ -57,7 +57,7 @@ public:
     }
     ~CrowdedWorld() { EngineConsole::SetSink({}); }
 
-    /// Each walks his circle, and buys something and changes a variable every five seconds.
+    /// Each player walks in a circle, and buys something and changes a variable every five seconds.
     void Play() {
         ++frame_;
         for (size_t i = 0; i < Players; ++i) {

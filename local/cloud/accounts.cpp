@@ -58,10 +58,11 @@ AccountStore::AccountStore(const CloudServerSettings& settings, std::shared_ptr<
 void AccountStore::Load(const std::filesystem::path& path) {
     try {
         auto account = TessaryJson::DeserializeObject<Account>(ReadFile(path));
-        if (account.id != path.stem()) throw FormatException("Its id is not its name.");
+        if (account.id != path.stem()) throw FormatException("Its id does not match its file name.");
         Index(std::move(account));
     } catch (const Exception& error) {
-        logger_.LogImpl(LogLevel::Warning, Format("{0} is no account: {1}", path.string(), error.Message()), {});
+        logger_.LogImpl(LogLevel::Warning, Format("{0} is not a valid account: {1}", path.string(), error.Message()),
+                        {});
     }
 }
 

@@ -14,7 +14,7 @@
 
 namespace tessary::local {
 
-/// A player, and all that outlasts a restart of the server. It is the content of one file.
+/// A player's account, with all of their data that survives a server restart. Each account is stored in one file.
 struct Account {
     struct Session {
         std::string tokenHash;
@@ -24,7 +24,7 @@ struct Account {
 
     std::string id;
     LoginType type = LoginType::Guest;
-    std::string loginName;  ///< of a guest, half of his credentials
+    std::string loginName;  ///< for a guest, this is half of the credentials
     std::string passwordSalt, passwordHash;
     int32_t passwordHashRounds = 0;
     std::vector<Session> sessions;  ///< the newest last; the others are about to end
@@ -36,8 +36,8 @@ struct Account {
     void DescribeJson(JsonRecord& json);
 };
 
-/// The accounts of a cloud server, which owns it. They never go, so references to them stay good. Refusals are
-/// ApiErrors.
+/// Stores the accounts of a cloud server, which owns the store. Accounts are never deleted, so references to them stay
+/// valid. A refused request throws an ApiError.
 class AccountStore {
 public:
     /// Reads the folder. A file that cannot be read is logged, and left as it is.

@@ -18,8 +18,8 @@ namespace tessary::local {
 
 class Server;
 
-/// A cloud for development and tests, with a replication server for one world and another for rooms. Whoever owns it
-/// calls Update many times a second; nothing waits. It knows accounts and sessions; all else is a CloudFeature.
+/// A cloud server for development and tests, with one replication server for a world and another for rooms. Call Update
+/// many times a second; nothing blocks. It handles accounts and sessions itself; everything else is a CloudFeature.
 class CloudServer {
 public:
     static constexpr std::string_view ApiPath = "/play/api/v1", SocketPath = "/play/ws/v1", ScriptPath = "/script";
@@ -47,9 +47,10 @@ public:
 
     /// Is lost when the player has no socket.
     void Push(const std::string& userId, std::string_view path, std::string body);
-    /// Now while he has a socket, otherwise the time of his last request or of the socket's end; none since the start.
+    /// The current time while the player has a socket; otherwise the time of their last request, or at which their
+    /// socket closed. None if they have not been seen since the server started.
     std::optional<DateTime> LastHeardOf(const std::string& userId) const;
-    /// Those of whom something was heard within that time.
+    /// The number of players who were seen within that time.
     size_t CountPlayersHeardWithin(TimeSpan span) const;
 
 private:

@@ -63,7 +63,7 @@ void CloudConnections::Send(uint64_t number, ResponseMeta meta, std::string body
     meta.resumeId = connection->resumeId;
     CloudFrame<ResponseMeta> frame{std::move(meta), std::move(body)};
     std::string text = frame.ToString();
-    if (text.size() > WebSocket::MaxMessageSize) {  // it would cost the client his connection
+    if (text.size() > WebSocket::MaxMessageSize) {  // the client would lose its connection
         if (frame.meta.id == 0) return;
         frame.meta.code = 413;
         frame.body = ApiError(frame.meta.code, "The answer is too large.").answer.body;

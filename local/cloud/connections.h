@@ -14,9 +14,9 @@
 
 namespace tessary::local {
 
-/// The WebSockets of a cloud server, which owns it, and the players whom they belong to: each to the session that it
-/// presented last, or to the player whose resume id it presents. They go by numbers, so that nobody holds one that has
-/// ended.
+/// Tracks the WebSockets of a cloud server, which owns this object, and the player of each. A socket belongs to the
+/// session that it presented last, or to the player whose resume id it presents. Connections are identified by number,
+/// so that no caller holds on to a closed one.
 class CloudConnections {
 public:
     using OnCall = std::function<void(ApiCall call)>;
@@ -28,11 +28,11 @@ public:
     void Accept(HttpExchange& upgrade);
     size_t Count() const { return connections_.size(); }
 
-    /// Makes it the player's connection; an empty id makes it nobody's.
+    /// Makes it the player's connection; an empty id leaves it unassigned.
     void Assign(uint64_t connection, const std::string& userId);
     /// No new socket can take up the player's last one any more.
     void ForgetResumeId(const std::string& userId);
-    /// 0 when he has none.
+    /// 0 if the player has no connection.
     uint64_t Of(const std::string& userId) const;
 
     // These do nothing for a connection that has ended.

@@ -12,17 +12,17 @@ namespace tessary::local {
 struct Account;
 class CloudServer;
 
-/// One group of operations of the cloud server, with what it has to remember. Its constructor adds its routes. The
-/// server owns it, and outlives it.
+/// The base class for a group of cloud server operations and their state. A feature adds its routes in its constructor.
+/// The server owns it and outlives it.
 class CloudFeature {
 public:
     virtual ~CloudFeature() = default;
     virtual void Update() {}
-    /// Adds what a player learns when he logs in.
+    /// Adds this feature's data to the response to a login.
     virtual void CompleteLogin(const Account&, LoginResponse&) {}
 };
 
-/// All that a cloud server offers.
+/// Creates all features of a cloud server.
 std::vector<std::unique_ptr<CloudFeature>> MakeCloudFeatures(CloudServer& server);
 
 }  // namespace tessary::local

@@ -29,8 +29,9 @@ GameServers::GameServers(CloudServer& server)
     try {
         if (std::filesystem::exists(file_)) records_ = TessaryJson::DeserializeObject<Records>(ReadFile(file_));
     } catch (const Exception& error) {
-        server.GetLogger().LogImpl(LogLevel::Warning,
-                                   Format("{0} holds no game servers: {1}", file_.string(), error.Message()), {});
+        server.GetLogger().LogImpl(
+            LogLevel::Warning, Format("{0} is not a valid list of game servers: {1}", file_.string(), error.Message()),
+            {});
     }
     RouteTable& routes = server.Routes();
     routes.Add("POST", "/gameservers", std::bind_front(&GameServers::Deploy, this));

@@ -12,8 +12,8 @@ namespace tessary::local {
 
 struct ApiCall;
 
-/// Keeps a record of each game server that is deployed; no process is started. Everybody may see them, and only who
-/// has its secret may change one. They outlast a restart, in a file of their own.
+/// Keeps a record of each deployed game server; no process is started. Any player may read the records, but changing
+/// one requires its secret. They are stored in their own file and survive a restart.
 class GameServers final : public CloudFeature {
 public:
     static constexpr size_t MaxRecordSize = 4096, MaxListLength = 200;  ///< so that a list fits one answer

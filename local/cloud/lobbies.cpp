@@ -66,7 +66,7 @@ void CheckLobbyOptions(const CreateLobbyOptions& options) {
 
 bool IsFull(const LobbyData& lobby) { return std::ssize(lobby.Players()) >= lobby.MaxPlayers; }
 
-/// Whether it is like the one that the player would make. What he leaves empty may be anything.
+/// Whether the lobby is like the one that the player would create. An empty option matches anything.
 bool Resembles(const LobbyData& lobby, const CreateLobbyOptions& wanted) {
     const auto fits = [](const std::optional<std::string>& text, const std::string& actual) {
         return !text || text->empty() || *text == actual;
@@ -111,7 +111,7 @@ void LobbyList::CompleteLogin(const Account& account, LoginResponse& response) {
     response.LobbyIds = LobbiesOf(account.id);
 }
 
-// Who may do and see what.
+// Permissions and visibility.
 
 LobbyList::Lobby& LobbyList::Find(const std::string& id) {
     const auto found = std::ranges::find(lobbies_, id, &Lobby::Id);
@@ -261,7 +261,7 @@ std::string LobbyList::PassOnMessages(const ApiCall& call) {
     const std::string& senderId = call.Caller().id;
     const auto time = static_cast<int32_t>(server_.Now().time_since_epoch() / std::chrono::seconds(1));
     const std::string body = TessaryJson::SerializeObject(MessagesReceived{lobby.Id, senderId, time, request.Messages});
-    // Written anew it may be longer than it came, and would end the connections of all who get it.
+    // Serialised again it may be longer than it arrived, and would end the connection of every recipient.
     if (body.size() > ApiAnswer::MaxBodySize) throw ApiError(413, "The messages are too long.");
     for (const Player& member : lobby.Players())
         if (request.Targets ? std::ranges::count(*request.Targets, member.UserId) > 0 : member.UserId != senderId)
@@ -328,7 +328,7 @@ std::vector<std::string> LobbyList::LobbiesOf(const std::string& userId) const {
     return ids;
 }
 
-/// A player counts once, in however many of them he is.
+/// A player counts once, however many of the lobbies they are in.
 int32_t LobbyList::CountMembers(const std::function<bool(const LobbyData&)>& counts) const {
     std::set<std::string_view> members;
     for (const Lobby& lobby : lobbies_)

@@ -12,8 +12,8 @@ namespace tessary::local {
 
 class RoomList;
 
-/// The lobbies of a cloud server; they last until its end at most. An operation checks all before it changes anything,
-/// and pushes before it answers.
+/// The lobbies of a cloud server. They do not survive a restart. An operation validates everything before it changes
+/// anything, and sends its pushes before it responds.
 class LobbyList final : public CloudFeature {
 public:
     static constexpr size_t MaxLobbiesOfAPlayer = 3;

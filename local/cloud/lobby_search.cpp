@@ -44,7 +44,7 @@ LobbyValue Aggregate(const std::vector<int64_t>& numbers, const std::string& agg
                                                    : std::clamp<__int128>(sum, INT64_MIN, INT64_MAX));
 }
 
-/// The lobby's own attribute, or else the players', put together as the longest member says who has a say.
+/// The lobby's own attribute, or else the players' values, aggregated as the earliest member with an aggregator says.
 LobbyValue ValueOfSlot(const LobbyData& lobby, const std::string& slot) {
     if (const CloudAttribute* own = FindInSlot(lobby.Attributes(), slot)) return own->value;
     std::optional<std::string> aggregate;

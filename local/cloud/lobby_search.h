@@ -6,11 +6,11 @@
 
 namespace tessary::local {
 
-/// The kind of value that a slot holds, as the index in a LobbyValue; none for a text that names no slot.
+/// Returns the type of value that a slot holds, as an index into LobbyValue, or none if the string names no slot.
 std::optional<size_t> KindOfSlot(std::string_view index);
 
-/// Those of the lobbies, given the oldest first, that pass the first three filters, in the order that is asked for. The
-/// limit is left to the caller. A filter that makes no sense is an ApiError, whether there are lobbies or not.
+/// Returns the lobbies that pass the first three filters, in the requested order. Pass the lobbies oldest first, and
+/// apply the limit yourself. An invalid filter throws an ApiError, even if there are no lobbies.
 std::vector<const LobbyData*> SearchLobbies(std::vector<const LobbyData*> lobbies, const FindLobbyOptions& options);
 
 }  // namespace tessary::local

@@ -11,7 +11,7 @@
 
 namespace tessary::local {
 
-/// Puts those into one match who ask for the same region and tags within five seconds of the first.
+/// Groups players into one match if they ask for the same region and tags within five seconds of the first request.
 class Matchmaker final : public CloudFeature {
 public:
     static constexpr TimeSpan GatheringTime = std::chrono::seconds(5);

@@ -12,7 +12,7 @@ namespace {
 template <class T>
 std::string JsonWithin(size_t limit, const T& value) {
     std::string text = TessaryJson::SerializeObject(value);
-    if (text.size() > limit) throw ApiError(413, Format("That is more than {0} octets.", limit));
+    if (text.size() > limit) throw ApiError(413, Format("The data exceeds {0} bytes.", limit));
     return text;
 }
 
@@ -65,7 +65,7 @@ void SyncPairs(const ApiCall& call, Account& account) {
     }
     account.kv.clear();
     for (const auto& [key, value] : pairs) account.kv.push_back({key, value});
-    JsonWithin(PlayerData::MaxKvSize, account.kv);  // else he could never log in again
+    JsonWithin(PlayerData::MaxKvSize, account.kv);  // or the player could never log in again
 }
 
 }  // namespace

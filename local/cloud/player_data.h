@@ -6,8 +6,8 @@
 
 namespace tessary::local {
 
-/// What players keep in the cloud: stored objects, and pairs of key and value. Both lie in the account of the session,
-/// and no request can name another one. A request takes effect whole or not at all.
+/// Serves the data that players keep in the cloud: stored objects and key-value pairs. Both are stored in the session's
+/// account, and a request cannot name another account. Each request is atomic.
 class PlayerData final : public CloudFeature {
 public:
     /// In octets of JSON. What is stored must fit the answer that brings it back: a load's, or the login's.

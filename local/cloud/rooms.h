@@ -11,8 +11,8 @@
 
 namespace tessary::local {
 
-/// The rooms that players and lobbies have had made on the cloud server's replication server. That one ends a room
-/// which has stood empty for a minute. Only who made a room learns its secret.
+/// The rooms that players and lobbies have created on the cloud server's replication server, which closes a room once
+/// it has been empty for a minute. Only the creator of a room receives its secret.
 class RoomList final : public CloudFeature {
 public:
     static constexpr int32_t MaxPlayers = 100;

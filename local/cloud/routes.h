@@ -8,7 +8,7 @@
 #include "cloud/core/request_exception.h"
 #include "foundation/json.h"
 
-/// The operations of the cloud server, the same over HTTP and the WebSocket. A feature adds its rows:
+/// Routes the requests to the cloud server, in the same way for HTTP and the WebSocket. A feature adds its routes:
 ///     server.Routes().Add("GET", "/lobbies/*", [this](ApiCall& call) {
 ///         return TessaryJson::SerializeObject(Find(call.params[0], call.Caller()));
 ///     });

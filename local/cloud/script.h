@@ -8,7 +8,7 @@
 
 namespace tessary::local {
 
-/// Trouble on demand, for tests and for a developer who wants to see how the game takes it.
+/// A description of faults to inject into the cloud server, for tests and for seeing how the game copes with them.
 struct CloudScript {
     // For the next requests whose path begins so. The upgrade to a WebSocket has the path "/play/ws/v1".
     std::string method;  ///< empty for any

@@ -8,7 +8,7 @@
 
 namespace tessary::local {
 
-/// What a cloud server is started with. A port of 0 lets the system choose.
+/// The start-up settings of a cloud server. A port of 0 lets the system choose.
 struct CloudServerSettings {
     static constexpr uint16_t DefaultPort = 64003;
 

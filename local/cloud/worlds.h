@@ -4,7 +4,7 @@
 
 namespace tessary::local {
 
-/// Lists the one world: that of the cloud server, or the developer's own, which then runs on the same ports.
+/// Lists the only world: either the cloud server's, or the developer's own, which then runs on the same ports.
 class WorldList final : public CloudFeature {
 public:
     explicit WorldList(CloudServer& server);

@@ -9,7 +9,7 @@
 
 namespace tessary::engine {
 
-/// Works the screen as a player does: through Input, with a frame for each move.
+/// Operates the user interface as a player does: through Input, running one frame for each action.
 class Hands {
 public:
     /// A test with several engines or a clock of its own says how a frame passes.

@@ -11,16 +11,16 @@ class SimulatedConnections;
 
 namespace tessary::game {
 
-/// The whole game in one process, for `grovlin --alone` and for tests: the local cloud with its world, a game server
-/// and one player, each peer an engine with the real content. All are on one clock, which each Frame moves on without
-/// a pause, and which stands still while an answer of the player services is due.
+/// Runs the whole game in one process, for `grovlin --alone` and for tests: the local cloud with its world, a game
+/// server and one player. Each peer is an engine with the real content. All share one clock, which each Frame advances
+/// without sleeping, and which stops while a response from the player services is pending.
 class LocalGame : public TestCloud {
 public:
     explicit LocalGame(double frameSeconds);
     virtual ~LocalGame();
 
     void StartGameServer();
-    /// As a killed process ends: it stores nothing more, and nobody hears another word of it.
+    /// Simulates a killed process: the game server stores nothing more and sends nothing more.
     void KillGameServer();
     /// Ends the one that runs, and starts the player's game on the same device.
     void StartPlayer();
@@ -34,7 +34,7 @@ public:
     std::unique_ptr<Visitor> player;
 
 protected:
-    virtual void PreparePlayer(engine::Engine&) {}  ///< before his scene is loaded
+    virtual void PreparePlayer(engine::Engine&) {}  ///< before the player's scene loads
     virtual void RunFrameOf(engine::Engine& peer) { peer.RunFrame(frameSeconds); }
     /// The answers that are not waited for, because a test holds them back.
     virtual size_t HeldAnswers() const { return 0; }

@@ -54,7 +54,7 @@ LocalPlayerServices::LocalPlayerServices(std::filesystem::path dataFolder, uint1
     const auto [servedPort, lastWords] = start->Await();
     if (!servedPort) {
         Stop();
-        throw IOException("The local player services have not started. " + lastWords);
+        throw IOException("The local player services did not start. " + lastWords);
     }
     port_ = *servedPort;
 }

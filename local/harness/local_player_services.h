@@ -9,8 +9,9 @@
 
 namespace tessary::game {
 
-/// Runs the program local/player_services, the stand-in for table, identity service and account request, for as long as
-/// this object lives. For development and tests; it needs Node, and the repository around the content folder.
+/// Runs local/player_services, the stand-in for the table, the identity service and the account request, for the
+/// lifetime of this object. It is meant for development and tests, and needs Node and the repository that contains the
+/// content folder.
 class LocalPlayerServices {
 public:
     static constexpr uint16_t DefaultPort = 64004;

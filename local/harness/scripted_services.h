@@ -11,10 +11,10 @@
 
 namespace tessary::game {
 
-/// Table, identity service and account request for tests that do not need the real emulators: a few answers from
-/// memory, which can also be late, wrong or missing. The operations are "Query", "PutItem", "InitiateAuth", "GetUser"
-/// and "accounts". It answers on the network thread, for a game server that ends waits for its last upload.
-/// Like the real table, it refuses a row above 400 KB.
+/// A fake table, identity service and account request for tests that do not need the real emulators. It responds from
+/// memory, and a test can make responses late, wrong or missing. The operations are "Query", "PutItem", "InitiateAuth",
+/// "GetUser" and "accounts". It responds on the network thread, because a game server that shuts down blocks on its
+/// last upload. Like the real table, it refuses a row above 400 KB.
 class ScriptedServices {
 public:
     static constexpr int32_t Cut = 0;  ///< as a status: the connection ends without an answer
@@ -38,7 +38,7 @@ public:
     void Answer(const std::string& operation, int32_t status, std::string body = {});
     /// Until Mend, requests wait, and the time of the test goes on.
     void Hold(const std::string& operation);
-    /// All is well again, and who has waited gets his answer.
+    /// Restores normal operation, and responds to the requests that were held.
     void Mend();
     size_t HeldCount() const;
 

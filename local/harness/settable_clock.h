@@ -5,7 +5,7 @@
 
 #include "foundation/clock.h"
 
-/// Time that moves only when a test moves it.
+/// A clock that advances only when a test advances it.
 namespace tessary {
 
 struct SettableClock final : IDateTimeProvider {
@@ -14,6 +14,7 @@ struct SettableClock final : IDateTimeProvider {
     DateTime now;
 };
 
+/// A stopwatch that reads a SettableClock.
 class SettableStopwatch final : public IStopwatch {
 public:
     explicit SettableStopwatch(std::shared_ptr<const SettableClock> clock) : clock_(std::move(clock)) {}

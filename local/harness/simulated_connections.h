@@ -6,8 +6,8 @@
 
 namespace tessary {
 
-/// For a connection that measures all time with this clock. The keep-alive is off, because its thread runs in real
-/// time.
+/// Returns the services for a connection that measures all time with this clock. The keep-alive is off, because its
+/// thread runs in real time.
 inline KestinServices ServicesOn(const std::shared_ptr<SettableClock>& clock) {
     const auto makeStopwatch = [clock] { return std::make_unique<SettableStopwatch>(clock); };
     return {.KeepAliveProvider = [] { return false; },

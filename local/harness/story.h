@@ -8,13 +8,14 @@ namespace tessary::game {
 
 class Visitor;
 
-/// A part of a new player's first day. It gives the line that tells of it, and throws when something does not come.
+/// One chapter of a new player's first day. `play` returns a line that describes what happened, and throws if an
+/// expected event does not occur.
 struct Chapter {
     std::string_view name;
     std::string (*play)(Visitor& visitor);
 };
 
-/// From the sign-in to the companion's return, in their order. Other players may be in the world meanwhile.
+/// Returns the chapters in order, from the sign-in to the companion's return. Other players may be in the world too.
 std::span<const Chapter> ChaptersOfTheFirstDay();
 
 }  // namespace tessary::game

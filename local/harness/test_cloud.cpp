@@ -139,7 +139,8 @@ void TestCloud::Settle() {
 void TestCloud::RunUntil(const std::function<bool()>& holds) {
     const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(20);
     while (!holds()) {
-        if (std::chrono::steady_clock::now() > limit) throw TimeoutException("It never came to pass.\n" + LogText());
+        if (std::chrono::steady_clock::now() > limit)
+            throw TimeoutException("The condition never became true.\n" + LogText());
         Frame();
     }
 }
@@ -153,7 +154,8 @@ void TestCloud::Advance(TimeSpan span) {
 TimeSpan TestCloud::AdvanceUntil(const std::function<bool()>& holds, TimeSpan limit, TimeSpan step) {
     const DateTime start = clock->now;
     for (Settle(); !holds(); Settle()) {
-        if (clock->now - start >= limit) throw TimeoutException("It did not come to pass in time.\n" + LogText());
+        if (clock->now - start >= limit)
+            throw TimeoutException("The condition did not become true in time.\n" + LogText());
         clock->now += step;
     }
     return clock->now - start;

@@ -11,8 +11,9 @@
 
 namespace tessary {
 
-/// A local cloud server and what its clients need, over real sockets and on a device of its own. Time moves only when
-/// the test moves it. One at a time, for it replaces the preferences and the clock of the main-thread queue.
+/// A local cloud server and the set-up for its clients, with real sockets and separate device data. Time advances only
+/// when the test advances it. Create only one at a time, because it replaces the preferences and the clock of the
+/// main-thread queue.
 class TestCloud {
 public:
     TestCloud();

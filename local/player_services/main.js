@@ -16,7 +16,7 @@ const { parseArgs, promisify } = require('node:util');
 
 const maxRequestSize = 2 << 20;
 const deploymentFile = 'deployment.json';
-// The emulators listen on sockets in the data folder, so that nobody else reaches them past the checks.
+// The emulators listen on sockets in the data folder, so that they cannot be reached without the checks.
 const table = { socket: 'table.socket', prefix: 'DynamoDB_20120810', type: 'application/x-amz-json-1.0' };
 const identity = { socket: 'identity.socket', prefix: 'AWSCognitoIdentityProviderService', type: 'application/x-amz-json-1.1' };
 
@@ -162,7 +162,7 @@ async function createAccount(deployment, { message }) {
       await call(identity, 'AdminCreateUser', { ...user, UserAttributes, TemporaryPassword: hash, MessageAction: 'SUPPRESS' });
     } catch (error) {
       if (error.type !== 'UsernameExistsException') throw error;
-      // A kill between the two steps leaves an unconfirmed account that nobody can use. This request takes it over.
+      // A kill between the two steps leaves an unconfirmed, unusable account. This request takes it over.
       const { UserStatus } = await call(identity, 'AdminGetUser', user);
       if (UserStatus !== 'FORCE_CHANGE_PASSWORD') throw new Refusal(409, error.type, 'This address has an account already.');
     }

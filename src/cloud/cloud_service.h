@@ -16,8 +16,9 @@ class GameServersService;
 class GameServices;
 class WorldsService;
 
-/// The root of the cloud client: every service, on one credential pair. A bridge has one; a program without an engine
-/// makes its own and drains the main-thread queue. Who uses a service includes its header. Main thread only.
+/// The entry point of the cloud client. It owns all services, which share one credentials pair. A bridge has one; a
+/// program without an engine creates its own and drains the main-thread queue. Include the header of each service that
+/// you use. Main thread only.
 class CloudService : public std::enable_shared_from_this<CloudService> {
 public:
     static constexpr std::string_view RequestIDHeader = CloudHeaders::RequestId;

@@ -10,7 +10,7 @@ namespace tessary {
 class CloudStorage;
 class KvStoreClient;
 
-/// The services that concern the player himself. The cloud service owns it.
+/// The player's own services: login, matchmaking, cloud storage and the key-value store. The cloud service owns it.
 class GameServices {
 public:
     explicit GameServices(const CloudCredentialsPair& credentials);

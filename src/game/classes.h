@@ -2,8 +2,8 @@
 
 namespace tessary::game {
 
-/// Makes the components and assets of the game, and of the packages on which it stands, known to content files and
-/// peers. Calling it again does no harm.
+/// Registers the components and assets of the game and of the packages that it uses, so that content files and peers
+/// can name them. It is safe to call more than once.
 void RegisterGameClasses();
 
 }  // namespace tessary::game

@@ -8,7 +8,7 @@ namespace tessary::engine {
 struct TextLabel;
 }
 
-/// How the scripts of the game find each other, and how they use references of the content, which may be empty.
+/// Helpers with which the game's scripts find each other and use content references, which may be empty.
 namespace tessary::game {
 
 namespace detail {
@@ -19,8 +19,8 @@ struct LastFound {
 };
 }  // namespace detail
 
-/// What a scene has once, active or not; none while there is none. The scenes are walked only when the last one found
-/// is gone, so ask as often as you like for what is there.
+/// Finds the component that a scene has only one of, active or not; none if there is none. The result is cached until
+/// it is destroyed, so looking up an existing component is cheap.
 template <class T>
 engine::Ref<T> FindOne(engine::Engine& engine) {
     engine::Ref<T>& found = engine.Get<detail::LastFound<T>>().component;

@@ -7,7 +7,7 @@
 
 namespace tessary::game {
 
-/// A position as the text in which it travels to a trainer who signs in: "420,1.98,465".
+/// Converts a position to and from the string that is sent to a trainer at sign-in: "420,1.98,465".
 struct GvlSerializer {
     static std::string serialize(const Vector3& position);
     /// Fails with a FormatException unless it begins with three finite numbers.

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-/// The one rule that joins a creature's total experience to its level.
+/// Converts between a creature's total experience and its level.
 namespace tessary::game {
 
 /// The whole cube root, at least 1.

@@ -4,13 +4,14 @@
 
 namespace tessary::game {
 
-/// True for a remote copy whose entity has ended. Its object stays for one more frame.
+/// Returns true for a remote copy whose entity has been destroyed. Its object remains for one more frame.
 inline bool HasLeftTheNetwork(const TessarySync& sync) {
     return sync.IsSynchronizedWithNetwork() && !sync.TessaryBridge();
 }
 
-/// Tells the holder of a trainer, a creature or the player service something: in order, so that an older value never
-/// arrives behind a newer one. False, and nothing, for a receiver that is gone or not networked.
+/// Sends a command to the peer with authority over a trainer, a creature or the player service. The command is ordered,
+/// so an older value never arrives after a newer one. Returns false and sends nothing if the receiver is destroyed or
+/// not networked.
 template <auto command, class... Arguments>
 bool TellHolder(const CommandSender::ReceiverOf<command>& receiver, Arguments&&... arguments) {
     const auto sync = receiver ? receiver->GetObject().template Get<TessarySync>() : nullptr;

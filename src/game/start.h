@@ -6,8 +6,8 @@ class Engine;
 
 namespace tessary::game {
 
-/// Once for each engine, before its first scene, and in place of Toolkit::Start: makes the classes, the configs and the
-/// scripts of the game known. Throws, and names it, when a template lacks a class, a member or a method.
+/// Registers the game's classes, configs and scripts. Call it once for each engine, before the first scene, instead of
+/// Toolkit::Start. If a template lacks a class, a member or a method, it throws an exception that names it.
 void Start(engine::Engine& engine);
 
 }  // namespace tessary::game

@@ -4,8 +4,9 @@
 
 namespace tessary::game {
 
-/// Which members and methods travel in which record, for all object templates of schema/project/templates.h. The rows
-/// name classes by text; Start hands them to the toolkit, with the interpolation settings.
+/// Returns the mapping from synced members and methods to records, for all object templates in
+/// schema/project/templates.h. The rows refer to classes by name. Start passes them to the toolkit, together with the
+/// interpolation settings.
 BakedRows TemplateRows();
 
 }  // namespace tessary::game

@@ -271,7 +271,7 @@ TEST_F(LobbiesTest, AnIdleMemberKeepsTheirPlaceOverReconnects) {
     EXPECT_THAT(TakeEvents(), ElementsAre("still there"));
 }
 
-TEST_F(LobbiesTest, AMemberWhoStaysAwayLosesHisPlace) {
+TEST_F(LobbiesTest, AMemberWhoStaysAwayLosesTheirPlace) {
     const Member anna = NewMember(), bert = NewMember();
     const std::string id = Await(anna->CreateLobbyAsync({}))->LobbyData().Id;
     const Session ofBert = Await(bert->JoinLobbyAsync({.Id = id}));
@@ -342,7 +342,7 @@ TEST_F(LobbiesTest, SearchesFilterAndSort) {
     EXPECT_THAT(Requests("/lobbies/search"), SizeIs(before + 1));
 }
 
-TEST_F(LobbiesTest, TheServerKeepsEverybodyInHisPlace) {
+TEST_F(LobbiesTest, TheServerEnforcesEachPlayersPermissions) {
     const Member owner = NewMember(), guest = NewMember(), stranger = NewMember();
     const CloudAttributes attributes{{"shown", 1}, {"hidden", 2, /*isPublic*/ false}};
     const Session session = Await(owner->CreateLobbyAsync({.Name = "n",

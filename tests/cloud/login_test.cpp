@@ -240,7 +240,7 @@ TEST_F(LoginTest, ASecondLoginThrowsTheFirstOutOnce) {
     AdvanceUntil([&] { return first->IsLoggedIn(); });
 }
 
-TEST_F(LoginTest, WhoIsThrownOutInTheFrameOfHisLoginIsOut) {
+TEST_F(LoginTest, AClientThrownOutInTheFrameOfItsLoginIsLoggedOut) {
     const auto client = Watched();
     const std::string userId = Await(client->AuthClient().LoginWithPassword("mira", "sesame", true)).UserId;
     client->AuthClient().Logout();
@@ -277,7 +277,7 @@ TEST_F(LoginTest, ASessionOutlivesTheServerButNotItsTime) {
     Advance(11s);
     RunUntil([&] { return player->IsLoggedIn(); });
     EXPECT_EQ(Probe(*player), 200);
-    EXPECT_EQ(CountInLog("damaged.json is no account"), 1u);
+    EXPECT_EQ(CountInLog("damaged.json is not a valid account"), 1u);
 
     Advance(serverSettings.sessionLife);
     EXPECT_EQ(Probe(*player), 401);
@@ -351,11 +351,11 @@ TEST_F(LoginTest, MatchesThoseWhoAskForTheSame) {
         RunUntil([&] { return task.IsCompleted(); });
         return TryExtract<MatchMakerException>(task.Error().get())->ErrorCode;
     };
-    const Task<MatchResponse> hers = match(anna, "eu"), his = match(ben, "eu"), alone = match(loner, "us");
+    const Task<MatchResponse> ofAnna = match(anna, "eu"), ofBen = match(ben, "eu"), alone = match(loner, "us");
     EXPECT_EQ(failureOf(match(anna, "eu")), Result::TooManyRequests);
     Advance(5s);
-    EXPECT_EQ(Await(hers).MatchId, Await(his).MatchId);
-    EXPECT_EQ(Await(hers).Players.size(), 2u);
+    EXPECT_EQ(Await(ofAnna).MatchId, Await(ofBen).MatchId);
+    EXPECT_EQ(Await(ofAnna).Players.size(), 2u);
     EXPECT_NE(Await(alone).Error, "");
     EXPECT_THAT(Requests("/match").at(0).body,
                 HasSubstr(R"("team":"red","score":0,"payload":null,"friends":null,"tags":null})"));
@@ -377,10 +377,10 @@ TEST_F(LoginTest, PushesFollowTheSessionThatASocketPresentedLast) {
     client->AuthClient().Logout();
     Advance(2s);
     const std::string secondId = Await(client->AuthClient().LoginAsGuest()).UserId;
-    server->Push(firstId, "/news", "not his");
-    server->Push(secondId, "/news", "his");
+    server->Push(firstId, "/news", "for the first");
+    server->Push(secondId, "/news", "for the second");
     RunUntil([&] { return events.size() >= 2; });
-    EXPECT_THAT(events, ElementsAre("early", "his"));
+    EXPECT_THAT(events, ElementsAre("early", "for the second"));
 }
 
 TEST_F(LoginTest, ANewSocketResumesItsPlayerUntilTheyLogInElsewhere) {
@@ -471,7 +471,7 @@ TEST_F(LoginTest, TheServerRefusesBodiesThatDoNotFit) {
         EXPECT_EQ(Ask(*player, "POST", path).FailureAs<RequestException>()->HttpStatusCode, 404) << path;
 }
 
-/// Whatever goes wrong in between, every request ends, and in the end everybody plays as who he was.
+/// Whatever goes wrong in between, every request ends, and in the end every client has its original account.
 TEST_F(LoginTest, RandomTroubleEndsInAgreement) {
     for (int seed = 0; seed < SeedCount(2); ++seed) {
         SCOPED_TRACE(seed);

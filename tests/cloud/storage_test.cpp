@@ -80,7 +80,7 @@ TEST_F(StorageTest, AnObjectIsSavedAsItWasLoadedAndDeleted) {
     EXPECT_EQ(Outcome(Storage().DeleteObjectAsync({"player", 42})), "ObjectNotFound");
 }
 
-TEST_F(StorageTest, TheWorkOfAFrameLeavesTogetherAndEachCallerGetsHisOwnResult) {
+TEST_F(StorageTest, TheWorkOfAFrameLeavesTogetherAndEachCallerGetsItsOwnResult) {
     ASSERT_EQ(Outcome(Save("old", 0)), "ok");
     const StorageOperation<> changes[] = {Save("a", 1),  Save("b", 2),
                                           Delete("old"), Save("a", 3),

@@ -28,7 +28,7 @@ protected:
     }
 };
 
-TEST_F(GameObjectsTest, WhoJoinsLaterSeesEverythingAndWhoLeavesTakesHisTrainerAlong) {
+TEST_F(GameObjectsTest, ALateJoinerSeesEverythingAndATrainerLeavesWithItsClient) {
     TestGame &server = StartGameServer(), &anna = AddPlayer();
     ServiceOf(server)->isReady = true;
     TrainerOf(anna)->GetObject().Get<engine::TextLabel>(engine::Where::Children)->text = "Anna";

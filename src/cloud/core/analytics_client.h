@@ -14,7 +14,7 @@ struct AnalyticsRequest {
     std::string ToString() const;
 };
 
-/// Tells the cloud of every connect, under an id that stays with the identity. The cloud service owns it.
+/// Reports every connect to the cloud, under an id that is stored with the identity. The cloud service owns it.
 class AnalyticsClient {
 public:
     /// Does nothing without a project.

@@ -7,8 +7,8 @@
 #include "foundation/settings/prefs.h"
 #include "foundation/settings/simulator.h"
 
-// A handler of our events may destroy us. Whoever raises one holds the client, and a coroutine touches no member
-// between such a call and its next wait, where it is dropped.
+// An event handler may destroy the client. Code that raises an event keeps the client alive, and a coroutine touches no
+// member between such a call and its next wait, where it is dropped.
 namespace tessary {
 namespace {
 
@@ -174,7 +174,7 @@ Task<std::string> AuthClient::Send(const LoginRequest& request, const tessary::S
                                      .body = isRenewal ? "" : TessaryJson::SerializeObject(request),
                                      .requestName = std::move(requestName),
                                      .sessionToken = token.Serialize()});
-    sent.Then([](const Task<std::string>& ended) { ended.Error(); });  // who waited for it may have been dropped
+    sent.Then([](const Task<std::string>& ended) { ended.Error(); });  // the awaiting task may have been dropped
     return sent;
 }
 
@@ -188,7 +188,7 @@ LoginResult AuthClient::HandleLogin(const LoginRequest& request, const std::stri
         logger_.Warning(Warning::RuntimeCloudLoginFailedMsg, text, {{"exception", exception}});
         return Fail(Result::InvalidResponse, {ErrorType::InvalidResponse, Format("{0}\n{1}", text, exception)});
     }
-    // Without a token every request would be refused, and a guest would be remembered who may not exist.
+    // Without a token every request would be refused, and a guest account that may not exist would be remembered.
     if (response.SessionToken.empty())
         return FailAndWarn(Result::InvalidResponse, LoginError::Create(ErrorType::InvalidResponse));
 

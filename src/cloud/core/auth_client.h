@@ -14,9 +14,9 @@ namespace tessary {
 
 class RequestFactory;
 
-/// Logs a player or a simulator in, and keeps the session that all services send with their requests. A login never
-/// throws for what the cloud does: a failure is raised as OnError, and is the result of its task. Whoever made it
-/// disposes it. Main thread only.
+/// Logs in a player or a simulator, and keeps the session that all services send with their requests. A login never
+/// throws because of the cloud's response: a failure raises OnError and is the result of the task. The creator of the
+/// client must dispose it. Main thread only.
 class AuthClient : public std::enable_shared_from_this<AuthClient> {
 public:
     static constexpr char SimulatorInCloudUniqueId[] = "SimulatorInCloud";

@@ -11,12 +11,12 @@
 
 namespace tessary {
 
-/// How the text form of an operation shows its result.
+/// How CloudOperation::ToString shows the result.
 enum class ResultText : uint8_t { Value, TypeName };
 
-/// A task whose failure is a value of the type TError, a TessaryError, and is never thrown: who waits for it, as a task
-/// or frame by frame, gets the operation back and looks. An error that nobody looks at logs itself. A handle; copies
-/// share the operation. Main thread only.
+/// A task that reports failure as a value of type TError, a TessaryError, and never throws. Await it or poll it each
+/// frame, then inspect the operation. An error that is never observed is logged. This is a handle: copies share the
+/// operation. Main thread only.
 template <class TResult, class TError>
 class CloudOperation {
 public:
@@ -39,7 +39,7 @@ public:
     bool IsDone() const { return IsCompleted() || state_->cancellation.stop_requested(); }
     bool IsCanceled() const { return Is(TaskStatus::Canceled); }
 
-    // Whoever calls one of these has looked at the error, also at one that is still to come.
+    // Each of these marks the error as observed, even if it has not occurred yet.
     void MarkErrorAsObserved() const {
         state_->isObserved = true;
         state_->Settle();

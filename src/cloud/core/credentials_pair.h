@@ -8,8 +8,8 @@
 
 namespace tessary {
 
-/// The one request layer and the one auth client on which all services of a client stand: they share its socket,
-/// throttle and session. Copies name the same two. Whoever made the pair disposes it.
+/// The request layer and the auth client that all services of a client use, so that they share one socket, throttle and
+/// session. Copies refer to the same two objects. The creator of the pair must dispose it.
 struct CloudCredentialsPair {
     std::shared_ptr<AuthClient> authClient;
     std::shared_ptr<RequestFactory> requestFactory;
@@ -23,11 +23,11 @@ struct CloudCredentialsPair {
     bool operator==(const CloudCredentialsPair&) const = default;
 };
 
-/// Main thread only.
+/// Creates credentials pairs. Main thread only.
 struct CloudCredentialsFactory {
     static CloudCredentialsPair ForClient(const RuntimeSettings& settings, std::string uniqueId = {},
                                           bool autoLoginAsGuest = false);
-    /// While simulators share their credentials this is the one pair of the process, which nobody disposes.
+    /// While simulators share their credentials, this returns the one pair of the process. Do not dispose that pair.
     static CloudCredentialsPair ForSimulator(const RuntimeSettings& settings);
     /// Disposes and forgets that pair, for tests.
     static void Reset();

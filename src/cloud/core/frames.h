@@ -7,7 +7,7 @@
 #include "foundation/json.h"
 #include "web/http_message.h"
 
-/// What travels over the cloud's WebSocket: a header of one line of JSON, a line feed, and the body.
+/// A frame on the cloud's WebSocket consists of a one-line JSON header, a line feed and the body.
 namespace tessary {
 
 struct RequestMeta {
@@ -19,7 +19,7 @@ struct RequestMeta {
     void DescribeJson(JsonRecord& json);
 };
 
-/// Heads an answer, or a push: that has the id 0, and its path in the place of the request's id.
+/// The header of a response or a push. A push has the id 0, and its path in `requestId`.
 struct ResponseMeta {
     int32_t id = 0;
     std::string requestId;

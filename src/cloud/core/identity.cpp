@@ -59,7 +59,7 @@ private:
             if (!stored.empty()) return TessaryJson::DeserializeObject<std::vector<std::string>>(stored);
         } catch (const Exception& error) {
             Log::GetLogger<UniqueIdPool>().Warning(Warning::RuntimeCloudAuthClientMsg,
-                                                   "The stored unique ids cannot be read, and count as none.",
+                                                   "The stored unique ids cannot be read and are ignored.",
                                                    {{"exception", error}});
         }
         return {};

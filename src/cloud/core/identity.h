@@ -6,7 +6,7 @@
 
 #include "cloud/core/session_records.h"
 
-/// Who plays on this device, as the preferences keep it for each project. Main thread only.
+/// The identities of the players on this device, stored in the preferences for each project. Main thread only.
 namespace tessary {
 
 /// {0} is the id of the project, {1} the unique id of an identity.
@@ -18,7 +18,7 @@ struct PrefsKeys {
     static constexpr std::string_view UniqueIdPool = "Tessary.Proj{0}.UniqueIdPool";
 };
 
-/// The guest account of an identity. Password and token lie in the credential store.
+/// The guest account of an identity. Its password and token are kept in the credential store.
 struct LegacyLoginData {
     std::string Username, GuestPassword;
     tessary::SessionToken SessionToken;
@@ -27,7 +27,7 @@ struct LegacyLoginData {
     static void SetCredentials(const std::string& projectId, const UserGuid& uniqueId, const std::string& username,
                                const std::string& guestPassword);
     static void Clear(const std::string& projectId, const UserGuid& uniqueId);
-    /// Clears all identities that nobody uses, and takes them off the pool of this process.
+    /// Clears all identities that are not in use, and removes them from the pool of this process.
     static void ClearForProject(const std::string& projectId);
 
     static std::string GetUsernamePrefsKey(const std::string& projectId, const UserGuid& uniqueId);

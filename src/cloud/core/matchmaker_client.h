@@ -32,7 +32,7 @@ struct MatchResponse {
     void DescribeJson(JsonRecord& json);
 };
 
-/// Asks the cloud to put the player into a match with others. The game services own it.
+/// Asks the cloud to match the player with other players. GameServices owns it.
 class MatchmakerClient {
 public:
     using Texts = std::optional<std::vector<std::string>>;

@@ -12,7 +12,7 @@ namespace tessary {
 
 class RuntimeSettings;
 
-/// What a service asks of the cloud.
+/// A request from a service to the cloud.
 struct CloudRequest {
     std::string method;
     std::string path;                 ///< with its parameters and query, escaped
@@ -35,12 +35,12 @@ struct CloudHeaders {
     static constexpr char Session[] = "X-Tessary-Play-Session";
 };
 
-/// What the client calls itself before the cloud, and the version of the replication server that it was built for.
+/// The version that the client reports to the cloud, and the version of the replication server that it was built for.
 std::string ClientVersionOf(const RuntimeSettings& settings);
 std::string EngineVersionOf(const RuntimeSettings& settings);
 
-/// Single requests over HTTP. Main thread only; the answer comes in a drain of its queue, unless the token was stopped.
-/// Every failure is a RequestException.
+/// Sends single HTTP requests. Main thread only. The response is delivered when the main-thread queue is drained,
+/// unless the request was cancelled. Every failure is a RequestException.
 struct Request {
     /// To the cloud's API. Without a runtime key it throws, and does not call back.
     static void Execute(const CloudRequest& request, const RuntimeSettings& settings, const std::string& requestId,

@@ -8,7 +8,7 @@
 #include "foundation/enums.h"
 #include "foundation/errors.h"
 
-/// How a call to the cloud fails.
+/// The error codes and exceptions of failed cloud requests.
 namespace tessary {
 
 class JsonRecord;
@@ -24,7 +24,7 @@ TESSARY_ENUM(ErrorCode, int32_t, Unknown = 0, TooManyRequests, ProjectNotFound, 
              LobbyNotCompatible, LobbySimulatorNotEnabled, LobbySimulatorNotUploaded, LobbyLimit, LoginInvalidUserName,
              LoginWeakPassword, MultiSimNotListening = 41)
 
-/// A code travels as its wire name, "ERR_ROOMS_NOT_FOUND". Whatever is no such name reads as Unknown.
+/// A code is sent as its wire name, such as "ERR_ROOMS_NOT_FOUND". Any other string is read as Unknown.
 std::string_view WireNameOf(ErrorCode code);
 ErrorCode ErrorCodeOf(std::string_view wireName);
 
@@ -42,7 +42,7 @@ struct StatusCodes {
     static constexpr bool IsSuccess(int32_t statusCode) { return statusCode >= 200 && statusCode <= 299; }
 };
 
-/// The body of an answer that is no success.
+/// The body of an error response.
 struct ErrorResponse {
     tessary::ErrorCode ErrorCode = tessary::ErrorCode::Unknown;
     std::string UserMessage;

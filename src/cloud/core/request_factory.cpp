@@ -42,7 +42,7 @@ void RequestFactory::ForceCreateWebSocket() {
     if (update_ || !useWebSocket_ || settings_.runtimeKey.empty() || disposal_.IsDisposed()) return;
     socket_.Connect();
     update_ = Updater::RegisterForUpdate([this] {
-        const auto self = shared_from_this();  // a callback may destroy whoever owns us
+        const auto self = shared_from_this();  // a callback may destroy our owner
         socket_.Step();
         throttle_.ForgetOldPaths();
     });

@@ -12,9 +12,8 @@
 
 namespace tessary {
 
-/// The request layer: the one way from the services of a credential pair to the cloud, over the WebSocket or over HTTP.
-/// It throttles each path, and never retries. It lives in a std::shared_ptr, and whoever made it disposes it. Main
-/// thread only.
+/// The request layer, through which all services of a credentials pair reach the cloud, over the WebSocket or HTTP. It
+/// throttles each path and never retries. Keep it in a std::shared_ptr; its creator must dispose it. Main thread only.
 class RequestFactory : public std::enable_shared_from_this<RequestFactory> {
 public:
     static constexpr TimeSpan DefaultRequestInterval = std::chrono::milliseconds(1'100);

@@ -9,15 +9,15 @@
 #include "foundation/errors.h"
 #include "foundation/tasks/task.h"
 
-/// How the answer to a call reaches its caller: through a callback, or as a task. An operation is written once, for a
-/// Reply, and serves both:
+/// The types that deliver a response to the caller, through a callback or as a task. Write an operation once, for a
+/// Reply, and it serves both forms:
 ///     void Fetch(RequestCallback<Rooms> onFinished) { Send(std::move(onFinished)); }
 ///     Task<Rooms> FetchAsync() { return AsTask<Rooms>([&](Reply<Rooms> reply) { Send(std::move(reply)); }); }
 namespace tessary {
 
 TESSARY_ENUM(RequestStatus, int32_t, Fail = 0, Success = 1)
 
-/// Whether a call has succeeded, and why not.
+/// Whether a call succeeded and, if not, why.
 struct RequestOutcome {
     RequestStatus Status = RequestStatus::Success;
     ExceptionRef Exception;
@@ -52,7 +52,7 @@ using RequestCallback = std::function<void(const RequestResponse<T>& response)>;
 using TextResponse = RequestResponse<std::string>;
 using TextCallback = RequestCallback<std::string>;
 
-/// Where an answer goes. An empty callback drops it; what a callback throws is logged.
+/// The receiver of a response. An empty callback drops the response; an exception from the callback is logged.
 template <class T>
 struct Reply {
     Reply(RequestCallback<T> to = nullptr, bool forTask = false) : callback(std::move(to)), isTask(forTask) {}

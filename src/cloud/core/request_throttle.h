@@ -11,8 +11,8 @@ namespace tessary {
 
 struct CloudRequest;
 
-/// Lets one request for each path and method pass in an interval, and keeps the last good answer for those that may
-/// not. Paths hold ids, so one that nobody has asked for in a minute is forgotten. The request layer owns it.
+/// Allows one request per interval for each path and method, and caches the last successful response for throttled
+/// requests. Paths contain ids, so a path that is unused for a minute is forgotten. The request layer owns it.
 class RequestThrottle {
 public:
     explicit RequestThrottle(TimeSpan requestInterval) : RequestInterval(requestInterval) {}

@@ -6,7 +6,7 @@
 
 #include "cloud/core/request_exception.h"
 
-/// The values of a session with the cloud, and of the login that begins it.
+/// The data types of a cloud session and of the login that starts it.
 namespace tessary {
 
 class CloudService;
@@ -15,7 +15,7 @@ TESSARY_ENUM(LoginType, int32_t, Guest = 1, Password, SessionToken)
 TESSARY_ENUM(ErrorType, int32_t, ServerError = 1, InvalidCredentials, FeatureDisabled, InvalidResponse, TooManyRequests,
              AlreadyLoggedIn, ConcurrentConnection)
 
-/// A text that must not be mistaken for another. It has no text form, so that it does not slip into a log.
+/// A string with a distinct type. It has no text form, so that it cannot be logged by accident.
 template <class Tag>
 class OpaqueText {
 public:

@@ -7,8 +7,8 @@
 
 namespace tessary {
 
-/// The pump and the clock of the cloud client. It needs no engine: it is an entry of the main-thread queue that posts
-/// itself again for as long as something is registered. Main thread only.
+/// The update loop and the clock of the cloud client. It needs no engine: it is an entry in the main-thread queue that
+/// posts itself again while any step is registered. Main thread only.
 struct Updater {
     /// The step runs once a frame until the subscription ends, before those that were registered earlier. What it
     /// throws is logged.

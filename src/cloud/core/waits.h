@@ -5,7 +5,8 @@
 
 #include "cloud/core/request_response.h"
 
-/// What a routine of the engine can wait for, frame by frame. They are handles: copies share what they wait for.
+/// A condition that an engine routine can wait for, polled once a frame. The waits in this file are handles: copies
+/// share what they wait for.
 namespace tessary {
 
 class WaitForPredicate {
@@ -19,7 +20,7 @@ private:
 
 void LogMissingRequestAction();
 
-/// Begins a call in its callback form, and holds the response. A call that a disposal drops ends as a failure.
+/// Starts a call in its callback form and stores the response. A call that is dropped by a disposal ends as a failure.
 template <class T>
 class WaitForRequestResponse {
 public:

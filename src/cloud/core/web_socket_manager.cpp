@@ -69,7 +69,7 @@ void WebSocketManager::SendRequest(const CloudRequest& request, OnRequest callba
 }
 
 void WebSocketManager::Step() {
-    // Whoever is called may add to a list, or dispose us: so each is taken out first, and then we look at every entry.
+    // A callback may add to a list or dispose the manager, so take each list out first and check at every entry.
     const auto forEach = [this](auto entries, auto handle) {
         for (auto& entry : entries)
             if (!disposal_.IsDisposed()) handle(entry);

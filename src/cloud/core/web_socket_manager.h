@@ -18,9 +18,9 @@ namespace tessary {
 class PlatformWebSocket;
 struct WebSocketReport;
 
-/// Carries many requests and the cloud's pushes over one WebSocket, which it opens again and again. Every request gets
-/// one answer: the cloud's, 503 when it cannot be sent, or 408 when nothing comes. Answers, pushes and events come in
-/// Step. The request layer owns it, with its settings and ids, and keeps it alive while it calls out.
+/// Multiplexes requests and the cloud's pushes over one WebSocket, and reconnects when it closes. Every request gets
+/// one response: the cloud's, 503 if it cannot be sent, or 408 on timeout. Responses, pushes and events are delivered
+/// in Step. The request layer owns the manager, its settings and its id source, and keeps it alive during callbacks.
 class WebSocketManager {
 public:
     using OnRequest = std::function<void(int32_t statusCode, const std::string& body, const std::string& requestId)>;

@@ -10,8 +10,8 @@
 #include "cloud/core/waits.h"
 #include "foundation/json.h"
 
-/// What the operations of all services have in common: send, read the answer, log what cannot be read, reply. An
-/// operation is a row and one private function, which its two public forms call:
+/// The steps that all service operations share: send the request, parse the response, log a parse failure, and reply.
+/// An operation consists of a CloudCall constant and one private function, which its two public forms call:
 ///     constexpr CloudCall getCall{"GET", "Pets.Get", "Pets.GetAsync"};
 ///     void Pets::Fetch(const std::string& id, Reply<Pet> reply) {
 ///         caller_.Call<Pet>(getCall, {.path = "/pets/" + EscapeUriData(id)}, std::move(reply));
@@ -22,7 +22,7 @@
 ///     }
 namespace tessary {
 
-/// What one operation differs in. Its texts are constants.
+/// Describes one operation. Its strings must be constants.
 struct CloudCall {
     std::string_view method;
     std::string_view callbackName, taskName;  ///< "CloudRoomsService.FetchRooms", for the throttle's message
@@ -40,8 +40,8 @@ using ReadAnswer = std::function<T(const std::string& text)>;
 /// The reader of operations whose answer nobody reads.
 inline std::string KeepText(const std::string& text) { return text; }
 
-/// Reads the answers of one service, as long as that lives and is not disposed: afterwards they are dropped,
-/// and their tasks cancelled. So a reader may use the service.
+/// Parses the responses of one service until that service is disposed or destroyed. Later responses are dropped and
+/// their tasks cancelled, so a reader may safely use the service.
 class AnswerReader {
 public:
     explicit AnswerReader(Logger logger) : logger_(std::move(logger)) {}
@@ -51,7 +51,7 @@ public:
     const Logger& GetLogger() const { return logger_; }
     void Dispose() { disposed_.request_stop(); }
     bool IsDisposed() const { return disposed_.stop_requested(); }
-    std::stop_token Disposal() const { return disposed_.get_token(); }  ///< for those who may outlive the service
+    std::stop_token Disposal() const { return disposed_.get_token(); }  ///< for work that may outlive the service
 
     /// What to give to the request layer. An unreadable answer is logged and fails the call with a
     /// ResponseDeserializationException.
@@ -84,7 +84,7 @@ private:
     std::stop_source disposed_;
 };
 
-/// A service's way to the cloud; a member of the service.
+/// Sends a service's requests to the cloud. Make it a member of the service.
 class CloudCaller : public AnswerReader {
 public:
     /// Without credentials it makes and owns a pair that logs in as a guest. Without settings those of the credentials

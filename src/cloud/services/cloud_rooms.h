@@ -11,7 +11,7 @@ namespace tessary {
 class CloudRoomsService;
 class LobbiesService;
 
-/// The way to regions, rooms and lobbies; it owns their services, and the cloud service owns it. Main thread only.
+/// The entry point for regions, rooms and lobbies. It owns their services; the cloud service owns it. Main thread only.
 class CloudRooms {
 public:
     using Names = RoomRegionsService::Names;

@@ -6,7 +6,7 @@
 
 namespace tessary {
 
-/// The rooms that the cloud runs in one region, ready for TessaryBridge::JoinRoom. CloudRooms owns one for each region.
+/// Manages the cloud's rooms in one region, for use with TessaryBridge::JoinRoom. CloudRooms owns one for each region.
 class CloudRoomsService final : public IRoomsService {
 public:
     /// Without credentials it logs in as a guest of its own.
@@ -21,7 +21,7 @@ public:
     void MatchRoom(RequestCallback<RoomMatchResponse> onRequestFinished, const Tags& tags = {});
     Task<RoomMatchResponse> MatchRoomAsync(const Tags& tags = {});
 
-    /// The room goes on, but nobody finds it any more.
+    /// The room keeps running, but searches no longer find it.
     void UnlistRoom(uint64_t uniqueID, const std::string& secret, TextCallback onRequestFinished);
     Task<> UnlistRoomAsync(uint64_t uniqueID, const std::string& secret);
 

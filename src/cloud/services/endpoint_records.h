@@ -8,8 +8,8 @@
 
 #include "foundation/net/endpoint.h"
 
-/// How the cloud describes its replication servers, the long-lived worlds and the short-lived rooms, and how each
-/// becomes the endpoint that a bridge connects to. No text form holds a token or a secret.
+/// The cloud's records of its replication servers, long-lived worlds and short-lived rooms, and their conversion to the
+/// endpoint that a bridge connects to. No ToString includes a token or a secret.
 namespace tessary {
 
 class JsonRecord;
@@ -89,7 +89,7 @@ struct RoomData {
     std::map<std::string, std::string> KV;
     std::vector<std::string> Tags;
     std::string SimSlug;
-    std::string Secret;  ///< known to who made the room
+    std::string Secret;  ///< known only to the room's creator
     std::string CreatedAt;
     std::string AuthToken;  ///< presented on connect; it does not travel in JSON
 

@@ -10,8 +10,8 @@
 
 namespace tessary {
 
-/// The options with which the hosting platform starts a dedicated game server. Of one that is given twice the first
-/// counts.
+/// The command-line options with which the hosting platform starts a dedicated game server. If an option is given
+/// twice, the first value is used.
 struct CommandLineArguments {
     explicit CommandLineArguments(const std::vector<std::string>& args = CommandLine::Arguments());
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-/// What is asked and told about the dedicated game servers that the cloud hosts.
+/// The request and response bodies for the dedicated game servers that the cloud hosts.
 namespace tessary {
 
 class JsonRecord;

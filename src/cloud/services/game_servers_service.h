@@ -10,8 +10,9 @@
 
 namespace tessary {
 
-/// Deploys, finds and ends the dedicated game servers that the cloud hosts. To suspend, resume or delete one takes its
-/// secret, which only the service that deployed it has, in memory. The cloud service owns one. Main thread only.
+/// Deploys, finds and deletes the dedicated game servers that the cloud hosts. Suspending, resuming or deleting a
+/// server requires its secret, which only the service that deployed it has, in memory. The cloud service owns one. Main
+/// thread only.
 class GameServersService {
 public:
     /// Without credentials it logs in as a guest of its own.

@@ -28,8 +28,8 @@ struct DataSync {
     void DescribeJson(JsonRecord& json);
 };
 
-/// A few texts of the player's, under keys. Reads and writes are local; the changes follow to the cloud in batches, and
-/// again when that fails. A login fills the store and a logout empties it. GameServices owns it. Main thread only.
+/// A small key-value store for a player's strings. Reads and writes are local; changes are sent to the cloud in batches
+/// and retried on failure. A login fills the store and a logout empties it. GameServices owns it. Main thread only.
 class KvStoreClient {
 public:
     static constexpr TimeSpan NotEnabledBackoff = std::chrono::minutes(5);

@@ -9,7 +9,7 @@
 
 namespace tessary {
 
-/// What a local replication server is asked for a room.
+/// The request that creates a room on a local replication server.
 struct LocalRoomCreationRequest {
     int32_t UniqueID = 0, MaxClients = 0, MaxEntities = 0, OutStatsFreq = 1, LogStatsFreq = 1;
     std::string SchemaName;
@@ -44,8 +44,8 @@ struct SelfHostedRoomCreationOptions : RoomCreationOptions {
     bool UseDebugStreams;
 };
 
-/// The rooms of a replication server on the developer's machine or network, through that server's own API: no cloud and
-/// no login. Only the task form of a creation honours FindOrCreate, and a removal needs no secret.
+/// Manages the rooms of a replication server on the developer's machine or network through that server's own API,
+/// without cloud or login. Only CreateRoomAsync honours FindOrCreate, and removing a room needs no secret.
 class ReplicationServerRoomsService final : public IRoomsService {
 public:
     /// What is left out comes from the settings, and those are the preloaded ones unless given.

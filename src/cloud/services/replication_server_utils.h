@@ -8,8 +8,8 @@
 
 namespace tessary {
 
-/// Asks a replication server on the developer's machine whether it runs: true when its API answers "/health" with 200.
-/// Nothing is logged. Main thread only.
+/// Checks whether a replication server on the developer's machine is running. The result is true if its API responds to
+/// "/health" with 200. Nothing is logged. Main thread only.
 struct ReplicationServerUtils {
     /// In seconds. With 0 a silent server counts as absent after five.
     static inline int32_t Timeout = 0;

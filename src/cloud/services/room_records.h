@@ -5,7 +5,7 @@
 #include "cloud/core/session_records.h"
 #include "cloud/services/endpoint_records.h"
 
-/// The bodies of the cloud's operations on rooms, for the client and the local server alike.
+/// The request and response bodies of the cloud's room operations. The client and the local server share them.
 namespace tessary {
 
 struct RoomCreationRequest {

@@ -8,7 +8,7 @@
 
 namespace tessary {
 
-/// Knows the regions in which the cloud can start rooms. CloudRooms owns it. Main thread only.
+/// Fetches and caches the regions in which the cloud can start rooms. CloudRooms owns it. Main thread only.
 class RoomRegionsService {
 public:
     using Names = std::vector<std::string>;

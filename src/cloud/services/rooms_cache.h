@@ -9,7 +9,7 @@
 
 namespace tessary {
 
-/// The rooms that one rooms service, its owner, has seen since its last fetch began; each of them once.
+/// Caches the rooms that a rooms service has seen since its last fetch began, without duplicates. The service owns it.
 class RoomsCache {
 public:
     using Rooms = std::vector<RoomData>;

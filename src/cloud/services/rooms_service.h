@@ -20,8 +20,8 @@ struct RoomCreationOptions {
     bool FindOrCreate = false;  ///< take a room with these tags, if there is one
 };
 
-/// What can be done with rooms, be they the cloud's or those of a replication server on the developer's machine. The
-/// two services differ only in their requests. Main thread only.
+/// The interface for creating, fetching and removing rooms, in the cloud or on a replication server on the developer's
+/// machine. The two implementations differ only in their requests. Main thread only.
 class IRoomsService {
 public:
     using Rooms = std::vector<RoomData>;

@@ -11,10 +11,10 @@
 
 namespace tessary {
 
-/// Keeps a fetch to one request at a time, for each of its two forms. Callbacks that come meanwhile share the answer to
-/// the first; tasks take turns, each with a request of its own. A member of the service.
+/// Limits a fetch to one request at a time for each of its two forms. Callbacks that arrive in the meantime share the
+/// first response; tasks take turns, each with its own request. Make it a member of the service.
 ///     flight_.Run(std::move(reply), [this, region](Reply<Worlds> shared) { caller_.Call<Worlds>(..., shared); });
-/// Who waits belongs to the request under way. So when that throws or is dropped, nothing is left to hold up the next.
+/// The request in flight owns the waiting replies, so if it throws or is dropped, nothing blocks the next request.
 template <class T>
 class SingleFlight {
 public:

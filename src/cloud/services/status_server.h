@@ -17,8 +17,8 @@ struct GameServerStats {
     void DescribeJson(JsonRecord& json);
 };
 
-/// Tells the hosting platform how a dedicated game server is doing: "/health", "/stats" and "/metrics". It answers
-/// everybody. The game server owns it, on the main thread.
+/// An HTTP server that reports the status of a dedicated game server to the hosting platform: "/health", "/stats" and
+/// "/metrics". It requires no authentication. The game server owns it, on the main thread.
 class HttpServer {
 public:
     /// It is called on the network thread, so it must not touch the scene. Without one there are no players.

@@ -11,7 +11,7 @@
 
 namespace tessary {
 
-/// How FetchWorldsAsync fails when it cannot read the answer.
+/// The exception with which FetchWorldsAsync fails if it cannot parse the response.
 TESSARY_EXCEPTION(WorldsResolverException, ResultException);
 
 /// Lists the worlds of the project, ready for TessaryBridge::JoinWorld. The cloud service owns one. Main thread only.

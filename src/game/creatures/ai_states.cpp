@@ -187,14 +187,14 @@ Routine FollowState::Run(Ref<AIBrain> brain) {
     for (double restedAt = actor.clock.Time() + restSeconds; actor; co_await engine::Seconds(secondsBetweenLooks)) {
         GrovlinController& creature = *actor.creature;
         if (!creature.player && creature.DefaultState && creature.DefaultState.OrNull() != this) {
-            brain->Play(creature.DefaultState);  // anybody can call a wild one
+            brain->Play(creature.DefaultState);  // any peer can call a wild one
             co_return;
         }
         if (!creature.IsRetreating() && OwnFood(creature, reachOfSmell)) co_return creature.EatFood();
         brain->target = creature.player ? &creature.player->GetTransform() : nullptr;
         if (actor.control->target != brain->target || !actor.control->IsFollowing())
             actor.control->SetTarget(brain->target, true);
-        actor.control->KeepBeside({1.3f, 0, 0.6f});  // behind its trainer it would hide him from his own camera
+        actor.control->KeepBeside({1.3f, 0, 0.6f});  // following behind, it would hide the trainer from the camera
         if (actor.clock.Time() < restedAt) continue;
         restedAt += restSeconds;
         Recover(creature);
@@ -215,7 +215,7 @@ const engine::ClassInfo& GoHomeState::Class() {
 Routine GoHomeState::Run(Ref<AIBrain> brain) {
     const Actor actor(*brain);
     const Ref<engine::AIState> patrol = StateAt(*brain, states::patrol);
-    // Again and again, for anybody can give it a target that is no foe, which stops it.
+    // Repeat, because any peer can give it a target that is not a foe, which stops it.
     while (actor) {
         actor.control->SetTarget(nullptr, false);
         actor.creature->ResetPatrolWayPoint();

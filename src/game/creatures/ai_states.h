@@ -5,8 +5,8 @@
 #include "engine/scene_object.h"
 #include "packages/animals/ai_brain.h"
 
-/// What a creature does from moment to moment. Each state is an asset that all creatures share, and each leads on to
-/// another one or goes on for ever: nothing that a peer orders may leave a creature standing.
+/// The AI states of the creatures. Each state is an asset that all creatures share. Each either leads to another state
+/// or runs forever, so that no order from a peer can leave a creature stuck.
 namespace tessary::game {
 
 class GrovlinController;

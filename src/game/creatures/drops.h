@@ -5,10 +5,10 @@
 
 #include "game/items/grovlin_item.h"
 
-/// What a dead creature or a tree lets fall: one item of a table.
+/// Chooses and creates the item that a dead creature or a tree drops from its drop table.
 namespace tessary::game {
 
-inline constexpr double secondsOfDrop = 50;  ///< until a drop or food that nobody takes disappears
+inline constexpr double secondsOfDrop = 50;  ///< until an uncollected drop or food disappears
 
 /// A hundred equal chances, each with the place of a row. The first row also takes what the others leave over; what
 /// goes beyond the hundred is left out.

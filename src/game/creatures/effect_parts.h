@@ -2,10 +2,10 @@
 
 #include "engine/scene_object.h"
 
-/// The small components that the effects of moves are put together from.
+/// The small components from which the effects of moves are built.
 namespace tessary::game {
 
-/// How a creature makes the effect on whose template this stands. Seconds.
+/// Settings on an effect's template that control how a creature spawns the effect. Times are in seconds.
 struct GvlExtras : engine::Component {
     static const engine::ClassInfo& Class();
 
@@ -15,7 +15,7 @@ struct GvlExtras : engine::Component {
     float destroyAfter = 0;  ///< 0 means 7
 };
 
-/// Makes batches of objects as its children, each batch a little out of place.
+/// Creates batches of child objects, each batch with a small random offset.
 class GvlMultiObjectMake : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

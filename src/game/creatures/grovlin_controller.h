@@ -25,7 +25,7 @@ namespace tessary::game {
 struct Move;
 class MPlayerController;
 
-/// Who takes part in one fight. All of them share the record.
+/// The participants of one fight. They all share this record.
 struct BattleState : std::enable_shared_from_this<BattleState> {
     void AddCompanion(const engine::Ref<engine::SceneObject>& object);
     void AddEnemy(const engine::Ref<engine::SceneObject>& object);
@@ -34,7 +34,7 @@ struct BattleState : std::enable_shared_from_this<BattleState> {
     std::vector<engine::Ref<engine::SceneObject>> Companions, Enemies;
 };
 
-/// What copies do when a mode of the creature begins and ends.
+/// The events that remote copies raise when a mode of the creature begins and ends.
 struct RemoteEvent {
     static const engine::ClassInfo& Class();
 
@@ -42,8 +42,9 @@ struct RemoteEvent {
     engine::StoredEvent<> onEnter, onExit;
 };
 
-/// The brain of a creature, wild or a companion. The game server holds all creatures; copies show what arrives. What
-/// it does from moment to moment is a state of its AI brain (ai_states.h). The dead take no order, move or meal.
+/// Controls a creature, wild or companion. The game server has authority over all creatures; remote copies show the
+/// replicated state. The current behaviour is a state of the AI brain (ai_states.h). A dead creature takes no orders,
+/// performs no moves and does not eat.
 class GrovlinController : public engine::Component, public engine::ParticleTarget {
 public:
     using SceneRef = engine::Ref<engine::SceneObject>;

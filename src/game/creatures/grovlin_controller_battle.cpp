@@ -156,7 +156,7 @@ bool GrovlinController::EndsFight() {
         onBattleWon.Raise();
         return true;
     }
-    if (Target() == player) {  // whoever has made him its target, it does not fight its master
+    if (Target() == player) {  // it never fights its own trainer, however the target was set
         LeaveFight();
         return true;
     }

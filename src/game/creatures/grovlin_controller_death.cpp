@@ -63,7 +63,7 @@ Routine GrovlinController::ReportDeath() {
     if (service && player) {
         Tell<&PlayerHandler::KillGrovlin>(service, SceneRef(GetObject()));
     } else {
-        Note("[gvl] nobody is left to hear of the death of {0}", Name());
+        Note("[gvl] no receiver is left for the death of {0}", Name());
         engine::Destroy(GetObject(), secondsOfUnclaimedBody);
     }
 }

@@ -20,7 +20,7 @@ namespace {
 
 constexpr float secondsOfEffect = 7, secondsOfFadingEffect = 0.3f, secondsOfSlowness = 2;
 
-/// A routine of the slowed animal itself, which outlasts whoever has slowed it.
+/// Runs on the slowed animal, so that it continues if the attacker is destroyed.
 Routine SlowDown(engine::AnimalController& animal) {
     animal.topSpeedIndex = 1;
     co_await engine::Seconds(secondsOfSlowness);

@@ -5,8 +5,7 @@
 
 namespace tessary::game {
 
-/// Where a wild creature comes from. It stands in the scene of the game server; each creature that dies asks for the
-/// next one.
+/// Spawns wild creatures. It is part of the game server's scene; each creature that dies requests the next one.
 class GvlSpawner : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
@@ -20,7 +19,7 @@ public:
     std::vector<GvlItem> items;                  ///< their drop table
 };
 
-/// Lets a scene say what happens in its first frame, such as the first Spawn.
+/// Raises an event in a scene's first frame, for actions such as the first Spawn.
 struct SceneStart : engine::Component {
     static const engine::ClassInfo& Class();
     void OnStart() override { onStarted.Raise(); }

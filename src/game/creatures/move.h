@@ -16,8 +16,8 @@ namespace tessary::game {
 TESSARY_ENUM(Type, int32_t, Physical, Special)
 TESSARY_ENUM(Element, int32_t, Neutral, Fire, Water, Nature, Electric, Psychic, Air, Soul, Rock)
 
-/// Something that a creature can do in a round of a fight. All creatures that know a move share the asset; its AI
-/// state performs it.
+/// An action that a creature can take in one round of a fight. All creatures that know a move share the asset, and its
+/// AI state performs it.
 struct Move : engine::Asset {
     static const engine::ClassInfo& Class();
 
@@ -32,7 +32,7 @@ struct Move : engine::Asset {
     game::Type Type = game::Type::Physical;
     game::Element Element = game::Element::Neutral;
     int32_t Energy = 0;        ///< Mana
-    bool offensive = true;     ///< otherwise no hit tells the target who it was, so the effect does
+    bool offensive = true;     ///< if false, no hit identifies the attacker, so the effect does
     float Cooldown = 3;        ///< 0 marks a basic attack
     double SpeedModifier = 1;  ///< any other value slows the target down
     double Poison = 0, Paralize = 0, Confuse = 0, Burn = 0, Heal = 0;

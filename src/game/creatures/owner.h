@@ -4,7 +4,7 @@
 
 namespace tessary::game {
 
-/// Who has caused an effect. It travels only when this component stands on the template.
+/// Records the object that caused an effect. It is replicated only if this component is on the template.
 class Owner : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -17,7 +17,7 @@ struct ClassInfo;
 /// The rules of a fight, as functions over plain data. GrovlinController gathers the data and acts on the results.
 namespace tessary::game {
 
-/// Where no fight may start. Its bounds belong to it.
+/// An area in which no fight may start. The bounds are inclusive.
 struct SafeZone {
     static const engine::ClassInfo& Class();
 
@@ -25,7 +25,7 @@ struct SafeZone {
 };
 bool IsInside(std::span<const SafeZone> zones, const Vector3& position);
 
-/// What the rules know of a creature.
+/// The data of a creature that the rules need.
 struct Fighter {
     Vector3 position{0, 0, 0};
     bool isCompanion = false;
@@ -55,7 +55,7 @@ struct MoveCondition {
     float value = 0;
 };
 
-/// What the rules know of a move.
+/// The data of a move that the rules need.
 struct MoveOption {
     static constexpr int32_t NoOrder = -1;
     static constexpr int32_t Basic = 9999;  ///< what a companion uses unless it is told otherwise

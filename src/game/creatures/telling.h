@@ -4,7 +4,7 @@
 #include "game/service/deployment_settings.h"
 #include "game/service_commands.h"
 
-/// How a creature speaks: to the console, and to trainers and the player service.
+/// Helpers with which a creature logs to the console and sends commands to trainers and the player service.
 namespace tessary::game {
 
 template <class... Arguments>
@@ -19,8 +19,9 @@ void NoteDetail(const engine::Object& speaker, std::string_view pattern, const A
     if (deployment && deployment->logsStats) Note(pattern, arguments...);
 }
 
-/// In order, or a SetBattleUI could arrive behind the ClearBattleUI that ends its fight. A receiver that is in no
-/// network is called, for a command could name no object to it; one that is gone hears nothing.
+/// Sends an ordered command; otherwise a SetBattleUI could arrive after the ClearBattleUI that ends its fight. A
+/// receiver that is not networked is called directly, because a command could not name objects to it. A destroyed
+/// receiver is skipped.
 template <auto command, class... Arguments>
 void Tell(const CommandSender::ReceiverOf<command>& receiver, const Arguments&... arguments) {
     if (!receiver) return;

@@ -13,7 +13,7 @@ namespace tessary::game {
 
 class GvlSpawner;
 
-/// Whole numbers from the one to the other, both included.
+/// An inclusive range of integers.
 struct Range {
     static const engine::ClassInfo& Class();
 
@@ -32,8 +32,8 @@ struct GvlItem {
     int32_t minAmount = 1, maxAmount = 1;
 };
 
-/// Something in the world that a trainer can pick up. Id and amount do not travel, so each kind has a template of its
-/// own; which of the others do depends on that template.
+/// An item in the world that a trainer can pick up. Its id and amount are not replicated, so each kind of item has its
+/// own template. The template determines which of the other fields are replicated.
 class GrovlinItem : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
@@ -54,7 +54,7 @@ public:
     Range amountRange;
     bool active = true;  ///< it can be picked up; it hides nothing
     bool taken = false;
-    bool uiAlert = true;              ///< the player is told when he gets it
+    bool uiAlert = true;              ///< notify the player who gets it
     engine::Ref<GvlSpawner> spawner;  ///< the one that has made it, if any
 };
 

@@ -5,7 +5,7 @@
 
 #include "foundation/enums.h"
 
-/// What the game knows of each kind of item. Records and inventories hold only ids and amounts.
+/// The static data of each kind of item. Records and inventories hold only ids and amounts.
 namespace tessary::game {
 
 TESSARY_ENUM(ItemType, int32_t, Consumable, Equipment, Material, Special)

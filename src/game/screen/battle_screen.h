@@ -10,8 +10,8 @@ namespace tessary::game {
 
 class MPlayerController;
 
-/// Shows what a trainer knows of the battle: the plate of the foe in his stat set, and the hits of those in his
-/// damageable set as numbers beside their bodies. It stands on an object that stays active.
+/// Displays a trainer's battle: the plate of the foe in the trainer's stat set, and damage numbers beside the creatures
+/// in the damageable set. Put it on an object that stays active.
 class BattleScreen : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

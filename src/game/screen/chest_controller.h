@@ -25,7 +25,7 @@ struct ChestItem {
     int32_t minAmount = 1, maxAmount = 1, amount = 1;
 };
 
-/// What a chest holds.
+/// The contents of a chest.
 struct ChestItems : engine::Component {
     static const engine::ClassInfo& Class();
 
@@ -33,7 +33,7 @@ struct ChestItems : engine::Component {
     engine::StoredEvent<> onClaimed;
 };
 
-/// The view of an open chest, "NewItemOverlay" below it. What the player claims he buys for nothing.
+/// Shows an open chest on the descendant "NewItemOverlay". Claimed items are bought at a price of zero.
 class ChestController : public engine::Component {
 public:
     static constexpr size_t MAX_ITEMS = 10;

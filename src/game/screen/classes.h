@@ -2,7 +2,7 @@
 
 namespace tessary::game {
 
-/// Makes the classes of a player's screen and story known to content files.
+/// Registers the classes of the player's screen and story, so that content files can name them.
 void RegisterScreenClasses();
 
 }  // namespace tessary::game

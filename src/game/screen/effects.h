@@ -11,7 +11,7 @@ struct Image;
 struct Rectangle;
 }  // namespace tessary::engine
 
-/// Small helpers that content puts on panels, pictures and buttons. Each works alone, on its own object.
+/// Small effect components for panels, images and buttons. Each works independently, on its own object.
 namespace tessary::game {
 
 /// Whenever it is enabled, slides a panel to a first position, and after a rest on to a second one. A position of zero

@@ -11,7 +11,8 @@ namespace tessary::game {
 struct InventoryItem;
 class MPlayerController;
 
-/// The bag: shows the trainer's items on "Panel" below it, and uses them. It listens to the buttons of its slots.
+/// The inventory screen. It shows the trainer's items on the descendant "Panel", listens to the buttons of its slots,
+/// and uses the selected item.
 class InventoryManager : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -2,7 +2,7 @@
 
 namespace tessary::game {
 
-/// The way of a value to its goal in a given time, as a share from 0 to 1. A time of 0 means at once.
+/// Tracks the progress of a timed transition, as a fraction from 0 to 1. A duration of 0 completes immediately.
 ///
 ///     for (Motion fade(0.3f); fade.Advance(clock.DeltaTime());) {
 ///         image.color.a = fade.Share();

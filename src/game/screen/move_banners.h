@@ -14,8 +14,8 @@ class AudioSource;
 
 namespace tessary::game {
 
-/// Announces the moves of a battle, on the two banners "Notif" and "Notif2" below it in turn, each with a sound of the
-/// move. A scene has one.
+/// Announces the moves of a battle, alternating between the banners "Notif" and "Notif2" below it, and plays a sound
+/// for each move. A scene has one.
 class BattleNotificationsManager : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

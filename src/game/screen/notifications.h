@@ -4,7 +4,7 @@
 
 #include "engine/scene_object.h"
 
-/// Short messages for the local player. A scene has each of these once.
+/// Components that show short messages to the local player. A scene has one of each.
 namespace tessary::game {
 
 /// Lines of text that float in, stay a second and fade.

@@ -10,8 +10,8 @@ struct Sprite;
 
 namespace tessary::game {
 
-/// The sprite of that name in a folder of the content, whatever its capitals; else the folder's "default", else none.
-/// The name may come from a peer: it is only compared with those that were loaded.
+/// Returns the sprite with that name in a content folder, ignoring case; otherwise the folder's "default", or none. The
+/// name may come from a peer: it is only compared with the names of loaded sprites.
 engine::Ref<engine::Sprite> FindPicture(engine::Engine& engine, std::string_view folder, std::string_view name);
 
 /// Loads the folder ahead, and tells how many sprites it has.

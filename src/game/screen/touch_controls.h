@@ -8,7 +8,7 @@ class AnimalInput;
 struct Rectangle;
 }  // namespace tessary::engine
 
-/// Playing without keys. All touch controls but the stick are plain buttons.
+/// The controls for touch screens. All of them except the stick are plain buttons.
 namespace tessary::game {
 
 /// A disc on the screen that steers while the pointer holds it.

@@ -17,7 +17,7 @@ namespace tessary::game {
 
 struct DeploymentSettings;
 
-/// One of the AWS services that speak JSON, and how to reach it.
+/// The endpoint and credentials of an AWS service with a JSON API.
 struct AwsService {
     static AwsService Identity(const DeploymentSettings& settings);
     static AwsService Table(const DeploymentSettings& settings);
@@ -27,7 +27,7 @@ struct AwsService {
     std::string accessKeyId, secretAccessKey;
 };
 
-/// A call has failed. Its message is the service's own, or the reason why none came, and is meant for the player.
+/// A failed call. The message is meant for the player: it is the service's own, or the reason why there was none.
 class AwsException : public Exception {
 public:
     AwsException(std::string message, std::string summary)
@@ -41,8 +41,8 @@ private:
     std::string summary_;
 };
 
-/// Calls AWS services through libcurl, which signs, without a thread: engine.Get<AwsClient>(). Calls that still run
-/// when the engine goes never end.
+/// Calls AWS services through libcurl, which signs the requests, without using a thread. Get it with
+/// engine.Get<AwsClient>(). Calls that are still running when the engine is destroyed never complete.
 class AwsClient {
 public:
     static constexpr double TimeoutSeconds = 30;  ///< by the engine's unscaled clock; waiting counts

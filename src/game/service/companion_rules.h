@@ -4,14 +4,14 @@
 
 #include "foundation/vectors.h"
 
-/// What the player service decides about companions, as functions over plain data.
+/// The player service's rules for companions, as functions over plain data.
 namespace tessary::game {
 
 class PlayerRecord;
 
 inline constexpr Vector3 spawnSpots[] = {{420, 1.98f, 465}, {203, -300, 20}, {788, -300, 11}};
 
-/// Where the story has a trainer begin, and begin again after his companion's death. It logs its choice.
+/// Returns where a trainer spawns at this point of the story, also after the companion's death. Logs its choice.
 Vector3 getPlayerSpawnPoint(const PlayerRecord& record);
 
 /// What the defeat of a creature pays, before it is cut to a whole number.

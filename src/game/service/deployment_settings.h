@@ -9,8 +9,8 @@ class Engine;
 
 namespace tessary::game {
 
-/// Where the game server finds the services behind the player service, and its secrets for them. On purpose it has no
-/// text form and no description, so that neither a log line nor a scene file can hold it.
+/// The game server's endpoints and secrets for the services behind the player service. It deliberately has no text form
+/// and no class description, so that it cannot end up in a log line or a scene file.
 struct DeploymentSettings {
     /// "deployment.json" in the user's data folder.
     static std::filesystem::path DefaultPath();
@@ -24,7 +24,8 @@ struct DeploymentSettings {
     std::string tableEndpoint = "https://dynamodb.us-east-1.amazonaws.com";
 };
 
-/// What the main program of a game server tells the player service before the first frame: engine.Get<Deployment>().
+/// The configuration that a game server's main program passes to the player service before the first frame. Get it with
+/// engine.Get<Deployment>().
 struct Deployment {
     explicit Deployment(engine::Engine&) {}
 

@@ -7,8 +7,8 @@
 
 namespace tessary::game {
 
-/// Asks the identity service who a player is. The player service owns it. The messages of its failures are meant for
-/// the player. A stop token cancels a call that still waits for a connection.
+/// Authenticates players with the identity service. The player service owns it. Its error messages are meant for the
+/// player. A stop token cancels a call that is still waiting for a connection.
 class IdentityService {
 public:
     using Attributes = std::map<std::string, std::string>;

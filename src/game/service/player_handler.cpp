@@ -123,7 +123,7 @@ void PlayerHandler::Refresh(ConnectedPlayer& player) {
     UpdateGrovlinStats(player.companion);
     PlayerRecord& record = playerInfo.FindOrAdd(player.email);
     const std::optional<Vector3> stored = record.Position();
-    // He is still where he stood before the sign-in, until his stored place has reached him and the move has come back.
+    // The trainer stays at its old position until the stored one has reached the client and the move has come back.
     if (stored && GetEngine().clock.Time() < player.signInTime + refreshSeconds) return;
     const Vector3 position = player.trainer->GetTransform().Position();
     if (stored != position && player.trainer->GetObject().Get<engine::AnimalController>()->Grounded())

@@ -23,8 +23,8 @@ class IdentityService;
 class MPlayerController;
 class SnapshotTable;
 
-/// The player service. It stands in the scene of the game server, which keeps what lasts of each player; clients have a
-/// copy, which does nothing, and to which they address their requests. It needs a Deployment (deployment_settings.h).
+/// The player service, which keeps each player's persistent data. It runs in the game server's scene. Clients have a
+/// passive remote copy, to which they address their requests. It needs a Deployment (deployment_settings.h).
 class PlayerHandler : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
@@ -64,7 +64,7 @@ public:
     void OnDestroyed() override { End(); }
 
 private:
-    /// A trainer who has signed in.
+    /// A signed-in trainer.
     struct ConnectedPlayer {
         std::string ToString() const;
 

@@ -221,7 +221,7 @@ void PlayerHandler::AddGvlExp(engine::Ref<TessarySync> gvlSync, int32_t level, i
 
 void PlayerHandler::AbandonCompanionAuthority(engine::Ref<TessarySync> playerSync,
                                               engine::Ref<TessarySync> companionSync) {
-    // Only his own: otherwise any client could have the game server take away what others hold.
+    // Only the player's own companion: otherwise any client could have the game server take away what others hold.
     const Player player = Find(playerSync);
     if (!player || !companionSync || companionSync != PartOf<TessarySync>(player.entry->companion)) return;
     if (!companionSync->HasStateAuthority()) companionSync->RequestAuthority(AuthorityType::State);

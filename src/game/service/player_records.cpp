@@ -45,10 +45,10 @@ constexpr KnownKey knownKeys[] = {
 };
 
 void CheckRecord(const std::string& email, const Json& record) {
-    if (!record.is_object()) throw JsonException(Format("The record of {0} is no object", email));
+    if (!record.is_object()) throw JsonException(Format("The record of {0} is not an object", email));
     for (const auto& [key, tag, fits] : knownKeys)
         if (const auto value = record.find(key); value != record.end() && !fits(*value))
-            throw JsonException(Format("\"{0}\" in the record of {1} is no {2}", key, email, tag));
+            throw JsonException(Format("\"{0}\" in the record of {1} is not a valid {2}", key, email, tag));
 }
 
 /// By way of its text; otherwise 0.1 would be stored as 0.10000000149011612.
@@ -219,7 +219,7 @@ std::string PlayerRecords::Save() const {
 
 void PlayerRecords::Load(std::string_view text) {
     Json all = TessaryJson::DeserializeObject(text);
-    if (!all.is_object()) throw JsonException("The snapshot is no object");
+    if (!all.is_object()) throw JsonException("The snapshot is not an object");
     ForEachMember(all, CheckRecord);
     byEmail_.clear();
     records_.clear();

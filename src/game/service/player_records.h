@@ -14,8 +14,8 @@
 
 namespace tessary::game {
 
-/// What lasts of one player. It is a JSON object, so that its order and the keys of other versions survive, and it
-/// holds only what was written so far. Nothing gets into it that could not be loaded again.
+/// The persistent data of one player. It is a JSON object, so that the key order and the keys of other versions are
+/// preserved, and it holds only what has been written so far. It accepts no value that could not be loaded again.
 class PlayerRecord {
 public:
     static constexpr std::string_view Place = "pos", Items = "items", Quests = "quests";
@@ -67,7 +67,7 @@ private:
     mutable std::optional<size_t> size_;  ///< cached until a list changes
 };
 
-/// The records of all players by e-mail address, in the order in which they came. Plain data: no objects, no network.
+/// The records of all players by e-mail address, in insertion order. This is plain data, with no objects or network.
 ///
 /// All records share one row of the table, which holds 400 KB. Ask HasRoomFor before adding a record or changing a
 /// list. Position and stats need no check, because their room is always reserved.

@@ -6,8 +6,8 @@ namespace tessary::game {
 
 class PlayerRecords;
 
-/// Makes the records last: each upload appends one row with all of them to the table, and the newest row is the state.
-/// The player service owns it. Failed uploads are logged, and their changes count as not written.
+/// Persists the player records. Each upload appends one row with all records to the table, and the newest row is the
+/// current state. The player service owns it. A failed upload is logged, and its changes count as unwritten.
 class SnapshotTable {
 public:
     static constexpr TimeSpan LastWait = std::chrono::seconds(5);

@@ -6,10 +6,11 @@
 #include "engine/scene_object.h"
 #include "engine/stored_event.h"
 
-/// Lua expressions of the content with what they set off. One that fails is logged once and counts as false.
+/// Lua conditions in the content, and the events that they raise. A condition that fails to run is logged once and
+/// counts as false.
 namespace tessary::game {
 
-/// Its events come at every evaluation, not only when the answer changes: they must be harmless to repeat.
+/// A condition that raises its events at every evaluation, not only on a change, so they must be safe to repeat.
 struct Condition {
     static const engine::ClassInfo& Class();
 
@@ -25,7 +26,7 @@ struct GvlConditionObserver : engine::Component {
     std::vector<Condition> conditions;
 };
 
-/// Conditions that are evaluated when somebody asks, with their events at once.
+/// Conditions that are evaluated on demand and raise their events immediately.
 struct GvlGeneralConditions : engine::Component {
     struct Entry {
         static const engine::ClassInfo& Class();

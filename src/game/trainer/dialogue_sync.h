@@ -15,8 +15,8 @@ class MPlayerController;
 
 inline constexpr std::string_view mainProgressVariable = "main.progress";
 
-/// Joins the story to the game, once in a player's scene: gives Lua the game's functions, sends changes of variables
-/// and quests to the player service, announces quests, and evaluates the conditions of the scene.
+/// Connects the story to the game; a player's scene has one. It registers the game's functions with Lua, sends changes
+/// of variables and quests to the player service, announces quests, and evaluates the scene's conditions.
 class GvlDialogueSync : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
@@ -32,7 +32,7 @@ public:
     void OnQuestStateChange(const std::string& title);
     void ExecuteConditions();
 
-    /// Whether he has the coins is for the conversation to ask.
+    /// The conversation must check that the player has enough coins.
     void BuyItem(const std::string& id, const std::string& name, int32_t price, int32_t amount);
     void UpdateQuestState(const std::string& title, const std::string& state);
     void PlaySequence(const std::string& sequence);

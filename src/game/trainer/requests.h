@@ -6,7 +6,7 @@
 
 namespace tessary::game {
 
-/// Sends a command to the player service, in order with those before it. False while there is none.
+/// Sends an ordered command to the player service. Returns false while there is no player service.
 template <auto command, class... Arguments>
 bool AskService(engine::Engine& engine, Arguments&&... arguments) {
     return TellHolder<command>(FindOne<PlayerHandler>(engine), std::forward<Arguments>(arguments)...);

@@ -28,15 +28,16 @@ namespace tessary::game {
 class GrovlinItem;
 class PlayerHandler;
 
-/// What a client knows of one kind of its items; the rest stands in the item database.
+/// One entry of a client's inventory. The other data of the item is in the item database.
 struct InventoryItem {
     std::string itemId, itemName;
     int32_t amount = 0;
 };
 
-/// The figure of one player. His own client holds it: there it signs in, hears what the player service and the
-/// creatures tell him, and shows that. Everybody else has a copy, which does nothing. The scene sets the references,
-/// and any of them may be empty. In commands, any object may arrive as none.
+/// Controls the trainer, a player's character. The player's own client has authority over it. There it signs in,
+/// receives commands from the player service and the creatures, and displays them. All other peers have a passive
+/// remote copy. The scene sets the references, and any of them may be empty. In commands, any object may arrive as
+/// none.
 class MPlayerController : public engine::Component {
 public:
     using ObjectRef = engine::Ref<engine::SceneObject>;
@@ -52,7 +53,7 @@ public:
     // ---- From the connect control to the start of play: connecting.cpp
 
     void ConnectToWorld();
-    /// Lets the player type address and password of an account that he has.
+    /// Lets the player type the address and password of an existing account.
     void SetManualLogin();
     /// Restores the sign-in screen as a start of the game shows it.
     void CancelManualLogin();
@@ -146,7 +147,7 @@ public:
 
     engine::StoredEvent<> OnBattleStart, OnBattleEnd;
     ObjectRef cameraBrain;                                   ///< has the camera rig
-    engine::Ref<engine::RuntimeSet> statSet, damageableSet;  ///< foes with a bar; those who were hit
+    engine::Ref<engine::RuntimeSet> statSet, damageableSet;  ///< foes with a bar; creatures that were hit
     engine::StoredEvent<float> UIHealthEvent, UIMPEvent;     ///< of the companion, from 0 to 1
     LabelRef companionLevelText;
     engine::Ref<engine::Slider> expSlider;

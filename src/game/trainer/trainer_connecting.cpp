@@ -195,7 +195,7 @@ void MPlayerController::OnWorldsFetched(const RequestResponse<std::vector<WorldD
         // The cloud ends a guest's session when the same device opens another.
         const auto* const refusal = dynamic_cast<const RequestException*>(response.Exception.get());
         const bool isThrownOut = refusal && refusal->StatusCode() == 401;
-        return EndAttempt(isThrownOut ? "Is the game open twice? Close it and start it anew." : why);
+        return EndAttempt(isThrownOut ? "Is the game open twice? Close it and start it again." : why);
     }
     hasWorlds_ = !response.Result.empty();
     if (!hasWorlds_) {
@@ -221,7 +221,7 @@ void MPlayerController::Login(Ref<TessaryBridge> connected) {
     BeginSignIn();
 }
 
-/// A player service that starts anew knows nobody.
+/// A restarted player service has no signed-in players.
 void MPlayerController::OnUpdate() {
     if (stage_ < Stage::Asked || signedInAt_ || !bridge_ || !bridge_->IsConnected()) return;
     BeginSignIn();

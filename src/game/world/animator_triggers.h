@@ -12,7 +12,8 @@ class AnimalController;
 
 namespace tessary::game {
 
-/// For a networked animal that is no creature. Lets its copies play the same transitions as the original.
+/// Makes the remote copies of a networked animal play the same animator transitions as the original. Use it for animals
+/// that are not creatures.
 class Tessary_AnimatorTriggers : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

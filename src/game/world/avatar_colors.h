@@ -12,7 +12,7 @@ class Renderer;
 class Toggle;
 }  // namespace tessary::engine
 
-/// The palettes in the room of avatars, and the characters that they colour.
+/// The colour palettes in the avatar room, and the characters that they colour.
 namespace tessary::game {
 
 /// Base, first shade, second shade, highlight.
@@ -20,7 +20,7 @@ using Shades = std::array<Color, 4>;
 
 struct RendererTarget {
     static const engine::ClassInfo& Class();
-    /// Changes the renderers' own materials, so that others who share one keep their colours.
+    /// Changes the renderers' own materials, so that other renderers with the same material keep their colours.
     void Recolor(const Shades& colors) const;
 
     int32_t materialIndex = 0;

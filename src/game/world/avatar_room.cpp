@@ -98,7 +98,7 @@ void CameraMover::MoveCamera(float share) const {
 
 void CameraMover::OnToggled(const Data& entry, bool isOn) {
     if (isOn) SelectCharacter(entry);
-    // The chosen toggle lets clicks pass, so that the room is never left with its panels open and nobody chosen.
+    // The chosen toggle lets clicks pass, so that the panels are never open without a chosen character.
     if (const auto group = entry.toggle ? entry.toggle->GetObject().Get<engine::CanvasGroup>() : nullptr)
         group->blocksInput = !isOn;
     SetLayerChilds(entry.Character(), isOn ? "TransparentFX" : "Default");

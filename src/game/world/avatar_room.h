@@ -12,8 +12,8 @@ struct CanvasGroup;
 class ParticleSystem;
 }  // namespace tessary::engine
 
-/// The room in which a player looks at the characters and picks one: the scene Avatars. The choice is neither stored
-/// nor sent. Any reference of the content may be empty. The colours are in avatar_colors.h.
+/// The components of the scene Avatars, in which a player views the characters and picks one. The choice is neither
+/// stored nor sent. Any content reference may be empty. The colours are in avatar_colors.h.
 namespace tessary::game {
 
 /// Lets the camera glide between the view of all characters and that of the chosen one, and shows what belongs to each.

@@ -79,7 +79,7 @@ void GvlBackgroundMusic::BeginWhatWaits() {
 
 bool GvlBackgroundMusic::IsBattle() const { return player && player->isInBattle(); }
 
-/// A track that is being faded out for another one no longer counts: who asks for it wants it back.
+/// A track that is fading out for another one does not count, so that requesting it brings it back.
 bool GvlBackgroundMusic::IsPlayingOrOnItsWay(const std::string& key) const {
     if (nextTrack_) return nextTrack_->Name() == key;
     return audioSource->IsPlaying() && audioSource->clip && audioSource->clip->Name() == key;

@@ -15,10 +15,11 @@ namespace tessary::game {
 
 class MPlayerController;
 
-/// The music of one device. The first that wakes stays across scene loads; later ones destroy their objects.
+/// Plays the background music of one device. The first instance to wake survives scene loads; later ones destroy their
+/// objects.
 ///
-/// There is one volume, which moves to its goal: 0 while another track waits or a sound plays, else defaultVolume.
-/// What waits begins at 0. So no two fades can work against each other.
+/// There is a single volume, so two fades cannot conflict. It moves towards 0 while another track is queued or a sound
+/// plays, and otherwise towards defaultVolume. A queued track or sound starts when the volume reaches 0.
 class GvlBackgroundMusic : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

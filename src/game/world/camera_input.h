@@ -7,8 +7,8 @@
 
 namespace tessary::game {
 
-/// From its start on, the camera rigs of its engine are turned by `delta` in place of the mouse. When it is destroyed
-/// the mouse turns them again, unless another mapper has taken over.
+/// Turns the camera rigs of its engine by `delta` instead of the mouse, once it has started. When it is destroyed, the
+/// mouse turns them again, unless another mapper has taken over.
 class CameraInputMapper : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

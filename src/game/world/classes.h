@@ -2,7 +2,7 @@
 
 namespace tessary::game {
 
-/// Makes what stands in game/world known to content files: land, grass, trees, cones, sun, music and avatars.
+/// Registers the classes in game/world for content files: land, grass, trees, cones, sun, music and avatars.
 void RegisterWorldClasses();
 
 }  // namespace tessary::game

@@ -6,7 +6,7 @@
 #include "engine/scene_object.h"
 #include "engine/stored_event.h"
 
-/// Two components that watch what lies in front of their object. Each peer looks for itself.
+/// Two components detect objects in a cone in front of their own object. Each peer runs the detection locally.
 namespace tessary::game {
 
 struct Cone {
@@ -25,7 +25,7 @@ struct ObjectToCheck {
     bool includeChildren = false;  ///< its direct children are watched in its place
 };
 
-/// Tells every few seconds which of its objects have entered or left the cone, so that those outside can rest.
+/// Reports every few seconds which of its objects have entered or left the cone, so that those outside can be paused.
 class TransformFrustrumInvoker : public engine::Component {
 public:
     using Objects = std::vector<engine::Ref<engine::SceneObject>>;
@@ -57,7 +57,7 @@ private:
     bool isChecking_ = false;
 };
 
-/// Tells when the first object with a tag enters the cone, and when the last one has left.
+/// Reports when the first object with a tag enters the cone, and when the last one leaves.
 class FrustrumDetector : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

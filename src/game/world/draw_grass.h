@@ -12,7 +12,7 @@ namespace tessary::game {
 
 TESSARY_ENUM(ShadowCastingMode, int32_t, Off, On, TwoSided, ShadowsOnly)
 
-/// The simple grass: so many single blades, scattered anew whenever it is enabled, and all drawn in every frame.
+/// A simple grass renderer. It scatters `count` single blades whenever it is enabled, and draws them all every frame.
 class DrawGrass : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -12,12 +12,12 @@
 #include "game/world/grass_cells.h"
 #include "game/world/instanced_mesh.h"
 
-/// The grass of all tiles, culled on the graphics processor and drawn with one call. Two renderers run side by side:
-/// one for the thin grass away from the player, one for the thick grass in front of the camera.
+/// Renders the grass of all tiles, culled on the GPU and drawn with one call. Two renderers run side by side: one for
+/// the sparse grass away from the player, and one for the dense grass in front of the camera.
 namespace tessary::game {
 
-/// Takes the chunks of tiles one at a time, and sorts all its grass anew for each, a few milliseconds a frame. Without
-/// a device it only keeps its state.
+/// The base class of both renderers. It takes the tiles' chunks one at a time and re-sorts all its grass for each,
+/// using a few milliseconds per frame. Without a GPU device it only maintains its state.
 class GrassRenderer : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -7,10 +7,10 @@
 
 #include "foundation/vectors.h"
 
-/// Grass sorted by the cells of a grid, so that a run of cells is one range of blades.
+/// Sorts grass into the cells of a grid, so that consecutive cells form one range of blades.
 namespace tessary::game {
 
-/// What one tile gives to one renderer.
+/// The grass that one tile passes to one renderer.
 struct GrassChunk {
     int64_t tileId = 0;
     std::shared_ptr<const std::vector<Vector3>> positions;  ///< never null

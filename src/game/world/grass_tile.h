@@ -8,8 +8,8 @@ namespace tessary::game {
 
 class GrassRenderer;
 
-/// A tile of grass: while it is enabled, the renderers have its positions. Its object names it, so tiles can share a
-/// terrain.
+/// A tile of grass. While it is enabled, the renderers have its positions. A tile is identified by its object, so
+/// several tiles can share a terrain.
 class InstancedIndirectGrassPosDefine : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -7,7 +7,7 @@
 
 namespace tessary::game {
 
-/// A buffer of the graphics processor, released when this goes.
+/// Owns a GPU buffer, and releases it on destruction.
 class GpuBuffer {
 public:
     GpuBuffer(engine::GpuDevice& device, size_t octets, const void* data)

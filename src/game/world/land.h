@@ -9,9 +9,9 @@
 
 namespace tessary::game {
 
-/// Furnishes the terrain of its object, which stands at the origin, from short lists: when it wakes it puts up walls,
-/// fences, things, islands and tiles of grass. A kind of thing is the name of a template in looks/bodies. Metres and
-/// degrees; a row that is too short, or a kind that does not exist, is left out with a warning.
+/// Populates the terrain of its object, which must be at the origin, from short lists. On wake it creates walls,
+/// fences, things, islands and grass tiles. A kind of thing is the name of a template in looks/bodies. Units are metres
+/// and degrees. A row that is too short, or an unknown kind, is skipped with a warning.
 class Land : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -10,10 +10,10 @@ class Light;
 struct Material;
 }  // namespace tessary::engine
 
-/// Day and night. Each device has a clock of its own; nothing of it travels.
+/// The day and night cycle. Each device has its own clock; nothing is replicated.
 namespace tessary::game {
 
-/// Turns the sun by the hour, dims it at night, and then lets the lamps shine.
+/// Rotates the sun with the time of day. At night it dims the sun and switches on the lamps.
 class SunController : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
@@ -23,7 +23,7 @@ public:
     bool IsNight() const { return time >= 18 || time <= 5.5f; }
 
     engine::Ref<engine::Light> sun;
-    engine::Ref<engine::Material> toChange;  ///< glows at night, for all who share it
+    engine::Ref<engine::Material> toChange;  ///< glows at night, on every object that uses it
     float speed = 5;                         ///< hours per second
     float time = 0;                          ///< the hour, from 0 up to 24
     std::vector<engine::Ref<engine::SceneObject>> nightlights;
@@ -35,8 +35,8 @@ private:
     float awakeY_ = 0, sunIntensity_ = 1;
 };
 
-/// Beside a SunController: asks the background music for a track at nightfall, and for its first one at daybreak. A
-/// battle would refuse them, so it waits for the end of that.
+/// Requests a background track at nightfall, and the initial track at daybreak. Put it next to a SunController. These
+/// tracks are refused during a battle, so it waits until the battle ends.
 class NightMusic : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -11,8 +11,8 @@ class Collider;
 
 namespace tessary::game {
 
-/// A fruit tree that grows, and bursts when an animal slides into it. Each peer has its own, and nothing of it travels:
-/// so only the game server's tree may drop networked items.
+/// A fruit tree that grows, and bursts when an animal slides into it. Each peer has its own tree and nothing is
+/// replicated, so only the game server's tree may drop networked items.
 class TreeController : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -4,7 +4,8 @@
 
 namespace tessary::game {
 
-/// Triggers of an animator do not travel. So a copy sets them itself, when the integers change that do.
+/// Sets the triggers of a remote copy's animator when its replicated integer parameters change, because triggers
+/// themselves are not replicated.
 class TriggerReplay {
 public:
     static constexpr int32_t StateOn = engine::HashName("StateOn"), ModeOn = engine::HashName("ModeOn");

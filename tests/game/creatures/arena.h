@@ -6,7 +6,7 @@
 
 namespace tessary::game {
 
-/// A trainer without a will of his own, who notes what he is told: "Health Mossback 88", "battle", "exp 9 True".
+/// A passive trainer that records the commands it receives: "Health Mossback 88", "battle", "exp 9 True".
 struct ListeningTrainer : MPlayerController {
     using Text = const std::string&;
     using SyncRef = engine::Ref<TessarySync>;
@@ -31,7 +31,7 @@ struct ListeningTrainer : MPlayerController {
     std::vector<std::string> heard;
 };
 
-/// A player service that knows nobody. It notes what it is told, and removes dead companions.
+/// A player service without players. It records the commands it receives, and removes dead companions.
 struct ListeningService : PlayerHandler {
     static const engine::ClassInfo& Class();
 
@@ -44,7 +44,7 @@ struct ListeningService : PlayerHandler {
     int statReports = 0, kills = 0;
 };
 
-/// The game, in which all trainers only listen.
+/// A game fixture in which all trainers are ListeningTrainers.
 class ListeningTest : public GameTest {
 protected:
     ListeningTest();

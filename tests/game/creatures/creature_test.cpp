@@ -462,7 +462,7 @@ TEST_F(CreatureTest, AnEffectComesAndGoesByItsExtrasWhateverIsMissing) {
     EXPECT_EQ(All<Owner>()[0]->GetTransform().Position(), Vector3(5, 1, 0));
     EXPECT_EQ(All<Owner>()[0]->owner.OrNull(), &sprig->GetObject());
 
-    // One that does no harm tells the target who it was; its extras go while it waits.
+    // A harmless move tells the target which creature used it; its extras go while it waits.
     sprig->currentMove = game->engine->assets.Create<Move>("Taunt");
     sprig->currentMove->offensive = false;
     sprig->AIControl->SetTarget(dummy->GetTransform(), false);

@@ -13,7 +13,7 @@
 namespace tessary::game {
 namespace {
 
-/// The real game server with its scene, and a trainer who has signed in near the first spawner.
+/// The real game server with its scene, and a signed-in trainer near the first spawner.
 class NetworkedFight : public ListeningTest {
 protected:
     using Creature = engine::Ref<GrovlinController>;
@@ -26,7 +26,7 @@ protected:
         client = &Join();
         client->engine->Create("Dialogue").Add<GvlDialogueSync>();
         trainer = client->Spawn(templates::trainerA, {492, 0.6f, 466})->GetObject().Get<ListeningTrainer>();
-        trainer->GetObject().Get<engine::AnimalController>()->SetEnabled(false);  // he has no ground
+        trainer->GetObject().Get<engine::AnimalController>()->SetEnabled(false);  // the trainer has no ground
         ASSERT_TRUE(RunUntil([&] { return ServiceOf(*client) && ServiceOf(*client)->isReady; }));
         AskService<&PlayerHandler::PlayerLogin>(*client->engine, trainer->GetObject(), "anna@x", "secret");
         ASSERT_TRUE(Hears("in"));
@@ -147,7 +147,7 @@ TEST_F(NetworkedFight, ACompanionRetreatsAndOneThatDiesComesBack) {
     EXPECT_FALSE(foe->BattleState);
 }
 
-/// Two trainers, their companions and two spawners, to whom anything may happen at any moment.
+/// Two trainers, their companions and two spawners. Anything may happen to them at any moment.
 class SeededFights : public ArenaTest, public testing::WithParamInterface<int> {
 protected:
     void Play(uint64_t seed) {
@@ -271,7 +271,7 @@ private:
     bool IsCalm() const { return std::ranges::all_of(All<GrovlinController>(), IsAtRest) && All<Owner>().empty(); }
 
     void Judge() {
-        // Whoever was set on a trainer or a stone is still at it.
+        // A creature that was set on a trainer or a stone is still attacking it.
         for (const Creature& creature : All<GrovlinController>()) {
             SCOPED_TRACE(creature->grovlinName + " in " + StateOf(creature));
             EXPECT_FALSE(creature->IsDead());

@@ -280,7 +280,7 @@ private:
     std::map<int64_t, Creature> lastAttackers_;    ///< by victim; it has all creatures that are watched
     std::set<std::pair<int64_t, int64_t>> blows_;  ///< attacker and victim
     int hits_ = 0;
-    bool hasVeterans_ = false;  ///< companions whom others may attack
+    bool hasVeterans_ = false;  ///< companions that others may attack
 };
 
 // More of them: --gtest_filter='*RandomGame*' --gtest_shuffle --gtest_random_seed=1 --gtest_repeat=100

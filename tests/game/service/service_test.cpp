@@ -39,7 +39,7 @@ std::string RecordWithVariables(int count) {
     return record.dump();
 }
 
-/// A trainer without a will of his own, who notes what the service tells him.
+/// A passive trainer that records what the service sends to it.
 struct NotingTrainer : MPlayerController {
     using Text = const std::string&;
     static const engine::ClassInfo& Class() {
@@ -132,7 +132,7 @@ protected:
         EXPECT_TRUE(RunUntil([&] { return ServiceOf(game) && CopyOf(sync, *server); }));
         return visitor;
     }
-    /// What he has heard until the answer.
+    /// Returns what the trainer has received up to the response.
     std::vector<std::string> SignIn(const Visitor& visitor, const std::string& email,
                                     const std::string& password = servicePassword) {
         visitor.Send<&PlayerHandler::PlayerLogin>(visitor.Object(), email, password);
@@ -175,7 +175,7 @@ protected:
 
 // Sign-in.
 
-TEST_F(PlayerServiceTest, ANewPlayerGetsCoinsAndAKnownOneAllThatHeHad) {
+TEST_F(PlayerServiceTest, ANewPlayerGetsCoinsAndAKnownOneAllThatTheyHad) {
     Serve(R"({"ben@x":{"pos":[1.5,2,3],"items":["apple1:2","coin1:-5"],"quests":["var#a:12:30","quest#B:Active"]},)"
           R"("cleo@x":{"items":["gem1:1"],"quests":["var#main.progress:4"]}})");
     const Visitor anna = Arrive();
@@ -184,7 +184,7 @@ TEST_F(PlayerServiceTest, ANewPlayerGetsCoinsAndAKnownOneAllThatHeHad) {
     EXPECT_THAT(SignIn(Arrive(), "ben@x"), ElementsAre("item apple1 '' 2 False", "item coin1 '' -5 False",
                                                        "quest var#a=12", "quest quest#B=Active", "in 1.5,2,3 ben 0x0"));
     Run();
-    EXPECT_EQ(RecordOf("ben@x").Position(), Vector3(1.5f, 2, 3)) << "he has had no time to go there";
+    EXPECT_EQ(RecordOf("ben@x").Position(), Vector3(1.5f, 2, 3)) << "the trainer has had no time to go there";
     services.Answer("GetUser", 200, R"({"UserAttributes": [{"Name": "custom:username", "Value": "old"},
         {"Name": "address", "Value": "0xC1"}, {"Name": "custom:username", "Value": "Cleo"}]})");
     EXPECT_THAT(SignIn(Arrive(), "cleo@x"), ElementsAre("item gem1 '' 1 False", "item coin1 '' 10 False",
@@ -626,7 +626,7 @@ TEST_F(PlayerServiceTest, NoClientActsForAnotherOrRaisesACompanion) {
         ben.Send<&PlayerHandler::KillGrovlin>(object);
         ben.Send<&PlayerHandler::AddGvlExp>(victim, 99, 99, true);
     }
-    // He holds his trainer, so these arrive; and it hangs below his companion.
+    // Ben has authority over the trainer, so these arrive; and the trainer is a child of the companion.
     ben.Object().GetTransform().SetParent(pet->GetTransform());
     ben.Object().Get<engine::AnimalController>()->SetGrounded(false);
     Run();
@@ -672,7 +672,7 @@ TEST_F(PlayerServiceTest, ATrainerAtNoPlaceHarmsNobodyElse) {
     TakeProblems();
 }
 
-TEST_F(PlayerServiceTest, NoClientLocksHimselfOutOrFillsTheSnapshot) {
+TEST_F(PlayerServiceTest, NoClientLocksItselfOutOrFillsTheSnapshot) {
     Serve();
     const Visitor ben = Enter("ben@x", ConnectionType::Simulator);
     for (const char* id : {"", "a:b", ":"}) ben.Buy(id, 1, 1);

@@ -5,7 +5,8 @@
 
 namespace tessary::game {
 
-/// One player's whole road, with scripted services. A test fails when it leaves a warning or an error untaken.
+/// A fixture that runs one player's whole game against scripted services. A test fails if it leaves a warning or an
+/// error that it has not taken with TakeProblems.
 class PlayTest : public testing::Test, public LocalGame {
 protected:
     static constexpr double FrameSeconds = 1.0 / 30;

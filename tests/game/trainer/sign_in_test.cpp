@@ -22,7 +22,7 @@ using testing::MatchesRegex;
 
 class SigningIn : public PlayTest {
 protected:
-    /// What the player reads when his attempt has ended.
+    /// What the player reads when the attempt has ended.
     std::string Refusal() {
         player->Press("Sign In/connectButton");
         return WaitForRefusal();

@@ -7,8 +7,8 @@
 
 #include "foundation/json.h"
 
-/// The pairs of key and value that lobbies and their players carry. One may take one of ten slots, by which searches
-/// filter; the cloud can sum up the players' values of a slot for their lobby.
+/// The key-value attributes of lobbies and their players. An attribute may occupy one of ten slots, by which searches
+/// filter. The cloud can aggregate the players' values in a slot for their lobby.
 namespace tessary {
 
 TESSARY_ENUM(IntAttributeIndex, int32_t, n1 = 0, n2, n3, n4, n5)

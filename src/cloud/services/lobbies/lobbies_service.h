@@ -14,7 +14,7 @@ namespace tessary {
 
 class LobbySession;
 
-/// Finds, makes and joins lobbies, where players gather before they play, and keeps a session for each lobby that the
+/// Finds, creates and joins lobbies, where players gather before they play, and keeps a session for each lobby that the
 /// player is in. CloudRooms owns one. Main thread only.
 class LobbiesService {
 public:
@@ -27,9 +27,10 @@ public:
                             const RuntimeSettings* settings = nullptr);
     ~LobbiesService();
 
-    /// The owner of one of the player's lobbies has started the game. Who listens joins the room himself.
+    /// The owner of one of the player's lobbies has started the game. A listener must join the room itself.
     Event<const std::string& /*lobbyId*/, const RoomData&> OnPlaySessionStarted;
-    /// Raised in its place while nobody listens to that. The bridge does, and joins the room.
+    /// Raised instead of OnPlaySessionStarted while that has no listeners. The bridge listens to this and joins the
+    /// room.
     Event<const RoomData&> OnPlaySessionStartedInternal;
 
     /// Joins a lobby that fits, or else makes one.
@@ -52,8 +53,8 @@ public:
     Task<Session> JoinLobbyAsync(const LobbyData& lobby, std::optional<CloudAttributes> playerAttr = {},
                                  std::optional<std::string> secret = {});
 
-    /// For a member this makes a new active session. The older one goes on as long as somebody holds it. Refreshes
-    /// within the cooldown of an earlier one wait for its end, and share one request.
+    /// For a member this creates a new active session. The older one keeps working as long as it is referenced.
+    /// Refreshes within the cooldown of an earlier one wait for its end, and share one request.
     void RefreshLobby(const std::string& lobbyId, RequestCallback<LobbyData> callback);
     void RefreshLobby(const LobbyData& lobby, RequestCallback<LobbyData> callback);
     Task<LobbyData> RefreshLobbyAsync(const std::string& lobbyId);

@@ -4,9 +4,9 @@
 
 namespace tessary {
 
-/// Sends a request of a lobby's member or owner, whose result is only whether it has succeeded. Unlike the call of a
-/// service it is answered also when its sender has ended meanwhile, for any push may end a session or replace its owner
-/// actions. Before the reply, onSuccess does what follows from it.
+/// Sends a request from a lobby's member or owner, whose only result is success or failure. Unlike a service call, it
+/// replies even if its sender has ended in the meantime, because any push may end a session or replace its owner
+/// actions. onSuccess runs before the reply, to apply the effects of the request.
 void SendLobbyAction(const CloudCredentialsPair& credentials, const CloudCall& call, CloudRequest request,
                      Reply<bool> reply, std::function<void()> onSuccess = nullptr);
 

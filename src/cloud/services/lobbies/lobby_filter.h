@@ -14,8 +14,8 @@ TESSARY_ENUM(FilterOperator, int32_t, Equals = 0, NotEquals, LessThan, LessOrEqu
 TESSARY_ENUM(FilterGroupOperator, int32_t, And = 0, Or)
 TESSARY_ENUM(FilterKey, int32_t, region = 0, tag, maxPlayers, numPlayers, availableSlots, simSlug, Private)
 
-/// What a search asks of a lobby: nothing, one comparison, or a group of filters. It is built as one chain, whose last
-/// value is the outermost group; copies share their lists.
+/// A filter for a lobby search: empty, one comparison, or a group of filters. Build it as one chain of calls, whose
+/// last value is the outermost group. Copies share their lists.
 ///     LobbyFilter().WithAnd().WithRegion(Any, {"eu", "us"}).WithOr().WithTag(...).WithTag(...).End()
 class LobbyFilter {
 public:

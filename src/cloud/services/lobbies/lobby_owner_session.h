@@ -5,13 +5,13 @@
 
 namespace tessary {
 
-/// What only the owner of a lobby may do; his LobbySession hands it out. One that is kept goes on sending, and the
-/// cloud refuses it once he owns the lobby no more. Main thread only.
+/// The actions that only the owner of a lobby may take; get it from the owner's LobbySession. If you keep it after the
+/// player has lost ownership, it still sends requests, and the cloud refuses them. Main thread only.
 class LobbyOwnerSession {
 public:
     LobbyOwnerSession(LobbyData lobby, CloudCredentialsPair credentials);
 
-    /// The session hears of it by a push, like every other member's. To go himself, the owner leaves.
+    /// The owner's session is notified by a push, like every other member's. To remove the owner, call LeaveLobby.
     void KickPlayer(const Player& player, RequestCallback<bool> callback);
     Task<bool> KickPlayerAsync(const Player& player);
 

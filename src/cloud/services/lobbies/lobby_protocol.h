@@ -2,7 +2,7 @@
 
 #include "cloud/services/lobbies/lobby_records.h"
 
-/// The paths of lobbies, and the bodies of their requests and pushes, for the client and the local server alike.
+/// The lobby paths, and the bodies of lobby requests and pushes. The client and the local server share them.
 namespace tessary {
 
 /// "/lobbies/" and the id, escaped so that it names nothing else.

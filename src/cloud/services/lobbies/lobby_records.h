@@ -8,7 +8,7 @@
 #include "cloud/services/endpoint_records.h"
 #include "cloud/services/lobbies/lobby_filter.h"
 
-/// Lobbies and their players as the cloud describes them, and what a game says to find or make one.
+/// The cloud's records of lobbies and their players, and the options for finding or creating a lobby.
 namespace tessary {
 
 /// A member of a lobby. Copies share their attributes, and compare by the user's id alone.
@@ -24,11 +24,11 @@ struct Player {
     std::strong_ordering operator<=>(const Player& other) const { return UserId <=> other.UserId; }
 };
 
-/// Copies share their players and attributes.
+/// The description of a lobby. Copies share their players and attributes.
 struct LobbyData {
     std::string Id, Name, Region, Tag;
     int32_t MaxPlayers = 0;
-    bool Closed = false;     ///< takes nobody in
+    bool Closed = false;     ///< accepts no new players
     bool Unlisted = false;   ///< is found only by its id
     bool IsPrivate = false;  ///< asks for a secret
     std::string OwnerId, SimulatorSlug;
@@ -40,7 +40,7 @@ struct LobbyData {
     const std::vector<Player>& Players() const { return *players; }
     const CloudAttributes& Attributes() const { return *lobbyAttributes; }
     std::optional<CloudAttribute> GetAttribute(std::string_view key) const { return FindAttribute(Attributes(), key); }
-    const Player* FindPlayer(std::string_view userId) const;  ///< null when he is no member
+    const Player* FindPlayer(std::string_view userId) const;  ///< null if the player is not a member
     /// A copy that shares nothing.
     LobbyData Clone() const;
 

@@ -15,8 +15,8 @@ constexpr CloudCall myAttributesCall{"PATCH", "LobbySession.AddOrUpdateMyAttribu
 
 }  // namespace
 
-// Each session has lists of its own. Of two that shared theirs, the second would not find the player whom a push
-// removes, and would never say that he has left.
+// Each session has its own lists. If two shared them, the second would not find the player that a push removes, and
+// would never report that the player has left.
 LobbySession::LobbySession(LobbiesService& service, const tessary::LobbyData& lobby, CloudCredentialsPair credentials)
     : service_(service.self_),
       credentials_(std::move(credentials)),

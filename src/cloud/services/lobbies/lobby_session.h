@@ -10,8 +10,8 @@ namespace tessary {
 
 class LobbiesService;
 
-/// The live view of one lobby that the player belongs to, kept current by the cloud's pushes. LobbiesService makes it,
-/// and shares it with the game. It ends, for good, when he leaves, is kicked or logs out. Main thread only.
+/// The live view of one lobby that the player is in, kept up to date by the cloud's pushes. LobbiesService creates it
+/// and shares it with the game. It ends permanently when the player leaves, is kicked or logs out. Main thread only.
 class LobbySession : public std::enable_shared_from_this<LobbySession> {
 public:
     /// It is disposed from the start when the record does not list the player.

@@ -7,8 +7,8 @@
 
 namespace tessary {
 
-/// A list that the copies of a record share: what is changed through one is seen through all. It is never null, so a
-/// move copies too. In JSON it is a plain list.
+/// A list that the copies of a record share: a change through one copy is visible in all. It is never null, so a move
+/// also copies. In JSON it is a plain array.
 template <class T>
 class SharedList {
 public:

@@ -7,9 +7,9 @@
 
 namespace tessary {
 
-/// Keeps objects for the player who is logged in: whatever has a JSON form. An operation belongs to the player who was
-/// logged in when it was started, and never throws. To read what you have saved, wait for the save. GameServices owns
-/// it. Main thread only.
+/// Stores objects in the cloud for the logged-in player; any type with a JSON form will do. An operation belongs to the
+/// player who was logged in when it started, and never throws. Wait for a save before you load the same object.
+/// GameServices owns it. Main thread only.
 ///     co_await storage.SaveObjectAsync({"slot", 1}, progress);
 ///     const auto load = co_await storage.LoadObjectAsync<Progress>({"slot", 1});
 ///     if (!load.HasFailed()) progress = load.Result();

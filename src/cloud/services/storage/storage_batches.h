@@ -10,14 +10,14 @@
 
 namespace tessary {
 
-/// The three requests that carry several objects at once. Each waits for its cooldown, and leaves only while the player
-/// whom it names is logged in. One that was started runs to its end, also when this object has gone. The cloud storage
-/// owns it.
+/// Sends the batch requests that load, save or delete several objects at once. Each waits for its cooldown, and is sent
+/// only while the given player is logged in. A request that has started runs to completion, even if this object is
+/// destroyed. The cloud storage owns it.
 class StorageBatches {
 public:
     explicit StorageBatches(CloudCredentialsPair credentials) : credentials_(std::move(credentials)) {}
 
-    /// The id of whoever is logged in; none when nobody is.
+    /// The id of the logged-in player; none while logged out.
     using Player = std::optional<std::string>;
     Player CurrentPlayer() const;
     bool HasRequestsInProgress() const { return inProgress_.use_count() > 1; }

@@ -8,7 +8,7 @@
 #include "cloud/core/request_exception.h"
 #include "cloud/services/storage/storage_object_id.h"
 
-/// What a caller of the cloud storage gets back, and how that fails.
+/// The result and error types of cloud storage operations.
 namespace tessary {
 
 TESSARY_ENUM(StorageErrorType, int32_t, None = 0, NotLoggedIn, RequestException, InvalidObjectId, InvalidKey,
@@ -45,8 +45,8 @@ private:
     const std::shared_ptr<const tessary::RequestException> request_;
 };
 
-/// Waiting for one never throws: it gives the operation back, to be asked for HasFailed, Error and Result. Its
-/// text form names the type of a loaded object, which keeps the player's data out of logs.
+/// The result of a cloud storage call. Awaiting it never throws: it returns the operation, so check HasFailed, Error
+/// and Result. Its text form names only the type of a loaded object, which keeps the player's data out of logs.
 template <class T = void>
 class StorageOperation : public CloudOperation<T, StorageError> {
 public:

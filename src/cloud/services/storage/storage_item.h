@@ -7,7 +7,7 @@
 
 #include "foundation/json.h"
 
-/// The plain values that an itemised StorageObject is made of.
+/// The keys and values that make up an itemised StorageObject.
 namespace tessary {
 
 /// The name of an item.
@@ -24,8 +24,8 @@ struct Key {
     std::string Content;
 };
 
-/// The content of an item: its JSON, and what that was made from. A text is its own JSON, without quotes. A value
-/// reads only as the very type that it was made from; one that was made from JSON reads as whatever fits.
+/// The value of an item: its JSON and the original value. A string is its own JSON, without quotes. A value can be read
+/// only as the exact type that it was created from; one created from JSON can be read as any type that fits.
 class Value {
 public:
     static constexpr size_t MaxJsonLength = 4096;  ///< nothing enforces it

@@ -9,8 +9,8 @@
 
 namespace tessary {
 
-/// What is stored under one id. It is typed, and then holds the document of one object, as saves and loads do; or it
-/// is itemised, and its items are its content. Items that are set on a typed one are not stored. A plain value.
+/// The data stored under one id, as a value type. A typed object holds the JSON document of one object, and is what
+/// saves and loads use. An itemised object consists of its items. Items that are set on a typed object are not stored.
 class StorageObject {
 public:
     /// Itemised. A repeated key fails as in Add.

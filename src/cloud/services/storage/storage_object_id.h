@@ -9,7 +9,7 @@ namespace tessary {
 
 class JsonRecord;
 
-/// The name of one of a player's stored objects: {"settings", "sound"} or {"slot", 3}.
+/// Identifies one of a player's stored objects, such as {"settings", "sound"} or {"slot", 3}.
 struct StorageObjectId {
     static constexpr size_t MaxLength = 4096;  ///< of each text; nothing enforces it
 

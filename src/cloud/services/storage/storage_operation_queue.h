@@ -8,9 +8,9 @@
 
 namespace tessary {
 
-/// Gathers the storage work of a frame, and sends it as one request of each kind; each caller gets his own result.
-/// Saves and deletions of one object keep their order. Loads go by themselves, and may overtake them. The cloud storage
-/// owns it.
+/// Collects the storage operations of a frame and sends one request for each kind; each caller gets its own result.
+/// Saves and deletions of one object keep their order. Loads are sent separately and may overtake them. The cloud
+/// storage owns the queue.
 class StorageOperationQueue {
 public:
     explicit StorageOperationQueue(const StorageBatches& batches) : batches_(batches) {}

@@ -7,10 +7,10 @@
 #include "cloud/services/storage/storage_object_id.h"
 #include "foundation/json.h"
 
-/// The bodies of the requests to "/cloudstorage", and of their answers.
+/// The request and response bodies of "/cloudstorage".
 namespace tessary {
 
-/// Any JSON value, kept as its text: only the one who loads it knows its type.
+/// Any JSON value, kept as text, because only the code that loads it knows its type.
 struct StorageDocument {
     std::string text = "null";
     bool operator==(const StorageDocument&) const = default;
