@@ -33,7 +33,10 @@ std::string MemoryInUse() {
 
 /// The mean of what was added.
 struct Mean {
-    void Add(double value) { sum += value, ++count; }
+    void Add(double value) {
+        sum += value;
+        ++count;
+    }
     std::string Times(double factor, int decimals) const { return ToFixed(count ? sum / count * factor : 0, decimals); }
 
     double sum = 0, count = 0;
@@ -75,7 +78,11 @@ public:
     }
 
     void Play(double minutes) {
-        Tell("start", [&] { return StartGameServer(), StartWatchedPlayer(), "The servers and the game are running."; });
+        Tell("start", [&] {
+            StartGameServer();
+            StartWatchedPlayer();
+            return "The servers and the game are running.";
+        });
         for (const Chapter& chapter : ChaptersOfTheFirstDay())
             Tell(chapter.name, [&] { return chapter.play(*player); });
         Tell("restart", [&] { return Restart(); });

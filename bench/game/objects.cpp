@@ -58,7 +58,10 @@ public:
             figure->Set(engine::HashName("Vertical"), std::sin(angle));
         }
     }
-    void RunFrame() { Move(), engine.RunFrame(objectsFrameSeconds); }
+    void RunFrame() {
+        Move();
+        engine.RunFrame(objectsFrameSeconds);
+    }
 
     engine::Engine engine{{.content = Platform::Current().contentPath}};
     engine::Ref<TessaryBridge> bridge;
@@ -88,7 +91,11 @@ public:
         server_.Update();
     }
     void Run(int frames) {
-        while (frames-- > 0) RunServer(), owner->RunFrame(), visitor->RunFrame();
+        while (frames-- > 0) {
+            RunServer();
+            owner->RunFrame();
+            visitor->RunFrame();
+        }
     }
 
 private:
@@ -151,7 +158,11 @@ void MakeThousandCompanions(benchmark::State& state, bool isNetworked) {
         state.PauseTiming();
         state.counters["bytes"] = (HeapInUse() - before) / static_cast<double>(made.size());
         for (auto& object : made) engine::DestroyNow(*std::exchange(object, {}));
-        isNetworked ? shared->Run(10) : stage.RunFrame();
+        if (isNetworked) {
+            shared->Run(10);
+        } else {
+            stage.RunFrame();
+        }
         state.ResumeTiming();
     }
 }

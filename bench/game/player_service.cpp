@@ -77,7 +77,8 @@ public:
     /// Time stands still while an answer is due.
     void Settle(int seconds) {
         for (int frame = 0; frame < seconds * FramesPerSecond; ++frame) {
-            RunOthers(), RunGameServer();
+            RunOthers();
+            RunGameServer();
             for (auto& aws = gameServer.Get<AwsClient>(); aws.RunningCalls() > 0;)
                 aws.Wait(std::chrono::milliseconds(5));
         }
@@ -94,8 +95,10 @@ private:
         const auto prefab = client_.assets.Load<engine::SceneObject>("templates/Trainer");
         prefab->Get<TessarySync>()->componentActions.clear();
         prefab->Get<engine::AnimalController>()->SetEnabled(false);
-        for (size_t i = 0; i < Players; ++i)
-            trainers_.push_back(engine::Instantiate(prefab).Get<TessarySync>()), Place(i);
+        for (size_t i = 0; i < Players; ++i) {
+            trainers_.push_back(engine::Instantiate(prefab).Get<TessarySync>());
+            Place(i);
+        }
         Settle(5);
         for (size_t i = 0; i < Players; ++i) {
             const std::string email = Format("player{0}@example.com", i);
@@ -103,7 +106,10 @@ private:
             Ask<&PlayerHandler::PlayerLogin>(trainers_[i]->GetObject(), email, "password");
         }
         Settle(5);
-        for (size_t i = 0; i < Players; ++i) Place(i), Ask<&PlayerHandler::SpawnCompanion>(trainers_[i]->GetObject());
+        for (size_t i = 0; i < Players; ++i) {
+            Place(i);
+            Ask<&PlayerHandler::SpawnCompanion>(trainers_[i]->GetObject());
+        }
         Settle(25);
     }
 
@@ -147,7 +153,8 @@ void FrameOfTheGameServer(benchmark::State& state, bool isPlayed) {
         const double seconds = ThreadSeconds() - start;
         allocations += allocationCount;
         state.SetIterationTime(seconds);
-        total += seconds, longest = std::max(longest, seconds);
+        total += seconds;
+        longest = std::max(longest, seconds);
     }
     const auto frames = static_cast<double>(state.iterations());
     state.counters["players"] =

@@ -235,8 +235,13 @@ void CloudServer::Run(CloudScript script) {
     if (!script.push.empty()) Push(script.userId, script.push, script.body.value_or("{}"));
     if (const Account* account = accounts_.Find(script.endSession)) accounts_.EndSessions(*account);
     if (script.close || script.abort)
-        connections_.ForEach(
-            [&](uint64_t each) { script.abort ? connections_.Abort(each) : connections_.Close(each); });
+        connections_.ForEach([&](uint64_t each) {
+            if (script.abort) {
+                connections_.Abort(each);
+            } else {
+                connections_.Close(each);
+            }
+        });
     if (!script.path.empty() && script.times > 0) scripts_.push_back(std::move(script));
 }
 
@@ -254,8 +259,13 @@ CloudScript CloudServer::TakeScript(std::string_view method, std::string_view pa
 ApiCall::Responder CloudServer::Disturbed(const ApiCall& call, const CloudScript& script) {
     return [this, script, respond = call.respond, connection = call.connection](ApiAnswer answer) {
         // An exchange of HTTP ends when its responder goes.
-        delayed_.emplace(Now() + std::chrono::milliseconds(script.delayMs),
-                         [=, this] { script.drop ? connections_.Abort(connection) : respond(answer); });
+        delayed_.emplace(Now() + std::chrono::milliseconds(script.delayMs), [=, this] {
+            if (script.drop) {
+                connections_.Abort(connection);
+            } else {
+                respond(answer);
+            }
+        });
     };
 }
 

@@ -136,7 +136,10 @@ LobbyData LobbyList::View(const LobbyData& lobby, const std::string& userId) con
     if (lobby.RoomId != 0) view.RoomData = rooms_.View(lobby.RoomId, userId);
     if (lobby.FindPlayer(userId)) return view;
     // The way into the room would be a way around the lobby's secret.
-    if (lobby.IsPrivate) view.RoomData.reset(), view.RoomId = 0;
+    if (lobby.IsPrivate) {
+        view.RoomData.reset();
+        view.RoomId = 0;
+    }
     const auto isHidden = [](const CloudAttribute& attribute) { return attribute.isPublic == false; };
     std::erase_if(*view.lobbyAttributes, isHidden);
     for (const Player& player : view.Players()) std::erase_if(*player.playerAttributes, isHidden);

@@ -6,7 +6,10 @@
 namespace tessary::local {
 
 Matchmaker::Matchmaker(CloudServer& server) : server_(server) {
-    server.Routes().Add("POST", "/match", [this](ApiCall& call) { return Join(call), std::string(); });
+    server.Routes().Add("POST", "/match", [this](ApiCall& call) {
+        Join(call);
+        return std::string();
+    });
 }
 
 void Matchmaker::Join(ApiCall& call) {

@@ -26,7 +26,10 @@ HttpResponse ScriptedRefusal(int32_t status, const char* type, const char* messa
 /// Exchanges belong to that thread.
 void RunOnNetworkThread(const std::function<void()>& work) {
     const auto done = std::make_shared<std::promise<void>>();
-    NetworkThread::Post([&work, done] { work(), done->set_value(); });
+    NetworkThread::Post([&work, done] {
+        work();
+        done->set_value();
+    });
     done->get_future().wait();
 }
 
@@ -36,7 +39,10 @@ ScriptedServices::ScriptedServices()
     : server_({.runsOnNetworkThread = true}, [this](const auto& exchange) { Serve(exchange); }) {}
 
 ScriptedServices::~ScriptedServices() {
-    RunOnNetworkThread([this] { troubles_.clear(), held_.clear(); });
+    RunOnNetworkThread([this] {
+        troubles_.clear();
+        held_.clear();
+    });
 }
 
 DeploymentSettings ScriptedServices::Settings() const {
@@ -97,7 +103,11 @@ void ScriptedServices::Serve(const std::shared_ptr<HttpExchange>& exchange) {
     if (trouble != troubles_.end() && !trouble->second) return held_.push_back(exchange);
     ++counts_[operation];
     const HttpResponse response = trouble == troubles_.end() ? Work(operation, request.body) : *trouble->second;
-    response.status == Cut ? exchange->Abort() : exchange->Respond(response);
+    if (response.status == Cut) {
+        exchange->Abort();
+    } else {
+        exchange->Respond(response);
+    }
 }
 
 HttpResponse ScriptedServices::Work(const std::string& operation, const std::string& body) {

@@ -24,9 +24,18 @@ public:
     void Start() override {
         if (!std::exchange(isRunning_, true)) startedAt_ = clock_->now;
     }
-    void Stop() override { accumulated_ = Elapsed(), isRunning_ = false; }
-    void Reset() override { accumulated_ = {}, isRunning_ = false; }
-    void Restart() override { Reset(), Start(); }
+    void Stop() override {
+        accumulated_ = Elapsed();
+        isRunning_ = false;
+    }
+    void Reset() override {
+        accumulated_ = {};
+        isRunning_ = false;
+    }
+    void Restart() override {
+        Reset();
+        Start();
+    }
 
 private:
     std::shared_ptr<const SettableClock> clock_;

@@ -16,7 +16,13 @@ namespace {
 
 /// Loopback delivers at once, so a few turns of the network thread find and handle all that has been sent to it.
 void TurnNetworkThread(int turns, const std::shared_ptr<std::promise<void>>& done) {
-    NetworkThread::Post([=] { turns > 0 ? TurnNetworkThread(turns - 1, done) : done->set_value(); });
+    NetworkThread::Post([=] {
+        if (turns > 0) {
+            TurnNetworkThread(turns - 1, done);
+        } else {
+            done->set_value();
+        }
+    });
 }
 
 void LetNetworkThreadWork() {
@@ -124,7 +130,11 @@ void TestCloud::Frame() {
     LetNetworkThreadWork();
     if (server) server->Update();
     LetNetworkThreadWork();
-    eachFrame ? eachFrame() : void(MainThreadQueue::Instance().Drain());
+    if (eachFrame) {
+        eachFrame();
+    } else {
+        MainThreadQueue::Instance().Drain();
+    }
 }
 
 void TestCloud::Settle() {

@@ -43,7 +43,8 @@ TEST_F(KvStoreTest, ChangesLeaveTogetherAndComeBackWithTheNextLogin) {
 
     player->AuthClient().Logout();
     EXPECT_EQ(store.Get("a"), std::nullopt);
-    StopServer(), StartServer();
+    StopServer();
+    StartServer();
     AdvanceUntil([&] { return player->IsLoggedIn(); });
     EXPECT_THAT((std::vector{store.Get("a"), store.Get("z"), store.Get("gone")}), ElementsAre("1", "2", std::nullopt));
     EXPECT_EQ(NewPlayer()->GameServices().KvStoreService().Get("a"), std::nullopt);
@@ -157,7 +158,8 @@ TEST_F(GameServersTest, AServerIsDeployedFoundSuspendedAndDeleted) {
     EXPECT_THAT(Listed({.Limit = 1}), ElementsAre(id));
 
     Await(servers.SuspendAsync(other));
-    StopServer(), StartServer();
+    StopServer();
+    StartServer();
     Advance(2s);
     AdvanceUntil([&] { return player->IsLoggedIn(); });
     EXPECT_THAT(Listed({.Suspended = true}), ElementsAre(other));
@@ -241,7 +243,8 @@ TEST_F(HostedServerTest, TheStatusServerAnswersCurl) {
     EXPECT_THAT(curl(second, "/stats"), HasSubstr(R"({"connected_players":0})"));
 
     EXPECT_FALSE(serving.IsCompleted());
-    status.Stop(), status.Stop();
+    status.Stop();
+    status.Stop();
     EXPECT_TRUE(Await(serving));
     EXPECT_EQ(CountInLog("Stopping HTTP server"), 1u);
 }

@@ -159,7 +159,8 @@ TEST_F(LobbiesTest, ASessionFollowsTheLifeOfItsLobby) {
     const Session ofAnna = Await(anna->CreateLobbyAsync({.Name = "Meadow", .MaxPlayers = 4}));
     const Session elsewhere = Await(bert->CreateLobbyAsync({.Unlisted = true}));
     const Session ofBert = Await(bert->JoinLobbyAsync(Await(bert->FindLobbiesAsync()).at(0)));
-    Watch(*ofBert), Watch(*elsewhere);
+    Watch(*ofBert);
+    Watch(*elsewhere);
     EXPECT_FALSE(ofBert->LobbyOwnerActions());
     EXPECT_THAT(bert->GetLobbySessions(), ElementsAre(elsewhere, ofBert));
 
@@ -209,7 +210,8 @@ TEST_F(LobbiesTest, RefreshesLeaveNoSessionBehind) {
     EXPECT_TRUE(unheld.expired());
     EXPECT_NE(newest, first);
 
-    Watch(*first), Watch(*newest);
+    Watch(*first);
+    Watch(*newest);
     Await(ofAnna->LobbyOwnerActions()->KickPlayerAsync(*first->MyPlayer()));
     EXPECT_THAT(TakeEvents(), ElementsAre("disposed", "kicked", "updated", "disposed", "kicked", "updated"));
 
@@ -441,7 +443,11 @@ TEST_F(LobbiesTest, AListenerMayThrowLogOutOrDestroyTheService) {
         listening.Listen(session->OnLobbyDisposed, [&](LobbySession&) {
             session = nullptr;
             if (harm == 0) throw InvalidOperationException("of the game");
-            harm == 1 ? cloud->AuthClient().Logout() : cloud.reset();
+            if (harm == 1) {
+                cloud->AuthClient().Logout();
+            } else {
+                cloud.reset();
+            }
         });
         Watch(*session);
         Await(ofOwner->LobbyOwnerActions()->KickPlayerAsync(player));

@@ -483,7 +483,8 @@ TEST_F(LoginTest, RandomTroubleEndsInAgreement) {
             clients[who] = NewClient(true, ToText(who));
         };
         const auto allPlay = [&] { return clients[0]->IsLoggedIn() && clients[1]->IsLoggedIn(); };
-        start(0), start(1);
+        start(0);
+        start(1);
         RunUntil(allPlay);
         for (const size_t who : {0, 1}) ids[who] = clients[who]->AuthClient().UserId();
 
@@ -497,7 +498,11 @@ TEST_F(LoginTest, RandomTroubleEndsInAgreement) {
                 },
                 [&] { server->Run({.path = "/", .delayMs = int32_t(random() % 20'000), .drop = random() % 2 == 0}); },
                 [&] { server->Run({.close = true, .abort = random() % 2 == 0}); },
-                [&] { StopServer(), Frame(), StartServer(); },
+                [&] {
+                    StopServer();
+                    Frame();
+                    StartServer();
+                },
                 [&] { clients[who]->AuthClient().Logout(); },
                 [&] { start(who); },
                 [&] { clock->now += std::chrono::milliseconds(random() % 4000); },
@@ -505,7 +510,8 @@ TEST_F(LoginTest, RandomTroubleEndsInAgreement) {
             deeds[random() % 2 ? random() % std::size(deeds) : random() % 2 * 6]();
             for (uint32_t frames = random() % 3; frames > 0; --frames) Frame();
         }
-        StopServer(), StartServer();
+        StopServer();
+        StartServer();
         Advance(17s);
         AdvanceUntil(allPlay, 60s, 2s);
         for (const size_t who : {0, 1}) EXPECT_EQ(clients[who]->AuthClient().UserId(), ids[who]);

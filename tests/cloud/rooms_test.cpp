@@ -43,8 +43,11 @@ protected:
 };
 
 TEST_F(RoomsTest, RecordsBecomeEndpoints) {
-    settings.localWorldUDPPort = 11, settings.localWorldWebPort = 12, settings.remoteWebPort = 13;
-    settings.localRoomsUDPPort = 21, settings.localRoomsWebPort = 22;
+    settings.localWorldUDPPort = 11;
+    settings.localWorldWebPort = 12;
+    settings.remoteWebPort = 13;
+    settings.localRoomsUDPPort = 21;
+    settings.localRoomsWebPort = 22;
     const auto nearWorld = WorldData::GetLocalWorld("127.0.0.1");
     const auto farWorld = TessaryJson::DeserializeObject<WorldData>(
         R"({"id":18446744073709551615,"name":"Far","region":"eu","host":{"ip":"far.example","udp_port":7}})");
@@ -85,7 +88,10 @@ TEST_F(RoomsTest, FetchesOfWorldsShareOneRequestWhateverTheirCallbacksDo) {
     };
     server->Run({.path = "/worlds", .status = 500});
     worlds.FetchWorlds([](const auto& response) { (void)response.Result.at(0); });
-    worlds.FetchWorlds([&](const auto&) { worlds.FetchWorlds(note), worlds.FetchWorlds(note, "eu"); });
+    worlds.FetchWorlds([&](const auto&) {
+        worlds.FetchWorlds(note);
+        worlds.FetchWorlds(note, "eu");
+    });
     worlds.FetchWorlds(note);
     RunUntil([&] { return heard.size() == 3; });
     EXPECT_THAT(heard, ElementsAre("failed", "1", "1"));
@@ -230,7 +236,8 @@ TEST_F(RoomsTest, ALocalServerNeedsNoCloud) {
     EXPECT_THAT(Requests(), IsEmpty());
 
     SelfHostedRoomCreationOptions options;
-    options.UniqueId = 7, options.Secret = "s";
+    options.UniqueId = 7;
+    options.Secret = "s";
     EXPECT_EQ(TessaryJson::SerializeObject(options.ToRequest()),
               R"({"UniqueID":7,"MaxClients":10,"MaxEntities":1000,"OutStatsFreq":1,"LogStatsFreq":1,"SchemaName":"",)"
               R"("SchemaTimeout":60,"SchemaUrls":[],"Schemas":[],"DisconnectTimeout":6000,"DebugStreams":false,)"

@@ -195,7 +195,8 @@ TEST_F(StorageTest, TheServerKeepsOnlyWhatItCanGiveBack) {
     // The deepest document that a request can carry must not make the account's file unreadable.
     const StorageDocument deep{std::string(125, '[') + std::string(125, ']')};
     ASSERT_EQ(Outcome(Storage().SaveObjectAsync({"n", "deep"}, deep)), "ok");
-    StopServer(), StartServer();
+    StopServer();
+    StartServer();
     Advance(2s);
     AdvanceUntil([&] { return Storage().IsReady(); });
     EXPECT_EQ(Outcome(Storage().LoadObjectAsync<StorageDocument>({"n", "deep"})), deep.text);
@@ -245,23 +246,26 @@ TEST_F(StorageTest, RandomWorkEndsInAgreement) {
         for (int32_t step = 0; step < 80; ++step) {
             const std::string id = ToText(random() % 4);
             const uint32_t deed = random() % 32;
-            if (deed < 14)
+            if (deed < 14) {
                 history[id].emplace_back(Save(id, step), ToText(step));
-            else if (deed < 20)
+            } else if (deed < 20) {
                 history[id].emplace_back(Delete(id), "ObjectNotFound");
-            else if (deed < 23)
+            } else if (deed < 23) {
                 Load(id).MarkErrorAsObserved();
-            else if (deed == 23)
+            } else if (deed == 23) {
                 server->Run({.path = "/cloudstorage", .status = 500});
-            else if (deed == 24)
+            } else if (deed == 24) {
                 server->Run({.path = "/cloudstorage", .drop = true});
-            else if (deed == 25)
-                StopServer(), StartServer();
-            else
+            } else if (deed == 25) {
+                StopServer();
+                StartServer();
+            } else {
                 Advance(std::chrono::milliseconds(random() % 6000));
+            }
         }
         AdvanceUntil([&] { return !Storage().IsBusy(); }, 1000s, 4s);
-        StopServer(), StartServer();
+        StopServer();
+        StartServer();
         Settle();
         AdvanceUntil([&] { return Storage().IsReady(); }, 60s, 2s);
         for (const auto& [id, changes] : history) {

@@ -35,7 +35,9 @@ struct Samples {
     /// With the value of that type.
     void Visit(const engine::ValueType* type, auto visit) const {
         const auto tryOne = [&]<class T>(const T& value) {
-            return type == &engine::valueType<T> && (visit(value), true);
+            if (type != &engine::valueType<T>) return false;
+            visit(value);
+            return true;
         };
         EXPECT_TRUE(std::apply([&](const auto&... all) { return (tryOne(all) || ...); }, values)) << type->fullName();
     }

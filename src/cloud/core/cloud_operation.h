@@ -44,9 +44,19 @@ public:
         state_->isObserved = true;
         state_->Settle();
     }
-    bool IsCompletedSuccessfully() const { return MarkErrorAsObserved(), Is(TaskStatus::RanToCompletion); }
-    bool HasFailed() const { return MarkErrorAsObserved(), Is(TaskStatus::Faulted); }
-    ErrorRef Error() const { return MarkErrorAsObserved(), state_->error; }  ///< null unless it has failed
+    bool IsCompletedSuccessfully() const {
+        MarkErrorAsObserved();
+        return Is(TaskStatus::RanToCompletion);
+    }
+    bool HasFailed() const {
+        MarkErrorAsObserved();
+        return Is(TaskStatus::Faulted);
+    }
+    /// Null unless it has failed.
+    ErrorRef Error() const {
+        MarkErrorAsObserved();
+        return state_->error;
+    }
     /// The default value unless it has succeeded.
     TResult Result() const {
         if (IsCompletedSuccessfully()) return state_->task.Result();
@@ -127,7 +137,11 @@ private:
 
     CloudOperation WhenEnded(std::stop_token cancellation, std::function<void(const CloudOperation&)> action) const {
         const CloudOperation self = *this;  // the action may destroy this handle
-        IsCompleted() ? action(self) : state_->task.Then([self, action] { action(self); }, std::move(cancellation));
+        if (IsCompleted()) {
+            action(self);
+        } else {
+            state_->task.Then([self, action] { action(self); }, std::move(cancellation));
+        }
         return self;
     }
 

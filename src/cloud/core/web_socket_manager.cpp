@@ -65,7 +65,11 @@ void WebSocketManager::SendRequest(const CloudRequest& request, OnRequest callba
 
     pending_[frame.meta.id] = {std::move(callback), Updater::UtcNow() + TimeOutSpan, requestId, request.LoggedPath(),
                                request.method};
-    isConnected_ ? socket_->Send(frame.meta.id, frame.ToString()) : unsent_.push_back(frame.meta.id);
+    if (isConnected_) {
+        socket_->Send(frame.meta.id, frame.ToString());
+    } else {
+        unsent_.push_back(frame.meta.id);
+    }
 }
 
 void WebSocketManager::Step() {
@@ -122,8 +126,8 @@ void WebSocketManager::HandleReport(WebSocketReport& report) {
         case WebSocketEvent::OpenFailed:
             return Backoff(Error::RuntimeWebsocketOpenFailed, report.text);
         case WebSocketEvent::Declined:
-            return areParametersValid_ ? Backoff(Error::RuntimeWebsocketCloudFailed, report.text)
-                                       : ValidateWebSocketParameters(report.text);
+            if (!areParametersValid_) return ValidateWebSocketParameters(report.text);
+            return Backoff(Error::RuntimeWebsocketCloudFailed, report.text);
     }
 }
 

@@ -6,8 +6,11 @@ void AnswerReader::LogUnreadable(const Logger& logger, std::string_view name, st
                                  std::string_view exceptionArg) {
     const ExceptionRef exception = CurrentException();
     const LogArg request{"Request", name}, failure{exceptionArg, exception};
-    text ? logger.Error(Error::RuntimeCloudDeserializationException, {request, {"Response", *text}, failure})
-         : logger.Error(Error::RuntimeCloudDeserializationException, {request, failure});
+    if (text) {
+        logger.Error(Error::RuntimeCloudDeserializationException, {request, {"Response", *text}, failure});
+    } else {
+        logger.Error(Error::RuntimeCloudDeserializationException, {request, failure});
+    }
 }
 
 RequestOutcome AnswerReader::FailUnreadable(const Logger& logger, const CloudCall& call, bool isTask,

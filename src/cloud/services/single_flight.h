@@ -26,7 +26,11 @@ public:
     ~SingleFlight() { gone_.request_stop(); }
 
     void Run(Reply<T> reply, Start start) {
-        reply.isTask ? TakeTurn(std::move(reply), std::move(start)) : Share(std::move(reply), start);
+        if (reply.isTask) {
+            TakeTurn(std::move(reply), std::move(start));
+        } else {
+            Share(std::move(reply), start);
+        }
     }
 
 private:

@@ -159,7 +159,11 @@ void MPlayerController::AllowInput(bool isAllowed) const { Enable(GetObject().Ge
 
 void MPlayerController::Place(const Vector3& position) const {
     const Ref<engine::AnimalController> animal = Animal();
-    animal ? animal->Teleport(position) : GetTransform().SetPosition(position);
+    if (animal) {
+        animal->Teleport(position);
+    } else {
+        GetTransform().SetPosition(position);
+    }
 }
 
 engine::RoutineHandle MPlayerController::StartSequence(engine::Routine routine) {

@@ -179,7 +179,10 @@ engine::Routine MPlayerController::Transport(ObjectRef place) {
     const Ref<engine::CameraRig> rig = Rig();
     Enable(walker, true);
     if (walker) walker->GoTo(arrival + GetTransform().Forward() * 3.0f);
-    if (rig) rig->isRecentring = true, rig->headingBias = GetTransform().EulerAngles().y;
+    if (rig) {
+        rig->isRecentring = true;
+        rig->headingBias = GetTransform().EulerAngles().y;
+    }
     co_await engine::Seconds(1);
 
     Enable(walker, false);

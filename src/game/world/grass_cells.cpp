@@ -75,12 +75,18 @@ bool GrassSorter::Step() {
 
 template <class Visit>
 bool GrassSorter::VisitSome(Visit visit) {
-    if (chunk_ == chunks.size()) return chunk_ = 0, false;
+    if (chunk_ == chunks.size()) {
+        chunk_ = 0;
+        return false;
+    }
     const std::vector<Vector3>& positions = *chunks[chunk_].positions;
     const size_t end = std::min(position_ + positionsPerStep, positions.size());
     for (size_t i = position_; i < end; ++i) visit(positions[i]);
     position_ = end;
-    if (end == positions.size()) ++chunk_, position_ = 0;
+    if (end == positions.size()) {
+        ++chunk_;
+        position_ = 0;
+    }
     return true;
 }
 

@@ -71,7 +71,10 @@ TEST_F(CreatureTest, TheLevelScalesFromTheFirstValues) {
 
 TEST_F(CreatureTest, ExperienceRaisesTheLevelOfACompanionAndNeverLowersIt) {
     const Creature sprig = AddCompanion({0, 0, 1}, 3), wild = AddDummy();
-    for (const int32_t exp : {30, 64, 1, INT32_MIN}) sprig->AddExp(exp), wild->AddExp(exp);
+    for (const int32_t exp : {30, 64, 1, INT32_MIN}) {
+        sprig->AddExp(exp);
+        wild->AddExp(exp);
+    }
     EXPECT_THAT(TakeHeard(), ElementsAre("exp 30 False", "exp 64 True", "exp 1 False", "exp -2147483648 False"));
     EXPECT_EQ(ChildAt(sprig->GetObject(), "Internal Components/Name/lvl")->Get<engine::TextLabel>()->text, "lvl. 4");
     EXPECT_FLOAT_EQ(sprig->maxHealth, 120);
@@ -151,7 +154,10 @@ TEST_F(CreatureTest, ASpecialMoveIsPaidOnceAndWaitsForItsCooldown) {
 TEST_F(CreatureTest, ManyOrdersBringNoFasterBlows) {
     const Creature sprig = AddCompanion();
     AddDummy();
-    for (int i = 0; i < 12; ++i) sprig->AttackNow(), Pass(0.4);
+    for (int i = 0; i < 12; ++i) {
+        sprig->AttackNow();
+        Pass(0.4);
+    }
     EXPECT_EQ(std::ranges::count_if(trainer->heard, testing::Matches(StartsWith("hit"))), 4);
 }
 
@@ -160,7 +166,10 @@ TEST_F(CreatureTest, ARoundThatWaitsForManaEndsWithItsState) {
     AddDummy();
     sprig->Moves = {sprig->Moves[seedShot]};
     Set(sprig, "Mana", 14);
-    for (int i = 0; i < 3; ++i) sprig->AttackNow(), Pass(1);
+    for (int i = 0; i < 3; ++i) {
+        sprig->AttackNow();
+        Pass(1);
+    }
     EXPECT_FALSE(sprig->currentMove);
     sprig->SetPlayerTargetAndFollow();
     Set(sprig, "Mana", 100);
@@ -168,7 +177,10 @@ TEST_F(CreatureTest, ARoundThatWaitsForManaEndsWithItsState) {
     EXPECT_FALSE(sprig->currentMove) << "it has attacked its own master";
 
     Set(sprig, "Mana", 14);
-    for (int i = 0; i < 3; ++i) sprig->AttackNow(), Pass(1);
+    for (int i = 0; i < 3; ++i) {
+        sprig->AttackNow();
+        Pass(1);
+    }
     Set(sprig, "Mana", 100);
     Pass(1);
     EXPECT_EQ(sprig->Mana(), 85) << "one round makes one move";
@@ -249,20 +261,28 @@ TEST_F(CreatureTest, NoOrderLeavesACreatureStanding) {
         [&](auto& it) { it.SetGrovlinTarget(stone); },
         [&](auto& it) { it.SetGrovlinTarget(stray); },
         [&](auto& it) { it.SetGrovlinTarget(ChildAt(it.GetObject(), "Body")); },
-        [&](auto& it) { it.SetGrovlinTarget(stone), it.SetPlayerTarget(); },
-        [&](auto& it) { it.SetGrovlinTarget(mate->GetObject()), it.SetPlayerTarget(); },
+        [&](auto& it) {
+            it.SetGrovlinTarget(stone);
+            it.SetPlayerTarget();
+        },
+        [&](auto& it) {
+            it.SetGrovlinTarget(mate->GetObject());
+            it.SetPlayerTarget();
+        },
         [&](auto& it) { it.SetPlayerTargetAndFollow(); },
         [&](auto& it) { it.EatFood(); },
         [&](auto& it) { it.DestroyGrovlin(INFINITY); }};
     for (const auto& order : orders) {
         SCOPED_TRACE(&order - orders);
-        order(*wild), order(*sprig);
+        order(*wild);
+        order(*sprig);
         Pass(1);
         EXPECT_EQ(std::pair(StateOf(wild), StateOf(sprig)),
                   (std::pair<std::string, std::string>("Go Home", following)));
         EXPECT_TRUE(wild->AIControl->IsFollowing() && sprig->AIControl->IsFollowing());
     }
-    sprig->DestroyGrovlin(NAN), wild->DestroyGrovlin(-1);
+    sprig->DestroyGrovlin(NAN);
+    wild->DestroyGrovlin(-1);
     Pass(0.1);
     EXPECT_FALSE(sprig || wild);
 }
@@ -310,7 +330,8 @@ TEST_F(CreatureTest, ACreatureThatLacksAPartStillComesToAnEnd) {
 TEST_F(CreatureTest, OnlyAMealThatIsFinishedHealsAndOnlyFoodIsEaten) {
     const Creature sprig = AddCompanion(), rival = AddCompanion({4, 0, 5});
     const ObjectRef food = AddFood({4, 1, 1}), farFood = AddFood({40, 1, 0});
-    Set(sprig, "Health", 30), Set(rival, "Health", 30);
+    Set(sprig, "Health", 30);
+    Set(rival, "Health", 30);
     sprig->EatFood();
     ASSERT_TRUE(PassUntil([&] { return sprig->Animal->PlayingMode(); }));
     sprig->SetPlayerTargetAndFollow();
@@ -320,7 +341,8 @@ TEST_F(CreatureTest, OnlyAMealThatIsFinishedHealsAndOnlyFoodIsEaten) {
     EXPECT_EQ(sprig->Health(), 30);
 
     rival->GetTransform().SetPosition(sprig->GetTransform().Position());
-    sprig->EatFood(), rival->EatFood();
+    sprig->EatFood();
+    rival->EatFood();
     Pass(4);
     EXPECT_TRUE(!food && farFood);
     EXPECT_EQ(sprig->Health() + rival->Health(), 130);
@@ -402,7 +424,8 @@ TEST_F(CreatureTest, ADropThatFailsOrASpawnerThatIsGoneLeavesNoBody) {
     EXPECT_FALSE(next->IsDead());
 
     next->items.clear();
-    Hit(next, 100), Hit(byHand, 100);
+    Hit(next, 100);
+    Hit(byHand, 100);
     engine::Destroy(spawner->GetObject());
     Pass(4.1);
     EXPECT_THAT(All<GrovlinController>(), ElementsAre(byHand));
@@ -416,8 +439,13 @@ TEST_F(CreatureTest, ADeadCompanionDoesNothingAndIsReportedAfterTwoSeconds) {
     Hit(sprig, 1000, killer->GetObject());
     EXPECT_THAT(service->payments, ElementsAre("3 9 False"));
     AddDummy();
-    sprig->EatFood(), sprig->DoneEating(), sprig->RegenerateHealth(5), sprig->AttackNow(), sprig->AddExp(64);
-    sprig->SetPlayerTargetAndFollow(), sprig->ActivateEffect(Template("Spark"));
+    sprig->EatFood();
+    sprig->DoneEating();
+    sprig->RegenerateHealth(5);
+    sprig->AttackNow();
+    sprig->AddExp(64);
+    sprig->SetPlayerTargetAndFollow();
+    sprig->ActivateEffect(Template("Spark"));
     Pass(1.9);
     EXPECT_TRUE(food && sprig->Health() == 0 && sprig->level == 3 && service->kills == 0 && service->statReports == 0);
     EXPECT_EQ(StateOf(sprig), "");
@@ -453,8 +481,11 @@ TEST_F(CreatureTest, AnEffectComesAndGoesByItsExtrasWhateverIsMissing) {
     effect->SetActive(false);
     effect->GetTransform().SetPosition({5, 0, 0});
     GvlExtras& extras = effect->Add<GvlExtras>();
-    extras.delay = 0.5f, extras.addPosition = {0, 1, 0};
-    sprig->ActivateEffect(effect), sprig->ActivateEffect(nullptr), sprig->ActivateEffectOnTarget(effect);
+    extras.delay = 0.5f;
+    extras.addPosition = {0, 1, 0};
+    sprig->ActivateEffect(effect);
+    sprig->ActivateEffect(nullptr);
+    sprig->ActivateEffectOnTarget(effect);
     Pass(0.4);
     EXPECT_THAT(All<Owner>(), IsEmpty());
     Pass(0.2);
@@ -477,7 +508,8 @@ TEST_F(CreatureTest, AnEffectComesAndGoesByItsExtrasWhateverIsMissing) {
 
 TEST_F(CreatureTest, EachShotNamesItsOwnShooterAndAHitSpoilsTheAim) {
     const Creature first = AddCompanion(), second = AddCompanion({1, 0, 0}), dummy = AddDummy({0, 0, 20});
-    first->AttackNow(seedShot), second->AttackNow(seedShot);
+    first->AttackNow(seedShot);
+    second->AttackNow(seedShot);
     Pass(0.4);
     ASSERT_THAT(All<Owner>(), SizeIs(2));
     EXPECT_EQ(All<Owner>()[0]->owner.OrNull(), &first->GetObject());
@@ -489,7 +521,8 @@ TEST_F(CreatureTest, EachShotNamesItsOwnShooterAndAHitSpoilsTheAim) {
     EXPECT_EQ(dummy->AIControl->target.OrNull(), &second->GetTransform());
 
     Hit(first, 1, dummy->GetObject());
-    first->FireProjectile(0.1f), second->FireProjectile(0.1f);
+    first->FireProjectile(0.1f);
+    second->FireProjectile(0.1f);
     Pass(0.04);
     Hit(second, 1, dummy->GetObject());
     Pass(0.1);
@@ -547,13 +580,18 @@ TEST_F(CreatureTest, ContentCanHideAPartLaterAndChangeThePace) {
 
 TEST_F(CreatureTest, AMakerMakesItsBatchesForItsOwner) {
     const ObjectRef part = game->engine->Create("Part");
-    part->Add<Owner>(), part->Add<MoveToTarget>();
+    part->Add<Owner>();
+    part->Add<MoveToTarget>();
     GvlMultiObjectMake& maker = game->engine->Create("Maker").Add<GvlMultiObjectMake>();
     maker.GetTransform().SetPosition({9, 0, 0});
     part->Add<engine::AttackTrigger>();
     maker.templates = {part, nullptr, part};
-    maker.owner = trainer->GetObject(), maker.moveTarget = trainer->GetTransform();
-    maker.m_startDelay = 1, maker.m_makeCount = 3, maker.m_makeDelay = 0.2f, maker.m_randomPos = {0, 0, 2};
+    maker.owner = trainer->GetObject();
+    maker.moveTarget = trainer->GetTransform();
+    maker.m_startDelay = 1;
+    maker.m_makeCount = 3;
+    maker.m_makeDelay = 0.2f;
+    maker.m_randomPos = {0, 0, 2};
     for (const auto& [seconds, made] : {std::pair{0.9, 0u}, {0.2, 2u}, {0.2, 4u}, {3.0, 6u}}) {
         Pass(seconds);
         EXPECT_EQ(maker.GetTransform().ChildCount(), made);

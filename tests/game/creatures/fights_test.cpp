@@ -154,7 +154,9 @@ protected:
         Open(seed);
         random_ = SystemRandom(seed);
         frameSeconds = 0.05;
-        known_.clear(), drops_.clear(), lastMoves_.clear();
+        known_.clear();
+        drops_.clear();
+        lastMoves_.clear();
         paymentsDue_ = dropsDue_ = 0;
         trainers_ = {trainer, AddTrainer({6, 0, 0})};
         spawners_ = {AddSpawner({0, 0, 6}, Draw(3) + 1), AddSpawner({7, 0, 7}, Draw(12) + 1)};
@@ -165,7 +167,12 @@ protected:
             Watch(Draw(2) == 0 ? 0.05 : Draw(20) * 0.05);
             Meddle();
         }
-        PassUntil([&] { return Look(), IsCalm(); }, 100);
+        PassUntil(
+            [&] {
+                Look();
+                return IsCalm();
+            },
+            100);
         Watch(1);
         Judge();
     }
@@ -176,7 +183,12 @@ private:
     int32_t Draw(size_t bound) { return random_.NextInteger(0, static_cast<int32_t>(bound)); }
     Vector3 Somewhere() { return {Draw(20) - 10, 0, Draw(20) - 10}; }
     void Watch(double seconds) {
-        PassUntil([&] { return Look(), false; }, seconds);
+        PassUntil(
+            [&] {
+                Look();
+                return false;
+            },
+            seconds);
     }
 
     void GiveCompanions() {
@@ -220,7 +232,8 @@ private:
             case 2:
                 return one->SetPlayerTarget();
             case 3:
-                return AddFood(Somewhere()), one->EatFood();
+                AddFood(Somewhere());
+                return one->EatFood();
             case 4:
                 return one->DoneEating();
             case 5:
@@ -242,7 +255,8 @@ private:
             case 13:
                 return engine::Destroy(game->engine->scenes.FindByName("Food"));
             case 14:
-                return Draw(4) == 0 ? engine::Destroy(spawners_[1]) : void();
+                if (Draw(4) == 0) engine::Destroy(spawners_[1]);
+                return;
             case 15:
             case 16:
             case 17:

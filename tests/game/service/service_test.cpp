@@ -261,11 +261,13 @@ TEST_F(PlayerServiceTest, ALostConnectionEndsAllEntriesSoThatNobodyInheritsOne) 
     cleo.Send<&PlayerHandler::PlayerLogin>(cleo.Object(), "cleo@x", servicePassword);
     Run();
     server->bridge->Disconnect();
-    Stop(*anna.game), Stop(*cleo.game);
+    Stop(*anna.game);
+    Stop(*cleo.game);
     Connect(*server, ConnectionType::Simulator);
     const Visitor ben = Arrive(), other = Arrive();
     services.Mend();
-    ben.Buy("apple1", 5, 1), other.Buy("apple1", 5, 1);
+    ben.Buy("apple1", 5, 1);
+    other.Buy("apple1", 5, 1);
     Run();
     EXPECT_FALSE(older || companion);
     EXPECT_EQ(service->ConnectedPlayerCount(), 0u);
@@ -348,7 +350,8 @@ TEST_F(PlayerServiceTest, PurchasesAreBelievedAndDropsFallInFrontOfTheLastGround
     Run(1.5);
     anna.Place(arrival + Vector3(0, 3, 9), /*isGrounded*/ false);
     Run(1.5);
-    anna.Buy("apple1", 15, 2), anna.Buy("coin1", 1, 4);
+    anna.Buy("apple1", 15, 2);
+    anna.Buy("coin1", 1, 4);
     for (const char* id : {"apple1", "greenleaf"}) anna.Send<&PlayerHandler::DropItem>(anna.sync, id);
     ASSERT_TRUE(RunUntil([&] { return bool(server->First(templates::textMarker1)); }));
     for (const auto id : {templates::textMarker1, templates::positionMarker1})
@@ -419,7 +422,8 @@ TEST_F(PlayerServiceTest, ACompanionComesAsItWasEarnsExperienceAndGoesWithItsTra
     for (int i = 0; i < 2; ++i) service->AddGvlExp(SyncOf(bens), INT32_MAX, INT32_MAX, false);
     EXPECT_EQ(RecordOf("ben@x").Integer(PlayerRecord::Experience), INT32_MAX);
 
-    StatOf(companion, "Health").value = 0, StatOf(companion, "Mana").value = 7;
+    StatOf(companion, "Health").value = 0;
+    StatOf(companion, "Mana").value = 7;
     service->UpdateGrovlinStats(companion->GetObject());
     service->AddGvlExp(SyncOf(companion), 3, 9, true);
     EXPECT_THAT(service->playerInfo.Save(), HasSubstr(R"("companion.exp":94,"companion.hp":1.0,"companion.mp":7.0)"));
@@ -525,7 +529,8 @@ TEST_F(PlayerServiceTest, APoliteStopLosesNothingAndAKillOnlyTheLastSeconds) {
     const Visitor again = Arrive();
     EXPECT_THAT(SignIn(again, "anna@x"), ElementsAre("item coin1 '' 10 False", "quest var#saved=1", StartsWith("in ")));
     Run(1.1);
-    again.Buy("apple1", 5, 1), again.Place({450, 1, 470});
+    again.Buy("apple1", 5, 1);
+    again.Place({450, 1, 470});
     ASSERT_TRUE(
         RunUntil([&] { return CopyOf(again.sync, *server)->GetTransform().Position() == Vector3(450, 1, 470); }));
     Stop(*server);
@@ -651,7 +656,8 @@ TEST_F(PlayerServiceTest, ATrainerAtNoPlaceHarmsNobodyElse) {
     ben.Place(arrival, /*isGrounded*/ false);
     Run();
     SignIn(ben, "ben@x");
-    ben.Send<&PlayerHandler::DropItem>(ben.sync, "gem1"), ben.Buy("apple1", 1, 1);
+    ben.Send<&PlayerHandler::DropItem>(ben.sync, "gem1");
+    ben.Buy("apple1", 1, 1);
     Run();
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("has no stored place")));
     EXPECT_THAT(ben.TakeHeard(), Contains("item apple1 'Name' 1 True"));
@@ -683,13 +689,17 @@ TEST_F(PlayerServiceTest, NoClientLocksItselfOutOrFillsTheSnapshot) {
     for (const std::string& value : {std::string(), std::string(63, '\1')}) {
         for (int i = 0; i < 900; ++i) {
             ben.SetVariable(Format("v{0}", i), value);
-            if (i % 4 == 0) ben.Buy(Format("i{0}", i), 0, 1), RunFrame();
+            if (i % 4 == 0) {
+                ben.Buy(Format("i{0}", i), 0, 1);
+                RunFrame();
+            }
         }
     }
     Run(3);
     EXPECT_THAT(TakeProblems(), AllOf(Not(IsEmpty()), Each(HasSubstr("the record of ben@x is full"))));
     EXPECT_LE(RecordOf("ben@x").Size(), 8000u);
-    Stop(*ben.game), Stop(*server);
+    Stop(*ben.game);
+    Stop(*server);
     Serve();
     EXPECT_EQ(Enter("ben@x").trainer->amounts["coin1"], INT32_MAX);
 }
@@ -750,8 +760,12 @@ TEST_F(PlayerServiceTest, RandomTradeEndsWithInventoriesRecordsAndTableInAgreeme
                 player = Enter(emails[who]);
             } else {
                 services.Mend();
-                for (const Visitor& other : players) other.game->Lose(0), Stop(*other.game);
-                Stop(*server), Serve();
+                for (const Visitor& other : players) {
+                    other.game->Lose(0);
+                    Stop(*other.game);
+                }
+                Stop(*server);
+                Serve();
                 for (size_t i = 0; i < players.size(); ++i) players[i] = Enter(emails[i]);
             }
             Run(0.05);
@@ -809,7 +823,8 @@ TEST_F(LocalPlayerServicesTest, KeepAccountsAndRecordsOverAKillAndWriteNoPasswor
     Run(10);  // an older row
     dora.Buy("apple1", 5, 1);
     Run();
-    Stop(*dora.game), Stop(*server);
+    Stop(*dora.game);
+    Stop(*server);
 
     StartServices();  // the program has no handler for the signal that ends it
     Serve();
@@ -861,7 +876,8 @@ TEST_F(LocalPlayerServicesTest, RefuseHostileRequestsAndKeepServing) {
 TEST_F(LocalPlayerServicesTest, RefuseAGameServerWithWrongSecrets) {
     StartServices();
     RequestAccount("dora@x");
-    deployment.CRED_SECRET += "x", deployment.APP_CLIENT_SECRET += "x";
+    deployment.CRED_SECRET += "x";
+    deployment.APP_CLIENT_SECRET += "x";
     server = &StartGameServer();
     EXPECT_THAT(SignIn(Arrive(), "dora@x"), ElementsAre("error Unable to verify secret hash for client."));
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Query has failed: status 400, InvalidSignatureException")));

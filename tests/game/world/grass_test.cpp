@@ -32,10 +32,17 @@ struct RecordingDevice : GpuDevice {
     void Dispatch(std::string_view, uint32_t groups) override {
         calls.push_back(Format("{0} to {1} in {2}", values["_StartOffset"], values["_EndOffset"], groups));
     }
-    void ResetCount(uint32_t buffer) override { Known(buffer), calls.emplace_back("reset"); }
-    void CopyCount(uint32_t buffer, uint32_t) override { Known(buffer), calls.emplace_back("count"); }
+    void ResetCount(uint32_t buffer) override {
+        Known(buffer);
+        calls.emplace_back("reset");
+    }
+    void CopyCount(uint32_t buffer, uint32_t) override {
+        Known(buffer);
+        calls.emplace_back("count");
+    }
     void DrawIndirect(const Material&, uint32_t vertices, uint32_t indices, uint32_t arguments) override {
-        Known(vertices), Known(indices);
+        Known(vertices);
+        Known(indices);
         calls.push_back("draw " + Join(Read<uint32_t>(arguments), " "));
     }
 
@@ -59,7 +66,10 @@ struct RecordingDevice : GpuDevice {
 
 /// Each reading takes a millisecond.
 struct TickingStopwatch : IStopwatch {
-    int64_t ElapsedMilliseconds() const override { return longest = std::max(longest, ++elapsed), elapsed; }
+    int64_t ElapsedMilliseconds() const override {
+        longest = std::max(longest, ++elapsed);
+        return elapsed;
+    }
     TimeSpan Elapsed() const override { return {}; }
     void Start() override {}
     void Reset() override {}
@@ -203,10 +213,17 @@ TEST_F(GrassTest, ARendererThatIsSwitchedOffAtAnyMomentComesBackWithAllItsGrass)
         for (int step = 0; step < 30; ++step) {
             const bool isOn = random() % 3;
             const size_t count = random() % 900 + 1;
-            random() % 2 ? far.SetEnabled(isOn) : far.GetObject().SetActive(isOn);
+            if (random() % 2) {
+                far.SetEnabled(isOn);
+            } else {
+                far.GetObject().SetActive(isOn);
+            }
             ASSERT_EQ(bool(FarGrass::instance(*engine)), far.IsActive());
             ASSERT_TRUE(far.IsActive() || device.buffers.empty());
-            if (far.IsActive() && random() % 3 == 0) AddTile(std::vector<Vector3>(count, {1, 0, 1})), blades += count;
+            if (far.IsActive() && random() % 3 == 0) {
+                AddTile(std::vector<Vector3>(count, {1, 0, 1}));
+                blades += count;
+            }
             RunFrames();
         }
         far.SetEnabled(true);
@@ -245,7 +262,8 @@ TEST_F(GrassTest, TilesThatAreSwitchedAtAnyMomentEndWithTheGrassOfThoseThatAreOn
 TEST_F(GrassTest, SimpleGrassStandsOnItsTerrainWithinItsRange) {
     DrawGrass& grass = engine->Create("Blades").Add<DrawGrass>();
     grass.SetEnabled(false);
-    grass.count = 50, grass.range = 8;
+    grass.count = 50;
+    grass.range = 8;
     grass.material = engine->assets.Create<Material>("blades");
     grass.terrain = engine->Create("Ground").Add<Terrain>();
     grass.terrain->hills = {{0, 0, 20, 5}};

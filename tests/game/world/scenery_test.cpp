@@ -105,7 +105,9 @@ TEST_F(SceneryTest, OneDayToldLineByLine) {
         while (std::abs(sun.time - hour) > 0.01f) Pass(1.0 / 64);
     };
     SceneObject &lanterns = Put("Lanterns"), &meadow = Put("Meadow"), &mira = PutAnimal("Mira", {0, 0, -20});
-    sun.time = 6, sun.speed = 0.5f, sun.nightlights = {lanterns};
+    sun.time = 6;
+    sun.speed = 0.5f;
+    sun.nightlights = {lanterns};
     mira.tag = "Player";
     GvlBackgroundMusic& music = *Make("templates/Music").Get<GvlBackgroundMusic>();
     music.player = mira.Add<MPlayerController>();
@@ -115,9 +117,14 @@ TEST_F(SceneryTest, OneDayToldLineByLine) {
     for (SceneObject* animal : {&lamb, &goat, &hen}) animal->GetTransform().SetParent(meadow.GetTransform());
     auto& cone = Put("Eye").Add<TransformFrustrumInvoker>();
     cone.objectsToCheck = {{meadow, true}, {nullptr, true}};
-    cone.Listen(cone.OnObjectEnter, [&](auto object) { cone.ActivateObject(object), tell(object->Name() + " wakes"); });
-    cone.Listen(cone.OnObjectExit,
-                [&](auto object) { cone.DeactivateObject(object), tell(object->Name() + " rests"); });
+    cone.Listen(cone.OnObjectEnter, [&](auto object) {
+        cone.ActivateObject(object);
+        tell(object->Name() + " wakes");
+    });
+    cone.Listen(cone.OnObjectExit, [&](auto object) {
+        cone.DeactivateObject(object);
+        tell(object->Name() + " rests");
+    });
     auto& guard = Put("Guard", {20, 0, -8}).Add<FrustrumDetector>();
     guard.Listen(guard.onTargetEnter, [&] { tell("the guard sees somebody"); });
     guard.Listen(guard.onTargetExit, [&] { tell("the guard sees nobody"); });
@@ -149,7 +156,10 @@ TEST_F(SceneryTest, OneDayToldLineByLine) {
     mira.GetTransform().SetPosition({21, 0, 0});
     until(16.6f);
     music.player->SetBattleUI();
-    for (int round = 0; round < 12; ++round) music.PlayMusic("#Battle"), Pass(0.3);
+    for (int round = 0; round < 12; ++round) {
+        music.PlayMusic("#Battle");
+        Pass(0.3);
+    }
     until(19.1f);
     music.player->ClearBattleUI(false);
     music.PlayPreviousMusic();
@@ -231,7 +241,10 @@ TEST_F(SceneryTest, TheRelevanceConeLooksOnlyNowAndThenAndOutlivesItsListeners) 
     cone.Listen(cone.OnObjectEnter, [&](Ref<SceneObject> object) {
         cone.ActivateAnimal(object);
         cone.CheckObjectsInFrustum();
-        if (object->Name() == "Goat") DestroyNow(hen), DestroyNow(goat);
+        if (object->Name() == "Goat") {
+            DestroyNow(hen);
+            DestroyNow(goat);
+        }
     });
     Pass(2.5);
     EXPECT_TRUE(lamb.Get<AnimalController>()->IsEnabled());
@@ -272,7 +285,10 @@ TEST_F(SceneryTest, ATreeNeverGrowsBeyondItsSteps) {
         for (int call = 0; call < 8; ++call) {
             tree.Grow();
             Pass(0.25);
-            if (isBrokenOff) tree.GetObject().SetActive(false), tree.GetObject().SetActive(true);
+            if (isBrokenOff) {
+                tree.GetObject().SetActive(false);
+                tree.GetObject().SetActive(true);
+            }
         }
         EXPECT_NEAR(tree.GetTransform().LocalScale().y, size, 0.04f) << steps;
         EXPECT_EQ(tree.currentScales, steps);
@@ -326,7 +342,8 @@ TEST_F(SceneryTest, LeavesDriftInTheTreesOwnMaterial) {
         Renderer& renderer = object.Add<Renderer>();
         renderer.materials.assign(count, leaf);
         auto& tree = object.Add<TreeController>();
-        tree.animated = true, tree.matIndexes = listed;
+        tree.animated = true;
+        tree.matIndexes = listed;
         object.SetActive(true);
         RunFrames(400);
         for (int i = 0; i < count; ++i) EXPECT_EQ(renderer.ShownMaterial(i) != leaf, i == drifting);
@@ -408,7 +425,8 @@ TEST_F(SceneryTest, TheHourWrapsAndDecidesAboutTheNight) {
                                                      {0.1f, -0.4f, 23.7f, true},
                                                      {NAN, 0, 0, true},
                                                      {23.9f, 0.4f, 0.3f, true}}) {
-        sun.time = time, sun.speed = speed;
+        sun.time = time;
+        sun.speed = speed;
         Pass(1);
         EXPECT_NEAR(sun.time, then, 0.001f);
         EXPECT_EQ(lantern.IsActive(), isNight) << time;

@@ -249,8 +249,11 @@ void LobbiesService::OnPlayStarted(const std::string& body) {
         return AnswerReader::LogUnreadable(caller_.GetLogger(), "PlayCallbackResponse", std::nullopt);
     }
     push.Room.Stamp(caller_.Settings(), caller_.SessionToken());
-    OnPlaySessionStarted.HasHandlers() ? OnPlaySessionStarted.Raise(push.LobbyId, push.Room)
-                                       : OnPlaySessionStartedInternal.Raise(push.Room);
+    if (OnPlaySessionStarted.HasHandlers()) {
+        OnPlaySessionStarted.Raise(push.LobbyId, push.Room);
+    } else {
+        OnPlaySessionStartedInternal.Raise(push.Room);
+    }
 }
 
 }  // namespace tessary

@@ -57,7 +57,11 @@ LobbyFilter LobbyFilter::WithFilterGroup(FilterGroupOperator op) {
     LobbyFilter group;
     group.logicOperator = ToLower(EnumName(op));
     group.members.emplace();
-    IsEmptyFilter() ? void(*this = group) : (*members)->push_back(group);
+    if (IsEmptyFilter()) {
+        *this = group;
+    } else {
+        (*members)->push_back(group);
+    }
     if (!filterBuilderStack_) filterBuilderStack_.emplace();
     (*filterBuilderStack_)->push_back(group);
     return InnermostGroup();
@@ -78,7 +82,11 @@ LobbyFilter LobbyFilter::InnermostGroup() const {
 
 void LobbyFilter::DescribeJson(JsonRecord& json) {
     json("op", logicOperator)("key", key);
-    key ? json("value", values) : json("value", members);
+    if (key) {
+        json("value", values);
+    } else {
+        json("value", members);
+    }
 }
 
 std::string LobbyFilter::ToString() const {
