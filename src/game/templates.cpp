@@ -63,7 +63,7 @@ constexpr std::string_view animatorOfB2 =
     "d042dbe4de9e40188c0b4a54c1ce39b4 f88256b5a1f6425e9f62f1de3235b866 d0d1730d77224e27bf422e33090713db "
     "f482739057904531bf41332417a1bb97 655f79a4806845dc97d1275781b73644 7e793dae4bd344a69d9c324b971b933c";
 
-/// One for each row of project::components, in that order.
+/// One for each row of project::components that belongs to a template, in that order.
 constexpr BakedGroup groupRows[] = {
     {labelledItem, "5436907370134493751", label, 0, "23d51b8fba0d4a1d84b2259e4931ffa2"},
     {labelledItem, "6645645470559427323", "GrovlinItem", 0, "522cd27673634f31831070839734a299"},
@@ -136,7 +136,7 @@ constexpr BakedGroup groupRows[] = {
     {trainerB, "9143690781457640161", label, 0, "683b89ddc2244c439237651f5e243723"},
 };
 
-/// One for each row of project::commands and project::companionCommands, in that order.
+/// One for each row of project::commands and project::companionCommands that belongs to a template, in that order.
 constexpr BakedCommand commandRows[] = {
     {creatureA1, "839f0eea044347dd800c4b2f324112c8", "Harvell.Controller.AI.GrovlinController.SetGrovlinTarget",
      "(OrvelEngine.GameObject)"},
@@ -253,25 +253,34 @@ constexpr bool IsNamed(const RecordType& type, std::string_view templateId, std:
     return type.name.substr(1, templateId.size()) == templateId && type.name.substr(templateId.size() + 2) == suffix;
 }
 
-/// The first row that does not fit its record, which the compiler then prints; -1 when all do.
-template <class Row, size_t Size, class Type, class Fits>
-constexpr int FirstWrong(const Row (&rows)[Size], std::span<const Type> types, Fits fits) {
-    const auto [row, type] = std::ranges::mismatch(rows, types, fits);
-    return row == std::end(rows) && type == types.end() ? -1 : static_cast<int>(row - rows);
+/// Whether the name has the form "_<template id>_<suffix>". Other types have no row in this file.
+constexpr bool BelongsToTemplate(const RecordType& type) {
+    constexpr size_t idLength = 32;
+    return type.name.starts_with('_') && type.name.find('_', 1) == idLength + 1;
 }
 
-constexpr int wrongGroup =
-    FirstWrong(groupRows, std::span<const ComponentType>(project::components),
-               [](const BakedGroup& row, const ComponentType& type) {
-                   return IsNamed(type, row.templateId, row.record) && CountOfIds(row.ids) == type.fields.size();
-               });
+/// The first row that does not fit its record, which the compiler then prints; -1 when all do.
+constexpr int FirstWrong(const auto& rows, const auto& types, auto fits) {
+    const int count = static_cast<int>(std::size(rows));
+    int row = 0;
+    for (const RecordType& type : types) {
+        if (!BelongsToTemplate(type)) continue;
+        if (row == count || !fits(rows[row], type)) return row;
+        ++row;
+    }
+    return row == count ? -1 : row;
+}
+
+constexpr int wrongGroup = FirstWrong(groupRows, componentTypes, [](const BakedGroup& row, const RecordType& type) {
+    return IsNamed(type, row.templateId, row.record) && CountOfIds(row.ids) == type.fields.size();
+});
 static_assert(
     wrongGroup == -1,
     "this row of groupRows needs the name of its record in schema/project/components.h, and one id for each field");
 
-constexpr int wrongCommand =
-    FirstWrong(commandRows, std::span<const CommandType>(commandTypes).subspan(builtin::commands.size()),
-               [](const BakedCommand& row, const CommandType& type) { return IsNamed(type, row.templateId, row.id); });
+constexpr int wrongCommand = FirstWrong(commandRows, commandTypes, [](const BakedCommand& row, const RecordType& type) {
+    return IsNamed(type, row.templateId, row.id);
+});
 static_assert(wrongCommand == -1, "this row of commandRows needs the name of its record in schema/project/commands.h");
 
 }  // namespace

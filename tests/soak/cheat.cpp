@@ -20,10 +20,10 @@ std::string_view TemplateOf(const RecordType& type) {
 }  // namespace
 
 std::string_view MethodOf(const CommandType& type) {
-    const auto row = static_cast<size_t>(&type - commandTypes.data());
-    if (row < builtin::commands.size()) return type.name;
-    const std::string_view method = TemplateRows().commands[row - builtin::commands.size()].method;
-    return method.substr(method.rfind('.') + 1);
+    for (const BakedCommand& row : TemplateRows().commands)
+        if (row.templateId == TemplateOf(type) && type.name.ends_with(row.id))
+            return row.method.substr(row.method.rfind('.') + 1);
+    return type.name;
 }
 
 Cheat::Cheat(local::World& world, uint32_t seed) : world_(world), random_(seed) { Reconnect(); }

@@ -12,7 +12,7 @@
 
 namespace tessary::game {
 
-/// The name of the game's method that a command calls, without its class. For a built-in command, the type's name.
+/// The name of the game's method that a command calls, without its class. For other commands, the type's name.
 std::string_view MethodOf(const CommandType& type);
 
 /// A client without a toolkit that sends random, well-formed messages to do harm. Every few seconds it changes what it
