@@ -14,6 +14,7 @@
 #include "game/screen/pictures.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/dialogue/dialogue.h"
+#include "schema/definition.h"
 #include "tests/support/game_fixture.h"
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
@@ -94,6 +95,10 @@ TEST_F(WholeContent, EachFileLoadsAndHasWhatItsKindNeeds) {
             EXPECT_FALSE(creature && std::ranges::none_of(creature->Moves, isFree)) << "it would wait for ever";
         }
     }
+}
+
+TEST_F(WholeContent, TheRuntimeSettingsNameTheCompiledSchema) {
+    EXPECT_EQ(Json::parse(TextOf(content / "settings/runtime.json")).value("schemaID", ""), Definition::schemaId);
 }
 
 TEST_F(WholeContent, EachNameInTheCodeLeadsSomewhere) {
