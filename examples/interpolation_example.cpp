@@ -44,7 +44,9 @@ void Show() {
         }
 
         std::string line(64, ' ');
-        const auto draw = [&](float at, char mark) { line[std::clamp(static_cast<int>(at + 0.5f), 0, 63)] = mark; };
+        const auto draw = [&](float at, char mark) {
+            line[std::clamp(static_cast<int>(std::lround(at)), 0, 63)] = mark;
+        };
         draw(value, '.');
         for (; !network.empty() && network.front().arrival <= frame; network.pop_front()) {
             interpolator.AppendSample(network.front().value, network.front().stopped, network.front().frame, clock);

@@ -46,7 +46,7 @@ void BaselineSendtoAndRecvfrom(benchmark::State& state) {
     sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}}, from{};
     socklen_t size = sizeof address;
     auto* to = reinterpret_cast<sockaddr*>(&address);
-    bind(server, to, size);
+    if (bind(server, to, size) != 0) return state.SkipWithError("No port is free.");
     getsockname(server, to, &size);
     uint8_t packet[packetSize] = {}, received[1280];
     while (state.KeepRunningBatch(burst)) {

@@ -250,9 +250,8 @@ Room* Server::FindRoomByUniqueId(uint64_t uniqueId) {
     return nullptr;
 }
 
-Room& Server::AddRoom(RoomSettings settings) {
-    const uint16_t id = settings.id;
-    return *(rooms_[id] = std::make_unique<Room>(settings, clock_, logger_));
+Room& Server::AddRoom(const RoomSettings& settings) {
+    return *(rooms_[settings.id] = std::make_unique<Room>(settings, clock_, logger_));
 }
 
 Room* Server::OpenRoom(RoomSettings settings) {
@@ -261,7 +260,7 @@ Room* Server::OpenRoom(RoomSettings settings) {
     do lastRoomId_ = lastRoomId_ % UINT16_MAX + 1;
     while (rooms_.contains(lastRoomId_));
     settings.id = lastRoomId_;
-    return &AddRoom(std::move(settings));
+    return &AddRoom(settings);
 }
 
 bool Server::RemoveRoom(uint16_t id) {

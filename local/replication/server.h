@@ -29,7 +29,7 @@ public:
     bool HasEnded() const;
 
     Room* FindRoom(uint16_t id);
-    Room& AddRoom(RoomSettings settings);
+    Room& AddRoom(const RoomSettings& settings);
     /// Chooses the id itself. Null when all are taken.
     Room* OpenRoom(RoomSettings settings);
     bool RemoveRoom(uint16_t id);

@@ -78,7 +78,7 @@ void ClientCore::Connect(EndpointData data, std::optional<tessary::ConnectionSet
     hostname_ = data.GetHostAndPort();
     lastConnectData_ = std::move(data);
     lastConnectionType_ = type;
-    lastConnectionSettings_ = std::move(settings);
+    lastConnectionSettings_ = settings;
 
     LookUpHost();
 }

@@ -10,7 +10,7 @@ namespace tessary::engine {
 /// A screenshot of a window. It is empty if there is no graphics driver.
 struct Picture {
     /// From the lower left corner, like the pointer.
-    const Color32& At(int x, int y) const { return pixels.at(static_cast<size_t>(y * width + x)); }
+    const Color32& At(int x, int y) const { return pixels.at(static_cast<size_t>(y) * width + x); }
     /// As PNG, into a folder that is made when it is missing. Throws when that fails or the picture is empty.
     void Save(const std::filesystem::path& file) const;
 

@@ -31,7 +31,7 @@ struct BeastStream {
         boost::asio::mutable_buffer first;
         for (const boost::asio::mutable_buffer buffer : beast::buffers_range_ref(buffers))
             if (first.size() == 0) first = buffer;
-        stream->ReadSome({static_cast<char*>(first.data()), first.size()}, Copyable(std::move(handler)));
+        stream->ReadSome({static_cast<char*>(first.data()), first.size()}, Copyable(std::forward<Handler>(handler)));
     }
 
     template <class Buffers, class Handler>
@@ -39,7 +39,7 @@ struct BeastStream {
         outgoing.clear();
         for (const boost::asio::const_buffer buffer : beast::buffers_range_ref(buffers))
             outgoing.append(static_cast<const char*>(buffer.data()), buffer.size());
-        stream->Write(outgoing, Copyable(std::move(handler)));
+        stream->Write(outgoing, Copyable(std::forward<Handler>(handler)));
     }
 
     template <class Handler>
@@ -55,7 +55,8 @@ void beast_close_socket(BeastStream& layer) { layer.stream->Close(); }
 template <class Handler>
 void async_teardown(beast::role_type, BeastStream& layer, Handler&& handler) {
     layer.stream->Close();
-    boost::asio::post(layer.get_executor(), beast::bind_front_handler(std::move(handler), beast::error_code()));
+    boost::asio::post(layer.get_executor(),
+                      beast::bind_front_handler(std::forward<Handler>(handler), beast::error_code()));
 }
 
 class BeastWebSocket final : public WebSocket, public std::enable_shared_from_this<BeastWebSocket> {

@@ -6,7 +6,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
 using Frames = EngineTest;
 
 TEST_F(Frames, TimeNeverGoesBackAndFixedStepsHaveTheirOwn) {

@@ -6,7 +6,6 @@ namespace tessary::engine {
 namespace {
 
 using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::IsEmpty;
 using Lifecycle = EngineTest;
 

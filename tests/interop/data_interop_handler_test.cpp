@@ -10,7 +10,6 @@ namespace tessary {
 namespace {
 
 using testing::ElementsAre;
-using testing::ElementsAreArray;
 using testing::ThrowsMessage;
 
 // Octets of each packed record, by type id.

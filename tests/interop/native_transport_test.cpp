@@ -15,7 +15,6 @@ namespace tessary {
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 using testing::StartsWith;
 
 /// Hands out a transport that the test keeps an eye on.

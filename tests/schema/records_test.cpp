@@ -9,7 +9,6 @@ namespace tessary {
 namespace {
 
 using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::ThrowsMessage;
 
 TEST(RecordsTest, EveryComponentIsWrittenReadMergedAndCloned) {

@@ -6,7 +6,7 @@
 namespace tessary::game {
 namespace {
 
-/// More seeds: TESSARY_SEEDS=100 game_tests --gtest_filter='ACheatAmongHonestPlayers*'
+/// More seeds: TESSARY_SEEDS=100 soak_tests --gtest_filter='ACheatAmongHonestPlayers*'
 class ACheatAmongHonestPlayers : public testing::TestWithParam<int> {};
 INSTANTIATE_TEST_SUITE_P(, ACheatAmongHonestPlayers, testing::Range(1, SeedCount(4) + 1),
                          testing::PrintToStringParamName());

@@ -16,7 +16,6 @@ namespace {
 using engine::Ref;
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::IsEmpty;
 using testing::SizeIs;
 
 /// A cart with three wheels, the last on an axle.

@@ -5,9 +5,6 @@
 namespace tessary {
 namespace {
 
-using testing::EndsWith;
-using testing::HasSubstr;
-using testing::Not;
 using testing::ThrowsMessage;
 
 std::string Hex(const OobMessage& message, uint32_t protocolVersion = 4) {

@@ -87,7 +87,8 @@ void AnimalController::OnUpdate() {
     if (IsResting()) return;
     const float seconds = GetEngine().clock.DeltaTime() * timeMultiplier;
     if (!(seconds > 0)) return;
-    if ((modeSecondsLeft_ -= seconds) <= 0) EndMode();
+    modeSecondsLeft_ -= seconds;
+    if (modeSecondsLeft_ <= 0) EndMode();
     Walk(seconds);
     Turn(seconds);
     animator_->Set(groundedHash, isGrounded_);

@@ -79,7 +79,7 @@ void TessaryBridge::StartConnecting(EndpointData endpoint, tessary::ConnectionTy
     if (endpoint.rsVersion.empty()) endpoint.rsVersion = version.engine;
     if (!settings) settings.emplace().UseDebugStreams = runtime.useDebugStreams;
     clientAsHost_ = asHost;
-    client_->Connect(std::move(endpoint), std::move(settings), type);
+    client_->Connect(std::move(endpoint), settings, type);
 }
 
 void TessaryBridge::HandleConnected() {

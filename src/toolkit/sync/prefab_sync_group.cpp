@@ -83,7 +83,8 @@ void PrefabSyncGroup::OnReceivedIds(const std::vector<uint8_t>&, const std::vect
 
 /// A child that gets another id belongs to another entity.
 void PrefabSyncGroup::AdoptIds() {
-    for (size_t i = 0; i < ids.size() / IdByteLen && ids.size() / IdByteLen <= childTessarySyncs_->size(); ++i) {
+    if (ids.size() / IdByteLen > childTessarySyncs_->size()) return;  // OnReceivedIds has logged that
+    for (size_t i = 0; i < std::min(ids.size() / IdByteLen, childTessarySyncs_->size()); ++i) {
         const engine::Ref<TessarySync> child = (*childTessarySyncs_)[i];
         const std::string id = IdOfChild(ids, i);
         if (!child || child->ManualUniqueId() == id) continue;

@@ -14,7 +14,6 @@ namespace tessary {
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 struct SceneObject : LogContextObject, std::enable_shared_from_this<SceneObject> {
     std::string ToString() const override { return "Tree"; }

@@ -1,5 +1,7 @@
 #include "tests/game/trainer/play_fixture.h"
 
+#include <iostream>
+
 namespace tessary::game {
 
 PlayTest::PlayTest() : LocalGame(FrameSeconds) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gmock/gmock.h>
+
 #include "local/harness/local_game.h"
 #include "local/harness/scripted_services.h"
 

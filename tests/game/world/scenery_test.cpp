@@ -32,7 +32,6 @@ namespace tessary::game {
 namespace {
 
 using namespace engine;
-using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
