@@ -256,7 +256,7 @@ constexpr bool IsNamed(const RecordType& type, std::string_view templateId, std:
 /// Whether the name has the form "_<template id>_<suffix>". Other types have no row in this file.
 constexpr bool BelongsToTemplate(const RecordType& type) {
     constexpr size_t idLength = 32;
-    return type.name.starts_with('_') && type.name.find('_', 1) == idLength + 1;
+    return type.name.size() > idLength + 1 && type.name[0] == '_' && type.name[idLength + 1] == '_';
 }
 
 /// The first row that does not fit its record, which the compiler then prints; -1 when all do.
