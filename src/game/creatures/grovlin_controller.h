@@ -133,7 +133,7 @@ public:
     void SetTimeMultiplier(float multiplier, float revertTime);
     void Evolve();
 
-    // Fights: battle.cpp
+    // Fights: grovlin_controller_battle.cpp
 
     /// Living creatures with one of the tags of those paths, save for its own team.
     std::vector<SceneRef> listObjectsWithTag(std::span<const std::string_view> tags, const SceneRef& avoid);
@@ -142,7 +142,7 @@ public:
     engine::Routine BattleMakeDecision();
     void CastAttackEvent();
 
-    // Reports to the trainer whose companion is involved: reports.cpp
+    // Reports to the trainer whose companion is involved: grovlin_controller_reports.cpp
 
     /// The companion that this creature is, fights or is attacked by.
     static engine::Ref<GrovlinController> getRelatedPlayer(const SceneRef& grovlin);
@@ -161,14 +161,14 @@ public:
     /// Despite its name it adds to Mana, within a second.
     void LerpHealth(float value);
 
-    // Death: death.cpp
+    // Death: grovlin_controller_death.cpp
 
     /// Counts once for each life, and not on copies.
     void OnDie();
     void Respawn();
     void DropItems();
 
-    // What the states of moves call: effects.cpp
+    // What the states of moves call: grovlin_controller_effects.cpp
 
     virtual void ActivateEffect(SceneRef effect);
     virtual void ActivateEffectOnTarget(SceneRef effect);

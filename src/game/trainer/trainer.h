@@ -50,7 +50,7 @@ public:
 
     engine::Ref<TessarySync> Sync() const;
 
-    // ---- From the connect control to the start of play: connecting.cpp
+    // ---- From the connect control to the start of play: trainer_connecting.cpp
 
     void ConnectToWorld();
     /// Lets the player type the address and password of an existing account.
@@ -80,7 +80,7 @@ public:
     bool isCreateAccount = false;
     bool IsCreatingAccount() const { return accountCreation_ && !accountCreation_->IsCompleted(); }
 
-    // ---- Items: inventory.cpp
+    // ---- Items: trainer_inventory.cpp
 
     bool HasItem(const std::string& itemId, double amount) const;
     int32_t ItemCount(std::string_view itemId) const;
@@ -100,7 +100,7 @@ public:
 
     std::vector<InventoryItem> inventory;  ///< built from what the service sends, and from nothing else
 
-    // ---- The companion, and being moved: orders.cpp
+    // ---- The companion, and being moved: trainer_orders.cpp
 
     void SpawnCompanion();
     void OrderFollowPlayer();
@@ -122,7 +122,7 @@ public:
     ObjectRef companion;
     std::vector<ObjectRef> food;  ///< only on the game server: put down for the companion, and perhaps gone since
 
-    // ---- Battle and experience: battle_display.cpp
+    // ---- Battle and experience: trainer_battle_display.cpp
 
     bool isInBattle() const { return isBattle_; }
     void RefreshGrovlinStats();
@@ -158,7 +158,7 @@ public:
     int32_t poolSize = 20;
     engine::StoredEvent<> OnFloatingSpheresSent, OnFloatingSpheresReceived;
 
-    // ---- Talk and story: talking.cpp
+    // ---- Talk and story: trainer_talking.cpp
 
     void StartConversation();
     void ContinueDialogue();
