@@ -199,6 +199,8 @@ public:
     }
     ~MixedWorld() override {
         isPlaying_ = false;
+        subscriptions.Reset();
+        games.clear();  // their objects call back here as they go
         TakeProblems();
     }
 
