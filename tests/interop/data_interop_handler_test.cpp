@@ -59,6 +59,7 @@ TEST(DataInteropHandlerTest, ConvertsEveryTypeThereAndBack) {
         ComponentRecord record = SampleComponent(type, 2, type.traits.frames ? 77 : 0);
         record.StoppedMask = 1;
         DataInteropHandler::UpdateComponent(core, entity, record);
+        ASSERT_LT(type.id, std::size(componentSizes));
         EXPECT_EQ(core.octets.size(), componentSizes[type.id]);
         EXPECT_EQ(core.masks, std::pair(type.InitialFieldsMask(), 1u));
         record.FieldsMask = record.StoppedMask = 0;
