@@ -16,7 +16,6 @@ namespace tessary::game {
 namespace {
 
 constexpr float corpseSeconds = 5, newCompanionStat = 100;
-constexpr Vector3 behindTrainer{0, 0, -5};
 
 template <class T>
 T& NeededPart(const engine::SceneObject& creature) {
@@ -89,10 +88,11 @@ void PlayerHandler::SpawnCompanion(engine::Ref<engine::SceneObject> trainer) {
 }
 
 engine::Ref<engine::SceneObject> PlayerHandler::MakeCompanion(const Player& player) {
-    const Vector3 position = player.record->Position().value_or(player.entry->trainer->GetTransform().Position());
+    const engine::SceneObject& trainer = player.entry->trainer->GetObject();
+    const Vector3 feet = player.record->Position().value_or(trainer.GetTransform().Position());
+    const Vector3 place = FreePlaceNear(trainer, feet, companionOffset) + Vector3(0, 0.1f, 0);
     try {
-        return engine::Instantiate(companionTemplate,
-                                   {position + Vector3(0, 0.1f, 0) + behindTrainer, Quaternion(1, 0, 0, 0)});
+        return engine::Instantiate(companionTemplate, {place, Quaternion(1, 0, 0, 0)});
     } catch (const Exception& error) {
         EngineConsole::Error("[SpawnCompanion] Error instantiating companion: " + error.Message());
         throw;
@@ -166,7 +166,7 @@ void PlayerHandler::CheckCompanion(ConnectedPlayer& player) {
     EngineConsole::Log(
         Format("[server] companion not grounded or far in Y ({0}): relocating...", ToPrintable(player.email)));
     brain.StopMoving();
-    animal.Teleport(trainerPlace + behindTrainer);
+    animal.Teleport(FreePlaceNear(*brain.player, trainerPlace, companionOffset));
     StartRoutine(MakeGrovlinFollowPlayer(brain, 0.5));
 }
 

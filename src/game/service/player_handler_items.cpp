@@ -8,7 +8,6 @@
 #include "game/service/player_handler.h"
 #include "game/service_commands.h"
 #include "game/trainer/trainer.h"
-#include "packages/animals/animal_controller.h"
 
 namespace tessary::game {
 namespace {
@@ -24,9 +23,7 @@ bool MayBeStored(const std::string& itemId) {
 
 /// In the air in front of the trainer, on the near side of anything solid.
 Vector3 PlaceOfDrop(const engine::SceneObject& trainer, const Vector3& feet) {
-    const Vector3 way = trainer.GetTransform().Forward() * 1.5f;
-    const auto animal = trainer.Get<engine::AnimalController>();
-    return feet + (animal ? animal->FreePartOf(way, feet) : way) + Vector3(0, 1, 0);
+    return FreePlaceNear(trainer, feet, trainer.GetTransform().Forward() * 1.5f) + Vector3(0, 1, 0);
 }
 
 }  // namespace

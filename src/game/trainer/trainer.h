@@ -236,4 +236,10 @@ private:
     Subscription companionAuthority_;
 };
 
+/// Where a companion appears, from its trainer's feet.
+inline constexpr Vector3 companionOffset{0, 0, -5};
+
+/// Returns feet + offset, or the nearest place before anything solid that the trainer would meet on the way there.
+Vector3 FreePlaceNear(const engine::SceneObject& trainer, const Vector3& feet, const Vector3& offset);
+
 }  // namespace tessary::game

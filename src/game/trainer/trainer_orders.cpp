@@ -27,6 +27,11 @@ bool IsHeldHere(const Ref<engine::SceneObject>& object) {
 
 }  // namespace
 
+Vector3 FreePlaceNear(const engine::SceneObject& trainer, const Vector3& feet, const Vector3& offset) {
+    const auto animal = trainer.Get<engine::AnimalController>();
+    return feet + (animal ? animal->FreePartOf(offset, feet) : offset);
+}
+
 void MPlayerController::SpawnCompanion() { AskService<&PlayerHandler::SpawnCompanion>(GetEngine(), GetObject()); }
 
 void MPlayerController::AssignCompanion(ObjectRef creature) {
@@ -81,7 +86,8 @@ engine::Routine MPlayerController::CheckCompanionIntegrity() {
         if (!HasCompanionStrayed()) continue;
         EngineConsole::Log("[local] companion not grounded or far in Y: relocating...");
         companion->Get<GrovlinController>()->StopMoving();
-        companion->Get<engine::AnimalController>()->Teleport(GetTransform().Position() - Vector3(0, 0, 5));
+        companion->Get<engine::AnimalController>()->Teleport(
+            FreePlaceNear(GetObject(), GetTransform().Position(), companionOffset));
         co_await engine::Seconds(0.5);
         OrderFollowPlayer();
     }

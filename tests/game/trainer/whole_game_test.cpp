@@ -1,4 +1,6 @@
 #include "engine_extras/screen/controls.h"
+#include "game/find.h"
+#include "game/world/land.h"
 #include "local/harness/local_player_services.h"
 #include "packages/animals/animal_controller.h"
 #include "tests/game/trainer/play_fixture.h"
@@ -75,6 +77,23 @@ TEST_F(PlayTest, ACompanionThatComesBehindTheFenceFindsItsTrainer) {
     Trainer().GetObject().Get<engine::AnimalController>()->Teleport(beyondFence);
     player->WaitFor(
         "the companion", [&] { return Visitor::PlaceOf(*Trainer().companion).x > 480; }, 5);
+}
+
+TEST_F(PlayTest, AtTheSouthWallACompanionIsPutDownOnTheLand) {
+    constexpr float southWall = 250;
+    StartPlaying();
+    const Vector3 atTheWall = FindOne<Land>(*gameServer)->At(340, southWall + 0.6f);
+    Trainer().GetObject().Get<engine::AnimalController>()->Teleport(atTheWall);
+    const auto companionZ = [&] { return Trainer().companion->GetTransform().Position().z; };
+    gameServer->scenes.FindByName("Sprig")->Get<engine::AnimalController>()->Teleport({340, -100, 400});
+    player->WaitFor("the companion", [&] { return companionZ() < southWall + 5; });
+    player->Rest(2);
+    EXPECT_GT(companionZ(), southWall) << "after it was lost";
+
+    StartPlayer();
+    player->SignIn();
+    ASSERT_LT(player->PlaceOf("Trainer").y, southWall + 1);
+    EXPECT_GT(companionZ(), southWall) << "after a sign-in";
 }
 
 }  // namespace
