@@ -104,7 +104,7 @@ void PlayerRules::HandleFullQueue(Participant& receiver, Participant& loudest, s
         // A client can ask the game server for many answers and read them slowly.
         receiver.Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
     } else if (count > CommandQueue::Capacity / 2 && receiver.Connection().IsAcknowledging()) {
-        // Not for what many have sent together, nor for a receiver that takes nothing in.
+        // No sender is to blame when many filled the queue together, or when the receiver has stopped reading.
         loudest.Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
     }
 }

@@ -14,14 +14,14 @@ namespace tessary::local {
 /// pays for its commands and entities from an allowance. The room checks the rules before it acts.
 class PlayerRules {
 public:
-    static constexpr size_t MaxEntities = 8;  ///< of a player's making; the game needs three
+    static constexpr size_t MaxEntities = 8;  ///< that one player may create; the game needs three
     static constexpr double AllowancePerSecond = 40, AllowanceAtOnce = 200, CostOfEntity = 10;
 
     explicit PlayerRules(std::shared_ptr<const IDateTimeProvider> clock) : clock_(std::move(clock)) {}
 
     /// True when these changes make the room a world of players. The room then removes what `Tolerates` does not.
     bool BeginWith(const Participant& sender, const ComponentChanges& changes);
-    /// Whether an entity from before that moment keeps the rules, if its maker keeps so many others.
+    /// Whether an entity created before the rules began may stay. `keptOfMaker` counts its creator's kept entities.
     static bool Tolerates(const WorldEntity& entity, size_t keptOfMaker);
     void Forget(ClientID client) { allowances_.erase(client); }
 
@@ -33,7 +33,7 @@ public:
     void Filter(Participant& holder, const WorldEntity& entity, ComponentChanges& changes) const;
     bool MayTransfer(const Participant& sender, const WorldEntity& entity, ClientID newHolder) const;
     bool MaySend(const Participant& sender, const CommandRecord& command) const;
-    /// For a request, and for the refusal of one.
+    /// Applies to authority requests and to their refusals.
     bool MayNegotiateAuthority(const Participant& sender, const Participant& receiver) const;
 
     /// In any room: disconnects the client that is to blame for the receiver's full queue, if there is one. `count` is

@@ -12,7 +12,7 @@ public:
     RateLimiter(double perSecond, double burst, DateTime now)
         : perSecond_(perSecond), burst_(burst), left_(burst), last_(now) {}
 
-    /// False when not so much is left; nothing is taken then.
+    /// Returns false, and takes nothing, when less than the amount is left.
     bool Take(DateTime now, double amount = 1) {
         left_ = std::min(left_ + std::chrono::duration<double>(now - last_).count() * perSecond_, burst_);
         last_ = now;

@@ -79,7 +79,7 @@ Ref<engine::Transform> NearestFood(std::span<const Ref<engine::SceneObject>> obj
     return nearest;
 }
 
-/// The nearest that its trainer has put down.
+/// The nearest food that the eater's trainer has put down.
 Ref<engine::Transform> OwnFood(const GrovlinController& eater, float within = INFINITY) {
     const Ref<MPlayerController> trainer = PartOf<MPlayerController>(eater.player);
     return trainer ? NearestFood(trainer->food, eater.GetTransform(), within) : nullptr;

@@ -35,7 +35,7 @@ void PlayerHandler::Give(const Player& player, std::string_view itemId, std::str
                                                     player.record->AddItem(itemId, change), showsNotice);
 }
 
-/// Tells the player when there is none.
+/// Notifies the player when the record has no room.
 bool PlayerHandler::HasRoomForItem(const Player& player, std::string_view itemId, int32_t change,
                                    int32_t changeOfCoins) const {
     const auto trade = [&](PlayerRecord& record) {
@@ -48,7 +48,7 @@ bool PlayerHandler::HasRoomForItem(const Player& player, std::string_view itemId
 }
 
 void PlayerHandler::PickItem(engine::Ref<TessarySync> playerSync, engine::Ref<TessarySync> itemSync) {
-    // An item that a client has made and holds is none of this world.
+    // Only the game server's items count, because a client could create any item for itself.
     if (!HasAuthority() || !itemSync || !itemSync->HasStateAuthority()) return;
     const auto item = itemSync->GetObject().Get<GrovlinItem>();
     if (!item || item->taken || !MayBeStored(item->itemId)) return;

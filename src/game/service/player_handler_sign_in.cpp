@@ -67,7 +67,7 @@ Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, std::
     if (isAwaited()) signIns_.erase(entity);
 }
 
-/// Enters the trainer, and begins to send it the record.
+/// Registers the trainer as signed in, and begins to send it the record.
 void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& signedIn) {
     if (connectedPlayers_.contains(entity)) throw Exception("This trainer is signed in already.");
     if (!playerInfo.HasRoomFor(signedIn.email)) throw Exception("This world has no room for another player.");

@@ -78,7 +78,7 @@ void EntitiesManager::LoadTemplate(const Record& record) {
     const engine::Ref<TessarySyncConfig> config = RegistryOf(bridge_).TryGetFromAssetId(record->assetId);
     if (!config || !config->AssertProviderInstantiatorPresent()) return;
     config->Provider()->LoadAsset(record->assetId, [this, waiting = Waiting(record)](const auto& prefab) {
-        // While a record has a state it stands in the table, so the manager is there too.
+        // A record with a state is still in the table, so the manager is alive too.
         if (const Record loaded = waiting.lock(); loaded && loaded->state && GoesOnWaiting(loaded))
             InstantiateNetworkedEntity(loaded, prefab);
     });

@@ -40,7 +40,7 @@ bool MayHang(const Transform& child, Ref<Transform> parent) {
     return LevelsBelow(child, free) <= free;
 }
 
-/// In one move, because its scene may be unloading: on its own there, it would be deactivated with all below it.
+/// Goes through a carrier, because the old scene may be unloading and would deactivate the object as a root.
 void DetachAndKeepAcrossLoads(Transform& transform) {
     engine::SceneObject& carrier = transform.GetEngine().Create("Carrier");
     transform.GetEngine().scenes.KeepAcrossLoads(carrier);

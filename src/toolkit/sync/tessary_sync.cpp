@@ -198,7 +198,7 @@ void TessarySync::BindToEntity() {
     SetEntityState(state);
     const Epoch::Watch binding(binding_);
     SetManualUniqueId(state->TessaryUUID);
-    // An entity without a tag says nothing of it, so that of the template or of an earlier entity would stay.
+    // An untagged entity sends no tag, so the tag of the template or of an earlier entity would stay.
     if (state->NetworkInstantiated && !state->IsMyClientConnection()) tessaryTag.clear();
     KeepConnectionAcrossLoads();
     ValidateSyncProperties();
@@ -292,7 +292,7 @@ bool TessarySync::IsChildFromSyncGroup() const {
     return static_cast<bool>(above);
 }
 
-/// See the rule in parent_link.h. What is not detached goes with the hierarchy.
+/// See the rule in parent_link.h. Objects that are not detached end with the hierarchy.
 void TessarySync::HandleChildObjects() {
     if (GetTransform().ChildCount() == 0) return;
     std::vector<Descendant> descendants;

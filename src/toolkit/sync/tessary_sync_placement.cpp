@@ -88,7 +88,7 @@ void TessarySync::SetTessaryRotation(const Quaternion& rotation) {
 }
 
 Vector3 TessarySync::TessaryLocalScale() const {
-    // The copies then hang on nothing, and what hangs on them must still be in the same place.
+    // Under an unknown parent, remote copies have no parent, so they need the world scale to place their children.
     const bool countsInWorld = GetTransform().Parent() && HasStateAuthority() && updater_->Parent().HasUnknownParent();
     return countsInWorld ? GetTransform().LossyScale() : GetTransform().LocalScale();
 }
@@ -97,7 +97,7 @@ void TessarySync::ResetInterpolation(bool setToLastSamples) {
     const ScopedFlag resetting(resettingInterpolation_);
     updater_->Members().ResetInterpolation(setToLastSamples);
     if (!UsesPhysics()) return;
-    // Placing the body calls off the move to the last interpolated value, which would pull it back.
+    // Placing the body cancels the move to the last interpolated value, which would pull it back.
     PlaceBody(BodyPosition());
     if (syncRigidbody_) {
         syncRigidbody_->SetRotation(syncRigidbody_->Rotation());
