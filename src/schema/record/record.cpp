@@ -79,12 +79,14 @@ void Record::WriteOtherField(OutProtocolBitStream& stream, const FieldSpec& fiel
 
 void Record::ReadOtherField(InProtocolBitStream& stream, const FieldSpec& field) {
     WithFieldType(field.kind, [&]<class T>(std::type_identity<T>) {
-        if constexpr (std::is_same_v<T, std::string_view>) {
+        if constexpr (IsText(KindOf<T>())) {
             const size_t start = texts_.size();
-            stream.ReadShortString(texts_);
+            if constexpr (std::is_same_v<T, Octets>) {
+                stream.ReadBytesList(texts_);
+            } else {
+                stream.ReadShortString(texts_);
+            }
             StorePlain(field, uint64_t{texts_.size() - start});
-        } else if constexpr (std::is_same_v<T, Octets>) {
-            Store<Octets>(field, stream.ReadBytesList());
         } else if constexpr (!isNumber<T>) {
             T value;
             OtherValue::Read(stream, value);

@@ -50,6 +50,11 @@ std::vector<uint8_t> InProtocolBitStream::ReadBytesList() {
     return data;
 }
 
+void InProtocolBitStream::ReadBytesList(std::string& out) {
+    Appended octets{out};
+    layout::TransferOctets(*this, octets, OutProtocolBitStream::BytesListLengthBits);
+}
+
 void OutProtocolBitStream::WriteEnum(uint32_t value) {
     if (value > EnumMaxValue) throw Exception(Format("Enum too large. Max enum value: {0} bytes.", EnumMaxValue));
     WriteBits(value, EnumLengthBits);

@@ -163,6 +163,8 @@ public:
         return entity;
     }
     std::vector<uint8_t> ReadBytesList();
+    /// Appends the octets.
+    void ReadBytesList(std::string& out);
 
     template <std::integral T>
     void Transfer(T& value, uint32_t count) {
