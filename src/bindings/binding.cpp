@@ -4,6 +4,7 @@
 
 #include "bindings/binding_owner.h"
 #include "engine/describe.h"
+#include "engine/transform.h"
 #include "engine_extras/looks/animator.h"
 #include "foundation/log/log.h"
 #include "interpolation/interpolation_settings.h"
@@ -100,6 +101,32 @@ SyncMode Binding::GetSyncMode() const {
 bool Binding::IsCurrentlyPredicted(const BindingOwner& owner) const {
     return predictionMode == PredictionMode::InputAuthority ? owner.HasInputAuthority()
                                                             : predictionMode == PredictionMode::Always;
+}
+
+std::string Binding::WhyMisplaced() const {
+    const Descriptor* const descriptor = component ? GetDescriptor() : nullptr;
+    if (!descriptor || !descriptor->member) return {};
+    constexpr std::string_view local = "local";
+    const bool hasParent = static_cast<bool>(component->GetTransform().Parent());
+    if (hasParent &&
+        (descriptor->placement == PlacementPart::Rotation || descriptor->placement == PlacementPart::Scale))
+        return Format("World {0} binding shouldn't be in a child object.", ToLower(ToText(descriptor->placement)));
+    if (!hasParent && descriptor->OwnerType == &engine::Transform::Class() && Name().starts_with(local))
+        return Format("Local {0} binding shouldn't be in a root object.", ToLower(Name().substr(local.size())));
+    return {};
+}
+
+void Binding::ValidateNotBound() const {
+    const Member* const member = GetDescriptor() ? descriptor_->member : nullptr;
+    const auto* const mark = member ? member->marks.Find<OnValueSyncedAttribute>() : nullptr;
+    if (!mark || mark->SuppressNotBoundError) return;
+    Log::GetLogger<Binding>().Warning(
+        Warning::ToolkitBindingOnValueSyncedNotSynced,
+        Format("'{0}' has a OnValueSyncedAttribute, but is not marked as synced. Consider syncing this member or "
+               "removing the attribute. To suppress this error please use the "
+               "'OnValueSyncedAttribute.SuppressNotBoundError",
+               FullName()),
+        {{"component", component}});
 }
 
 bool Binding::CreateArchetypeData(SchemaType type, int32_t maxLods) {

@@ -108,6 +108,27 @@ TEST_F(DescriptorTest, FaultyCallbacksAreLoggedOnceUnlessSuppressed) {
     }
 }
 
+TEST_F(DescriptorTest, ACallbackOnAMemberThatIsNotSyncedIsReportedOnRequest) {
+    for (const char* name : {"swappedOnPurpose", "missingOnPurpose", "pitch"})
+        Binding(Descriptor::Of(Bell::Class(), *Bell::Class().FindMember(name)), bell).ValidateNotBound();
+    EXPECT_THAT(log.lines, ElementsAre(HasSubstr("'Test.Bell.swappedOnPurpose' has a OnValueSyncedAttribute, but")));
+}
+
+TEST_F(DescriptorTest, PlacementsBelongOnRootsOrOnChildren) {
+    const auto answers = [&] {
+        std::vector<std::string> reasons;
+        for (const char* name : {"tessaryPosition", "tessaryRotation", "tessaryLocalScale"})
+            reasons.push_back(sync.bindings.Bind(sync, name).WhyMisplaced());
+        for (const char* name : {"localPosition", "position"})
+            reasons.push_back(sync.bindings.Bind(sync.GetTransform(), name).WhyMisplaced());
+        return reasons;
+    };
+    EXPECT_THAT(answers(), ElementsAre("", "", "", "Local position binding shouldn't be in a root object.", ""));
+    sync.GetTransform().SetParent(engine->Create("Parent").GetTransform());
+    EXPECT_THAT(answers(), ElementsAre("", "World rotation binding shouldn't be in a child object.",
+                                       "World scale binding shouldn't be in a child object.", "", ""));
+}
+
 TEST_F(DescriptorTest, MarkedMembersAreBoundDownToTheNextNetworkedObject) {
     SceneObject& child = engine->Create("Child");
     SceneObject& guest = engine->Create("Guest");
