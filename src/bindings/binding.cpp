@@ -103,17 +103,19 @@ bool Binding::IsCurrentlyPredicted(const BindingOwner& owner) const {
                                                             : predictionMode == PredictionMode::Always;
 }
 
-std::string Binding::WhyMisplaced() const {
+std::pair<bool, std::string> Binding::IsBindingValid() const {
     const Descriptor* const descriptor = component ? GetDescriptor() : nullptr;
-    if (!descriptor || !descriptor->member) return {};
+    if (!descriptor || !descriptor->member) return {true, ""};
     constexpr std::string_view local = "local";
     const bool hasParent = static_cast<bool>(component->GetTransform().Parent());
     if (hasParent &&
         (descriptor->placement == PlacementPart::Rotation || descriptor->placement == PlacementPart::Scale))
-        return Format("World {0} binding shouldn't be in a child object.", ToLower(ToText(descriptor->placement)));
+        return {false,
+                Format("World {0} binding shouldn't be in a child object.", ToLower(ToText(descriptor->placement)))};
     if (!hasParent && descriptor->OwnerType == &engine::Transform::Class() && Name().starts_with(local))
-        return Format("Local {0} binding shouldn't be in a root object.", ToLower(Name().substr(local.size())));
-    return {};
+        return {false,
+                Format("Local {0} binding shouldn't be in a root object.", ToLower(Name().substr(local.size())))};
+    return {true, ""};
 }
 
 void Binding::ValidateNotBound() const {

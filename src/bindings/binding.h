@@ -42,9 +42,9 @@ public:
     MessageTarget Routing() const;
     SyncMode GetSyncMode() const;
     bool IsCurrentlyPredicted(const BindingOwner& owner) const;
-    /// For tools: why a placement does not belong on this object; empty when it does. It travels all the same.
-    std::string WhyMisplaced() const;
-    /// For tools: warns about a member that is not synced and yet names a callback for received values.
+    /// For tools: whether a synced placement belongs on this object, and if not, the reason. It is synced either way.
+    std::pair<bool, std::string> IsBindingValid() const;
+    /// For tools: warns if the member is not synced but names a callback for received values.
     void ValidateNotBound() const;
     /// Makes the level-of-detail data with so many steps. False when there is some already.
     bool CreateArchetypeData(SchemaType type, int32_t maxLods);

@@ -118,9 +118,9 @@ TEST_F(DescriptorTest, PlacementsBelongOnRootsOrOnChildren) {
     const auto answers = [&] {
         std::vector<std::string> reasons;
         for (const char* name : {"tessaryPosition", "tessaryRotation", "tessaryLocalScale"})
-            reasons.push_back(sync.bindings.Bind(sync, name).WhyMisplaced());
+            reasons.push_back(sync.bindings.Bind(sync, name).IsBindingValid().second);
         for (const char* name : {"localPosition", "position"})
-            reasons.push_back(sync.bindings.Bind(sync.GetTransform(), name).WhyMisplaced());
+            reasons.push_back(sync.bindings.Bind(sync.GetTransform(), name).IsBindingValid().second);
         return reasons;
     };
     EXPECT_THAT(answers(), ElementsAre("", "", "", "Local position binding shouldn't be in a root object.", ""));
