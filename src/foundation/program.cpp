@@ -105,6 +105,7 @@ Program& Program::CatchStopSignals() {
     const auto stop = [](int) { isProgramStopping = true; };
     std::signal(SIGINT, stop);
     std::signal(SIGTERM, stop);
+    std::signal(SIGPIPE, stop);  // only for our output: every socket is written to without this signal
     if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) std::signal(SIGHUP, stop);  // under nohup it stays ignored
     return *this;
 }

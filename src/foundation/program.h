@@ -48,7 +48,8 @@ public:
         });
     }
 
-    /// For programs that ask IsStopping in their loop: Ctrl+C, a closed terminal and SIGTERM no longer kill them.
+    /// For programs that check IsStopping in their loop: Ctrl+C, SIGTERM, a closed terminal and a closed output pipe no
+    /// longer kill them.
     Program& CatchStopSignals();
     static bool IsStopping();
 

@@ -172,6 +172,15 @@ TEST_F(ProgramsTest, AKilledCloudIsNotExplainedByItsLastLogLine) {
     EXPECT_EQ(game.Output().back(), "playground: The cloud ended on signal 9 (Killed).");
 }
 
+TEST_F(ProgramsTest, AClosedOutputEndsTheServersToo) {
+    constexpr std::string_view script = R"({
+        '{0}/playground' --any-ports --walkthrough --pictures '' --verbose
+        echo "It ended with $?" >&2
+    } | head -n 1)";
+    const Terminal shell = Run("/bin/sh", {"-c", Format(script, programs.string())});
+    EXPECT_TRUE(shell.Prints("It ended with 0"));
+}
+
 TEST_F(ProgramsTest, ADamagedFileEndsTheGameWithOneLineThatNamesIt) {
     CopyTheGame();
     // In the reverse order of loading, so that each file in turn is the first damaged one.
