@@ -69,18 +69,21 @@ public:
         return testing::AssertionFailure() << "It ended with " << process_->ExitCode() << ":\n" << Text();
     }
 
-    /// Sends the signal to the program's children that have these words in their command line.
+    /// Sends the signal to the program's children that have these words in their command line. The youngest comes
+    /// first: a game server reports a failure if its cloud ends long before it is told to stop.
     void SignalChildren(int signal, std::string_view words = {}) const {
+        std::set<pid_t, std::greater<>> children;
         for (const fs::directory_entry& entry : fs::directory_iterator("/proc")) {
             const std::optional<pid_t> id = ParseInteger<pid_t>(entry.path().filename().string());
             try {
                 if (id && ReadFile(entry.path() / "status").find(Format("PPid:\t{0}\n", process_->Id())) != npos &&
                     ReadFile(entry.path() / "cmdline").find(words) != npos)
-                    kill(*id, signal);
+                    children.insert(*id);
             } catch (const IOException&) {
                 // The process has just ended.
             }
         }
+        for (const pid_t child : children) kill(child, signal);
     }
     void Signal(int signal) const { kill(process_->Id(), signal); }
     /// As a terminal does for Ctrl+C, or when it is closed.
