@@ -146,9 +146,11 @@ TEST_F(RoomsTest, ARoomIsFoundByAllAndEndedByItsMakerAlone) {
     Await(RoomsOf(*anna).RemoveRoomAsync(made.UniqueId, made.Secret));
     EXPECT_FALSE(server->RoomServer().FindRoom(made.Id));
     EXPECT_THAT(RoomsOf(*anna).CachedRooms(), ElementsAre(other));
+    anna->AuthClient().Logout();
+    EXPECT_THAT(RoomsOf(*anna).CachedRooms(), IsEmpty());
 
     Advance(61s);  // nobody has come
-    EXPECT_THAT(Await(RoomsOf(*anna).FetchRoomsAsync()), IsEmpty());
+    EXPECT_THAT(Await(RoomsOf(*bert).FetchRoomsAsync()), IsEmpty());
 }
 
 TEST_F(RoomsTest, TheServerRefusesRoomsThatMakeNoSense) {

@@ -32,7 +32,9 @@ CloudRoomsService::CloudRoomsService(std::string region, std::optional<CloudCred
                                      const RuntimeSettings* settings)
     : IRoomsService(region),
       region_(std::move(region)),
-      caller_(Log::GetLogger<CloudRoomsService>(), std::move(credentials), settings) {}
+      caller_(Log::GetLogger<CloudRoomsService>(), std::move(credentials), settings),
+      // The next player must not get the secrets of this one's rooms.
+      onLogout_(caller_.Auth().OnLogout.Subscribe([this] { cache_.ClearRooms(); })) {}
 
 TimeSpan CloudRoomsService::CooldownOf(std::string_view method) const {
     return caller_.Requests().GetRequestCooldown(roomsPath, method);

@@ -39,6 +39,7 @@ private:
 
     const std::string region_;
     CloudCaller caller_;
+    Subscription onLogout_;
 };
 
 }  // namespace tessary
