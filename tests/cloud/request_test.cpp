@@ -167,7 +167,10 @@ TEST_F(RequestTest, ThrottlesEachPathAndAnswersAGetFromWhatItKept) {
     EXPECT_EQ(Outcome(east), "/echo?east {}");
     EXPECT_EQ(Outcome(Send("GET", "/echo?west")), "/echo?west {}");
     EXPECT_EQ(Send("GET", "/echo?east").Result(), "/echo?east {}");
-    EXPECT_EQ(layer->SendRequestAsync({.method = "GET", .path = "/echo?east", .sessionToken = "another"}).Result(), "");
+    const CloudRequest ofNextPlayer{.method = "GET", .path = "/echo?east", .sessionToken = "another"};
+    const Task<std::string> fresh = layer->SendRequestAsync(ofNextPlayer);
+    EXPECT_EQ(layer->SendRequestAsync(ofNextPlayer).Result(), "");
+    EXPECT_EQ(Outcome(fresh), "/echo?east {}");
 
     Await(Send("POST", "/echo"));
     const Task<> cooldown = layer->Throttle().WaitForCooldown("/echo", "POST");
@@ -179,7 +182,7 @@ TEST_F(RequestTest, ThrottlesEachPathAndAnswersAGetFromWhatItKept) {
     Advance(1ms);
     EXPECT_TRUE(cooldown.IsCompleted());
     Await(Send("POST", "/echo"));
-    EXPECT_EQ(Requests().size(), 4u);
+    EXPECT_EQ(Requests().size(), 5u);
 
     Advance(66s);
     EXPECT_EQ(layer->Throttle().PathCount(), 0u);

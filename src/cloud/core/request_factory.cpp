@@ -60,7 +60,7 @@ void RequestFactory::SendRequest(const CloudRequest& request, Reply<std::string>
         return reply({RequestOutcome::Failure(RequestException(StatusCodes::ServiceUnavailable, "Request failure"))});
     if (HasDotSegment(request.path))
         return reply({RequestOutcome::Failure(RequestException(400, R"(An id in a path cannot be "." or "..")"))});
-    if (throttle_.HandleTooManyRequests(request.path, request.method)) {
+    if (throttle_.HandleTooManyRequests(request)) {
         if (request.method == "GET") return reply({{}, throttle_.KeptAnswer(request)});
         const std::string message =
             Format("Too many '{0}' requests. Please try again in a moment.", request.requestName);

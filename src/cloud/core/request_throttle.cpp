@@ -20,10 +20,14 @@ TimeSpan RequestThrottle::RequestCooldown(std::string_view path, std::string_vie
     return std::max(found->second.admittedAt + RequestInterval - Updater::UtcNow(), TimeSpan::zero());
 }
 
-bool RequestThrottle::HandleTooManyRequests(std::string_view path, std::string_view method) {
-    if (RequestCooldown(path, method) > TimeSpan::zero()) return true;
+bool RequestThrottle::HandleTooManyRequests(const CloudRequest& request) {
     ForgetOldPaths();
-    entries_[ThrottleKey(path, method)].admittedAt = Updater::UtcNow();
+    const bool hasCooldown = RequestCooldown(request.path, request.method) > TimeSpan::zero();
+    Entry& entry = entries_[ThrottleKey(request.path, request.method)];
+    const bool isNewSession = entry.sessionToken != request.sessionToken;
+    if (hasCooldown && !(isNewSession && request.method == "GET")) return true;
+    if (isNewSession) entry = {.sessionToken = request.sessionToken};
+    entry.admittedAt = Updater::UtcNow();
     return false;
 }
 
@@ -35,15 +39,12 @@ Task<> RequestThrottle::WaitForCooldown(std::string path, std::string method, st
 
 void RequestThrottle::KeepAnswer(const CloudRequest& request, std::string answer) {
     const auto found = entries_.find(ThrottleKey(request.path, request.method));
-    if (found == entries_.end()) return;
+    if (found == entries_.end() || found->second.sessionToken != request.sessionToken) return;
     found->second.answer = std::move(answer);
-    found->second.sessionToken = request.sessionToken;
 }
 
 std::string RequestThrottle::KeptAnswer(const CloudRequest& request) const {
-    const auto found = entries_.find(ThrottleKey(request.path, request.method));
-    if (found == entries_.end() || found->second.sessionToken != request.sessionToken) return {};
-    return found->second.answer;
+    return entries_.at(ThrottleKey(request.path, request.method)).answer;
 }
 
 void RequestThrottle::ForgetOldPaths() {

@@ -21,14 +21,15 @@ public:
 
     /// How long the next request has to wait; zero when it need not.
     TimeSpan RequestCooldown(std::string_view path, std::string_view method) const;
-    /// True when the request has to wait. Otherwise it counts as sent now.
-    bool HandleTooManyRequests(std::string_view path, std::string_view method);
+    /// True when the request has to wait. Otherwise it counts as sent now. The first GET of a session never waits,
+    /// because the cached response belongs to another player.
+    bool HandleTooManyRequests(const CloudRequest& request);
     /// A stopped token cancels the task, but only when the cooldown is over. Others may wait for the same path: look
     /// again before you send.
     Task<> WaitForCooldown(std::string path, std::string method, std::stop_token cancellation = {});
 
     void KeepAnswer(const CloudRequest& request, std::string answer);
-    /// Empty when there is none, or when it was given to another session.
+    /// For a request that has to wait; empty when there is none.
     std::string KeptAnswer(const CloudRequest& request) const;
 
     void ForgetOldPaths();
@@ -38,7 +39,7 @@ private:
     struct Entry {
         DateTime admittedAt;
         std::string answer;
-        std::string sessionToken;  ///< of the request that got the answer
+        std::string sessionToken;  ///< of the last request, and of the answer
     };
 
     std::map<std::string, Entry> entries_;  ///< by method and path
