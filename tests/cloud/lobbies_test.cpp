@@ -148,6 +148,7 @@ TEST_F(LobbiesTest, RecordsHaveTheirNamesOnTheWire) {
          R"({"match_id":"","players":[{"user_id":"","team":"","score":0,"payload":""}],"error":""})"},
         {text(OptionalGameServerData()), R"({"gameserver":null})"},
         {text(GameServerMatchOptions()), R"({"max_players":0,"region":null,"size":null,"slug":null,"tag":null})"},
+        {text(RequestMeta{.resumeId = "r"}), R"({"id":0,"method":"","path":"","resume_id":"r"})"},
         {text(ResponseMeta()), R"({"id":0,"requestId":"","code":0,"ts":0,"resume_id":""})"},
         {text(WorldData()), R"({"id":0,"name":"","host":{"ip":"","udp_port":0,"sig_url":"","sig_port":0,"web_port":0,)"
                             R"("region":""},"tags":[],"region":""})"}};
