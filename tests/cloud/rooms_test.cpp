@@ -189,6 +189,8 @@ TEST_F(RoomsTest, BothFormsAtOnceListEachRoomAndRegionOnce) {
     EXPECT_THAT(player->Rooms().Regions(), ElementsAre("local"));
     EXPECT_EQ(Requests("/rooms?")[0].target, "/rooms?region=local");
     EXPECT_EQ(Requests("/rooms?")[1].target, "/rooms?tags=&region=local&sim_slug=");
+    player->RequestFactory().SetRequestThrottling(1s);
+    EXPECT_EQ(rooms.GetFetchRoomsCooldown(), 1s);
 }
 
 TEST_F(RoomsTest, AListenerOfTheCacheMayThrowOrDestroyTheService) {

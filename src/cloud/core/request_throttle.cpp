@@ -2,6 +2,7 @@
 
 #include "cloud/core/request.h"
 #include "cloud/core/updater.h"
+#include "web/url.h"
 
 namespace tessary {
 namespace {
@@ -15,19 +16,23 @@ std::string ThrottleKey(std::string_view path, std::string_view method) {
 }  // namespace
 
 TimeSpan RequestThrottle::RequestCooldown(std::string_view path, std::string_view method) const {
-    const auto found = entries_.find(ThrottleKey(path, method));
-    if (found == entries_.end()) return {};
-    return std::max(found->second.admittedAt + RequestInterval - Updater::UtcNow(), TimeSpan::zero());
+    const std::string key = ThrottleKey(path, method);
+    TimeSpan cooldown{};
+    for (auto entry = entries_.lower_bound(key); entry != entries_.end() && entry->first.starts_with(key); ++entry)
+        if (PathOf(entry->first).size() == key.size() || entry->first == key)
+            cooldown = std::max(cooldown, entry->second.admittedAt + RequestInterval - Updater::UtcNow());
+    return cooldown;
 }
 
 bool RequestThrottle::HandleTooManyRequests(const CloudRequest& request) {
     ForgetOldPaths();
-    const bool hasCooldown = RequestCooldown(request.path, request.method) > TimeSpan::zero();
+    const DateTime now = Updater::UtcNow();
     Entry& entry = entries_[ThrottleKey(request.path, request.method)];
+    const bool hasCooldown = now < entry.admittedAt + RequestInterval;
     const bool isNewSession = entry.sessionToken != request.sessionToken;
     if (hasCooldown && !(isNewSession && request.method == "GET")) return true;
     if (isNewSession) entry = {.sessionToken = request.sessionToken};
-    entry.admittedAt = Updater::UtcNow();
+    entry.admittedAt = now;
     return false;
 }
 

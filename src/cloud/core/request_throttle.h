@@ -19,7 +19,7 @@ public:
 
     TimeSpan RequestInterval;
 
-    /// How long the next request has to wait; zero when it need not.
+    /// How long the next request has to wait; zero when it need not. A path without a query stands for all its queries.
     TimeSpan RequestCooldown(std::string_view path, std::string_view method) const;
     /// True when the request has to wait. Otherwise it counts as sent now. The first GET of a session never waits,
     /// because the cached response belongs to another player.
