@@ -313,6 +313,10 @@ TEST(StorageObjectTest, ItemsConvertToMapsAndLists) {
     EXPECT_THAT([&] { object["none"]; },
                 ThrowsMessage<StorageException>(StartsWith("No item with the key 'none' exists in the storage /x.\n")));
     EXPECT_THROW(object.Add({"score", 6}), ArgumentException);
+    SavedScore saved;
+    EXPECT_FALSE(object.TryGetObject(saved));
+    EXPECT_TRUE(StorageObject::From({"", "x"}, SavedScore{5}).TryGetObject(saved));
+    EXPECT_EQ(saved.score, 5);
 
     EXPECT_EQ(object.RemoveItems(std::vector<StorageItem>{{"score", 6}, {"name", "abc"}}), 1u);
     object.SetItems({{"10", 10}, {"2", 0}, {"2", 2}});

@@ -29,6 +29,17 @@ public:
     /// StorageException.
     template <class T>
     T To() const;
+    /// Gives the default and false for an itemised one, and when the document does not fit.
+    template <class T>
+    bool TryGetObject(T& object) const {
+        object = T{};
+        try {
+            if (document_) object = To<T>();
+        } catch (const Exception&) {
+            return false;
+        }
+        return document_.has_value();
+    }
 
     // The items, in the order in which their keys came.
     size_t Count() const { return items_.size(); }
