@@ -36,16 +36,16 @@ Task<GameServerDeployResult> GameServersService::DeployAsync(const GameServerDep
         return deployed;
     };
     return Call<GameServerDeployResult>(
-        deployServerCall, {.path = "/gameservers", .body = TessaryJson::SerializeObject(options)}, keepSecret);
+        deployServerCall, {.path = DeployPath, .body = TessaryJson::SerializeObject(options)}, keepSecret);
 }
 
 Task<std::vector<GameServerData>> GameServersService::ListAsync(const GameServerListOptions& options) {
-    return Call<std::vector<GameServerData>>(listServersCall, {.path = "/gameservers" + options.QueryParams()});
+    return Call<std::vector<GameServerData>>(listServersCall, {.path = ListPath + options.QueryParams()});
 }
 
 Task<OptionalGameServerData> GameServersService::MatchAsync(const GameServerMatchOptions& options) {
     return Call<OptionalGameServerData>(matchServerCall,
-                                        {.path = "/gameservers/match", .body = TessaryJson::SerializeObject(options)});
+                                        {.path = MatchPath, .body = TessaryJson::SerializeObject(options)});
 }
 
 Task<GameServerData> GameServersService::GetAsync(uint64_t serverId) {

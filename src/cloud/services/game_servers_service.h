@@ -15,6 +15,9 @@ namespace tessary {
 /// thread only.
 class GameServersService {
 public:
+    static constexpr char DeployPath[] = "/gameservers", ListPath[] = "/gameservers",
+                          MatchPath[] = "/gameservers/match";
+
     /// Without credentials it logs in as a guest of its own.
     explicit GameServersService(std::optional<CloudCredentialsPair> credentials = {},
                                 const RuntimeSettings* settings = nullptr);
