@@ -253,6 +253,12 @@ if (!process.stdout.isTTY) {
   for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => setTimeout(process.exit, 7000));
 }
 
+// The other programs stop when nobody reads their output any more. This one prints too little to notice.
+if (fs.fstatSync(1).isFIFO()) {
+  const parent = process.ppid;
+  setInterval(() => process.ppid === parent || process.emit('SIGHUP'), 1000).unref();
+}
+
 process.noDeprecation = true;
 process.env.AWS_SDK_JS_SUPPRESS_MAINTENANCE_MODE_MESSAGE = '1';
 process.on('uncaughtException', fail);
