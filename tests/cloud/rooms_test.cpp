@@ -146,7 +146,15 @@ TEST_F(RoomsTest, ARoomIsFoundByAllAndEndedByItsMakerAlone) {
     Await(RoomsOf(*anna).RemoveRoomAsync(made.UniqueId, made.Secret));
     EXPECT_FALSE(server->RoomServer().FindRoom(made.Id));
     EXPECT_THAT(RoomsOf(*anna).CachedRooms(), ElementsAre(other));
+
+    // The next player on this client gets neither what is cached nor what is still on its way.
+    server->Run({.path = "/rooms", .delayMs = 500});
+    const Task<Rooms> slow = RoomsOf(*anna).FetchRoomsAsync();
     anna->AuthClient().Logout();
+    EXPECT_THAT(RoomsOf(*anna).CachedRooms(), IsEmpty());
+    Await(anna->AuthClient().LoginAsGuest());
+    Advance(500ms);
+    EXPECT_THROW(Await(slow), RequestException);
     EXPECT_THAT(RoomsOf(*anna).CachedRooms(), IsEmpty());
 
     Advance(61s);  // nobody has come

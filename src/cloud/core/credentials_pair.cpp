@@ -15,7 +15,14 @@ std::optional<CloudCredentialsPair>& SharedSimulatorPair() {
 
 void CloudCredentialsPair::SendRequest(CloudRequest request, Reply<std::string> reply) const {
     request.sessionToken = authClient->SessionToken().Serialize();
-    requestFactory->SendRequest(request, std::move(reply));
+    const bool isTask = reply.isTask;
+    const auto onAnswer = [client = std::weak_ptr(authClient), userId = authClient->UserId(),
+                           reply = std::move(reply)](const TextResponse& response) {
+        const auto auth = client.lock();
+        if (userId.empty() || !auth || auth->UserId() == userId) return reply(response);
+        reply({RequestOutcome::Failure(RequestException(StatusCodes::Unauthorized, "Another player has logged in"))});
+    };
+    requestFactory->SendRequest(request, {onAnswer, isTask});
 }
 
 Task<std::string> CloudCredentialsPair::SendRequestAsync(CloudRequest request) const {

@@ -15,7 +15,8 @@ struct CloudCredentialsPair {
     std::shared_ptr<RequestFactory> requestFactory;
 
     bool IsLoggedIn() const { return requestFactory->IsReady() && authClient->LoggedIn(); }
-    /// Sends the request with the token of the current session. Every service sends this way.
+    /// Sends the request with the token of the current session. Every service sends this way. An answer that arrives
+    /// after another player has logged in is a failure, so that it does not reach that player.
     void SendRequest(CloudRequest request, Reply<std::string> reply) const;
     Task<std::string> SendRequestAsync(CloudRequest request) const;
     /// Nothing in it waits, so this serves an asynchronous disposal too.
