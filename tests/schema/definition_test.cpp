@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "schema/entity_archetype.h"
+#include "schema/name_mangler.h"
 #include "schema/registry.h"
 #include "tests/support/log_lines.h"
 #include "tests/support/random_input.h"
@@ -198,6 +199,17 @@ TEST(DefinitionTest, TakesAnyInput) {
             }
         } catch (const Exception&) {
         }
+    }
+}
+
+TEST(NameManglerTest, ReplacesWhatAnIdentifierCannotContain) {
+    const std::tuple<const char*, const char*, const char*> cases[] = {{"", "", ""},
+                                                                       {"a-b_1", "a_45_b_1", "a_45_b_1"},
+                                                                       {"1größe", "1gr_246__223_e", "_49_größe"},
+                                                                       {"x😀", "x_55357__56832_", "x_55357__56832_"}};
+    for (const auto& [text, schemaIdentifier, identifier] : cases) {
+        EXPECT_EQ(NameMangler::MangleSchemaIdentifier(text), schemaIdentifier);
+        EXPECT_EQ(NameMangler::MangleIdentifier(text), identifier);
     }
 }
 
