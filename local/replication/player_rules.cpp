@@ -17,8 +17,8 @@ constexpr auto isFreeForPlayers = [] {
                                           "TagQuery",      "GlobalQuery",      "Connection"};
     std::array<bool, componentTypes.size()> isFree{};
     for (const ComponentType& type : componentTypes)
-        isFree[type.id] = std::ranges::count(names, type.name) > 0 ||
-                          type.name.starts_with(templates::record<templates::trainerA, "">);
+        isFree[type.id] =
+            std::ranges::count(names, type.name) > 0 || templates::TemplateOf(type.name) == templates::trainerA;
     return isFree;
 }();
 
@@ -28,6 +28,11 @@ bool IsAllowedForPlayers(const ComponentRecord& record) {
         return record.TryGet(assetId).value_or(trainer) == trainer && !record.Get(isGroupChild);
     if (&record.Type() == ownScale.type) return record.TryGet(ownScale).value_or(Vector3(1)) == Vector3(1);
     return isFreeForPlayers[record.GetComponentType()];
+}
+
+/// The game removes no other component, and each remote copy would log a warning.
+bool IsRemovableByPlayers(uint32_t type) {
+    return type == FindComponent("Tag").id || type == FindComponent("TagQuery").id;
 }
 
 bool MakesPlayerService(const ComponentChanges& changes) {
@@ -75,12 +80,11 @@ void PlayerRules::Filter(Participant& holder, const WorldEntity& entity, Compone
                       "The client may not create a player service. The asset id is dropped.");
     if (!IsPlayer(holder)) return;
 
-    if (entity.maker != holder.ClientID()) {
-        while (!changes.Destroys().empty())
-            DropComponent(holder, changes, changes.Destroys().back(),
-                          "A player may not remove a component of a lent entity. It stays.");
-        return;
-    }
+    const bool isLent = entity.maker != holder.ClientID();
+    for (size_t i = changes.Destroys().size(); i-- > 0;)
+        if (const uint32_t type = changes.Destroys()[i]; isLent || !IsRemovableByPlayers(type))
+            DropComponent(holder, changes, type, "A player may not remove this component. It stays.");
+    if (isLent) return;
     for (size_t i = changes.Updates().size(); i-- > 0;)
         if (const ComponentRecord& record = changes.Updates()[i]; !IsAllowedForPlayers(record))
             DropComponent(holder, changes, record.GetComponentType(),
@@ -91,8 +95,13 @@ bool PlayerRules::MayTransfer(const Participant& sender, const WorldEntity& enti
     return !IsPlayer(sender) || (entity.maker != sender.ClientID() && newHolder == entity.maker);
 }
 
-bool PlayerRules::MaySend(const Participant& sender, const CommandRecord& command) const {
-    return !IsPlayer(sender) || &command.Type() != &FindCommand("GenericCommand");
+bool PlayerRules::MaySend(const Participant& sender, const WorldEntity& target, const CommandRecord& command) const {
+    if (!IsPlayer(sender)) return true;
+    const CommandType& type = command.Type();
+    if (type.sentBy == SentBy::Anybody) return &type != &FindCommand("GenericCommand");
+    // Any other receiver would log a warning each time.
+    return command.Routing == MessageTarget::AuthorityOnly &&
+           target.State().TryGet(assetId) == NetworkIdOf(templates::TemplateOf(type.name));
 }
 
 bool PlayerRules::MayNegotiateAuthority(const Participant& sender, const Participant& receiver) const {

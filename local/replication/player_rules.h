@@ -32,7 +32,7 @@ public:
     /// Drops the changes that the holder may not make.
     void Filter(Participant& holder, const WorldEntity& entity, ComponentChanges& changes) const;
     bool MayTransfer(const Participant& sender, const WorldEntity& entity, ClientID newHolder) const;
-    bool MaySend(const Participant& sender, const CommandRecord& command) const;
+    bool MaySend(const Participant& sender, const WorldEntity& target, const CommandRecord& command) const;
     /// Applies to authority requests and to their refusals.
     bool MayNegotiateAuthority(const Participant& sender, const Participant& receiver) const;
 

@@ -365,7 +365,7 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
     if (!playerRules_.Charge(sender, command.Type().traits.cost)) return;
     WorldEntity* entity = FindEntity(command.Entity);
     if (!entity || !sender.Sees(entity->id)) return;
-    if (!MaySend(sender, *entity, command) || !playerRules_.MaySend(sender, command)) {
+    if (!MaySend(sender, *entity, command) || !playerRules_.MaySend(sender, *entity, command)) {
         sender.WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting,
                              "The client may not send this command. It is dropped.",
                              {{"command", command.GetComponentType()}});

@@ -146,13 +146,12 @@ TEST_F(GameObjectsTest, StrangeEntitiesAndCommandsCostOnlyLogLines) {
                 if (type.fields[i].kind == KindOf<std::string_view>())
                     command.Set(command.FieldAt<std::string_view>(i), std::string_view(texts[++turn % 4]));
             }
-            stranger.core->SendCommand(std::move(command), MessageTarget::All, EntityOf(stranger, id));
+            stranger.core->SendCommand(std::move(command), MessageTarget::AuthorityOnly, EntityOf(stranger, id));
             Run(type.traits.cost / 40.0);  // within a player's allowance
         }
     Run();
     EXPECT_TRUE(stranger.core->IsConnected());
-    EXPECT_THAT(TakeProblems(),
-                testing::Contains(HasSubstr(Format("TessarySync_{0} Unhandled command", templates::creatureA1))));
+    EXPECT_THAT(TakeProblems(), Each(testing::AnyOf(HasSubstr("may not"), HasSubstr("StringTooLong"))));
     ASSERT_TRUE(companion && TrainerOf(anna));
     ServiceOf(server)->isReady = true;
     EXPECT_TRUE(RunUntil([&] { return ServiceOf(anna)->isReady; }));

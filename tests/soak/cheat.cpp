@@ -12,16 +12,11 @@ constexpr auto groundedField =
     FindField<bool>(templates::record<templates::trainerA, "2228985114283205253">, "Grounded");
 constexpr Vector3 amongPlayers{421, 1.98f, 466}, amongWildCreatures{498, 0.9f, 462};
 
-/// Empty for a built-in type.
-std::string_view TemplateOf(const RecordType& type) {
-    return type.name.starts_with('_') ? type.name.substr(1, templates::trainerA.size()) : "";
-}
-
 }  // namespace
 
 std::string_view MethodOf(const CommandType& type) {
     for (const BakedCommand& row : TemplateRows().commands)
-        if (row.templateId == TemplateOf(type) && type.name.ends_with(row.id))
+        if (row.templateId == templates::TemplateOf(type.name) && type.name.ends_with(row.id))
             return row.method.substr(row.method.rfind('.') + 1);
     return type.name;
 }
@@ -102,7 +97,7 @@ void Cheat::SendAnyCommand() {
 void Cheat::SendFittingCommand() {
     const CommandType& type = commandTypes[Below(commandTypes.size())];
     CommandRecord command = RandomCommand(type);
-    const Entity target = RandomEntityOf(TemplateOf(type));
+    const Entity target = RandomEntityOf(templates::TemplateOf(type.name));
     Send(std::move(command), target, OneOf({MessageTarget::AuthorityOnly, MessageTarget::All}));
 }
 
@@ -171,7 +166,7 @@ void Cheat::CreateEntity() {
     records.push_back(Component(position, OneOf({amongPlayers, amongWildCreatures}), Now()));
     records.push_back(Component(templateField, NetworkIdOf(templateId)));
     for (const ComponentType& type : componentTypes)
-        if (TemplateOf(type) == templateId && OneIn(3)) records.push_back(RandomRecord(type));
+        if (templates::TemplateOf(type.name) == templateId && OneIn(3)) records.push_back(RandomRecord(type));
     if (OneIn(2)) records.emplace_back(FindComponent("Persistence"));
     if (OneIn(3) && client_->core->EntityExists(newest_)) records.push_back(Component(parent, newest_));
     if (OneIn(3)) records.push_back(RandomRecord());

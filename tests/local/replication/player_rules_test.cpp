@@ -98,6 +98,11 @@ TEST_F(PlayerRulesTest, APlayerMakesAFewTrainersAndNothingElse) {
         world.Run(0.3);
         EXPECT_EQ(ben.entities[Named(ben, "anna")].components.Contains(type.id), isAllowed) << type.name;
     }
+    const Entity copy = Named(ben, "anna");
+    for (const uint32_t type : {asset.type->id, label.type->id}) anna.Remove(own, type);
+    world.Run(0.3);
+    EXPECT_TRUE(ben.entities[copy].components.Contains(asset.type->id));
+    EXPECT_FALSE(ben.entities[copy].components.Contains(label.type->id));
 
     for (int count = 2; count <= 9; ++count) Make(anna, ToText(count));
     EXPECT_TRUE(Named(ben, "8").IsValid());
@@ -137,6 +142,29 @@ TEST_F(PlayerRulesTest, PlayersDoNotAddressEachOtherEvenWhenTheGameServerHasGone
     world.Run(0.3);
     for (const CommandType* type : {&generic, &request, &notice})
         EXPECT_FALSE(Reaches(ben, anna, *type, "ben")) << type->name;
+}
+
+TEST_F(PlayerRulesTest, APlayersRequestReachesOnlyTheOwnerOfAnObjectThatTakesIt) {
+    OpenWorld();
+    Make(anna, "anna", Component(asset, NetworkIdOf(templates::trainerA)));
+    Make(ben, "ben", Component(asset, NetworkIdOf(templates::trainerA)));
+    const struct {
+        std::string_view target;
+        MessageTarget routing;
+        size_t atGameServer;
+    } cases[] = {{"service", MessageTarget::AuthorityOnly, 1},
+                 {"service", MessageTarget::All, 0},
+                 {"ben", MessageTarget::AuthorityOnly, 0}};
+    for (const auto& [target, routing, atGameServer] : cases) {
+        gameServer.events.clear();
+        ben.events.clear();
+        CommandRecord command(login);
+        command.Set(command.FieldAt<Entity>(0), Named(anna, "anna"));
+        anna.core->SendCommand(std::move(command), routing, Named(anna, target));
+        world.Run(0.3);
+        EXPECT_EQ(gameServer.events.size(), atGameServer) << target;
+        EXPECT_EQ(ben.events.size(), 0u) << target;
+    }
 }
 
 TEST_F(PlayerRulesTest, WhatBreaksTheRulesEndsWhenTheWorldOpens) {
