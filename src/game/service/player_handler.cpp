@@ -64,7 +64,7 @@ void PlayerHandler::OnStart() {
         Listen(bridge->onConnectionError, [this](auto&&...) { DropAllPlayers(); });
     }
     StartRoutine(Repeat(welcomeSeconds, &PlayerHandler::ContinueWelcomes));
-    (void)FetchPlayerInfo();
+    loading_ = FetchPlayerInfo();
 }
 
 bool PlayerHandler::HasAuthority() const {

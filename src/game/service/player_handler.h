@@ -3,6 +3,7 @@
 #include <deque>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 
@@ -129,8 +130,9 @@ private:
     std::unordered_map<Entity, ConnectedPlayer, EntityHash> connectedPlayers_;
     /// The sign-ins that run. Each is stopped when its trainer goes, because the entity's id may be used again.
     std::unordered_map<Entity, std::stop_source, EntityHash> signIns_;
-    std::deque<Entity> welcomes_;  ///< the connected players with unsent entries, in the order of their turns
-    std::vector<Drop> drops_;      ///< oldest first
+    std::deque<Entity> welcomes_;    ///< the connected players with unsent entries, in the order of their turns
+    std::vector<Drop> drops_;        ///< oldest first
+    std::optional<Task<>> loading_;  ///< of the records; it never fails
     bool logsStats_ = false;
     // Null on a copy.
     std::unique_ptr<IdentityService> identity_;

@@ -570,6 +570,21 @@ TEST_F(PlayerServiceTest, AFullWorldRefusesNewAccountsAndGrowthAndChangesNothing
     EXPECT_THAT(services.NewestSnapshot(), HasSubstr(R"(["coin1:9","gem1:10"])"));
 }
 
+TEST_F(PlayerServiceTest, ASignInDuringTheLoadWaitsForTheRecords) {
+    Json all{{"anna@x", {{"items", {"coin1:3"}}}}};
+    for (int i = 0; i < 1200; ++i) all[Format("p{0}@x", i)] = Json::object();
+    services.AddSnapshot(all.dump());
+    services.Hold("Query");
+    server = &StartGameServer();
+    const Visitor anna = Arrive(), ben = Arrive();
+    anna.Send<&PlayerHandler::PlayerLogin>(anna.Object(), "anna@x", servicePassword);
+    ben.Send<&PlayerHandler::PlayerLogin>(ben.Object(), "ben@x", servicePassword);
+    Run();
+    services.Mend();
+    EXPECT_THAT(AwaitAnswer(anna), ElementsAre("item coin1 '' 3 False", StartsWith("in ")));
+    EXPECT_THAT(AwaitAnswer(ben), ElementsAre("error This world has no room for another player."));
+}
+
 TEST_F(PlayerServiceTest, ManySwollenAccountsStopNobodysSaving) {
     Serve();
     const Visitor anna = Enter("anna@x");
