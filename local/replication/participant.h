@@ -27,9 +27,10 @@ public:
     tessary::ClientID ClientID() const { return connection_->ClientID(); }
     ClientConnection& Connection() { return *connection_; }
     const EntityNames& Names() const { return names_; }
-    Entity connectionEntity;         ///< stands for the client in the room
-    bool isSimulatorOrHost = false;  ///< it may speak in the name of the game server
-    size_t madeCount = 0;            ///< entities it created that still exist, with any owner
+    Entity connectionEntity;               ///< stands for the client in the room
+    bool isSimulatorOrHost = false;        ///< it may speak in the name of the game server
+    size_t madeCount = 0;                  ///< entities it created that still exist, with any owner
+    std::optional<RateLimiter> allowance;  ///< of a player, from its first charge on; for PlayerRules
 
     /// Logs what the client or its connection does wrong, as long as that is not too often.
     void WarnThrottled(Warning warning, std::string_view text, Logger::Args args);

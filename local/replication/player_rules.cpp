@@ -63,10 +63,10 @@ bool PlayerRules::Tolerates(const WorldEntity& entity, size_t keptOfMaker) {
 bool PlayerRules::Charge(Participant& sender, double cost) {
     if (!IsPlayer(sender)) return true;
     const DateTime now = clock_->UtcNow();
-    RateLimiter& allowance =
-        allowances_.try_emplace(sender.ClientID(), AllowancePerSecond, AllowanceAtOnce, now).first->second;
-    if (!allowance.Take(now, cost)) sender.Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
-    return !sender.Connection().Ended();  // a cheaper command later in the packet must not pass either
+    if (!sender.allowance) sender.allowance.emplace(AllowancePerSecond, AllowanceAtOnce, now);
+    if (sender.allowance->Take(now, cost)) return true;
+    sender.Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
+    return false;
 }
 
 bool PlayerRules::AdmitEntity(Participant& maker) {
@@ -92,7 +92,7 @@ void PlayerRules::Filter(Participant& holder, const WorldEntity& entity, Compone
 }
 
 bool PlayerRules::MayTransfer(const Participant& sender, const WorldEntity& entity, ClientID newHolder) const {
-    return !IsPlayer(sender) || (entity.maker != sender.ClientID() && newHolder == entity.maker);
+    return !IsPlayer(sender) || newHolder == entity.maker;
 }
 
 bool PlayerRules::MaySend(const Participant& sender, const WorldEntity& target, const CommandRecord& command) const {

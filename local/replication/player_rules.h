@@ -1,11 +1,9 @@
 #pragma once
 
-#include <map>
 #include <memory>
 
 #include "foundation/clock.h"
 #include "local/replication/participant.h"
-#include "local/replication/rate_limiter.h"
 
 namespace tessary::local {
 
@@ -23,7 +21,6 @@ public:
     bool BeginWith(const Participant& sender, const ComponentChanges& changes);
     /// Whether an entity created before the rules began may stay. `keptOfMaker` counts its creator's kept entities.
     static bool Tolerates(const WorldEntity& entity, size_t keptOfMaker);
-    void Forget(ClientID client) { allowances_.erase(client); }
 
     /// Takes the cost from a player's allowance. A player who overdraws is disconnected, and the result is false.
     bool Charge(Participant& sender, double cost);
@@ -45,7 +42,6 @@ private:
 
     std::shared_ptr<const IDateTimeProvider> clock_;
     bool isWorldOfPlayers_ = false;
-    std::map<ClientID, RateLimiter> allowances_;
 };
 
 }  // namespace tessary::local

@@ -111,7 +111,6 @@ void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
     participant.Connection().Refuse(reason);
     const std::unique_ptr<Participant> leaving = std::move(participants_[client]);
     participants_.erase(client);
-    playerRules_.Forget(client);
     lastOccupied_ = clock_->UtcNow();
 
     std::vector<Entity> left;

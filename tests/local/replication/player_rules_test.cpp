@@ -41,11 +41,14 @@ protected:
         giver.core->SendAuthorityTransfer(Named(giver, name), receiver, true, AuthorityType::Full);
         world.Run(0.7);
     }
-    bool Reaches(TestClient& receiver, TestClient& sender, const CommandType& type, std::string_view target) {
+    bool Reaches(TestClient& receiver, TestClient& sender, CommandRecord command, std::string_view target) {
         receiver.events.clear();
-        sender.core->SendCommand(CommandRecord(type), MessageTarget::All, Named(sender, target));
+        sender.core->SendCommand(std::move(command), MessageTarget::All, Named(sender, target));
         world.Run(0.3);
         return !receiver.events.empty();
+    }
+    bool Reaches(TestClient& receiver, TestClient& sender, const CommandType& type, std::string_view target) {
+        return Reaches(receiver, sender, CommandRecord(type), target);
     }
 
     World world;
@@ -123,11 +126,13 @@ TEST_F(PlayerRulesTest, APlayerKeepsWhatTheyMadeAndGivesBackWhatWasLent) {
         Give(anna, "lent", receiver);
         EXPECT_TRUE(Holds(anna, "anna") && Holds(anna, "lent"));
     }
-    anna.Update(Named(anna, "lent"), Component(number, 2));
+    const Entity copy = Named(anna, "lent");
+    anna.Update(copy, Component(number, 2));
     world.Run(0.3);
-    anna.Remove(Named(anna, "lent"), number.type->id);
+    anna.Remove(copy, label.type->id);
     Give(anna, "anna", gameServer.core->ClientID());
-    Give(anna, "lent", gameServer.core->ClientID());
+    anna.core->SendAuthorityTransfer(copy, gameServer.core->ClientID(), true, AuthorityType::Full);
+    world.Run(0.7);
     EXPECT_TRUE(Holds(anna, "anna") && Holds(gameServer, "lent"));
     EXPECT_EQ(gameServer.NumberOf(lent), 2);
 }
@@ -135,13 +140,21 @@ TEST_F(PlayerRulesTest, APlayerKeepsWhatTheyMadeAndGivesBackWhatWasLent) {
 TEST_F(PlayerRulesTest, PlayersDoNotAddressEachOtherEvenWhenTheGameServerHasGone) {
     const CommandType &generic = FindCommand("GenericCommand"), &request = FindCommand("AuthorityRequest");
     Make(ben, "ben");
-    EXPECT_TRUE(Reaches(ben, anna, generic, "ben") && Reaches(ben, anna, request, "ben"));
+    const auto refuses = [&] {
+        return Reaches(anna, ben,
+                       Definition::CreateAuthorityTransfer(Named(ben, "ben"), annasId, false, AuthorityType::Full),
+                       "ben");
+    };
+    Make(anna, "false service", Component(asset, NetworkIdOf(templates::playerService)));
+    EXPECT_FALSE(ben.entities[Named(ben, "false service")].components.Contains(asset.type->id));
+    EXPECT_TRUE(Reaches(ben, anna, generic, "ben") && Reaches(ben, anna, request, "ben") && refuses());
     OpenWorld();
     EXPECT_TRUE(Reaches(gameServer, anna, request, "service") && Reaches(ben, gameServer, request, "ben"));
     gameServer.core->Disconnect();
     world.Run(0.3);
     for (const CommandType* type : {&generic, &request, &notice})
         EXPECT_FALSE(Reaches(ben, anna, *type, "ben")) << type->name;
+    EXPECT_FALSE(refuses());
 }
 
 TEST_F(PlayerRulesTest, APlayersRequestReachesOnlyTheOwnerOfAnObjectThatTakesIt) {
