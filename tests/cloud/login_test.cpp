@@ -410,13 +410,16 @@ TEST_F(LoginTest, TheServerRefusesWebPages) {
         EXPECT_EQ(Await(HttpClient::SendAsync({"GET", url, headers}, 20s)).status, 403) << url;
 }
 
-TEST_F(LoginTest, AFloodOfLoginsIsSpreadOverManyUpdates) {
+TEST_F(LoginTest, AFloodOfLoginsIsSpreadOverManyUpdatesAndCutOff) {
     const auto client = NewClient();
     RunUntil([&] { return client->IsConnectedToCloud(); });
     client->RequestFactory().SetRequestThrottling({});
-    int successes = 0;
-    const TextCallback count = [&](const TextResponse& response) { successes += response.IsSuccess(); };
-    for (int i = 0; i < 20; ++i) {
+    constexpr int requests = 600;
+    std::map<int32_t, int> answers;  // by their status
+    const TextCallback count = [&](const TextResponse& response) {
+        ++answers[response.IsSuccess() ? 200 : response.FailureAs<RequestException>()->HttpStatusCode];
+    };
+    for (int i = 0; i < requests; ++i) {
         const LoginRequest login{LoginType::Guest, ToText(i), "sesame", /*Autosignup*/ true};
         client->RequestFactory().SendRequest({"POST", "/account", TessaryJson::SerializeObject(login)}, count);
     }
@@ -424,8 +427,10 @@ TEST_F(LoginTest, AFloodOfLoginsIsSpreadOverManyUpdates) {
     RunUntil([&] {
         const size_t before = std::exchange(accounts, server->Accounts().Count());
         EXPECT_LE(accounts - before, 2u);
-        return successes == 20;
+        return answers[200] + answers[429] == requests;
     });
+    EXPECT_GE(answers[200], 256);
+    EXPECT_GT(answers[429], 0);
 }
 
 TEST_F(LoginTest, TheServerLimitsEachSocketAndItsOwnAnswers) {
