@@ -3,15 +3,27 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <random>
+
 #include "foundation/net/local_token.h"
 #include "foundation/tasks/main_thread.h"
 #include "local/harness/simulated_connections.h"
 #include "local/replication/server.h"
 #include "wire/transports/transport_conditioner.h"
 #include "wire/transports/transport_factory.h"
+#include "wire/transports/udp_transport.h"
 
 namespace tessary::local {
 namespace {
+
+/// A server may still be sending to a client that has gone, when the system gives its port to another client, of this
+/// test or of one that runs beside it. With an address of its own, that one does not receive these packets.
+IPEndpoint RandomLoopbackAddress() {
+    static std::random_device random;
+    const uint32_t host = random();
+    return {.address = {127, static_cast<uint8_t>(1 + host % 254), static_cast<uint8_t>(host >> 8),
+                        static_cast<uint8_t>(host >> 16)}};
+}
 
 class ConditionedNetwork final : public TestNetwork {
 public:
@@ -19,7 +31,9 @@ public:
         : inner_(type, {}, clock), clock_(std::move(clock)) {}
     std::shared_ptr<ITransport> Create(uint16_t mtu, std::shared_ptr<ITrafficCounter> stats,
                                        const Logger& logger) override {
-        return std::make_shared<TransportConditioner>(inner_.Create(mtu, std::move(stats), logger), settings_, clock_);
+        const std::shared_ptr<ITransport> transport = inner_.Create(mtu, std::move(stats), logger);
+        if (auto* udp = dynamic_cast<UdpTransport*>(transport.get())) udp->SetLocalEndpoint(RandomLoopbackAddress());
+        return std::make_shared<TransportConditioner>(transport, settings_, clock_);
     }
     void Seed(uint64_t seed) override {
         settings_->Change([&](auto& settings) { settings.Random = std::make_shared<SystemRandom>(seed); });

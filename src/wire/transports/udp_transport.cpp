@@ -54,11 +54,10 @@ void UdpTransport::Open(const EndpointData& endpoint, const ConnectionSettings& 
     Start(endpoint, settings, variant_.openFailure, [&] {
         const IPEndpoint server = variant_.isConnected ? AddressOf(endpoint) : Resolve(endpoint);
         Socket socket(Socket::Kind::Datagram, server);
-        if (!variant_.isConnected) {
-            socket.Bind({.isIPv6 = server.isIPv6});
-        } else if (const std::error_code error = socket.Connect(server)) {
-            throw SocketException(error);
-        }
+        local_.isIPv6 = server.isIPv6;
+        socket.Bind(local_);
+        if (variant_.isConnected)
+            if (const std::error_code error = socket.Connect(server)) throw SocketException(error);
         server_ = server;
         return socket;
     });

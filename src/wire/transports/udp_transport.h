@@ -31,6 +31,8 @@ public:
     uint32_t HeaderSize() const override { return HeaderSizeBytes; }
     std::string Description() const override;
     IPEndpoint LocalEndpoint() const { return socket_.LocalEndpoint(); }
+    /// The address that Open binds to, of the server's family. By default it is any address, and any free port.
+    void SetLocalEndpoint(const IPEndpoint& local) { local_ = local; }
 
     void Open(const EndpointData& endpoint, const ConnectionSettings& settings) override;
     void Listen(const EndpointData& endpoint, const ConnectionSettings& settings) override;
@@ -72,6 +74,7 @@ private:
     std::atomic<TransportState> state_{TransportState::Closed};
     std::atomic<SessionID> sessionId_{};
     uint16_t roomId_ = 0;
+    IPEndpoint local_;
     std::optional<IPEndpoint> server_;  ///< none while listening
     SilenceWatch silence_;
     std::vector<uint8_t> received_;
