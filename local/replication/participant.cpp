@@ -227,16 +227,15 @@ void Participant::Hurry(Entity entity) {
 
 void Participant::ShowAllAgain() {
     std::vector<const WorldEntity*> entities;
-    for (auto& [id, visible] : visible_) {
-        visible.isToShowAgain = ControlsState(visible.authority);
-        entities.push_back(visible.entity);
-    }
+    for (const auto& [id, visible] : visible_) entities.push_back(visible.entity);
     for (const WorldEntity* entity : entities) ShowAgain(*entity);
 }
 
 void Participant::ShowAgain(const WorldEntity& entity) {
-    const Visible* visible = FindShown(entity.id);
-    if (!visible || ControlsState(visible->authority)) return;
+    Visible* visible = FindShown(entity.id);
+    if (!visible) return;
+    visible->isToShowAgain = ControlsState(visible->authority);
+    if (visible->isToShowAgain) return;
     Hide(entity.id, DestroyReason::QueryMoved);
     Show(entity);
 }
