@@ -197,6 +197,59 @@ TEST(ReplicationServerTest, ChangesNothingThatARecordDoesNotCarry) {
     EXPECT_EQ(world.Agree(), "1 at 10 20 30\n");
 }
 
+constexpr auto isFromGroup = FindField<bool>("AssetId", "isFromGroup");
+
+TEST(ReplicationServerTest, AGroupEndsWithItsRoot) {
+    World world;
+    TestClient &anna = world.Join(), &ben = world.Join();
+    const auto create = [](TestClient& client, int32_t value, Entity above, bool isPart) {
+        return client.Create(Component(parent, above), Component(isFromGroup, isPart), Component(number, value));
+    };
+    const Entity root = anna.Create(1), part = create(anna, 2, root, true);
+    create(anna, 3, part, true);
+    create(anna, 4, part, false);
+    const Entity keeper = anna.Create(Component(number, 5), ComponentRecord(FindComponent("PreserveChildren")));
+    create(anna, 6, keeper, true);
+    world.Agree();
+    anna.core->SendAuthorityTransfer(part, ben.core->ClientID(), true, AuthorityType::Full);
+    world.Run(0.5);
+
+    ben.isFrozen = true;
+    anna.Destroy(root);
+    anna.Destroy(keeper);
+    world.Run(0.5);
+    create(ben, 7, ben.Find(1), true);  // it does not know yet that the root has ended
+    ben.isFrozen = false;
+    EXPECT_EQ(world.Agree(), "4 at 0 0 0 under -1\n6 at 0 0 0 under -1\n");
+}
+
+TEST(ReplicationServerTest, AfterASceneLoadAClientGetsAnewWhatItDoesNotHold) {
+    World world;
+    TestClient &anna = world.Join(), &ben = world.Join();
+    const auto give = [&](TestClient& from, int32_t entity, const TestClient& to) {
+        from.core->SendAuthorityTransfer(from.Find(entity), to.core->ClientID(), true, AuthorityType::Full);
+        world.Run(0.5);
+    };
+    const auto countNew = [&] { return std::ranges::count(ben.events, "destroyed QueryMoved"); };
+    const Entity root = anna.Create(1);
+    anna.Create(Component(parent, root), Component(isFromGroup, true), Component(number, 2));
+    anna.Create(3);
+    world.Agree();
+    give(anna, 1, ben);
+    const auto connection = std::ranges::find_if(
+        ben.entities, [](const auto& entry) { return entry.value.components.Contains(Type("Connection")); });
+    ben.Update(connection->entity, Component(FindField<uint32_t>("ConnectionScene", "value"), 2));
+    world.Run(0.5);
+    EXPECT_EQ(countNew(), 2);
+
+    give(anna, 2, ben);
+    give(ben, 1, anna);
+    EXPECT_EQ(countNew(), 3);
+    give(ben, 2, anna);
+    EXPECT_EQ(countNew(), 4) << "the object of a group's child has gone with that of the root";
+    EXPECT_EQ(ben.World(), anna.World());
+}
+
 TEST(ReplicationServerTest, SendsWhatQueriesAskFor) {
     constexpr auto center = FindField<Vector3>("WorldPositionQuery", "position");
     constexpr auto radius = FindField<float>("WorldPositionQuery", "radius");
