@@ -2,6 +2,7 @@
 
 #include "local/replication/server.h"
 #include "tests/support/world.h"
+#include "wire/transports/transport_conditioner.h"
 
 namespace tessary::local {
 namespace {
@@ -223,6 +224,12 @@ TEST(ReplicationServerTest, AGroupEndsWithItsRoot) {
     EXPECT_EQ(world.Agree(), "4 at 0 0 0 under -1\n6 at 0 0 0 under -1\n");
 }
 
+void TellOfSceneLoad(TestClient& client) {
+    const auto connection = std::ranges::find_if(
+        client.entities, [](const auto& entry) { return entry.value.components.Contains(Type("Connection")); });
+    client.Update(connection->entity, Component(FindField<uint32_t>("ConnectionScene", "value"), 2));
+}
+
 TEST(ReplicationServerTest, AfterASceneLoadAClientGetsAnewWhatItDoesNotHold) {
     World world;
     TestClient &anna = world.Join(), &ben = world.Join();
@@ -236,9 +243,7 @@ TEST(ReplicationServerTest, AfterASceneLoadAClientGetsAnewWhatItDoesNotHold) {
     anna.Create(3);
     world.Agree();
     give(anna, 1, ben);
-    const auto connection = std::ranges::find_if(
-        ben.entities, [](const auto& entry) { return entry.value.components.Contains(Type("Connection")); });
-    ben.Update(connection->entity, Component(FindField<uint32_t>("ConnectionScene", "value"), 2));
+    TellOfSceneLoad(ben);
     world.Run(0.5);
     EXPECT_EQ(countNew(), 2);
 
@@ -248,6 +253,26 @@ TEST(ReplicationServerTest, AfterASceneLoadAClientGetsAnewWhatItDoesNotHold) {
     give(ben, 2, anna);
     EXPECT_EQ(countNew(), 4) << "the object of a group's child has gone with that of the root";
     EXPECT_EQ(ben.World(), anna.World());
+}
+
+TEST(ReplicationServerTest, NoChildOvertakesTheLostDestroyOfItsParent) {
+    World world;
+    TestClient &anna = world.Join(), &ben = world.Join();
+    const Entity root = anna.Create(1);
+    world.Agree();
+    for (int32_t delay = 0; delay < 6; ++delay) {  // in frames: the child's packet must follow the lost one at once
+        ben.events.clear();
+        ben.core->DebugSetNetworkCondition({.receiveDropRate = 1});
+        const uint64_t before = world.server->FindRoom(0)->ChangeCount();
+        TellOfSceneLoad(ben);
+        ASSERT_TRUE(world.RunUntil([&] { return world.server->FindRoom(0)->ChangeCount() > before; }));
+        anna.Create(Component(parent, root), Component(number, 10 + delay));
+        world.Run(delay / 60.0);
+        ben.core->DebugSetNetworkCondition({});
+        ASSERT_TRUE(world.RunUntil([&] { return ben.Find(10 + delay).IsValid(); }));
+        EXPECT_TRUE(ben.Has("destroyed QueryMoved")) << delay;
+        world.Agree();
+    }
 }
 
 TEST(ReplicationServerTest, SendsWhatQueriesAskFor) {
