@@ -3,6 +3,21 @@
 #include <algorithm>
 
 namespace tessary {
+namespace {
+
+void AppendHex(std::string& out, uint8_t octet) {
+    constexpr char digits[] = "0123456789ABCDEF";
+    out += digits[octet >> 4];
+    out += digits[octet & 15];
+}
+
+}  // namespace
+
+std::string HexConverter::ToString(Octets octets, size_t maxLength) {
+    std::string out;
+    for (const uint8_t octet : octets.first(std::min(octets.size(), maxLength))) AppendHex(out, octet);
+    return octets.size() > maxLength ? out + "..." : out;
+}
 
 void InOctetStream::ResetAndWrite(Octets octets) {
     if (!isResettable_) throw InvalidOperationException("Stream is not resettable");
@@ -20,19 +35,15 @@ Octets InOctetStream::ReadOctets(int64_t count) {
 }
 
 std::string InOctetStream::ToString() const {
-    constexpr char digits[] = "0123456789ABCDEF";
     std::string out;
     for (const uint8_t octet : data_) {
         if (!out.empty()) out += '-';
-        out += digits[octet >> 4];
-        out += digits[octet & 15];
+        AppendHex(out, octet);
     }
     return out;
 }
 
-std::string InOctetStream::HeadersToString() const {
-    return InOctetStream(data_.first(std::min<size_t>(data_.size(), 16))).ToString();
-}
+std::string InOctetStream::HeadersToString() const { return HexConverter::ToString(data_, 16); }
 
 void InOctetStream::FailEndOfStream(size_t requested) const {
     throw EndOfStreamException(static_cast<int64_t>(requested) * 8, int64_t{RemainingOctetCount()} * 8);

@@ -18,6 +18,11 @@ public:
         : Exception(Format("requested:{0} remaining:{1}", requestedBits, remainingBits)) {}
 };
 
+struct HexConverter {
+    /// "01ABFF", for logs. Ends in "..." when there are more than maxLength octets.
+    static std::string ToString(Octets octets, size_t maxLength);
+};
+
 /// Reads the bytes of a received packet. Integers are little-endian. A stream created with a capacity owns its buffer
 /// and can be refilled; one created from Octets reads them in place.
 class InOctetStream {
@@ -43,8 +48,7 @@ public:
     Octets GetBuffer() const { return data_; }
     Octets GetOffsetBuffer() const { return data_.subspan(position_); }  ///< what is not read yet
     std::string ToString() const;                                        ///< "01-AB-FF"
-    /// The same of the first octets, which say what kind of packet it is. Logs show no more: a command may carry a
-    /// password.
+    /// The first octets, which say what kind of packet it is. Logs show no more: a command may carry a password.
     std::string HeadersToString() const;
 
 private:

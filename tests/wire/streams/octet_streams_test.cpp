@@ -40,6 +40,13 @@ TEST(OctetStreamsTest, FailedReadsReadNothing) {
                 ThrowsMessage<InvalidOperationException>("Stream is not resettable"));
 }
 
+TEST(OctetStreamsTest, HexadecimalTextsTellThatTheyAreCut) {
+    const uint8_t octets[] = {1, 171, 255};
+    EXPECT_EQ(HexConverter::ToString(octets, 3), "01ABFF");
+    EXPECT_EQ(HexConverter::ToString(octets, 2), "01AB...");
+    EXPECT_EQ(HexConverter::ToString({}, 0), "");
+}
+
 TEST(OctetStreamsTest, AnInputStreamIsFilledAgain) {
     InOctetStream in(2);
     EXPECT_EQ(in.Length(), 0u);
