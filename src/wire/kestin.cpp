@@ -73,6 +73,7 @@ private:
     void AddLatency(SequenceId acknowledged);
     void ReportDelivery(const DeliveryInfo& info);
     void Handle(const OobMessage& message);
+    void LogMessage(std::string_view text, const OobMessage& message) const;
     void Accept(const ConnectResponse& response);
     void RaiseError(const ConnectionException& error);
 
@@ -246,11 +247,13 @@ void Kestin::Session::TakeSlot() {
 
 void Kestin::Session::SendOOBMessage(const OobMessage& message) {
     if (!transport_) throw InvalidOperationException("Cannot send a message without a connection.");
+    LogMessage("Sending a control message.", message);
     Send(outgoing_.Create(*owner_.oobStreamPool_, transport_->HeaderSize(), message));
 }
 
 /// On the network thread.
 void Kestin::Session::SendKeepAlive() {
+    LogMessage("Sending a control message.", KeepAlive{});
     const std::lock_guard guard(lock_);
     if (state_ != ConnectionState::Connected) return;
     try {
@@ -315,6 +318,7 @@ void Kestin::Session::ReportDelivery(const DeliveryInfo& info) {
 }
 
 void Kestin::Session::Handle(const OobMessage& message) {
+    LogMessage("Received a control message.", message);
     if (const auto* response = std::get_if<ConnectResponse>(&message)) {
         Accept(*response);
     } else if (const auto* change = std::get_if<ChangeSendFrequencyRequest>(&message)) {
@@ -324,6 +328,14 @@ void Kestin::Session::Handle(const OobMessage& message) {
         RaiseError(ConnectionDeniedException(disconnect->Reason));
     } else if (TypeOf(message) == OobMessageType::ConnectRequest) {
         logger_.Warning(Warning::KestinUnknownOOB, {{"message", message}});
+    }
+}
+
+void Kestin::Session::LogMessage(std::string_view text, const OobMessage& message) const {
+    if (IsTraceLog(TypeOf(message))) {
+        TESSARY_TRACE(logger_, text, {"message", message});
+    } else {
+        TESSARY_DEBUG(logger_, text, {"message", message});
     }
 }
 
@@ -375,6 +387,9 @@ bool Kestin::UseDebugStreams() const { return session_->Settings().UseDebugStrea
 ConnectionState Kestin::State() const { return session_->State(); }
 ClientID Kestin::ClientID() const { return session_->Response().ClientID; }
 Ping Kestin::Ping() const { return session_->Ping(); }
+bool Kestin::IsTraceLog(OobMessageType type) {
+    return type != OobMessageType::ChangeSendFrequencyRequest && type != OobMessageType::DisconnectRequest;
+}
 uint8_t Kestin::SendFrequency() const { return session_->SendFrequency(); }
 uint16_t Kestin::ConnectionMTU() const { return session_->Response().MTU; }
 std::string Kestin::TransportDescription() const {

@@ -85,6 +85,8 @@ public:
     uint8_t SendFrequency() const;  ///< packets per second
     uint16_t ConnectionMTU() const;
     std::string TransportDescription() const;  ///< empty without a transport
+    /// Every connection exchanges messages of this type all the time or while it opens, so only a trace shows them.
+    static bool IsTraceLog(OobMessageType type);
 
 private:
     class Session;
