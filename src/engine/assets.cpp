@@ -109,11 +109,8 @@ std::vector<std::string> Assets::PathsIn(const std::string& folder) const {
 
 void Assets::Preload() {
     for (const std::string& path : preloaded_) {
-        if (FindFile(path)) {
-            Load<Asset>(path);
-        } else {
-            EngineConsole::Error(Format("There is no asset \"{0}\" to preload", path));
-        }
+        if (!FindFile(path)) throw ContentException(Format("There is no asset \"{0}\" to preload.", path));
+        LoadOrThrow<Asset>(path);
     }
 }
 

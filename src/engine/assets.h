@@ -46,6 +46,7 @@ public:
     /// The name of the file behind a path; null when there is none.
     const std::string* FindFile(std::string_view path) const;
     /// Loads the assets that content/project.json lists under "preloaded": for the start, before the first scene.
+    /// Throws if one is missing or faulty.
     void Preload();
     /// Lets the loaded assets drop what they can load again.
     void ReleaseMemory();

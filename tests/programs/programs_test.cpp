@@ -188,7 +188,7 @@ TEST_F(ProgramsTest, ADamagedFileEndsTheGameWithOneLineThatNamesIt) {
     CopyTheGame();
     // In the reverse order of loading, so that each file in turn is the first damaged one.
     for (const char* name : {"content/Moves/Spark.json", "content/settings/development.json",
-                             "data/grovlin/player_services/deployment.json"}) {
+                             "content/settings/runtime.json", "data/grovlin/player_services/deployment.json"}) {
         std::ofstream(folder / name) << "{\"damaged";
         const Terminal game = Run("playground", {"--any-ports", "--frames", "1"});
         EXPECT_TRUE(game.EndsWithCode(1));

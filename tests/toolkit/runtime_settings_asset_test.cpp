@@ -20,7 +20,8 @@ TEST_F(AssetFiles, TheRuntimeSettingsArePreloadedOnceWithTheirFormerNames) {
         "transportType": "TCPOnly", "versionInfo": {"sdk": "2.1"}, "schemas": [{"raw": "a"}, {"raw": "b"}]})");
     WriteContent("settings/second", R"({"class": "Tessary.RuntimeSettings"})");
     Restart();
-    engine->assets.Preload();
+    EXPECT_THAT([&] { engine->assets.Preload(); },
+                testing::ThrowsMessage<ContentException>(HasSubstr("settings/missing")));
     const tessary::RuntimeSettings& settings = tessary::RuntimeSettings::Instance();
     EXPECT_EQ(settings.localWorldUDPPort, 5);
     EXPECT_FALSE(settings.localDevelopmentMode);
@@ -28,7 +29,6 @@ TEST_F(AssetFiles, TheRuntimeSettingsArePreloadedOnceWithTheirFormerNames) {
     EXPECT_EQ(settings.versionInfo->sdk, "2.1");
     EXPECT_EQ(settings.CombinedSchemaText, "a\nb");
     EXPECT_THAT(engine->assets.LoadAll<Asset>("settings"), ElementsAre(Key("settings/runtime")));
-    EXPECT_THAT(console, ElementsAre(HasSubstr("settings/missing")));
     engine.reset();
     EXPECT_EQ(tessary::RuntimeSettings::InstanceUnsafe(), nullptr);
 }
