@@ -93,7 +93,8 @@ WindowSettings SettingsOfWindow(int32_t number) {
 /// Until the window is closed, or has shown that many frames.
 void Play(std::string_view scene, const WindowSettings& window, int32_t frames, const Addresses& addresses) {
     Engine engine({.content = Platform::Current().contentPath});
-    if (!engine.Get<Window>().Open(window)) throw Exception("There is no window to play in; try --walkthrough.");
+    if (!engine.Get<Window>().Open(window))
+        throw Exception("There is no window to play in. Only --walkthrough needs none.");
     engine.Get<Loudspeaker>().Open();
     Begin(engine, scene, addresses);
     if (frames > 0) RoutineRunner::StartRoutine(engine, QuitAfter(frames, engine, window.title));
