@@ -181,6 +181,8 @@ private:
     engine::RoutineHandle StartSequence(engine::Routine routine);
 
     void LoadStoredSignIn();
+    void ResetSignInScreen() const;
+    void ReachFirstControl() const;
     void ReachControl(const ObjectRef& object) const;
     void AllowConnecting(bool isAllowed) const;
     void UseBridge(TessaryBridge& bridge);

@@ -105,15 +105,22 @@ void MPlayerController::LoadStoredSignIn() {
     isCreateAccount = storedEmail.empty() || password.empty();
     email = isCreateAccount ? "" : storedEmail;
     if (!isCreateAccount) EngineConsole::Log("setting email & pwd: " + email);
-    SetText(storedAccountText, email);
     PutTextIn(emailInput, email);
     PutTextIn(passwordInput, isCreateAccount ? "" : password);
+    ResetSignInScreen();
+}
+
+/// A known account shows its address, but no field: another address would be sent with this one's password.
+void MPlayerController::ResetSignInScreen() const {
+    SetText(storedAccountText, email);
     ShowGroupOf(emailInput, isCreateAccount);
     ShowGroupOf(passwordInput, false);
     for (const ObjectRef& hidden : {manualLoginButton, backButton, errorDialog}) Show(hidden, false);
 }
 
-void MPlayerController::OnStart() { ReachControl(isCreateAccount ? emailInput : connectButton); }
+void MPlayerController::OnStart() { ReachFirstControl(); }
+
+void MPlayerController::ReachFirstControl() const { ReachControl(isCreateAccount ? emailInput : connectButton); }
 
 /// So that the player can type at once, or press Enter.
 void MPlayerController::ReachControl(const ObjectRef& object) const {
@@ -139,7 +146,7 @@ void MPlayerController::SetManualLogin() {
 
 void MPlayerController::CancelManualLogin() {
     LoadStoredSignIn();
-    ReachControl(isCreateAccount ? emailInput : connectButton);
+    ReachFirstControl();
 }
 
 void MPlayerController::ConnectToWorld() {
@@ -285,6 +292,7 @@ engine::Routine MPlayerController::SignIn() {
     // Only what the service has accepted may replace the stored password, which the player has never seen.
     while (stage_ != Stage::Playing) co_await engine::NextFrame();
     StoreSignIn(email, password);
+    ResetSignInScreen();
 }
 
 Task<> MPlayerController::CreateAccount(std::string newEmail) {
@@ -374,6 +382,7 @@ void MPlayerController::EndAttempt(const std::string& why) {
     AllowConnecting(true);
     Show(manualLoginButton, true);
     onSignedOut.Raise();
+    ReachFirstControl();
     if (bridge_ && (bridge_->IsConnected() || bridge_->IsConnecting())) bridge_->Disconnect();
 }
 

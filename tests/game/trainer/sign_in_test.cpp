@@ -1,5 +1,6 @@
 #include "core/client_core.h"
 #include "engine_extras/screen/controls.h"
+#include "engine_extras/screen/event_system.h"
 #include "engine_extras/screen/text_label.h"
 #include "foundation/random.h"
 #include "foundation/settings/prefs.h"
@@ -31,6 +32,7 @@ protected:
         player->WaitForServers("the refusal", [&] { return player->Sees("errorDialog"); });
         EXPECT_TRUE(player->Sees("manualLoginButton") && player->Sees("Sign In") && !player->Sees("mobileCanvas"));
         EXPECT_FALSE(Bridge().IsConnected());
+        EXPECT_TRUE(engine::EventSystem::Current(*game)->Reached()) << "Enter does nothing";
         return player->Read("errorDialog/Text");
     }
     void TypeAccount(std::string_view email, std::string_view password) {
@@ -223,7 +225,7 @@ TEST_F(SigningIn, ALostConnectionAndAnotherAccountMixNothingUp) {
 
     Bridge().Disconnect();
     WaitForRefusal();
-    EXPECT_FALSE(player->Sees("Fade"));
+    EXPECT_FALSE(player->Sees("Fade") || player->Sees("Sign In/Email"));
     player->SignIn();
     player->Rest(11);
     EXPECT_EQ(player->Read("Trainer/coinsText") + " " + player->Read("Trainer/gemsText"), "7 2");
