@@ -81,7 +81,7 @@ public:
     void Follow(Clock::time_point end) {
         const auto isPlaying = [](const Member& member) { return member.part == Part::Player && member.process; };
         while (std::ranges::any_of(members_, isPlaying) && Clock::now() < end && Listen()) {
-            // The oldest first: a game server loads the records only once, so the services must be back before it.
+            // The oldest first, because the others need it.
             for (Member& member : members_)
                 if (member.process && member.process->HasExited() && !Program::IsStopping()) OnEnded(member);
         }

@@ -14,7 +14,8 @@
 namespace tessary::game {
 namespace {
 
-constexpr double refreshSeconds = 1, uploadSeconds = 10, companionCheckSeconds = 5, welcomeSeconds = 0.1;
+constexpr double refreshSeconds = 1, uploadSeconds = 10, companionCheckSeconds = 5, retrySeconds = 5,
+                 welcomeSeconds = 0.1;
 
 }  // namespace
 
@@ -64,7 +65,7 @@ void PlayerHandler::OnStart() {
         Listen(bridge->onConnectionError, [this](auto&&...) { DropAllPlayers(); });
     }
     StartRoutine(Repeat(welcomeSeconds, &PlayerHandler::ContinueWelcomes));
-    loading_ = FetchPlayerInfo();
+    StartRoutine(FetchPlayerInfo());
 }
 
 bool PlayerHandler::HasAuthority() const {
@@ -82,17 +83,18 @@ PlayerHandler::Player PlayerHandler::Find(const engine::Ref<engine::SceneObject>
     return Find(FindAround<TessarySync>(trainer));
 }
 
-Task<> PlayerHandler::FetchPlayerInfo() {
-    co_await OwnedBy(GetTaskOwner());
-    try {
-        co_await table_->Load();
-    } catch (const OperationCanceledException&) {
-        co_return;
-    } catch (const Exception& error) {
-        EngineConsole::Error("[server] could not load the records: " + AwsException::ForLog(error));
-        co_return;
+engine::Routine PlayerHandler::FetchPlayerInfo() {
+    while (!isReady) {
+        const Task<> load = table_->Load();
+        while (!load.IsCompleted()) co_await engine::NextFrame();
+        if (const ExceptionRef error = load.Error()) {
+            EngineConsole::Error("[server] could not load the records: " + AwsException::ForLog(*error));
+            co_await engine::Seconds(retrySeconds);
+        } else {
+            isReady = true;
+        }
     }
-    isReady = true;
+    loaded_.SetResult();
     StartRoutine(Repeat(refreshSeconds, &PlayerHandler::UpdatePlayerInfo));
     StartRoutine(Repeat(uploadSeconds, &PlayerHandler::UploadPlayerInfo));
     StartRoutine(Repeat(companionCheckSeconds, &PlayerHandler::CheckCompanions));

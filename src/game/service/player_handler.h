@@ -3,7 +3,6 @@
 #include <deque>
 #include <map>
 #include <memory>
-#include <optional>
 #include <string>
 #include <unordered_map>
 
@@ -98,7 +97,7 @@ private:
     bool HasAuthority() const;
     Player Find(const engine::Ref<TessarySync>& trainer);
     Player Find(const engine::Ref<engine::SceneObject>& trainer);
-    Task<> FetchPlayerInfo();
+    engine::Routine FetchPlayerInfo();
     engine::Routine Repeat(double seconds, void (PlayerHandler::*work)());
     void ForEachPlayer(std::string_view failure, void (PlayerHandler::*work)(ConnectedPlayer&));
     void UpdatePlayerInfo();
@@ -130,9 +129,9 @@ private:
     std::unordered_map<Entity, ConnectedPlayer, EntityHash> connectedPlayers_;
     /// The sign-ins that run. Each is stopped when its trainer goes, because the entity's id may be used again.
     std::unordered_map<Entity, std::stop_source, EntityHash> signIns_;
-    std::deque<Entity> welcomes_;    ///< the connected players with unsent entries, in the order of their turns
-    std::vector<Drop> drops_;        ///< oldest first
-    std::optional<Task<>> loading_;  ///< of the records; it never fails
+    std::deque<Entity> welcomes_;  ///< the connected players with unsent entries, in the order of their turns
+    std::vector<Drop> drops_;      ///< oldest first
+    const TaskSource<> loaded_;    ///< ends when the records are there
     bool logsStats_ = false;
     // Null on a copy.
     std::unique_ptr<IdentityService> identity_;

@@ -54,7 +54,7 @@ Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, std::
     try {
         const std::string accessToken = co_await identity_->DoLogin(player.email, password, cancellation);
         if (isAwaited()) player.attributes = co_await identity_->GetUserAttributes(accessToken, cancellation);
-        co_await *loading_;  // the load replaces all records
+        co_await loaded_.GetTask();  // the load replaces all records
         if (isAwaited() && player.trainer) {
             const auto userName = player.attributes.find("custom:username");
             if (userName == player.attributes.end()) throw Exception("The account has no user name.");

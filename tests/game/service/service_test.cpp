@@ -607,7 +607,7 @@ TEST_F(PlayerServiceTest, TheLastUploadDoesNotWaitForEver) {
         testing::ThrowsMessage<AwsException>(HasSubstr("Timeout")));
 }
 
-TEST_F(PlayerServiceTest, WithoutItsRecordsItIsNeverReadyAndBuriesNothing) {
+TEST_F(PlayerServiceTest, WithoutItsRecordsItIsNotReadyAndBuriesNothing) {
     const std::pair<int32_t, const char*> answers[] = {{ScriptedServices::Cut, ""},
                                                        {200, "{}"},
                                                        {200, R"({"Items": [{"ts": {"N": "1"}}]})"},
@@ -623,6 +623,17 @@ TEST_F(PlayerServiceTest, WithoutItsRecordsItIsNeverReadyAndBuriesNothing) {
     }
     EXPECT_EQ(services.CountOf("Query"), std::size(answers));
     EXPECT_EQ(services.CountOf("PutItem"), 0u);
+}
+
+TEST_F(PlayerServiceTest, ATableThatAnswersLaterStillBringsTheRecords) {
+    services.AddSnapshot(R"({"anna@x": {"items": ["gem1:3"]}})");
+    services.Answer("Query", ScriptedServices::Cut, "");
+    service = ServiceOf(StartGameServer());
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("could not load the records")));
+    services.Mend();
+    EXPECT_TRUE(RunUntil([&] { return service->isReady; }));
+    EXPECT_THAT(service->playerInfo.Save(), HasSubstr("gem1:3"));
 }
 
 // Clients that lie.
@@ -895,7 +906,7 @@ TEST_F(LocalPlayerServicesTest, RefuseAGameServerWithWrongSecrets) {
     deployment.APP_CLIENT_SECRET += "x";
     server = &StartGameServer();
     EXPECT_THAT(SignIn(Arrive(), "dora@x"), ElementsAre("error Unable to verify secret hash for client."));
-    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Query has failed: status 400, InvalidSignatureException")));
+    EXPECT_THAT(TakeProblems(), Contains(HasSubstr("Query has failed: status 400, InvalidSignatureException")));
     EXPECT_THAT([&] { LocalPlayerServices(Folder() / "second", local->Port()); },
                 testing::ThrowsMessage<IOException>(HasSubstr("address already in use")));
 }
