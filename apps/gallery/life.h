@@ -1,6 +1,6 @@
 #pragma once
 
-#include "apps/gallery/stage.h"
+#include "local/exhibits/stage.h"
 #include "packages/animals/ai_brain.h"
 
 namespace tessary::gallery {

@@ -4,11 +4,11 @@
 #include <map>
 #include <memory>
 
-#include "apps/gallery/screens.h"
-#include "apps/gallery/stage.h"
 #include "engine_extras/input.h"
 #include "engine_extras/sound/audio_clip.h"
 #include "engine_extras/sound/audio_source.h"
+#include "local/exhibits/screens.h"
+#include "local/exhibits/stage.h"
 
 /// Presents the game's screens and sounds, either in the gallery's window or as files.
 namespace tessary::gallery {

@@ -1,12 +1,12 @@
 // What the screen adds to a frame, and what making sounds costs.
 #include "engine_extras/screen/screen.h"
-#include "apps/gallery/screens.h"
 #include "bench/support.h"
 #include "display/window.h"
 #include "engine_extras/sound/audio_clip.h"
 #include "engine_extras/sound/synthesiser.h"
 #include "foundation/platform.h"
 #include "game/classes.h"
+#include "local/exhibits/screens.h"
 
 namespace tessary {
 namespace {

@@ -1,6 +1,5 @@
 #include <random>
 
-#include "apps/gallery/stage.h"
 #include "bench/support.h"
 #include "display/gl_objects.h"
 #include "display/window.h"
@@ -9,6 +8,7 @@
 #include "foundation/platform.h"
 #include "game/classes.h"
 #include "game/world/grass.h"
+#include "local/exhibits/stage.h"
 
 // Without a graphics card the driver's threads do the work, so the CPU time is that of the whole process.
 namespace {

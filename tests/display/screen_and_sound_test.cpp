@@ -1,6 +1,5 @@
 #include <ranges>
 
-#include "apps/gallery/screens.h"
 #include "display/loudspeaker.h"
 #include "display/window.h"
 #include "engine_extras/input.h"
@@ -14,6 +13,7 @@
 #include "foundation/platform.h"
 #include "game/classes.h"
 #include "game/start.h"
+#include "local/exhibits/screens.h"
 #include "local/harness/hands.h"
 #include "tests/support/engine_fixture.h"
 

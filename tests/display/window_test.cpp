@@ -3,13 +3,13 @@
 #include <SDL2/SDL.h>
 #include <epoxy/gl.h>
 
-#include "apps/gallery/stage.h"
 #include "engine_extras/input.h"
 #include "engine_extras/looks/renderer.h"
 #include "foundation/platform.h"
 #include "game/classes.h"
 #include "game/world/draw_grass.h"
 #include "game/world/grass.h"
+#include "local/exhibits/stage.h"
 #include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {

@@ -1,4 +1,4 @@
-#include "apps/gallery/screens.h"
+#include "local/exhibits/screens.h"
 
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/event_system.h"

@@ -1,4 +1,4 @@
-#include "apps/gallery/stage.h"
+#include "local/exhibits/stage.h"
 
 #include "engine_extras/looks/animator.h"
 #include "engine_extras/looks/figure.h"
