@@ -14,8 +14,8 @@ add_custom_target(tests)             # all test programs
 add_custom_target(concurrent_tests)  # those with a suite whose name begins with Concurrent
 set(TESSARY_INCLUDES ${CMAKE_SOURCE_DIR}/build/include)  # one place for all presets, so that ccache serves them all
 
-# Reading the headers of the standard library and of the test framework is half of the work for most files, so it is
-# done once. Tests are not optimised, which would take longer than running them; what they test is.
+# Most files would spend half of their time on the headers of the standard library and the test framework, so these are
+# precompiled. Tests are not optimised, because that would take longer than running them. The libraries under test are.
 set(common_headers <algorithm> <any> <array> <atomic> <bitset> <chrono> <cmath> <coroutine> <deque> <filesystem>
     <functional> <map> <memory> <mutex> <optional> <ranges> <set> <span> <stop_token> <string> <thread> <unordered_map>
     <unordered_set> <variant> <vector> <glm/gtc/quaternion.hpp>)
@@ -26,9 +26,10 @@ target_precompile_headers(precompiled_for_tests PRIVATE ${common_headers} <rando
 target_compile_options(precompiled_for_tests PRIVATE -O0)
 target_link_libraries(precompiled_for_tests PRIVATE GTest::gmock)
 
-# With TESSARY_JOIN_SOURCES, the files of one subfolder are compiled as one, some 70 kB at a time. That takes a third of
-# the time, most of which goes into templates that a file's neighbours use too. So the names in their anonymous
-# namespaces must differ. CMake's own way to join files writes absolute paths, which the compiler cache cannot share.
+# With TESSARY_JOIN_SOURCES, the files of a subfolder are compiled together, about 70 kB at a time. That takes a third
+# of the time, because neighbouring files mostly need the same headers and templates. Names in anonymous namespaces
+# must therefore be unique within a subfolder. CMake's own unity builds use absolute paths, which ccache cannot share
+# between clones.
 function(tessary_join_sources list target)
     if(NOT TESSARY_JOIN_SOURCES)
         return()

@@ -1,1 +1,1 @@
-// A target needs a source file, also one that only precompiles headers (folders.cmake).
+// Even a target that only precompiles headers needs a source file. See folders.cmake.
