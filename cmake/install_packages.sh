@@ -1,9 +1,9 @@
-# Sourced by the commands of the repository: installs the packages of Debian and npm that are missing, quietly.
+# Sourced by ./test, ./play and .ci/run. Installs missing packages from Debian and npm.
 packages=(g++ cmake ninja-build libboost1.81-dev nlohmann-json3-dev libssl-dev libglm-dev libgtest-dev libgmock-dev
     libbenchmark-dev libbullet-dev liblua5.4-dev pkgconf ccache mold
     libsdl2-dev libepoxy-dev libpng-dev libgl1 libegl1 libegl-mesa0 libglx-mesa0 libgl1-mesa-dri
     libimgui-dev fonts-quicksand libopenal-dev curl libcurl4-openssl-dev)
-packages+=("${extra_packages[@]}")  # those that the sourcing script needs besides
+packages+=("${extra_packages[@]}")  # set by the sourcing script, if it needs more
 # Debian's Node cannot be installed beside another one.
 command -v node >/dev/null || packages+=(nodejs)
 command -v npm >/dev/null || packages+=(npm ca-certificates)
@@ -22,7 +22,7 @@ if [ ${#missing[@]} -gt 0 ]; then
     rm -f "$log"
 fi
 
-# The emulators behind the player service. The copy of the lock file tells what was installed last.
+# The emulators behind the player service. The copy of the lock file shows what was installed last.
 services=local/player_services
 if ! cmp -s $services/package-lock.json $services/node_modules/.installed; then
     echo "installing the packages of $services"
