@@ -53,7 +53,7 @@ public:
     /// Fails for an empty range, and when the precision asks for more codes than 32 bits hold.
     FixedPointCodec(int64_t minRange, int64_t maxRange, double precision);
     uint32_t MaxCursor() const { return maxCursor_; }
-    int32_t BitCount() const { return std::bit_width(maxCursor_); }
+    int32_t BitCount() const { return static_cast<int32_t>(std::bit_width(maxCursor_)); }
     /// A value outside the range takes its nearest end, not-a-number the lower one.
     uint32_t Encode(double value) const;
     double Decode(uint32_t cursor) const;
