@@ -74,7 +74,7 @@ bool GrovlinController::FindFoe() {
         const auto creature = target->Get<GrovlinController>();
         candidates.push_back(creature ? creature->AsFighter() : Fighter{target->GetTransform().Position()});
     }
-    const TargetChoice choice = ChooseTarget(GetTransform().Position(), candidates, safeZones);
+    const TargetChoice choice = ChooseTarget(AsFighter(), candidates, safeZones);
     if (!choice.index) {
         SendNotifToPlayer(choice.hasRefusedCompanion ? "Low level trainer Grovlin... You can't attack"
                                                      : "No Grovlin to attack nearby...");

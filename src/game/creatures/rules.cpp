@@ -12,6 +12,8 @@ namespace {
 constexpr float reachOfOrder = 30;
 constexpr int32_t lastProtectedLevel = 9;
 
+bool IsProtected(const Fighter& fighter) { return fighter.isCompanion && fighter.level <= lastProtectedLevel; }
+
 size_t AnyOf(std::span<const size_t> places, IRandom& random) {
     return places[random.NextInteger(0, static_cast<int32_t>(places.size()))];
 }
@@ -64,14 +66,15 @@ bool IsInside(std::span<const SafeZone> zones, const Vector3& position) {
     });
 }
 
-TargetChoice ChooseTarget(const Vector3& from, std::span<const Fighter> candidates, std::span<const SafeZone> zones) {
+TargetChoice ChooseTarget(const Fighter& attacker, std::span<const Fighter> candidates,
+                          std::span<const SafeZone> zones) {
     TargetChoice choice;
     float nearest = reachOfOrder;
     for (size_t i = 0; i < candidates.size(); ++i) {
         const Fighter& candidate = candidates[i];
-        const float distance = glm::distance(from, candidate.position);
+        const float distance = glm::distance(attacker.position, candidate.position);
         if (!(distance < nearest) || IsInside(zones, candidate.position)) continue;
-        if (candidate.isCompanion && candidate.level <= lastProtectedLevel) {
+        if (candidate.isCompanion && (IsProtected(candidate) || IsProtected(attacker))) {
             choice.hasRefusedCompanion = true;
         } else {
             choice.index = i;

@@ -35,10 +35,12 @@ struct Fighter {
 
 struct TargetChoice {
     std::optional<size_t> index;
-    bool hasRefusedCompanion = false;  ///< one was in reach, but is too young to be attacked
+    bool hasRefusedCompanion = false;  ///< one was in reach, but it or the attacker is too young
 };
-/// The nearest that is in reach of an order, outside the safe zones, and wild or above level 9.
-TargetChoice ChooseTarget(const Vector3& from, std::span<const Fighter> candidates, std::span<const SafeZone> zones);
+/// The nearest that is in reach of an order and outside the safe zones. Companions attack each other only above level
+/// 9: a younger attacker would be hurt when its target hits back.
+TargetChoice ChooseTarget(const Fighter& attacker, std::span<const Fighter> candidates,
+                          std::span<const SafeZone> zones);
 
 TESSARY_ENUM(ConditionType, int32_t, Level, Health, Mana)
 TESSARY_ENUM(Operator, int32_t, GreaterThan, LessThan, GreaterThanOrEqual, LessThanOrEqual, Equal)

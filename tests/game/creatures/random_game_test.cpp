@@ -207,11 +207,7 @@ private:
         const Creature attacker = FindAround<GrovlinController>(damager);
         if (!attacker) return;  // it has left while its shot was in the air
         lastAttackers_[victim.InstanceId()] = attacker;
-        blows_.emplace(attacker.InstanceId(), victim.InstanceId());
-        // A young companion may itself attack a veteran, and is then hit back.
-        const bool isAnswer =
-            attacker->level > lastProtectedLevel && blows_.contains({victim.InstanceId(), attacker.InstanceId()});
-        if (victim->player && attacker->player && victim->level <= lastProtectedLevel && !isAnswer)
+        if (victim->player && attacker->player && victim->level <= lastProtectedLevel)
             ADD_FAILURE() << "at " << Now() << " s a companion of level " << victim->level << " is hurt by another";
     }
 
@@ -277,8 +273,7 @@ private:
     TestGame* server_ = nullptr;
     std::array<Player, 4> players_;
     std::map<const engine::Engine*, Frame> frames_;
-    std::map<int64_t, Creature> lastAttackers_;    ///< by victim; it has all creatures that are watched
-    std::set<std::pair<int64_t, int64_t>> blows_;  ///< attacker and victim
+    std::map<int64_t, Creature> lastAttackers_;  ///< by victim; it has all creatures that are watched
     int hits_ = 0;
     bool hasVeterans_ = false;  ///< companions that others may attack
 };

@@ -24,6 +24,7 @@ TEST(CreatureRules, TheTargetIsTheNearestThatMayBeAttacked) {
         std::vector<Fighter> candidates;
         std::optional<size_t> index;
         bool hasRefused = false;
+        int32_t levelOfAttacker = 10;
     } cases[] = {
         {"nearest", {wild(12), wild(8), wild(31)}, 1},
         {"the first of two as near", {wild(8), wild(-8)}, 0},
@@ -36,9 +37,10 @@ TEST(CreatureRules, TheTargetIsTheNearestThatMayBeAttacked) {
         {"a young companion", {companion(5, 9)}, {}, true},
         {"which hides nobody", {companion(5, 9), wild(10)}, 1, true},
         {"and is not refused out of reach", {companion(35, 1)}, {}},
+        {"a young one leaves the others alone", {companion(5, 10), wild(10)}, 1, true, 9},
     };
     for (const auto& it : cases) {
-        const TargetChoice choice = ChooseTarget({0, 0, 0}, it.candidates, zones);
+        const TargetChoice choice = ChooseTarget(companion(0, it.levelOfAttacker), it.candidates, zones);
         EXPECT_EQ(choice.index, it.index) << it.what;
         EXPECT_EQ(choice.hasRefusedCompanion, it.hasRefused) << it.what;
     }
