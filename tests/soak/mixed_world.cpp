@@ -319,9 +319,11 @@ private:
         freight.Listen(sync->onNetworkedInstantiation, [this, peer, &freight](const Sync& sync) {
             const NetworkEntityState& state = *sync->EntityState();
             if (state.IsMyClientConnection()) freight.number = static_cast<int32_t>(200 * (peer + 1));
+            const bool isInGroup = sync->IsChildFromSyncGroup();
+            if (isInGroup && !state.NetworkInstantiated) freight.number = FreightOf(Above(sync)).number + 1;
             Tell("peer {0} binds {1}{2}", peer, Name(sync), state.NetworkInstantiated ? "" : ", a new entity");
-            const auto& root = RootOf(sync)->EntityState();
-            const bool isCopy = IsWheel(sync) ? root && root->NetworkInstantiated && !root->ClientConnection
+            const auto& root = isInGroup ? Above(sync)->EntityState() : nullptr;
+            const bool isCopy = isInGroup ? root && root->NetworkInstantiated && !root->ClientConnection
                                               : freight.isCopy && !isMaking_;
             if (isCopy && !state.NetworkInstantiated)
                 fault_ = Format("the remote copy {0} of peer {1} has made an entity", Name(sync), peer);
@@ -349,11 +351,14 @@ private:
         return parent ? parent->GetObject().Get<TessarySync>(engine::Where::Parents, engine::Inactive::Include)
                       : nullptr;
     }
-    static Sync RootOf(const Sync& sync) { return IsWheel(sync) && Above(sync) ? Above(sync) : sync; }
-    static int32_t RankOf(const Sync& sync) { return FreightOf(RootOf(sync)).number % Freight::RankCount; }
+    static int32_t RankOf(const Sync& sync) {
+        if (!sync->IsChildFromSyncGroup()) return FreightOf(sync).number % Freight::RankCount;
+        const int32_t rank = RankOf(Above(sync));
+        return rank == 0 ? 0 : rank + 1;
+    }
     static std::string Name(const Sync& sync) {
         if (!sync) return "nothing";
-        return Format("{0} {1} (entity {2})", sync->Name(), FreightOf(RootOf(sync)).number, sync->EntityID().Index);
+        return Format("{0} {1} (entity {2})", sync->Name(), FreightOf(sync).number, sync->EntityID().Index);
     }
     /// Neither it nor anything above it is on its way out.
     static bool IsLiving(const Sync& sync) {
@@ -371,7 +376,7 @@ private:
     Sync Pick(size_t peer, Dice& dice, const std::function<bool(const Sync&)>& isAllowed) const {
         const size_t salt = dice();
         const auto lot = [&](const Sync& sync) {
-            return std::hash<std::string>()(Format("{0} {1} {2}", salt, FreightOf(RootOf(sync)).number, sync->Name()));
+            return std::hash<std::string>()(Format("{0} {1} {2}", salt, FreightOf(sync).number, sync->Name()));
         };
         std::vector<Sync> objects = ObjectsOf(peer);
         std::erase_if(objects, std::not_fn(isAllowed));
@@ -515,7 +520,7 @@ private:
     static bool IsAllowed(Verb verb, const Sync& sync) {
         if (verb == Verb::Enable) return FreightOf(sync).isSwitchedOff && !sync->GetObject().IsDoomed();
         if (!IsLiving(sync)) return false;
-        const bool isOwn = sync->HasStateAuthority(), isFree = !IsWheel(sync) && !IsBadge(sync);
+        const bool isOwn = sync->HasStateAuthority(), isFree = !IsBadge(sync);
         switch (verb) {
             case Verb::Release:
             case Verb::Destroy:

@@ -100,6 +100,12 @@ void PrefabSyncGroup::SwitchOff(TessarySync& child) {
     if (routine_.IsDone()) StartEnabling(false);
 }
 
+bool PrefabSyncGroup::IsComplete() const {
+    return !childTessarySyncs_ || std::ranges::all_of(*childTessarySyncs_, [](const engine::Ref<TessarySync>& child) {
+        return child && child->IsChildFromSyncGroup() && child->GetObject().IsActiveSelf();
+    });
+}
+
 void PrefabSyncGroup::StartEnabling(bool hasNewIds) {
     routine_.Stop();
     if (IsAlive() && GetObject().IsActive()) routine_ = StartRoutine(EnableChildren(hasNewIds));

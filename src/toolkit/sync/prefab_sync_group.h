@@ -24,6 +24,8 @@ public:
     void OnReceivedIds(const std::vector<uint8_t>& oldIds, const std::vector<uint8_t>& newIds);
     /// The child has lost its entity. Its object stays with the group, and waits for that entity to come back.
     void SwitchOff(TessarySync& child);
+    /// False when a child has gone, or waits for an instantiator that has put it away.
+    bool IsComplete() const;
 
     std::vector<uint8_t> ids;  ///< in the order of the children
 

@@ -6,6 +6,7 @@
 #include "engine/describe.h"
 #include "engine/engine.h"
 #include "toolkit/scoped_flag.h"
+#include "toolkit/sync/prefab_sync_group.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/sync_config.h"
 
@@ -122,7 +123,9 @@ engine::Ref<TessarySync> NetworkPool::Instantiate(const SpawnInfo& spawnInfo) {
 }
 
 void NetworkPool::Destroy(TessarySync& object) {
-    if (hasQuit_) return engine::Destroy(object.GetObject());
+    // A remote copy that got an incomplete group would miss a child.
+    const engine::Ref<PrefabSyncGroup> group = object.GetObject().Get<PrefabSyncGroup>();
+    if (hasQuit_ || (group && !group->IsComplete())) return engine::Destroy(object.GetObject());
     GetPool()->Release(object);
 }
 
