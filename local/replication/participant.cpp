@@ -303,6 +303,16 @@ void Participant::TakeChangesOf(Visible& visible) {
     if (!records_.empty()) out_.UpdateEntity(names_.ToClient(entity.id), records_);
 }
 
+void Participant::TellAll(const WorldEntity& entity) {
+    Visible* visible = FindShown(entity.id);
+    if (!visible) return;
+    records_.clear();
+    for (const ComponentRecord& record : entity.State().Updates()) AddForClient(record, record.FieldsMask, entity);
+    visible->toldAt = entity.LastChange();
+    out_.UpdateEntity(names_.ToClient(entity.id), records_);
+    toRenew_.Add(entity.id);
+}
+
 void Participant::RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes) {
     if (FindShown(entity)) out_.RemoveComponents(names_.ToClient(entity), componentTypes);
 }
@@ -391,6 +401,11 @@ bool Participant::IsSynced() {
 
 // Commands.
 
+bool Participant::KnowsThatItHolds(Entity entity) {
+    const Visible* visible = visible_.Find(entity);
+    return visible && ControlsState(visible->authority) && !out_.Changes().HasChangesFor(names_.ToClient(entity));
+}
+
 /// The client holds a command back until it knows its entities, and all ordered ones behind it. One for the holder it
 /// drops while it does not know that it is the holder.
 bool Participant::IsReadyFor(const CommandRecord& command) {
@@ -402,8 +417,7 @@ bool Participant::IsReadyFor(const CommandRecord& command) {
     need(command.Entity);
     command.VisitEntityRefs(need);
     if (command.Routing != MessageTarget::AuthorityOnly) return isReady;
-    return isReady && ControlsState(visible_.Find(command.Entity)->authority) &&
-           !out_.Changes().HasChangesFor(names_.ToClient(command.Entity));
+    return isReady && KnowsThatItHolds(command.Entity);
 }
 
 std::optional<uint32_t> Participant::TrySend(const CommandRecord& command) {

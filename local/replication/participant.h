@@ -44,10 +44,14 @@ public:
 
     /// It has the entity, or is to get it.
     bool Sees(Entity entity) const { return visible_.Contains(entity); }
+    /// The client has been told that it holds the entity's state, and has acknowledged that.
+    bool KnowsThatItHolds(Entity entity);
     size_t VisibleCount() const { return visible_.Count(); }
     Entity VisibleAt(size_t position) const { return visible_.At(position).entity; }
     /// The client gets it when a packet has room.
     void Show(const WorldEntity& entity);
+    /// Sends the whole entity that has left its group, because its object may have ended with the group.
+    void TellAll(const WorldEntity& entity);
     void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
     /// Its holders or its orphan flag changed. The client hears at once what it has lost, and what it has gained only
     /// when it has acknowledged all else of the entity: so a new holder has the last values of the former one.

@@ -194,6 +194,7 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
     if (!entity || entity->stateHolder != sender.ClientID()) return;  // it may have lost it without knowing yet
     playerRules_.Filter(sender, *entity, components);
     const uint64_t lastChange = entity->LastChange();
+    const bool wasFromGroup = entity->IsFromGroup();
     const bool isUnique = ClaimUniqueId(*entity, components);
     entity->Apply(components, origin, sender.ClientID(), ++changeCount_);
     sender.RememberComponents(*entity, components, lastChange);
@@ -214,12 +215,16 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
     if (components.Contains(tag) || components.Contains(global)) SelectAgain();
 
     const bool hasReferences = std::ranges::any_of(components.Updates(), &ComponentRecord::HasRefFields);
-    if (!hasReferences && components.Destroys().empty()) return;  // the others find the changes by themselves
+    const bool hasLeftGroup = wasFromGroup && !entity->IsFromGroup();
+    if (!hasReferences && !hasLeftGroup && components.Destroys().empty())
+        return;  // the others find the changes by themselves
     VisitReferences(components, [](WorldEntity& reference) { reference.isReferenced = true; });
     for (const auto& [client, participant] : participants_) {
         if (!participant->Sees(id)) continue;
         RevealReferences(*participant, components);
-        if (participant.get() != &sender) participant->RemoveComponents(id, components.Destroys());
+        if (participant.get() == &sender) continue;
+        participant->RemoveComponents(id, components.Destroys());
+        if (hasLeftGroup) participant->TellAll(*entity);
     }
 }
 
@@ -252,7 +257,7 @@ bool Room::ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components
 void Room::HandleDestroy(Participant& sender, Entity id) {
     const WorldEntity* entity = FindEntity(id);
     if (!entity || entity->stateHolder != sender.ClientID() || entity->isConnection) return;
-    Destroy(id, DestroyReason::ClientDestroy);
+    Destroy(id, DestroyReason::ClientDestroy, &sender);
 }
 
 std::vector<Entity> Room::GroupOf(const WorldEntity& root) const {
@@ -266,11 +271,12 @@ std::vector<Entity> Room::GroupOf(const WorldEntity& root) const {
     return group;
 }
 
-void Room::Destroy(Entity id, DestroyReason reason) {
+void Room::Destroy(Entity id, DestroyReason reason, Participant* sender) {
     WorldEntity& root = *FindEntity(id);
     if (root.Children().IsEmpty() || root.State().Contains(preserveChildren)) return DestroyAlone(root, reason);
     for (const Entity member : GroupOf(root))
-        DestroyAlone(*FindEntity(member), member == id ? reason : DestroyReason::ClientDestroy);
+        if (member == id || !sender || !sender->KnowsThatItHolds(member))
+            DestroyAlone(*FindEntity(member), member == id ? reason : DestroyReason::ClientDestroy);
 }
 
 void Room::DestroyAlone(WorldEntity& ending, DestroyReason reason) {
@@ -329,6 +335,8 @@ void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
                                  MessageTarget::All));
         return;
     }
+    // Its group has ended, and the sender no longer had the authority to end this child.
+    if (entity.IsFromGroup() && entity.IsLinkBroken()) return Destroy(entity.id, DestroyReason::ClientDestroy);
     const bool isGone = transfer.newAuthority != ClientID::Server && !Find(transfer.newAuthority);
     if (isGone || entity.isConnection || !CanTransfer(held, transfer.authorityType) ||
         !playerRules_.MayTransfer(sender, entity, transfer.newAuthority)) {

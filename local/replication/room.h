@@ -56,8 +56,9 @@ private:
     WorldEntity* Make(const Participant& maker);
     void RemoveWhatBreaksPlayerRules();
     bool ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components);
-    /// Also the children of its group, unless it preserves its children.
-    void Destroy(Entity entity, DestroyReason reason);
+    /// Also the children of its group, unless it preserves its children. A client that has sent the destroy also sends
+    /// those of the children that it holds, for it may have hung some elsewhere first.
+    void Destroy(Entity entity, DestroyReason reason, Participant* sender = nullptr);
     void DestroyAlone(WorldEntity& entity, DestroyReason reason);
     /// Removes a broken parent link when there is no owner that could correct it.
     void Unlink(WorldEntity& entity);

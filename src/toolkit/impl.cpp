@@ -66,6 +66,12 @@ std::vector<ComponentRecord> CreateInitialComponents(const TessarySync& sync, st
     return records;
 }
 
+void LeaveGroup(ClientCore& client, Entity entity, AbsoluteSimulationFrame frame) {
+    UpdateOne(client, entity, RecordWith(fromGroup, false, frame));
+}
+
+bool HasLeftGroup(const ComponentChanges& update) { return update.TryGet(fromGroup) == false; }
+
 std::optional<SpawnInfo> GetSpawnInfo(const ComponentChanges& components, const TessarySyncConfigRegistry& registry,
                                       const Logger& logger) {
     SpawnInfo info;

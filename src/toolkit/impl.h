@@ -26,6 +26,10 @@ uint32_t AssetId();
 /// What a new entity of this peer starts with. The rest follows with its first update.
 std::vector<ComponentRecord> CreateInitialComponents(const TessarySync& sync, std::string_view uuid, bool isFromGroup,
                                                      AbsoluteSimulationFrame frame);
+/// Tells the server that the entity is no longer the child of a group, so that it gets an object of its own.
+void LeaveGroup(ClientCore& client, Entity entity, AbsoluteSimulationFrame frame);
+/// Whether the update says so. That of an entity that never was in a group says it too.
+bool HasLeftGroup(const ComponentChanges& update);
 /// What to make for an entity that has arrived with these components; none for one that gets no object.
 std::optional<SpawnInfo> GetSpawnInfo(const ComponentChanges& components, const TessarySyncConfigRegistry& registry,
                                       const Logger& logger);

@@ -323,8 +323,8 @@ private:
             if (isInGroup && !state.NetworkInstantiated) freight.number = FreightOf(Above(sync)).number + 1;
             Tell("peer {0} binds {1}{2}", peer, Name(sync), state.NetworkInstantiated ? "" : ", a new entity");
             const auto& root = isInGroup ? Above(sync)->EntityState() : nullptr;
-            const bool isCopy = isInGroup ? root && root->NetworkInstantiated && !root->ClientConnection
-                                              : freight.isCopy && !isMaking_;
+            const bool isCopy =
+                isInGroup ? root && root->NetworkInstantiated && !root->ClientConnection : freight.isCopy && !isMaking_;
             if (isCopy && !state.NetworkInstantiated)
                 fault_ = Format("the remote copy {0} of peer {1} has made an entity", Name(sync), peer);
             freight.isCopy = freight.isSwitchedOff = false;
@@ -528,9 +528,9 @@ private:
             case Verb::Disable:
                 return isOwn && isFree && !Above(sync);
             case Verb::Attach:
-                return isOwn && !IsWheel(sync) && sync->RigidbodyUpdateMode == RigidbodyMode::Direct;
+                return isOwn && sync->RigidbodyUpdateMode == RigidbodyMode::Direct;
             case Verb::Detach:
-                return isOwn && !IsWheel(sync) && Above(sync);
+                return isOwn && Above(sync);
             case Verb::Request:
                 return !isOwn && !IsBadge(sync) && !sync->IsOrphaned();
             case Verb::Transfer:
@@ -550,6 +550,8 @@ private:
         if (!sync) return;
         Freight& freight = FreightOf(sync);
         engine::Transform& transform = sync->GetTransform();
+        // With its group it may have become this peer's while there was no connection, which no event tells.
+        if (sync->IsChildFromSyncGroup() && sync->HasStateAuthority()) freight.isCopy = false;
         const auto tell = [&](const auto& detail) {
             Tell("peer {0}, {1}: {2} {3} {4}", peer, action.moment, action.verb, Name(sync), detail);
         };
@@ -697,7 +699,9 @@ private:
         const bool hangs = parent != 0 || (Above(sync) && !sync->HasStateAuthority());
         return Format("[number {0}, count {1}, label '{2}', tag '{3}', partner {4}, on {5}]", freight.number,
                       freight.count, freight.label, sync->tessaryTag, RoomId(peer, freight.partner),
-                      hangs ? Format("{0} of {1}", sync->GetTransform().Parent()->Name(), parent) : "nothing");
+                      !hangs                                           ? "nothing"
+                      : sync->GetTransform().Parent()->Name() == "Arm" ? Format("the arm of {0}", parent)
+                                                                       : ToText(parent));
     }
 
     /// By the peer's queries. What the peer needs as a parent or partner shows in the state of the others.

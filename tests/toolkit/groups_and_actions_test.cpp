@@ -16,6 +16,7 @@ namespace {
 using engine::Ref;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::SizeIs;
 
 /// A cart with three wheels, the last on an axle.
@@ -145,6 +146,26 @@ TEST_F(SyncGroupTest, WhatIsHungOnAGroupLaterGoesByItself) {
     engine::Destroy(load->GetObject());
     Run();
     EXPECT_THAT(bert.All("wheel"), SizeIs(3));
+}
+
+TEST_F(SyncGroupTest, AChildThatIsHungElsewhereOutlivesItsGroup) {
+    TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
+    const Sync cart = anna.Spawn("cart");
+    Label(anna);
+    Run();
+    const Sync wheel = anna.First("wheel");
+    wheel->GetTransform().SetParent({});
+    engine::Destroy(cart->GetObject());
+    Run();
+    TestGame& late = Join(NoPrefix);
+    Run();
+    EXPECT_THAT(Wheels(anna), ElementsAre("left=left on nothing"));
+    EXPECT_EQ(Wheels(bert), Wheels(anna));
+    EXPECT_THAT(Wheels(late), ElementsAre("wheel=left on nothing"));
+    wheel->ReleaseInstance();
+    Run();
+    EXPECT_THAT(late.All("wheel", engine::Inactive::Include), IsEmpty());
+    EXPECT_THAT(anna.All("wheel", engine::Inactive::Include), IsEmpty());
 }
 
 TEST_F(SyncGroupTest, TheBridgeTellsOfEachChildAlsoWhenTheRootLoadsLate) {

@@ -20,6 +20,7 @@ namespace tessary {
 namespace {
 
 void ApplyUpdate(TessarySync& sync, IncomingEntityUpdate& update) {
+    if (Impl::HasLeftGroup(update.Components)) sync.LeaveGroup();
     update.Components.DropUpdate(Impl::AssetId());
     sync.Updater().ApplyUpdate(update.Components, update.Meta.LOD);
 }
@@ -195,7 +196,13 @@ void EntitiesManager::DestroyIfHeld(Entity entity) {
 
 void EntitiesManager::UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate& update) {
     EntityRecord* const record = Find(entity);
-    if (!record || !record->state) return;
+    if (!record) return;
+    // The child of a group has left it, but its object had gone with the group, or was still to come with it. The
+    // server then sends the whole entity.
+    const bool lacksObject = record->phase == EntityRecord::Phase::Released ||
+                             (record->AwaitsObject() && IsWaitingForUniqueId(record->state->TessaryUUID));
+    if (lacksObject && Impl::HasLeftGroup(update.Components)) return CreateNetworkedEntity(entity, update);
+    if (!record->state) return;
     record->state->IsOrphaned = update.Meta.IsOrphan;
     if (record->IsBound()) return ApplyUpdate(*record->state->Sync, update);
     // Its object may never come, so what is held must not grow with time.

@@ -153,6 +153,11 @@ void ParentLink::Relink(const Ref<TessarySync>& parent) {
     linkedParent_ = TransformParent();
     connected_ = parent;
     sync_.KeepConnectionAcrossLoads();
+    if (sync_.group_ && !sync_.IsChildFromSyncGroup()) {
+        sync_.LeaveGroup();
+        ClientCore& client = *sync_.TessaryBridge()->Client();
+        Impl::LeaveGroup(client, sync_.EntityID(), client.NetworkTime().ClientSimulationFrame());
+    }
     if (parent) {
         linked_ = parent->EntityID();
         SendRecord(true);

@@ -17,6 +17,9 @@ std::string IdOfChild(Octets ids, size_t index) {
     return InOctetStream(ids.subspan(index * PrefabSyncGroup::IdByteLen, PrefabSyncGroup::IdByteLen)).ToString();
 }
 
+/// False for a child that was destroyed, or hung elsewhere.
+bool IsHere(const engine::Ref<TessarySync>& child) { return child && child->IsChildFromSyncGroup(); }
+
 }  // namespace
 
 const engine::ClassInfo& PrefabSyncGroup::Class() {
@@ -55,7 +58,7 @@ void PrefabSyncGroup::OnEnabled() {
 void PrefabSyncGroup::OnDisabled() {
     if (GetObject().IsActive()) return;
     for (const engine::Ref<TessarySync>& child : *childTessarySyncs_)
-        if (child) child->SetManualUniqueId({});
+        if (IsHere(child)) child->SetManualUniqueId({});
 }
 
 /// A new entity of the root gets a new copy on the other peers. With the old ids, the children of the old copy, which
@@ -87,7 +90,7 @@ void PrefabSyncGroup::AdoptIds() {
     for (size_t i = 0; i < std::min(ids.size() / IdByteLen, childTessarySyncs_->size()); ++i) {
         const engine::Ref<TessarySync> child = (*childTessarySyncs_)[i];
         const std::string id = IdOfChild(ids, i);
-        if (!child || child->ManualUniqueId() == id) continue;
+        if (!IsHere(child) || child->ManualUniqueId() == id) continue;
         if (child->IsEnabled()) SwitchOff(*child);
         child->SetManualUniqueId(id);
     }
@@ -102,7 +105,7 @@ void PrefabSyncGroup::SwitchOff(TessarySync& child) {
 
 bool PrefabSyncGroup::IsComplete() const {
     return !childTessarySyncs_ || std::ranges::all_of(*childTessarySyncs_, [](const engine::Ref<TessarySync>& child) {
-        return child && child->IsChildFromSyncGroup() && child->GetObject().IsActiveSelf();
+        return IsHere(child) && child->GetObject().IsActiveSelf();
     });
 }
 
@@ -128,7 +131,7 @@ engine::Routine PrefabSyncGroup::EnableChildren(bool hasNewIds) {
         for (size_t i = 0; sync_ && i < childTessarySyncs_->size(); ++i) {
             const engine::Ref<TessarySync> child = (*childTessarySyncs_)[i];
             const engine::Ref<TessaryBridge> bridge = sync_->TessaryBridge();
-            if (!child || child->IsEnabled()) continue;
+            if (!IsHere(child) || child->IsEnabled()) continue;
             if (!makesEntities &&
                 !(bridge && bridge->EntitiesManager()->IsWaitingForUniqueId(child->ManualUniqueId()))) {
                 someWait = true;

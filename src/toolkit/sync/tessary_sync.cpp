@@ -292,6 +292,10 @@ bool TessarySync::IsChildFromSyncGroup() const {
     return static_cast<bool>(above);
 }
 
+void TessarySync::LeaveGroup() {
+    if (std::exchange(group_, {})) uniquenessType = UniquenessType::AllowDuplicates;
+}
+
 /// See the rule in parent_link.h. Objects that are not detached end with the hierarchy.
 void TessarySync::HandleChildObjects() {
     if (GetTransform().ChildCount() == 0) return;
@@ -307,7 +311,9 @@ void TessarySync::HandleChildObjects() {
         } else if (&child->group_->GetObject() == &GetObject()) {
             if (preserveChildren) {
                 child->Updater().Parent().Detach(GetTransform());
-            } else if (!isOwn || !HasStateAuthority()) {
+            } else if (isOwn && HasStateAuthority()) {
+                child->group_->SwitchOff(*child);
+            } else if (isOwn || !bridge_) {  // a copy may have left, which the same packet tells after the destroy
                 child->HandleNetworkedDestruction(true);
             }
         }

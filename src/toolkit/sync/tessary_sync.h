@@ -198,6 +198,8 @@ public:
     void HandleNetworkedDestruction(bool destroyedByParent);
     /// Gives a remote copy back at once: to its instantiator or, when it is the child of a group, to that.
     void ReleaseCopy();
+    /// The child of a group that its holder has hung elsewhere lives by itself from then on.
+    void LeaveGroup();
     void CancelDelayedDestruction();
     void DestroyAsDuplicate();
     bool IsDestroyedAsDuplicate() const { return destroyAsDuplicate_; }
