@@ -4,6 +4,7 @@
 #include "toolkit/connections/client_connections.h"
 #include "toolkit/connections/connection_event_handler.h"
 #include "toolkit/connections/relay.h"
+#include "toolkit/scenes/scene_manager.h"
 #include "toolkit/templates/object_pool.h"
 
 namespace tessary {
@@ -126,6 +127,18 @@ TEST_F(ConnectionsTest, ClientsAndSimulatorsJoinAndLeaveAndAllListTheSame) {
     EXPECT_THAT(anna.All("badge"), SizeIs(1));
     EXPECT_THAT(older.All("badge"), SizeIs(1));
     EXPECT_FALSE(earlier->SendClientMessage<Badge>("Poke", MessageTarget::All, {1}));
+}
+
+TEST_F(ConnectionsTest, AClientWithoutItsObjectCanStillChangeTheScene) {
+    TestGame &anna = JoinWithBadges(), &bert = JoinWithBadges();
+    engine::Destroy(BadgeOf(anna, anna).GetObject());
+    Run();
+    int created = 0;
+    subscriptions.Listen(anna.bridge->onNetworkEntityCreated, [&](const auto&, const auto&) { ++created; });
+    anna.bridge->SceneManager()->SetClientScene(7);
+    Run();
+    EXPECT_EQ(created, 1) << "the server shows the object of the other client again";
+    EXPECT_THAT(Ids(Of(bert).GetAll()), SizeIs(2));
 }
 
 TEST_F(ConnectionsTest, MessagesGoToTheObjectsOfConnections) {

@@ -186,8 +186,9 @@ void EntitiesManager::DestroyAuthorityNetworkEntityState(const State& state) {
     DestroyIfHeld(entity);
 }
 
+/// The entity of the own connection stays without an object, because the client's scene is sent with it.
 void EntitiesManager::DestroyIfHeld(Entity entity) {
-    if (!client_.HasAuthorityOverEntity(entity, AuthorityType::State)) return;
+    if (entity == connectionEntityID_ || !client_.HasAuthorityOverEntity(entity, AuthorityType::State)) return;
     Forget(entity);
     client_.DestroyEntity(entity);
 }
