@@ -515,8 +515,7 @@ private:
         bridge.Connect(Endpoint());
     }
 
-    /// The children of a group come and go with it and stay in their places; a connection object lasts as long as its
-    /// connection and stays with its peer.
+    /// A connection object lasts as long as its connection.
     static bool IsAllowed(Verb verb, const Sync& sync) {
         if (verb == Verb::Enable) return FreightOf(sync).isSwitchedOff && !sync->GetObject().IsDoomed();
         if (!IsLiving(sync)) return false;
@@ -532,9 +531,9 @@ private:
             case Verb::Detach:
                 return isOwn && Above(sync);
             case Verb::Request:
-                return !isOwn && !IsBadge(sync) && !sync->IsOrphaned();
+                return !isOwn && !sync->IsOrphaned();
             case Verb::Transfer:
-                return isOwn && !IsBadge(sync) && sync->EntityState() && !sync->IsOrphaned();
+                return isOwn && sync->EntityState() && !sync->IsOrphaned();
             case Verb::Abandon:
                 return isOwn && sync->IsPersistent() && sync->EntityState() && !sync->IsOrphaned();
             case Verb::Adopt:
@@ -651,10 +650,12 @@ private:
         if (games.size() > playerCount && Room().EntityCount() != entities.size() + others)
             Fail("the server has {0} entities in place of {1}", Room().EntityCount(), entities.size() + others);
 
-        // The receiver of a transfer may have left, and the holder may have less authority than was asked for.
+        // The receiver of a transfer may have left, the holder may have less authority than was asked for, and
+        // connection objects stay with their peers.
         for (const std::string& problem : TakeProblems())
             if (problem.find("logId=EntityManagerAuthorityTransferFailed") == std::string::npos &&
-                problem.find("logId=CoreClientAuthInsufficient") == std::string::npos)
+                problem.find("logId=CoreClientAuthInsufficient") == std::string::npos &&
+                problem.find("is NotTransferable") == std::string::npos)
                 Fail("logged: {0}", problem);
     }
 
