@@ -207,7 +207,7 @@ TEST(ReplicationServerTest, AGroupEndsWithItsRoot) {
         return client.Create(Component(parent, above), Component(isFromGroup, isPart), Component(number, value));
     };
     const Entity root = anna.Create(1), part = create(anna, 2, root, true);
-    create(anna, 3, part, true);
+    const Entity partOfPart = create(anna, 3, part, true);
     create(anna, 4, part, false);
     const Entity keeper = anna.Create(Component(number, 5), ComponentRecord(FindComponent("PreserveChildren")));
     create(anna, 6, keeper, true);
@@ -217,6 +217,7 @@ TEST(ReplicationServerTest, AGroupEndsWithItsRoot) {
 
     ben.isFrozen = true;
     anna.Destroy(root);
+    anna.Destroy(partOfPart);  // the children that a client holds are its own to destroy
     anna.Destroy(keeper);
     world.Run(0.5);
     create(ben, 7, ben.Find(1), true);  // it does not know yet that the root has ended
