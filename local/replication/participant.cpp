@@ -253,7 +253,9 @@ void Participant::ShowWaiting() {
         if (!visible || visible->isShown) continue;
         const WorldEntity& entity = *visible->entity;
         const Entity clientId = names_.ToClient(*id);
-        if (leaving_.Contains(*id) || (entity.Parent() && leaving_.Contains(entity.Parent()->id))) {
+        // The client may have had it under an id of its own, and have heard of the room's id in a reference since.
+        const bool isLeaving = leaving_.Contains(*id) || out_.Changes().HasChangesFor(clientId);
+        if (isLeaving || (entity.Parent() && leaving_.Contains(entity.Parent()->id))) {
             postponed.push_back(&entity);
             continue;
         }
