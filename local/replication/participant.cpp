@@ -283,7 +283,8 @@ void Participant::TakeChanges() {
     uint64_t newest = UINT64_MAX;
     for (auto& [id, visible] : visible_) {
         if (visible.toldAt >= newest || !visible.isShown) continue;
-        if (visible.entity->LastChange() <= visible.toldAt || toGrant_.Contains(id)) continue;
+        if (visible.entity->LastChange() <= visible.toldAt || toGrant_.Contains(id) || toConfirm_.Contains(id))
+            continue;
         if (changed_.size() == free) {
             std::ranges::pop_heap(changed_, {}, &Visible::toldAt);
             changed_.pop_back();
@@ -293,7 +294,7 @@ void Participant::TakeChanges() {
         if (changed_.size() == free) newest = changed_.front()->toldAt;
     }
     for (Visible* visible : changed_) TakeChangesOf(*visible);
-    if (changed_.size() < free && toGrant_.IsEmpty()) allToldAt_ = room_.ChangeCount();
+    if (changed_.size() < free && toGrant_.IsEmpty() && toConfirm_.IsEmpty()) allToldAt_ = room_.ChangeCount();
 }
 
 void Participant::TakeChangesOf(Visible& visible) {
@@ -312,7 +313,7 @@ void Participant::TellAll(const WorldEntity& entity) {
     for (const ComponentRecord& record : entity.State().Updates()) AddForClient(record, record.FieldsMask, entity);
     visible->toldAt = entity.LastChange();
     out_.UpdateEntity(names_.ToClient(entity.id), records_);
-    toRenew_.Add(entity.id);
+    toConfirm_.Add(entity.id);
 }
 
 void Participant::RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes) {
@@ -370,6 +371,7 @@ void Participant::Hide(Entity entity, DestroyReason reason) {
     const Entity clientId = names_.ToClient(entity);
     if (visible_.Take(entity).entity->isReferenced) toRenew_.Add(entity);
     toGrant_.Remove(entity);
+    toConfirm_.Remove(entity);
     if (!leaving_.Contains(entity)) leaving_.Set(entity, clientId);
     names_.Forget(entity);
     if (reason == DestroyReason::QueryMoved) known_.Add(names_.ToClient(entity));  // so that its return is noticed
@@ -379,6 +381,13 @@ void Participant::Hide(Entity entity, DestroyReason reason) {
 /// Sends references again: cleared when their entity is gone, and restored when it was only out of sight. The owner
 /// gets no such update, because its values are newer than the server's.
 void Participant::RenewReferences() {
+    // A reference that overtook the entity would find the old object, which may still go with the group.
+    for (size_t i = toConfirm_.Count(); i-- > 0;) {
+        const Entity entity = toConfirm_.At(i);
+        if (out_.Changes().HasChangesFor(names_.ToClient(entity))) continue;
+        toConfirm_.Remove(entity);
+        toRenew_.Add(entity);
+    }
     if (toRenew_.IsEmpty()) return;
     for (const auto& [id, visible] : visible_) {
         if (!visible.isShown || ControlsState(visible.authority)) continue;

@@ -138,6 +138,7 @@ private:
     /// By the room's ids, the names under which their destroys are on the way. A hidden entity may get another name.
     EntityMap<Entity> leaving_;
     EntitySet toGrant_;       // by the room's ids; the client has more authority over them than it has been told
+    EntitySet toConfirm_;     // by the room's ids; they have left their group, which the client may not know yet
     EntitySet toRenew_;       // by the room's ids; since the last packet they have gone, or come back
     uint64_t allToldAt_ = 0;  // the room's count of changes when none was news to the client
     Vector3d origin_;         // the client's positions count from here
