@@ -18,6 +18,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
+using testing::UnorderedElementsAre;
 
 /// A cart with three wheels, the last on an axle.
 class SyncGroupTest : public NetworkTest {
@@ -152,17 +153,20 @@ TEST_F(SyncGroupTest, AChildThatIsHungElsewhereOutlivesItsGroup) {
     TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
     const Sync cart = anna.Spawn("cart");
     Label(anna);
+    const Sync left = anna.All("wheel")[0], right = anna.All("wheel")[1];
+    // Before the others hear of it at all.
+    subscriptions.Listen(right->onNetworkedInstantiation, [](const Sync& wheel) { wheel->SetParent({}); });
     Run();
-    const Sync wheel = anna.First("wheel");
-    wheel->GetTransform().SetParent({});
-    engine::Destroy(cart->GetObject());
+    left->SetParent({});
+    engine::DestroyNow(cart->GetObject());
     Run();
     TestGame& late = Join(NoPrefix);
     Run();
-    EXPECT_THAT(Wheels(anna), ElementsAre("left=left on nothing"));
-    EXPECT_EQ(Wheels(bert), Wheels(anna));
-    EXPECT_THAT(Wheels(late), ElementsAre("wheel=left on nothing"));
-    wheel->ReleaseInstance();
+    EXPECT_THAT(Wheels(anna), UnorderedElementsAre("left=left on nothing", "right=right on nothing"));
+    EXPECT_THAT(Wheels(bert), UnorderedElementsAre("left=left on nothing", "wheel=right on nothing"));
+    EXPECT_THAT(Wheels(late), UnorderedElementsAre("wheel=left on nothing", "wheel=right on nothing"));
+    left->ReleaseInstance();
+    right->ReleaseInstance();
     Run();
     EXPECT_THAT(late.All("wheel", engine::Inactive::Include), IsEmpty());
     EXPECT_THAT(anna.All("wheel", engine::Inactive::Include), IsEmpty());

@@ -109,6 +109,12 @@ void ParentLink::Detach(const Transform& ending) {
 // With state authority.
 
 void ParentLink::SendConnectedEntity() {
+    // Regardless of the link: the group may have ended since, or the object may have left before its first link.
+    if (sync_.HasLeftGroup() && sync_.Updater().CanSendUpdates()) {
+        sync_.LeaveGroup();
+        ClientCore& client = *sync_.TessaryBridge()->Client();
+        Impl::LeaveGroup(client, sync_.EntityID(), client.NetworkTime().ClientSimulationFrame());
+    }
     const Ref<Transform> parent = TransformParent();
     const bool hasMoved = parent != linkedParent_;
     if (!parent && !hasMoved && !linked_) return;
@@ -153,11 +159,6 @@ void ParentLink::Relink(const Ref<TessarySync>& parent) {
     linkedParent_ = TransformParent();
     connected_ = parent;
     sync_.KeepConnectionAcrossLoads();
-    if (sync_.group_ && !sync_.IsChildFromSyncGroup()) {
-        sync_.LeaveGroup();
-        ClientCore& client = *sync_.TessaryBridge()->Client();
-        Impl::LeaveGroup(client, sync_.EntityID(), client.NetworkTime().ClientSimulationFrame());
-    }
     if (parent) {
         linked_ = parent->EntityID();
         SendRecord(true);

@@ -292,8 +292,11 @@ bool TessarySync::IsChildFromSyncGroup() const {
     return static_cast<bool>(above);
 }
 
+/// Also when the group has been destroyed since.
+bool TessarySync::HasLeftGroup() const { return group_.InstanceId() != 0 && !IsChildFromSyncGroup(); }
+
 void TessarySync::LeaveGroup() {
-    if (std::exchange(group_, {})) uniquenessType = UniquenessType::AllowDuplicates;
+    if (std::exchange(group_, {}).InstanceId() != 0) uniquenessType = UniquenessType::AllowDuplicates;
 }
 
 /// See the rule in parent_link.h. Objects that are not detached end with the hierarchy.

@@ -199,6 +199,7 @@ public:
     /// Gives a remote copy back at once: to its instantiator or, when it is the child of a group, to that.
     void ReleaseCopy();
     /// The child of a group that its holder has hung elsewhere lives by itself from then on.
+    bool HasLeftGroup() const;
     void LeaveGroup();
     void CancelDelayedDestruction();
     void DestroyAsDuplicate();
