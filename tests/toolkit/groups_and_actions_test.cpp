@@ -124,6 +124,28 @@ TEST_F(SyncGroupTest, CopiesFollowWhenTheGroupIsEnabledAgainAndAfterAReconnect) 
     }
 }
 
+TEST_F(SyncGroupTest, AChildThatGoesWithALostCopyGetsNoNewEntity) {
+    TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
+    anna.Spawn("cart");
+    Run();
+    const Sync wheel = bert.First("wheel");
+    wheel->RequestAuthority(AuthorityType::Full);
+    Run();
+    ASSERT_TRUE(wheel->HasStateAuthority());
+    bool isBound = false;
+    subscriptions.Listen(wheel->onNetworkedInstantiation, [&](const Sync&) { isBound = true; });
+    // The new connection is there before the frame ends in which the copy of the cart is destroyed.
+    bert.bridge->Disconnect();
+    bert.isFrozen = true;
+    bert.bridge->Reconnect();
+    Run();
+    bert.isFrozen = false;
+    Run();
+    EXPECT_TRUE(bert.bridge->IsConnected());
+    EXPECT_FALSE(wheel);
+    EXPECT_FALSE(isBound);
+}
+
 TEST_F(SyncGroupTest, IdsForChildrenThatDoNotExistChangeNothing) {
     TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
     const Sync cart = anna.Spawn("cart");

@@ -183,7 +183,7 @@ void TessarySync::ConnectToBridge() {
 
 void TessarySync::HandleConnected() {
     try {
-        if (bridge_ && !destroyAsDuplicate_) BindToEntity();
+        if (bridge_ && !GetObject().IsDoomed()) BindToEntity();
     } catch (...) {
         LogException("HandleConnected", *CurrentException());
     }
