@@ -549,8 +549,12 @@ private:
         if (!sync) return;
         Freight& freight = FreightOf(sync);
         engine::Transform& transform = sync->GetTransform();
-        // With its group it may have become this peer's while there was no connection, which no event tells.
-        if (sync->IsChildFromSyncGroup() && sync->HasStateAuthority()) freight.isCopy = false;
+        if (sync->IsChildFromSyncGroup() && sync->HasStateAuthority()) {
+            // With its group it may have become this peer's while there was no connection, which no event tells.
+            freight.isCopy = false;
+            // It may leave the group before it has an entity, and then keeps its rank.
+            freight.number = FreightOf(Above(sync)).number + 1;
+        }
         const auto tell = [&](const auto& detail) {
             Tell("peer {0}, {1}: {2} {3} {4}", peer, action.moment, action.verb, Name(sync), detail);
         };
