@@ -10,6 +10,7 @@
 #include "packages/animals/animal_input.h"
 #include "packages/animals/runtime_set.h"
 #include "packages/camera_rig.h"
+#include "packages/dialogue/dialogue.h"
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary::game {
@@ -60,6 +61,7 @@ const engine::ClassInfo& MPlayerController::Class() {
             .Field<&Self::cmMainTarget>("cmMainTarget")
             .Field<&Self::mobileCanvas>("mobileCanvas")
             .Field<&Self::meatObject>("meatObject")
+            .Field<&Self::panels>("panels")
             .Field<&Self::OnBattleStart>("OnBattleStart")
             .Field<&Self::OnBattleEnd>("OnBattleEnd")
             .Field<&Self::cameraBrain>("cameraBrain")
@@ -156,6 +158,11 @@ Ref<engine::AnimalController> MPlayerController::Animal() const { return GetObje
 Ref<engine::CameraRig> MPlayerController::Rig() const { return FindAround<engine::CameraRig>(cameraBrain); }
 
 void MPlayerController::AllowInput(bool isAllowed) const { Enable(GetObject().Get<engine::AnimalInput>(), isAllowed); }
+
+void MPlayerController::CloseScreens() const {
+    GetEngine().Get<engine::Dialogue>().EndConversation();
+    for (const ObjectRef& panel : panels) Show(panel, false);
+}
 
 void MPlayerController::Place(const Vector3& position) const {
     const Ref<engine::AnimalController> animal = Animal();

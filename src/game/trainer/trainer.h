@@ -49,6 +49,9 @@ public:
     void OnUpdate() override;
 
     engine::Ref<TessarySync> Sync() const;
+    /// Ends the conversation and closes bag and chest. Call this before the play buttons are shown again, because both
+    /// react to the same keys.
+    void CloseScreens() const;
 
     // ---- From the connect control to the start of play: trainer_connecting.cpp
 
@@ -118,6 +121,7 @@ public:
     virtual void CompanionDied(const Vector3& spawnPoint);
 
     ObjectRef cmMainTarget, mobileCanvas, meatObject;
+    std::vector<ObjectRef> panels;  ///< of the bag and the chest
 
     ObjectRef companion;
     std::vector<ObjectRef> food;  ///< only on the game server: put down for the companion, and perhaps gone since

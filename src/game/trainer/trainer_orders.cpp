@@ -40,6 +40,7 @@ void MPlayerController::AssignCompanion(ObjectRef creature) {
     OrderFollowPlayer();
     ClearBattleUI(true);
     if (const auto brain = PartOf<GrovlinController>(companion)) UpdateCompanionExp(brain->exp, false);
+    CloseScreens();
     Show(mobileCanvas, true);
     Show(cmMainTarget, true);
     PlaySound(GetObject(), std::exchange(hasLostCompanion_, false) ? "SFX/come-back" : "SFX/sprig");

@@ -243,6 +243,20 @@ TEST_F(Playing, TheDeathOfTheCompanionAndATransportMoveTheTrainerInTheDark) {
     EXPECT_EQ(Told("var#Alert"), 0u);
 }
 
+TEST_F(Playing, ACompanionsReturnClosesBagChestAndConversation) {
+    ChestItems& chest = game->Create("Chest").Add<ChestItems>();
+    const std::pair<const char*, std::function<void()>> screens[] = {
+        {"Dialogue", [&] { player->TalkTo("Guide"); }},
+        {"InventoryManager/Panel", [&] { player->Press("mobileCanvas/Bag"); }},
+        {"ChestController/NewItemOverlay", [&] { FindOne<ChestController>(*game)->OpenChest(chest); }}};
+    for (const auto& [screen, open] : screens) {
+        open();
+        EXPECT_TRUE(player->Sees(screen) && !player->Sees("mobileCanvas")) << screen;
+        Command<&MPlayerController::AssignCompanion>(gameServer->scenes.FindByName("Sprig"));
+        EXPECT_TRUE(!player->Sees(screen) && player->Sees("mobileCanvas")) << screen;
+    }
+}
+
 TEST_F(Playing, TheTrainerTakesATransferableCompanionOverAndHandsItBack) {
     const Ref<TessarySync> atClient = Trainer().companion->Get<TessarySync>();
     Ref<TessarySync> atServer;
