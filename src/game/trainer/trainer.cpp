@@ -1,17 +1,24 @@
 #include "game/trainer/trainer.h"
 
 #include "engine/describe.h"
+#include "engine_extras/looks/camera.h"
 #include "engine_extras/looks/renderer.h"
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/text_label.h"
 #include "foundation/log/console.h"
 #include "game/find.h"
+#include "game/gvl_serializer.h"
+#include "game/screen/effects.h"
+#include "game/trainer/dialogue_sync.h"
+#include "game/trainer/sign_in.h"
+#include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/animal_input.h"
 #include "packages/animals/runtime_set.h"
 #include "packages/camera_rig.h"
 #include "packages/dialogue/dialogue.h"
 #include "toolkit/sync/tessary_sync.h"
+#include "toolkit_extras/queries/tag_query.h"
 
 namespace tessary::game {
 
@@ -130,14 +137,21 @@ const engine::ClassInfo& MPlayerController::Class() {
     return info;
 }
 
+MPlayerController::MPlayerController() : signIn_(std::make_unique<SignIn>(*this)) {}
+MPlayerController::~MPlayerController() = default;
+
 void MPlayerController::OnWake() {
     if (!IsOwn()) return;
     StartRoutine(CheckCompanionIntegrity());
     WatchItemsNearby();
     FillSpherePool();
     if (debug) LogShinyMaterials();
-    LoadStoredSignIn();
+    signIn_->LoadStored();
 }
+
+void MPlayerController::OnStart() { signIn_->ReachFirstControl(); }
+
+void MPlayerController::OnUpdate() { signIn_->OnUpdate(); }
 
 void MPlayerController::LogShinyMaterials() const {
     for (const auto& renderer : GetEngine().scenes.FindAll<engine::Renderer>(engine::Inactive::Include))
@@ -177,6 +191,66 @@ engine::RoutineHandle MPlayerController::StartSequence(engine::Routine routine) 
     const engine::RoutineHandle started = StartRoutine(std::move(routine));
     std::erase_if(sequences_, [](const engine::RoutineHandle& each) { return each.IsDone(); });
     return sequences_.emplace_back(started);
+}
+
+void MPlayerController::EndSequences() {
+    if (const auto story = FindOne<GvlDialogueSync>(GetEngine())) story->PauseTracking();
+    GetEngine().Get<engine::Dialogue>().EndConversation();
+    ClearBattleUI(false);
+    companion = nullptr;
+    companionAuthority_.Reset();
+    hasLostCompanion_ = false;
+    for (engine::RoutineHandle& sequence : std::exchange(sequences_, {})) sequence.Stop();
+
+    if (const auto fade = FindOne<ImageFadeOverTime>(GetEngine())) Show(fade->GetObject(), false);
+    AimCamera(/*isAtBattle*/ false);
+    Enable(GetObject().Get<engine::AIControl>(), false);
+    Show(mobileCanvas, false);
+}
+
+void MPlayerController::ConnectToWorld() {
+    if (!dryRun) return signIn_->Connect();
+    LoginSuccess(GvlSerializer::serialize({338, 0, 270}), "TEST", "0x0");
+    GetEngine().Get<engine::Dialogue>().Set(std::string(mainProgressVariable), int64_t{9});
+}
+
+void MPlayerController::SetManualLogin() { signIn_->ShowPasswordLogin(); }
+
+void MPlayerController::CancelManualLogin() { signIn_->HidePasswordLogin(); }
+
+void MPlayerController::Login(Ref<TessaryBridge> connected) { signIn_->OnConnected(connected); }
+
+bool MPlayerController::IsPlaying() const { return signIn_->IsPlaying(); }
+
+bool MPlayerController::IsCreatingAccount() const { return signIn_->IsCreatingAccount(); }
+
+void MPlayerController::LoginSuccess(const std::string& posStr, const std::string& username,
+                                     const std::string& accountAddress) {
+    if (!IsOwn()) return;
+    const std::string name = ToValidUtf8(username);
+    GetEngine().Get<engine::Dialogue>().Set("PlayerName", name);
+    if (const Ref<engine::Camera> camera = engine::Camera::Main(GetEngine())) {
+        const Ref<TessaryTagQuery> query = camera->GetObject().Get<TessaryTagQuery>();
+        (query ? *query : camera->GetObject().Add<TessaryTagQuery>()).tessaryTag = "user:" + username;
+    }
+    SetText(playerName, name);
+    SetText(playerNameFloat, name);
+    SetText(playerLevel, "1");
+    SetText(playerLevelFloat, "lvl. 1");
+    GetObject().layer = GetObject().tag = "Player";
+    try {
+        Place(GvlSerializer::deserializeVector3(posStr));
+    } catch (const FormatException&) {
+        EngineConsole::Warning("The place to start from cannot be read: " + ToValidUtf8(posStr));
+    }
+    Enable(Animal(), false);
+    address = accountAddress;
+    EngineConsole::Log("Address: " + ToValidUtf8(address));
+    signIn_->OnAccepted();
+}
+
+void MPlayerController::LoginError(const std::string& errorStr) {
+    if (IsOwn()) signIn_->End(ToValidUtf8(errorStr));
 }
 
 }  // namespace tessary::game

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -10,9 +10,6 @@
 namespace tessary {
 class TessaryBridge;
 class TessarySync;
-struct WorldData;
-template <class T>
-struct RequestResponse;
 }  // namespace tessary
 
 namespace tessary::engine {
@@ -26,7 +23,7 @@ struct TextLabel;
 namespace tessary::game {
 
 class GrovlinItem;
-class PlayerHandler;
+class SignIn;
 
 /// One entry of a client's inventory. The other data of the item is in the item database.
 struct InventoryItem {
@@ -44,6 +41,8 @@ public:
     using LabelRef = engine::Ref<engine::TextLabel>;
 
     static const engine::ClassInfo& Class();
+    MPlayerController();
+    ~MPlayerController() override;
     void OnWake() override;
     void OnStart() override;
     void OnUpdate() override;
@@ -53,7 +52,7 @@ public:
     /// react to the same keys.
     void CloseScreens() const;
 
-    // ---- From the connect control to the start of play: trainer_connecting.cpp
+    // ---- From the connect control to the start of play: sign_in.h
 
     void ConnectToWorld();
     /// Lets the player type the address and password of an existing account.
@@ -63,7 +62,7 @@ public:
     /// Signs in over a bridge that has connected, and again whenever it connects.
     void Login(engine::Ref<TessaryBridge> connected);
     /// Signed in, and free to walk.
-    bool IsPlaying() const { return stage_ == Stage::Playing; }
+    bool IsPlaying() const;
 
     virtual void LoginSuccess(const std::string& posStr, const std::string& username, const std::string& address);
     virtual void LoginError(const std::string& errorStr);
@@ -81,7 +80,7 @@ public:
 
     std::string email, address = "0x0";
     bool isCreateAccount = false;
-    bool IsCreatingAccount() const { return accountCreation_ && !accountCreation_->IsCompleted(); }
+    bool IsCreatingAccount() const;
 
     // ---- Items: trainer_inventory.cpp
 
@@ -173,7 +172,7 @@ public:
     virtual void SetQuestVariable(const std::string& key, const std::string& value);
 
 private:
-    enum class Stage { Idle, Connecting, Asked, Playing };  ///< Asked: the service has got the sign-in
+    friend class SignIn;
 
     bool IsOwn() const;
     engine::Ref<engine::AnimalController> Animal() const;
@@ -183,25 +182,8 @@ private:
     void LogShinyMaterials() const;
     /// It ends with this sign-in at the latest.
     engine::RoutineHandle StartSequence(engine::Routine routine);
-
-    void LoadStoredSignIn();
-    void ResetSignInScreen() const;
-    void ReachFirstControl() const;
-    void ReachControl(const ObjectRef& object) const;
-    void AllowConnecting(bool isAllowed) const;
-    void UseBridge(TessaryBridge& bridge);
-    engine::Routine WaitForCloudService(int32_t waitTime);
-    void OnWorldsFetched(const RequestResponse<std::vector<WorldData>>& response);
-    engine::Routine WatchJoin();
-    void BeginSignIn();
-    engine::Routine ExplainTheWait();
+    /// Stops what the last sign-in has left running, and takes back what that had begun.
     void EndSequences();
-    engine::Routine SignIn();
-    Task<> CreateAccount(std::string newEmail);
-    bool TrySendLogin(const std::string& password);
-    engine::Routine StartPlay();
-    engine::Routine AlertOncePlaying(std::string text);
-    void EndAttempt(const std::string& why);
 
     void WatchItemsNearby();
     void ShowCounters() const;
@@ -222,21 +204,18 @@ private:
     void FillSpherePool();
     engine::Routine SendSpheres(ObjectRef from);
     engine::Routine MoveSphereToUI(Vector3 from, ObjectRef targetUI, float delay);
+    engine::Routine AlertOncePlaying(std::string text);
 
     engine::Routine UseSelectionSoon();
     engine::Routine LookOverShoulder();
 
     // What belongs to one sign-in.
-    Stage stage_ = Stage::Idle;
-    engine::Ref<PlayerHandler> signedInAt_;
     std::vector<engine::RoutineHandle> sequences_;
     engine::RoutineHandle authorityRoutine_, death_, cameraSwitch_, battleHeading_, shoulderShot_;
     bool isBattle_ = false;
     bool hasLostCompanion_ = false;  ///< the next one comes back from the dead
 
-    engine::Ref<TessaryBridge> bridge_;
-    bool hasWorlds_ = false;                 ///< the last fetch has named some
-    std::optional<Task<>> accountCreation_;  ///< outlasts its attempt, for it alone knows the new password
+    const std::unique_ptr<SignIn> signIn_;
     engine::Ref<engine::Transform> spherePoolParent_;
     std::vector<ObjectRef> spherePool_;
     Subscription companionAuthority_;

@@ -12,6 +12,7 @@
 #include "game/screen/move_banners.h"
 #include "game/screen/notifications.h"
 #include "game/trainer/dialogue_sync.h"
+#include "game/trainer/sign_in.h"
 #include "game/trainer/trainer.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/animal_input.h"
@@ -282,11 +283,19 @@ void MPlayerController::SendBattleMoveNotification(const std::string& type, cons
 }
 
 void MPlayerController::Notify(const std::string& text) {
-    if (stage_ == Stage::Asked) {
+    if (signIn_->IsBeingAnswered()) {
         StartSequence(AlertOncePlaying(text));
     } else if (const auto lines = FindOne<Notifications>(GetEngine())) {
         lines->Notify(text);
     }
+}
+
+/// A floating line would pass behind the sign-in panel, and too quickly for a message that nobody expects.
+engine::Routine MPlayerController::AlertOncePlaying(std::string text) {
+    while (!IsPlaying()) co_await engine::NextFrame();
+    engine::Dialogue& story = GetEngine().Get<engine::Dialogue>();
+    story.Set("Alert", ToValidUtf8(text));
+    story.PlaySequence("ShowAlert(8)");
 }
 
 void MPlayerController::ShowTimeSlider(ObjectRef targetObject) {

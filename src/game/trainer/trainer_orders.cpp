@@ -5,6 +5,7 @@
 #include "game/screen/effects.h"
 #include "game/trainer/conditions.h"
 #include "game/trainer/requests.h"
+#include "game/trainer/sign_in.h"
 #include "game/trainer/trainer.h"
 #include "game/world/tree_controller.h"
 #include "packages/animals/ai_control.h"
@@ -56,7 +57,7 @@ void MPlayerController::OrderAttackNow(int32_t attack) {
     constexpr void (GrovlinController::*withMove)(int32_t) = &GrovlinController::AttackNow;
     const Ref<GrovlinController> creature = PartOf<GrovlinController>(companion);
     if (!creature) return;
-    if (!hasWorlds_) creature->AttackNow(attack);
+    if (!signIn_->HasWorlds()) creature->AttackNow(attack);
     if (attack == MoveOption::NoOrder) {
         TellHolder<withAnyMove>(creature);
     } else {
