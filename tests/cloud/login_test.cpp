@@ -269,6 +269,29 @@ TEST_F(LoginTest, TheAutomaticLoginWaitsForTheThrottleAfterAQuickReconnect) {
     EXPECT_EQ(CountInLog("RuntimeAnalyticsFailedToWrite"), 0u);  // its second event has waited too
 }
 
+TEST_F(LoginTest, TheAutomaticLoginRepeatsUntilItSucceeds) {
+    server->Run({.path = "/account", .times = 3, .status = 503});
+    server->Run({.path = "/account", .drop = true});
+    const auto client = NewClient(/*autoLoginAsGuest*/ true);
+    RunUntil([&] { return Requests("/account").size() == 1; });
+    Advance(9s);
+    EXPECT_EQ(Requests("/account").size(), 1u);
+    Advance(1s);
+    EXPECT_EQ(Requests("/account").size(), 2u);
+    Advance(2s);
+    client->AuthClient().LoginForWaitingPlayer();
+    Settle();
+    EXPECT_EQ(Requests("/account").size(), 3u);
+    AdvanceUntil([&] { return client->IsLoggedIn(); }, 10s);
+    EXPECT_EQ(server->Accounts().Count(), 1u);  // the answer of the first was lost
+
+    client->AuthClient().Logout();
+    Advance(11s);
+    EXPECT_FALSE(client->IsLoggedIn());
+    client->AuthClient().LoginForWaitingPlayer();
+    RunUntil([&] { return client->IsLoggedIn(); });
+}
+
 TEST_F(LoginTest, ASessionOutlivesTheServerButNotItsTime) {
     const auto player = NewPlayer();
     StopServer();

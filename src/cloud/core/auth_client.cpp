@@ -25,7 +25,8 @@ AuthClient::AuthClient(std::shared_ptr<RequestFactory> requestFactory, std::stri
       logger_(Log::GetLogger<AuthClient>()),
       uniqueId_(std::move(uniqueId)),
       sessionToken_(std::move(sessionToken)),
-      user_{.Guid = uniqueId_, .SessionToken = sessionToken_} {
+      user_{.Guid = uniqueId_, .SessionToken = sessionToken_},
+      newGuest_(NewGuest()) {
     if (projectId_.empty()) return;
     isIdFromPool_ = uniqueId_.IsNone();
     if (isIdFromPool_) uniqueId_ = UniqueIdPool::Get(projectId_);
@@ -63,7 +64,8 @@ std::shared_ptr<AuthClient> AuthClient::ForSimulator(std::shared_ptr<RequestFact
     return client;
 }
 
-void AuthClient::OnEveryConnect(void (AuthClient::*action)()) {
+void AuthClient::OnEveryConnect(Action action) {
+    onEveryConnect_ = action;
     onConnect_ = requests_->OnWebSocketConnect().Subscribe([this, action] { std::invoke(action, this); });
     if (requests_->IsReady()) std::invoke(action, this);
 }
@@ -81,8 +83,7 @@ void AuthClient::Dispose() {
     if (isIdFromPool_) UniqueIdPool::Release(projectId_, uniqueId_);
     onConnect_.Reset();
     onConnectionClosed_.Reset();
-    logins_.DropTasks();
-    refreshes_.DropTasks();
+    for (TaskOwner* tasks : {&logins_, &automaticLogin_, &refreshes_}) tasks->DropTasks();
 }
 
 void AuthClient::SavePrefs(const LoginRequest* guestToRemember) {
@@ -108,21 +109,40 @@ Task<LoginResult> AuthClient::LoginWithToken(tessary::SessionToken sessionToken)
     return Login({LoginType::SessionToken}, std::move(sessionToken));
 }
 
-void AuthClient::LoginAutomatically() { (void)LoginAsGuestAfterCooldown(); }
-
-Task<> AuthClient::LoginAsGuestAfterCooldown() {
-    co_await OwnedBy(logins_);
-    // The socket may open again sooner than the throttle lets a second login pass.
-    while (requests_->GetRequestCooldown(accountPath, "POST") > TimeSpan::zero())
-        co_await requests_->Throttle().WaitForCooldown(accountPath, "POST");
-    if (isLoggedIn_ || wasThrownOut_ || !requests_->IsReady()) co_return;
-    const LegacyLoginData stored = remembersGuests_ ? LegacyLoginData::Get(projectId_, uniqueId_) : LegacyLoginData();
-    const bool isNew = stored.Username.empty() || stored.GuestPassword.empty();
-    (void)Login(isNew ? NewGuest() : LoginRequest{LoginType::Guest, stored.Username, stored.GuestPassword, true}, {},
-                isNew && remembersGuests_);
+void AuthClient::LoginForWaitingPlayer() {
+    if (isLoggedIn_ || !onEveryConnect_ || disposal_.IsDisposed()) return;
+    loginPeriod_ = WaitingPlayerLoginPeriod;
+    wasThrownOut_ = false;
+    std::invoke(onEveryConnect_, this);
 }
 
-Task<LoginResult> AuthClient::Login(LoginRequest request, tessary::SessionToken token, bool remembersGuest) {
+void AuthClient::LoginAutomatically() {
+    automaticLogin_.DropTasks();
+    (void)RepeatGuestLogin();
+}
+
+Task<> AuthClient::RepeatGuestLogin() {
+    co_await OwnedBy(automaticLogin_);
+    for (;;) {
+        // The socket may open again sooner than the throttle lets a second login pass.
+        while (requests_->GetRequestCooldown(accountPath, "POST") > TimeSpan::zero())
+            co_await requests_->Throttle().WaitForCooldown(accountPath, "POST");
+        if (isLoggedIn_ || wasThrownOut_ || !requests_->IsReady()) co_return;
+        const TimeSpan period = loginPeriod_;
+        const LoginResult result = co_await Login(AutomaticGuest());
+        if (result == Result::Success) co_return;
+        co_await Delay(period);
+    }
+}
+
+LoginRequest AuthClient::AutomaticGuest() const {
+    if (!remembersGuests_) return NewGuest();
+    const LegacyLoginData stored = LegacyLoginData::Get(projectId_, uniqueId_);
+    if (stored.Username.empty() || stored.GuestPassword.empty()) return newGuest_;
+    return {LoginType::Guest, stored.Username, stored.GuestPassword, /*Autosignup*/ true};
+}
+
+Task<LoginResult> AuthClient::Login(LoginRequest request, tessary::SessionToken token) {
     co_await OwnedBy(logins_);
     if (isLoggedIn_)
         co_return Fail(Result::AlreadyLoggedIn,
@@ -149,7 +169,7 @@ Task<LoginResult> AuthClient::Login(LoginRequest request, tessary::SessionToken 
         result.ErrorMessage = failure.UserMessage;
         co_return result;
     }
-    co_return HandleLogin(request, answer, remembersGuest);
+    co_return HandleLogin(request, answer);
 }
 
 Task<std::optional<LoginError>> AuthClient::WaitUntilConnected() {
@@ -178,7 +198,7 @@ Task<std::string> AuthClient::Send(const LoginRequest& request, const tessary::S
     return sent;
 }
 
-LoginResult AuthClient::HandleLogin(const LoginRequest& request, const std::string& answer, bool remembersGuest) {
+LoginResult AuthClient::HandleLogin(const LoginRequest& request, const std::string& answer) {
     const auto self = shared_from_this();
     LoginResponse response;
     try {
@@ -195,9 +215,10 @@ LoginResult AuthClient::HandleLogin(const LoginRequest& request, const std::stri
     // Two logins may be under way at once. The services must let go of the first player before the second arrives.
     if (response.UserId != user_.UserId) GuardedCall("AuthClient", [this] { Logout(); });
     isLoggedIn_ = true;
+    loginPeriod_ = AutomaticLoginPeriod;
     sessionToken_ = tessary::SessionToken(response.SessionToken);
     user_ = {response.UserId, uniqueId_, request.Username, sessionToken_};
-    if (remembersGuest) SavePrefs(&request);
+    if (request.Username == newGuest_.Username) SavePrefs(&request);
     const LoginResult result{.User = user_,
                              .Type = Result::Success,
                              .UserId = response.UserId,
@@ -266,7 +287,7 @@ Task<> AuthClient::RefreshPeriodically() {
             } else {
                 const std::string answer = co_await Send(renewal, sessionToken_, "AuthClient.RefreshSessionToken");
                 const auto self = shared_from_this();
-                if (HandleLogin(renewal, answer, false) == Result::Success && refresh_ == Refresh::Trying)
+                if (HandleLogin(renewal, answer) == Result::Success && refresh_ == Refresh::Trying)
                     refresh_ = Refresh::Succeeded;
             }
         } catch (const RequestException& failure) {

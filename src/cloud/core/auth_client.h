@@ -22,10 +22,12 @@ public:
     static constexpr char SimulatorInCloudUniqueId[] = "SimulatorInCloud";
     static constexpr char ConnectionClosedPath[] = "/connection/closed";
     static constexpr TimeSpan SimulatorRefreshPeriod = std::chrono::hours(24);
+    static constexpr TimeSpan AutomaticLoginPeriod = std::chrono::seconds(10);
+    static constexpr TimeSpan WaitingPlayerLoginPeriod = std::chrono::seconds(5);
 
     /// Without a unique id it borrows one from the pool. The automatic login runs at every connect, into the guest
-    /// account that is remembered for the id; once another connection has taken the account over, it waits until the
-    /// game logs in itself.
+    /// account that is remembered for the id, and repeats until it succeeds. Once another connection has taken the
+    /// account over, it waits for LoginForWaitingPlayer, or until the game logs in itself.
     static std::shared_ptr<AuthClient> ForPlayer(std::shared_ptr<RequestFactory> requestFactory, std::string projectId,
                                                  std::string uniqueId = {}, bool autoLoginAsGuest = false);
     /// The same, but each automatic login is that of a new guest, and none is remembered.
@@ -53,6 +55,10 @@ public:
     Task<LoginResult> LoginWithPassword(std::string username, std::string password, bool autoSignup = false);
     Task<LoginResult> LoginWithToken(tessary::SessionToken sessionToken);
     void Logout();
+    /// Call it when a player begins to wait for the automatic login, also after a logout. The login then starts at
+    /// once, and repeats every 5 s instead of every 10 s until it succeeds. A client without an automatic login ignores
+    /// it.
+    void LoginForWaitingPlayer();
 
     /// Logins that are under way are cancelled.
     void Dispose();
@@ -61,13 +67,15 @@ private:
     AuthClient(std::shared_ptr<RequestFactory> requestFactory, std::string projectId, UserGuid uniqueId,
                tessary::SessionToken sessionToken);
 
-    void OnEveryConnect(void (AuthClient::*action)());
+    using Action = void (AuthClient::*)();
+    void OnEveryConnect(Action action);
     void LoginAutomatically();
-    Task<> LoginAsGuestAfterCooldown();
-    Task<LoginResult> Login(LoginRequest request, tessary::SessionToken token = {}, bool remembersGuest = false);
+    Task<> RepeatGuestLogin();
+    LoginRequest AutomaticGuest() const;
+    Task<LoginResult> Login(LoginRequest request, tessary::SessionToken token = {});
     Task<std::optional<LoginError>> WaitUntilConnected();
     Task<std::string> Send(const LoginRequest& request, const tessary::SessionToken& token, std::string requestName);
-    LoginResult HandleLogin(const LoginRequest& request, const std::string& answer, bool remembersGuest);
+    LoginResult HandleLogin(const LoginRequest& request, const std::string& answer);
     LoginResult Fail(Result type, const LoginError& error);
     LoginResult FailAndWarn(Result type, const LoginError& error);
     Task<> HandleConnectionClosed(std::string body);
@@ -85,10 +93,13 @@ private:
     UserGuid uniqueId_;
     tessary::SessionToken sessionToken_;
     tessary::User user_;
+    const LoginRequest newGuest_;  ///< the same in each attempt, because a login may succeed and its answer get lost
+    TimeSpan loginPeriod_ = AutomaticLoginPeriod;
     bool isIdFromPool_ = false, isLoggedIn_ = false, wasThrownOut_ = false, remembersGuests_ = true;
     Refresh refresh_ = Refresh::NotStarted;
+    Action onEveryConnect_ = nullptr;  ///< none without an automatic login
     Subscription onConnect_, onConnectionClosed_;
-    TaskOwner logins_, refreshes_;
+    TaskOwner logins_, automaticLogin_, refreshes_;
 };
 
 }  // namespace tessary
