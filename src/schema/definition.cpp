@@ -13,6 +13,29 @@ static_assert(std::ranges::is_sorted(project::components, {}, &ComponentType::na
                   std::ranges::is_sorted(project::commands, {}, &CommandType::name),
               "the game's type ids follow the order of the names");
 
+/// Hashes all that two peers must agree on to read each other's records.
+consteval uint32_t FingerprintOfTypes() {
+    uint64_t hash = 0xcbf29ce484222325;  // FNV-1a
+    const auto add = [&](auto... numbers) { ((hash = (hash ^ static_cast<uint64_t>(numbers)) * 0x100000001b3), ...); };
+    const auto addType = [&](const RecordType& type) {
+        add(type.id, type.fields.size());
+        for (const char letter : type.name) add(letter);
+        for (const FieldSpec& field : type.fields) {
+            add(field.kind, field.bits, field.min, field.max, field.offset);
+            for (const char letter : field.name) add(letter);
+        }
+    };
+    for (const ComponentType& type : componentTypes) {
+        addType(type);
+        add(type.traits.frames, type.traits.order, type.traits.sendOrdered);
+    }
+    for (const CommandType& type : commandTypes) addType(type);
+    return static_cast<uint32_t>(hash ^ hash >> 32);
+}
+static_assert(
+    FingerprintOfTypes() == Definition::schemaFingerprint,
+    "the record types have changed: choose a new schemaId, and set schemaFingerprint to the number on the left");
+
 constexpr auto requestRequester = FindArgument<uint32_t>("AuthorityRequest", "requester");
 constexpr auto requestAuthority = FindArgument<int32_t>("AuthorityRequest", "authorityType");
 constexpr auto transferNewAuthority = FindArgument<uint32_t>("AuthorityTransfer", "newAuthority");

@@ -19,7 +19,10 @@ class Logger;
 /// creates the few built-in records that the core handles itself, so that the core does not depend on any record type.
 /// It has no state, so any thread may use it.
 struct Definition {
+    /// Peers with another id cannot connect. Choose a new one whenever the record types change, and store the
+    /// fingerprint of the new types with it, which the compiler then prints.
     static constexpr std::string_view schemaId = "92f82edabf446ba42e31c884059ee7705f945197";
+    static constexpr uint32_t schemaFingerprint = 2771080427;
 
     /// How the toolkit announces the commands 0 to 64. Each command carries its own routing all the same.
     static constexpr auto CommandRoutingByType = [] {

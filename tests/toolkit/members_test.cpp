@@ -24,7 +24,11 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-/// It fits a record of the game, and has two members more.
+static_assert(
+    project::creatureStats.size() == 6,
+    "BeastStats has the synced members of creatureStats: add the new one, and its id wherever a row lists six");
+
+/// Has the members of a record of the game, and two more.
 struct BeastStats : engine::Component {
     static const engine::ClassInfo& Class() {
         using T = BeastStats;
