@@ -71,7 +71,7 @@ void ClientCore::Connect(EndpointData data, std::optional<tessary::ConnectionSet
     if (data.region == EndpointData::LocalRegion && !data.customLocalToken && makeLocalToken_)
         data.authToken = makeLocalToken_(type);
     if (const auto [isValid, message] = data.Validate(true); !isValid) return refuse(message);
-    if (!IsDisconnected() || pendingLookup_) return refuse("already connected");
+    if (IsConnected() || IsAttemptingToConnect()) return refuse("already connected");
 
     entities_->In().Clear();
     entities_->In().SetMaximumTransmissionUnit(settings ? settings->Mtu : tessary::ConnectionSettings::DEFAULT_MTU);

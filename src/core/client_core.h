@@ -98,8 +98,8 @@ public:
     bool IsConnected() const { return ConnectionState() == ConnectionState::Connected; }
     bool IsConnecting() const { return ConnectionState() == ConnectionState::Connecting; }
     bool IsDisconnected() const { return ConnectionState() == ConnectionState::Disconnected; }
-    /// The first stage of an attempt, in which the client still counts as disconnected.
-    bool IsLookingUpHost() const { return pendingLookup_.has_value(); }
+    /// Whether it looks up the host, opens the transport or waits for the answer. IsConnecting means only the last.
+    bool IsAttemptingToConnect() const { return pendingLookup_ || (!IsDisconnected() && !IsConnected()); }
     tessary::ClientID ClientID() const { return connection_.ClientID(); }
     tessary::ConnectionType ConnectionType() const { return lastConnectionType_; }
     const std::string& Hostname() const { return hostname_; }

@@ -5,13 +5,6 @@
 namespace tessary {
 namespace {
 
-struct Transports final : ITransportFactory {
-    std::function<std::shared_ptr<ITransport>()> make;
-    std::shared_ptr<ITransport> Create(uint16_t, std::shared_ptr<ITrafficCounter>, const Logger&) override {
-        return make();
-    }
-};
-
 /// The numbers in the update; the names of other components.
 std::string Values(IncomingEntityUpdate& update) {
     std::vector<std::string> values;
@@ -28,11 +21,10 @@ ClientFixture::ClientFixture() : clock(std::make_shared<SettableClock>()) { NewC
 ClientFixture::~ClientFixture() = default;
 
 void ClientFixture::NewClient(std::shared_ptr<IDomainNameResolver> resolver) {
-    const auto transports = std::make_shared<Transports>();
-    transports->make = [this] {
+    const auto transports = std::make_shared<MadeTransports>([this] {
         server = std::make_unique<Peer>(clock);
         return transport = std::make_shared<FakeTransport>();
-    };
+    });
     core = ClientCore::Create(Logger(),
                               {.transportFactory = transports, .resolver = resolver, .services = ServicesOn(clock)});
     Listen();

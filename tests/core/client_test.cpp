@@ -135,7 +135,7 @@ TEST_F(LookUp, ConnectsToTheAddressAndNamesTheHost) {
     EndpointData endpoint = Endpoint();
     endpoint.host = "server.example";
     core->Connect(endpoint);
-    EXPECT_TRUE(events.empty() && core->IsDisconnected());
+    EXPECT_TRUE(events.empty() && core->IsDisconnected() && core->IsAttemptingToConnect());
     core->Connect(endpoint);  // refused: the first look-up runs
     ASSERT_EQ(names->questions.size(), 1u);
     names->questions[0].onSuccess(*IPEndpoint::Parse("10.1.2.3", 0));

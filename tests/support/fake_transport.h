@@ -59,4 +59,22 @@ private:
         Pool<InOctetStream>::Builder([] { return std::make_unique<InOctetStream>(0); }).Prefill(1).Build();
 };
 
+/// Gives each connection attempt the transport that the test makes.
+struct MadeTransports final : ITransportFactory {
+    explicit MadeTransports(std::function<std::shared_ptr<ITransport>()> make) : make(std::move(make)) {}
+    std::shared_ptr<ITransport> Create(uint16_t, std::shared_ptr<ITrafficCounter>, const Logger&) override {
+        return make();
+    }
+    std::function<std::shared_ptr<ITransport>()> make;
+};
+
+/// Transports that never open, as those to a machine that does not answer.
+inline std::shared_ptr<ITransportFactory> MakeUnopenedTransports() {
+    return std::make_shared<MadeTransports>([] {
+        const auto transport = std::make_shared<FakeTransport>();
+        transport->opensAtOnce = false;
+        return transport;
+    });
+}
+
 }  // namespace tessary

@@ -2,6 +2,7 @@
 
 #include "core/client_core.h"
 #include "engine_extras/classes.h"
+#include "tests/support/fake_transport.h"
 #include "tests/support/toolkit_support.h"
 #include "tests/support/world.h"
 #include "toolkit/connections/connection_event_handler.h"
@@ -20,14 +21,6 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
-
-struct MadeTransports final : ITransportFactory {
-    explicit MadeTransports(std::function<std::shared_ptr<ITransport>()> make) : make(std::move(make)) {}
-    std::shared_ptr<ITransport> Create(uint16_t, std::shared_ptr<ITrafficCounter>, const Logger&) override {
-        return make();
-    }
-    std::function<std::shared_ptr<ITransport>()> make;
-};
 
 /// The scene "Second" has a bridge, a TessaryScene, a networked post, a falling stone and an attached loader of itself.
 class SceneLoaderTest : public NetworkTest {
@@ -142,6 +135,14 @@ TEST_F(SceneLoaderTest, ItGivesUpWhenItsAttemptsFailWithOrWithoutAnEvent) {
         EXPECT_THAT(problems.back(), AllOf(Logged("ToolkitSceneFailedToReconnect"), HasSubstr("retries=2")));
         RunFrame();
     }
+}
+
+TEST_F(SceneLoaderTest, ItWaitsWhileItsTransportIsOpening) {
+    network = MakeUnopenedTransports();
+    loader->Load(Endpoint());
+    Run(5);
+    EXPECT_TRUE(loader->Scene().IsLoaded());
+    EXPECT_THAT(TakeProblems(), IsEmpty());
 }
 
 TEST_F(SceneLoaderTest, EachLoadGetsItsOwnSceneWhateverElseHappensToTheList) {

@@ -10,6 +10,7 @@
 #include "foundation/settings/simulator.h"
 #include "local/harness/hands.h"
 #include "tests/support/cloud_fixture.h"
+#include "tests/support/fake_transport.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/toolkit.h"
 
@@ -103,6 +104,15 @@ TEST_F(WorldDialog, ListsTheWorldsOfTheLocalCloudAndJoinsTheOneThatIsClicked) {
     EXPECT_TRUE(dialog->connectPanel->IsActive());
     EXPECT_TRUE(dialog->joinButton->isInteractable);
     EXPECT_THAT(errors, IsEmpty());
+}
+
+TEST_F(WorldDialog, ShowsThatItJoinsWhileTheTransportIsOpening) {
+    Open();
+    WaitForTitle("Worlds (2)");
+    bridge->SetTransportFactory(MakeUnopenedTransports());
+    hands.Click(Views()[1]->GetObject());
+    hands.Click(dialog->joinButton->GetObject());
+    EXPECT_TRUE(dialog->loadingSpinner->IsActiveSelf());
 }
 
 TEST_F(WorldDialog, OrdersByNameAndWholeIdAndKeepsTheSelection) {

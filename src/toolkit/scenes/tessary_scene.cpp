@@ -108,7 +108,7 @@ void TessaryScene::TryConnect() {
 bool TessaryScene::AwaitsAnswer() const {
     if (attempt_ != Attempt::Made) return attempt_ == Attempt::NotMade;
     // An attempt that was refused or broken off ends without an event.
-    return Client() && (Client()->IsConnecting() || Client()->IsLookingUpHost());
+    return Client() && Client()->IsAttemptingToConnect();
 }
 
 void TessaryScene::StartReconnecting() {

@@ -4,6 +4,7 @@
 #include "cloud/core/request_exception.h"
 #include "cloud/services/replication_server_utils.h"
 #include "cloud/services/worlds_service.h"
+#include "core/client_core.h"
 #include "engine/describe.h"
 #include "engine/engine.h"
 #include "engine_extras/screen/controls.h"
@@ -161,7 +162,7 @@ void WorldDialogUI::OnClickJoin() {
     ShowLoadingState();
     bridge->JoinWorld(list_->Selection()->WorldData());
     // A world without a valid endpoint is only logged; no event would end the wait.
-    if (self && bridge && !bridge->IsConnecting()) HideLoadingState();
+    if (self && bridge && !(bridge->Client() && bridge->Client()->IsAttemptingToConnect())) HideLoadingState();
 }
 
 void WorldDialogUI::Disconnect() {
