@@ -182,6 +182,29 @@ TEST_F(Changes, WhatNoRecordHoldsFollowsAsUpdates) {
     EXPECT_EQ(receiver.Entities[lamb].Count(), 24u);
 }
 
+TEST_F(Changes, ManyRemovalsStayWhileALinkIsInFlight) {
+    const auto types = Definition::ComponentTypes().subspan(18, 40);  // more than a record can remove
+    const auto makeRecords = [&](size_t count) {
+        std::vector<ComponentRecord> records;
+        for (const ComponentType& type : types.first(count)) records.emplace_back(type);
+        return records;
+    };
+    Create(goat, Component(number, 1));
+    Create(lamb, makeRecords(40));
+    for (int slot = 0; slot < 2; ++slot) Deliver(Send());
+    Acknowledge();
+
+    std::vector<ComponentRecord> moved = makeRecords(20);
+    moved.push_back(Component(parent, goat));
+    sender.Out.UpdateEntity(lamb, moved);
+    Deliver(Send());
+    std::vector<uint32_t> ids;
+    for (const ComponentType& type : types) ids.push_back(type.id);
+    sender.Out.RemoveComponents(lamb, ids);
+    for (int slot = 0; slot < 2; ++slot) Deliver(Send());
+    EXPECT_EQ(receiver.Entities[lamb].Count(), 1u);
+}
+
 /// Many wide fields and a byte array; the last thing on the wire is a number of 32 bits.
 std::vector<ComponentRecord> WideFields(size_t byteCount) {
     std::vector<ComponentRecord> records = Texts(8);

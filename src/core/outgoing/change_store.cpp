@@ -388,7 +388,13 @@ void ChangeStore::RepeatOrderedChanges() {
     for (const SentPacketHandle& packet : inFlight_) {
         if (!packet->hasOrderedChanges) continue;
         for (const auto& [entity, sent] : packet->updates) {
-            if (sent->Components.OrderedUpdateTime == 0 || !sent->Components.ContainsOrderedComponent()) continue;
+            if (sent->Components.OrderedUpdateTime == 0) continue;
+            if (!sent->Components.ContainsOrderedComponent()) {
+                // So many removals that the rest follows in the next record. What they removed must not come back.
+                if (OutgoingUpdateHandle* repeated = repeated_.Find(entity))
+                    (*repeated)->Components.Subtract(sent->Components);
+                continue;
+            }
             const OutgoingUpdateHandle* waiting = pending_.Find(entity);
             if (!waiting || (*waiting)->Components.Count() == 0) continue;
             OutgoingUpdateHandle& repeated = repeated_[entity];
