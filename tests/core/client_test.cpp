@@ -328,6 +328,21 @@ TEST_F(Client, APositionThatWaitsKeepsItsPlaceWhenEitherOriginMoves) {
     EXPECT_EQ(x, 21 - 300);
 }
 
+TEST_F(Client, PositionsOfOnePacketKeepTheirPlaceWhenAHandlerMovesTheOrigin) {
+    Connect();
+    std::vector<float> places;
+    const Subscription subscription = core->OnEntityCreated.Subscribe([&](Entity, IncomingEntityUpdate& update) {
+        places.push_back(update.Components.TryGet(position)->x + update.Components.FloatingOriginDelta.x);
+        core->SetFloatingOrigin(core->GetFloatingOrigin() + Vector3d(100, 0, 0));
+    });
+    for (const Entity entity : {tree, stone, Entity(12, 0, Entity::Relative)}) {
+        ComponentRecord records[] = {Component(position, {1, 0, 0})};
+        server->Out.CreateEntity(entity, records);
+    }
+    Slot(2);
+    EXPECT_EQ(places, (std::vector<float>{1, -99, -199}));
+}
+
 TEST_F(Client, PlaysABadNetwork) {
     Connect();
     core->DebugHoldAllPackets(true);

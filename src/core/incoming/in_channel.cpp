@@ -55,7 +55,12 @@ void InNetworkChannel::FlushBuffer(const ReferenceResolver& resolver, IReceivedD
     std::vector<IncomingUpdateHandle> updates = std::move(updates_);
     updates.clear();
     buffer_.TakeUpdates(updates, resolver);
-    for (size_t i = 0; i < updates.size() && !watch.HasEnded(); ++i) handler.HandleEntityUpdate(*updates[i]);
+    const Vector3d shiftBefore = originShift_;
+    for (size_t i = 0; i < updates.size() && !watch.HasEnded(); ++i) {
+        // A handler may move the origin, which concerns the updates behind its own too.
+        updates[i]->Components.FloatingOriginDelta -= ClampToFloats(originShift_ - shiftBefore);
+        handler.HandleEntityUpdate(*updates[i]);
+    }
     updates.clear();
     updates_ = std::move(updates);
     if (watch.HasEnded()) return;

@@ -47,7 +47,10 @@ public:
 
     bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) override;
     void CollectReferences(ReferenceResolver& resolver) override { buffer_.CollectReferences(resolver); }
-    void ShiftOrigin(const Vector3& shift) override { buffer_.ShiftOrigin(shift); }
+    void ShiftOrigin(const Vector3& shift) override {
+        buffer_.ShiftOrigin(shift);
+        originShift_ = originShift_ + Vector3d(shift.x, shift.y, shift.z);
+    }
     void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) override;
     size_t WaitingCount() const override { return buffer_.Count(); }
     void Clear() override;
@@ -57,6 +60,7 @@ private:
     ReceiveChangeBuffer buffer_;
     std::vector<IncomingUpdateHandle> updates_;  // scratch
     std::vector<CommandRecord> commands_;        // scratch
+    Vector3d originShift_;                       // how far the receiver's origin has moved in all
     std::shared_ptr<Stats> stats_;
     std::shared_ptr<IDateTimeProvider> clock_;
     Logger logger_;
