@@ -73,6 +73,7 @@ void ClientCore::Connect(EndpointData data, std::optional<tessary::ConnectionSet
     if (const auto [isValid, message] = data.Validate(true); !isValid) return refuse(message);
     if (IsConnected() || IsAttemptingToConnect()) return refuse("already connected");
 
+    epoch_.End();  // the handler of a failed look-up may try again, and what follows its failure must not end this
     entities_->In().Clear();
     entities_->In().SetMaximumTransmissionUnit(settings ? settings->Mtu : tessary::ConnectionSettings::DEFAULT_MTU);
     hostname_ = data.GetHostAndPort();

@@ -162,6 +162,17 @@ TEST_F(LookUp, FailuresAreHeardAndDisconnectingCancels) {
     EXPECT_TRUE(events.empty());
 }
 
+TEST_F(LookUp, AHandlerOfItsFailureMayConnectAgain) {
+    const Subscription subscription = core->OnConnectionError.Subscribe([&](const ConnectionException&) {
+        if (names->questions.size() == 1) core->Reconnect();
+    });
+    core->Connect(Endpoint());
+    const auto fail = names->questions[0].onFailure;
+    fail();
+    ASSERT_EQ(names->questions.size(), 2u);
+    EXPECT_FALSE(names->questions[1].cancellation.stop_requested());
+}
+
 // What it sends, bit by bit.
 
 /// The bits behind header and floating origin.
