@@ -124,10 +124,10 @@ void ClientCore::Reconnect() { Connect(lastConnectData_, lastConnectionSettings_
 
 void ClientCore::HandleConnectResponse(const ConnectResponse& response) {
     const Epoch::Watch watch(epoch_);
+    entities_->OnConnected();
     networkTime_->SetServerSimulationFrame(static_cast<int64_t>(response.SimulationFrame), Ping());
     if (watch.HasEnded()) return;
     if (lastConnectionSettings_) lastConnectionSettings_->Mtu = connection_.ConnectionMTU();
-    entities_->Out().OnConnected();
     Raise(OnConnected, "OnConnect", ClientID());
 }
 

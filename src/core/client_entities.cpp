@@ -88,7 +88,21 @@ void ClientEntities::SendCommand(CommandRecord command, MessageTarget target, En
     command.Entity = entity;
     command.Routing = target;
     command.ChannelID = channel;
+    if (!client_.IsConnected()) return earlyCommands_.push_back(std::move(command));
     out_.PushCommand(command);
+}
+
+void ClientEntities::OnConnected() {
+    out_.OnConnected();
+    for (const CommandRecord& command : std::exchange(earlyCommands_, {})) {
+        if (!Exists(command.Entity)) continue;
+        try {
+            out_.PushCommand(command);
+        } catch (...) {
+            logger_.Warning(Warning::SerializeTooBig, "A command cannot be sent and is dropped.",
+                            {{"command", command.GetComponentType()}, {"exception", *CurrentException()}});
+        }
+    }
 }
 
 bool ClientEntities::LetGo(Entity entity, ClientID newAuthority, AuthorityType type) {
@@ -128,6 +142,7 @@ void ClientEntities::Reset() {
     authority_.Clear();
     givenAway_.Clear();
     known_.Clear();
+    earlyCommands_.clear();
 }
 
 void ClientEntities::HandleSimulationFrame(AbsoluteSimulationFrame frame) {

@@ -23,7 +23,9 @@ public:
     bool Exists(Entity entity) const { return known_.Contains(entity); }
     AuthorityType AuthorityOver(Entity entity) const;
 
+    /// A command that is sent earlier waits for the connection, whose settings decide how it is serialised.
     void SendCommand(CommandRecord command, MessageTarget target, Entity entity, ChannelID channel);
+    void OnConnected();
     /// The client's side of an accepted transfer. False when it may not do that, or is disconnected meanwhile.
     bool LetGo(Entity entity, ClientID newAuthority, AuthorityType type);
     void Reset();
@@ -52,6 +54,7 @@ private:
     EntitySet known_;
     EntityMap<AuthorityType> authority_;  // never None
     EntityMap<AuthorityType> givenAway_;  // until a record of the server comes without it
+    std::vector<CommandRecord> earlyCommands_;
     InConnection in_;
     OutConnection out_;
     Subscriptions subscriptions_;

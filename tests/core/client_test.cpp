@@ -236,17 +236,19 @@ TEST_F(Client, WritesExactlyThesePayloads) {
 }
 
 TEST_F(Client, TagsItsValuesWhenAskedTo) {
-    core->Connect(Endpoint(), [] {
-        ConnectionSettings settings;
-        settings.UseDebugStreams = true;
-        return settings;
-    }());
-    Slot(3);
+    ConnectionSettings settings;
+    settings.UseDebugStreams = true;
     const Entity entity = Create(5);
-    core->SendCommand(Definition::CreateSceneIndexChangedCommand(entity, 3), MessageTarget::All, entity);
+    const auto send = [&] {
+        core->SendCommand(Definition::CreateSceneIndexChangedCommand(entity, 3), MessageTarget::All, entity);
+    };
+    send();  // before it knows how
+    core->Connect(Endpoint(), settings);
+    Slot(3);
+    send();
     Slot();
     EXPECT_EQ(server->Log, Lines{"Create 32768"});
-    EXPECT_EQ(server->Commands.size(), 1u);
+    EXPECT_EQ(server->Commands.size(), 2u);
     EXPECT_EQ(server->LastPayload[0], 0x28);
 }
 

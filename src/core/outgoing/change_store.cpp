@@ -162,11 +162,6 @@ void ChangeStore::DropUnwritable(Entity entity, uint32_t componentType) {
     }
 }
 
-size_t ChangeStore::DropCommandsAbove(uint32_t maxBits) {
-    return std::erase_if(commands_,
-                         [&](const SerializedEntityMessage& command) { return command.BitCount >= maxBits; });
-}
-
 bool ChangeStore::WillPeerHave(Entity entity, uint32_t componentType) const {
     bool has = peer_.Knows(entity, componentType);
     const auto apply = [&](const EntityMap<OutgoingUpdateHandle>& updates) {

@@ -65,8 +65,6 @@ public:
     void ForgetEntity(Entity entity);
     /// Drops what made writing fail: the component, or without one the whole pending change.
     void DropUnwritable(Entity entity, uint32_t componentType);
-    /// Drops queued commands that no packet can carry. Returns how many.
-    size_t DropCommandsAbove(uint32_t maxBits);
     /// Whether the peer has the component once all that waits or is in flight has arrived.
     bool WillPeerHave(Entity entity, uint32_t componentType) const;
     /// Adds the shift to the positions that wait or are in flight. A lost one is sent again with the new origin.

@@ -11,10 +11,6 @@ OutOrderedNetworkChannel::OutOrderedNetworkChannel(std::shared_ptr<Stats> stats,
       stats_(std::move(stats)),
       logger_(logger.With<OutOrderedNetworkChannel>()) {}
 
-size_t OutOrderedNetworkChannel::DropCommandsAbove(uint32_t maxBits) {
-    return std::erase_if(queue_, [&](const SerializedEntityMessage& command) { return command.BitCount >= maxBits; });
-}
-
 size_t OutOrderedNetworkChannel::WaitingCommandBits() const {
     size_t count = BitCountOf(queue_);
     for (MessageID id = nextID_; id != currentID_; id = id.Next())

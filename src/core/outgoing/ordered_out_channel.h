@@ -18,7 +18,6 @@ public:
 
     void PushCommand(SerializedEntityMessage command) override { queue_.push_back(std::move(command)); }
     size_t WaitingCommandBits() const override;
-    size_t DropCommandsAbove(uint32_t maxBits) override;
     /// True also while commands only wait for their acknowledgement, so that packets keep going out.
     bool HasChanges() const override { return !queue_.empty() || nextID_ != currentID_; }
     bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) override;

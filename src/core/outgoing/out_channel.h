@@ -14,8 +14,6 @@ public:
     virtual void PushCommand(SerializedEntityMessage command) = 0;
     /// Of commands that are in no packet yet.
     virtual size_t WaitingCommandBits() const = 0;
-    /// Drops waiting commands that no packet can carry. Returns how many.
-    virtual size_t DropCommandsAbove(uint32_t maxBits) = 0;
     virtual bool HasChanges() const = 0;
     /// False when nothing was written; whatever stands in the payload is then taken back.
     virtual bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) = 0;
@@ -40,7 +38,6 @@ public:
 
     void PushCommand(SerializedEntityMessage command) override { changes_.PushCommand(std::move(command)); }
     size_t WaitingCommandBits() const override { return changes_.WaitingCommandBits(); }
-    size_t DropCommandsAbove(uint32_t maxBits) override { return changes_.DropCommandsAbove(maxBits); }
     bool HasChanges() const override { return changes_.HasChanges(); }
     bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) override;
     void DropDraft() override { changes_.DropDraft(); }

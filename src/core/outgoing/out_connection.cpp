@@ -69,12 +69,6 @@ void OutConnection::OnConnected() {
     writer.WriteFloatingOrigin({});
     const uint32_t reserved = OrderedHeaderBits(writer);
     largestCommandBits_ = writer.LargestMessageBits() > reserved ? writer.LargestMessageBits() - reserved : 0;
-    for (const auto& [id, channel] : channels_) {
-        if (const size_t dropped = channel->DropCommandsAbove(largestCommandBits_))
-            logger_.Warning(Warning::SerializeTooBig,
-                            "Commands are too large for the packets of this server and are dropped.",
-                            {{"channel", id}, {"count", dropped}, {"maxSizeBits", largestCommandBits_}});
-    }
 }
 
 void OutConnection::Update(AbsoluteSimulationFrame frame) {

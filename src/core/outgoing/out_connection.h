@@ -52,7 +52,7 @@ public:
     bool IsEntityInAuthTransfer(Entity entity) const { return held_.Contains(entity); }
     void SetFloatingOrigin(const Vector3d& origin) { floatingOrigin_ = origin; }
 
-    /// The size of packets is known: from now on commands that are larger are refused, and those that wait are dropped.
+    /// The size of packets is known: from now on commands that are larger are refused.
     void OnConnected();
     /// Builds and sends a packet when the connection may send and there is something to tell.
     void Update(AbsoluteSimulationFrame frame);
