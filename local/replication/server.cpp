@@ -6,7 +6,6 @@
 namespace tessary::local {
 namespace {
 
-constexpr uint32_t protocolVersion = 4;
 constexpr ptrdiff_t maxEnteringClients = 1024, maxEnteringStreams = 256;  // whose handshake has only begun
 constexpr int maxPortAttempts = 20;
 
@@ -15,7 +14,7 @@ std::optional<ConnectInfo> ReadConnectRequest(InOctetStream& packet) {
     try {
         if (OmbryHeader::Deserialize(packet).isReliable || KestinHeader::Deserialize(packet).Mode != Mode::OobMode)
             return {};
-        OobMessage message = DeserializeOobMessage(packet, protocolVersion);
+        OobMessage message = DeserializeOobMessage(packet);
         if (auto* request = std::get_if<ConnectRequest>(&message)) return std::move(request->Info);
     } catch (const Exception&) {
         // An open port can receive anything; that is not worth a line in the log.
@@ -169,7 +168,7 @@ bool Server::ReceiveStream(Stream& stream) {
 }
 
 std::optional<ConnectionCloseReason> Server::Examine(const ConnectInfo& info, const Room* room) const {
-    if (info.ProtocolVersion != protocolVersion) return ConnectionCloseReason::VersionIncompatible;
+    if (info.ProtocolVersion != Version::CurrentVersion) return ConnectionCloseReason::VersionIncompatible;
     if (!room) return ConnectionCloseReason::RoomNotFound;
     if (info.SchemaId != settings_.schemaId) return ConnectionCloseReason::VersionIncompatible;
     const auto token = AuthToken::Verify(info.AuthToken, settings_.secret);

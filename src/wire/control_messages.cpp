@@ -60,7 +60,7 @@ void Transfer(auto& fields, ConnectResponse& message) {
     fields.Number(message.ClientID.value);
     fields.Number(message.SendFrequency);
     fields.Number(message.SimulationFrame);
-    if (fields.protocolVersion > 1) fields.Number(message.MTU);
+    if (fields.protocolVersion >= Version::VersionIncludesConnectInfoMTU) fields.Number(message.MTU);
 }
 void Transfer(auto& fields, ConnectRequest& message) {
     ConnectInfo& info = message.Info;
@@ -72,7 +72,7 @@ void Transfer(auto& fields, ConnectRequest& message) {
     fields.Octet(info.IsSimulator);
     fields.Number(info.Scene);
     fields.ShortText(info.RSVersion);
-    if (info.ProtocolVersion > 1) fields.Number(info.MTU);
+    if (info.ProtocolVersion >= Version::VersionIncludesConnectInfoMTU) fields.Number(info.MTU);
 }
 void Transfer(auto& fields, NameVersion& record) {
     fields.ShortText(record.Name);

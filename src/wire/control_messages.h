@@ -23,9 +23,19 @@ struct KestinHeader {
 TESSARY_ENUM(OobMessageType, uint8_t, ChangeSendFrequencyRequest = 1, KeepAlive = 2, ConnectRequest = 7,
              ConnectResponse = 8, DisconnectRequest = 9, Ack = 11)
 
+struct Version {
+    // Of the protocol: the version that is spoken here, and since which one messages have certain parts.
+    static constexpr uint32_t CurrentVersion = 4, VersionIncludesChannelID = 4, VersionIncludesEndOfMessagesMarker = 3,
+                              VersionIncludesConnectInfoMTU = 2;
+
+    uint16_t Major = 0, Minor = 0, Patch = 0;
+    std::string Prerelease;
+    std::string ToString() const;  ///< "1.2.3-beta"
+};
+
 /// The contents of a connect request: the room to join, and the client's credentials and parameters.
 struct ConnectInfo {
-    uint32_t ProtocolVersion = 4;
+    uint32_t ProtocolVersion = Version::CurrentVersion;
     uint64_t RoomUid = 0;
     std::string SchemaId;
     std::string AuthToken;
@@ -42,40 +52,40 @@ struct ConnectInfo {
 
 struct ChangeSendFrequencyRequest {
     static constexpr OobMessageType Type = OobMessageType::ChangeSendFrequencyRequest;
-    static constexpr bool IsReliable = true;
     uint8_t sendFrequency = 0;  ///< packets per second
+    bool IsReliable = true;
     std::string ToString() const;
 };
 struct KeepAlive {
     static constexpr OobMessageType Type = OobMessageType::KeepAlive;
-    static constexpr bool IsReliable = false;
+    bool IsReliable = false;
     std::string ToString() const { return "KeepAlive"; }
 };
 struct ConnectRequest {
     static constexpr OobMessageType Type = OobMessageType::ConnectRequest;
-    static constexpr bool IsReliable = false;
     ConnectInfo Info;
+    bool IsReliable = false;
     std::string ToString() const;
 };
 struct ConnectResponse {
     static constexpr OobMessageType Type = OobMessageType::ConnectResponse;
-    static constexpr bool IsReliable = false;
     tessary::ClientID ClientID;
     uint8_t SendFrequency = 0;  ///< packets per second
     uint64_t SimulationFrame = 0;
     uint16_t MTU = 1280;  ///< octets of a packet that the server allows
+    bool IsReliable = false;
     std::string ToString() const;
 };
 struct DisconnectRequest {
     static constexpr OobMessageType Type = OobMessageType::DisconnectRequest;
-    static constexpr bool IsReliable = false;
     ConnectionCloseReason Reason = ConnectionCloseReason::Unknown;
+    bool IsReliable = false;
     std::string ToString() const;
 };
 /// Empty: its header acknowledges.
 struct Ack {
     static constexpr OobMessageType Type = OobMessageType::Ack;
-    static constexpr bool IsReliable = true;
+    bool IsReliable = true;
     std::string ToString() const { return "Ack"; }
 };
 
@@ -86,14 +96,9 @@ bool IsReliable(const OobMessage& message);
 void AppendText(std::string& out, const OobMessage& message);
 
 /// The type, then the fields. Version 1 of the protocol knows no packet size.
-void SerializeOobMessage(OutOctetStream& stream, OobMessage message, uint32_t protocolVersion = 4);
-OobMessage DeserializeOobMessage(InOctetStream& stream, uint32_t protocolVersion = 4);
-
-struct Version {
-    uint16_t Major = 0, Minor = 0, Patch = 0;
-    std::string Prerelease;
-    std::string ToString() const;  ///< "1.2.3-beta"
-};
+void SerializeOobMessage(OutOctetStream& stream, OobMessage message,
+                         uint32_t protocolVersion = Version::CurrentVersion);
+OobMessage DeserializeOobMessage(InOctetStream& stream, uint32_t protocolVersion = Version::CurrentVersion);
 
 /// Names a program and its version. No control message carries one.
 struct NameVersion {

@@ -66,6 +66,8 @@ public:
     /// A reliable packet may go out: fewer than 32 are unacknowledged.
     bool CanSend() const { return NumberOfPacketsPending() <= ReceiveMask::Range; }
     SequenceId OutgoingSequenceId() const { return outgoing_; }  ///< of the next reliable packet
+    /// Whether a new reliable packet may have this id.
+    bool IsValidSeqToSend(SequenceId id) const { return id == outgoing_ && lastReceivedByRemote_.IsValidSuccessor(id); }
     SequenceId LastReceivedByRemote() const { return lastReceivedByRemote_; }
     /// The unacknowledged reliable packets plus one.
     uint8_t NumberOfPacketsPending() const { return lastReceivedByRemote_.Distance(outgoing_); }

@@ -138,6 +138,8 @@ TEST_F(Changes, PriorityGrowsWhileAChangeWaits) {
     Update(lamb, Component(number, 2));
     Update(lamb, Component(number, 3));
     EXPECT_EQ(sender.Out.Changes().PriorityOf(lamb), 102);
+    EXPECT_NE(sender.Out.Changes().ToString().find("\tEntity: 40000 => Op: Create Prio: 102 Comps: "),
+              std::string::npos);
     Deliver(Send());
     Acknowledge();
     sender.Out.DestroyEntity(lamb);

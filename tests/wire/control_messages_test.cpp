@@ -56,6 +56,7 @@ TEST(ControlMessagesTest, HaveTheirOctets) {
          "ConnectResponse: [ ClientID: 7, SendFreq: 20, SimFrame: 66051 ]"},
         {DisconnectRequest{ConnectionCloseReason::RoomFull}, false, "09-04", "DisconnectRequest: [ Reason: RoomFull ]"},
         {Ack{}, true, "0B", "Ack"},
+        {KeepAlive{.IsReliable = true}, true, "02", "KeepAlive"},
     };
     for (const auto& row : cases) {
         EXPECT_EQ(Hex(row.message), row.octets);

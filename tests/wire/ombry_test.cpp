@@ -74,7 +74,7 @@ TEST_F(OmbryTest, TellsOfEachPacketOnceInOrder) {
 TEST_F(OmbryTest, HoldsAtMost32PacketsInFlight) {
     const uint8_t all = 0xFF;
     Send(32);
-    EXPECT_FALSE(ombry.CanSend());
+    EXPECT_FALSE(ombry.CanSend() || ombry.IsValidSeqToSend(SequenceId(32)));
     EXPECT_THAT([&] { Send(1); },
                 ThrowsMessage<Exception>("Can't increment ombry, outgoing: [SequenceId 32] last received: "
                                          "[SequenceId 127] number of pending 33 "));
@@ -86,7 +86,8 @@ TEST_F(OmbryTest, HoldsAtMost32PacketsInFlight) {
         EXPECT_TRUE(Receive({1, next, static_cast<uint8_t>(next + 31), all, all, all, all}));
     }
     EXPECT_EQ(ombry.OutgoingSequenceId(), SequenceId(0));  // ids wrap around
-    EXPECT_TRUE(ombry.CanSend());
+    EXPECT_TRUE(ombry.CanSend() && ombry.IsValidSeqToSend(SequenceId(0)));
+    EXPECT_FALSE(ombry.IsValidSeqToSend(SequenceId(1)));
 }
 
 TEST_F(OmbryTest, RefusesWhatDoesNotMoveTheWindow) {

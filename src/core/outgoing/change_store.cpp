@@ -410,4 +410,12 @@ int64_t ChangeStore::PriorityOf(Entity entity) const {
     return update ? (*update)->Priority + heldBackPriority_ : 0;
 }
 
+std::string ChangeStore::ToString() const {
+    std::string text = "Updates:\n";
+    for (const auto& [entity, update] : pending_) text += Format("\tEntity: {0} => {1}\n", entity, *update);
+    text += "Commands:\n";
+    for (const SerializedEntityMessage& command : commands_) text += Format("\t{0}\n", command.TargetEntity);
+    return text + "Inputs:\n";  // the schema knows none
+}
+
 }  // namespace tessary

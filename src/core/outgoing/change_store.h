@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "core/entity_map.h"
@@ -92,6 +93,7 @@ public:
     void OnLost(SentPacket& packet);
 
     int64_t PriorityOf(Entity entity) const;  ///< 0 without a pending change
+    std::string ToString() const;             ///< what waits, a line for each entity and command
 
 private:
     struct Candidate {
