@@ -27,6 +27,11 @@ std::string WithThousands(int32_t number) {
     return text;
 }
 
+bool IsTakenByButton(const Ref<engine::SceneObject>& object) {
+    const Ref<GrovlinItem> item = PartOf<GrovlinItem>(object);
+    return item && item->itemId != coinItemId;
+}
+
 template <class T>
 void SwitchOffAll(const engine::SceneObject& object) {
     for (const Ref<T>& component : object.GetAll<T>(engine::Where::Children)) component->SetEnabled(false);
@@ -71,16 +76,13 @@ int32_t MPlayerController::GetCoins() const { return ItemCount(coinItemId); }
 
 void MPlayerController::WatchItemsNearby() {
     if (!itemsSet) return;
-    Listen(itemsSet->onAdded, [this](const ObjectRef& object) {
-        const Ref<GrovlinItem> item = PartOf<GrovlinItem>(object);
-        if (item && item->itemId != coinItemId) Show(takeItemButton, true);
-    });
+    Listen(itemsSet->onAdded, [this](const ObjectRef&) { RefreshUI(); });
     Listen(itemsSet->onEmptied, [this] { RefreshUI(); });
 }
 
 void MPlayerController::RefreshUI() {
     EngineConsole::Log("calling refresh UI");
-    Show(takeItemButton, false);
+    Show(takeItemButton, !isBattle_ && itemsSet && std::ranges::any_of(itemsSet->All(), IsTakenByButton));
 }
 
 void MPlayerController::PickItem() {
@@ -105,8 +107,8 @@ void MPlayerController::PickItem(ObjectRef object) {
         SwitchOffAll<engine::Collider>(*object);
     }
     AskService<&PlayerHandler::PickItem>(GetEngine(), sync, itemSync);
-    RefreshUI();
     if (itemsSet) itemsSet->Remove(object);
+    RefreshUI();
 }
 
 void MPlayerController::DropItem(const std::string& itemId) {

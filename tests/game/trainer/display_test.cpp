@@ -206,13 +206,18 @@ TEST_F(Playing, TheShopkeeperWavesAtATrainerWhoComesAndCannotBeWalkedThrough) {
 
 TEST_F(Playing, CoinsAreTakenInPassingAndOtherThingsByTheButton) {
     SpawnAtServer("templates/Coins", {424, 2.2f, 465}).Get<GrovlinItem>()->amount = 4;
-    SpawnAtServer("templates/Gem", {428, 2.2f, 465});
+    for (const float z : {464.8f, 465.2f}) SpawnAtServer("templates/Gem", {428, 2.2f, z});
     player->WalkTo({424.5f, 465});
     player->WaitToRead("Trainer/coinsText", "14");
     EXPECT_FALSE(player->Sees("mobileCanvas/takeItemButton") || player->Sees("NotificationManager/ItemNotif"));
     player->WalkTo({428, 465});
-    player->Press("mobileCanvas/takeItemButton");
-    player->WaitToRead("Trainer/gemsText", "1");
+    for (const char* gems : {"1", "2"}) {
+        Command<&MPlayerController::SetBattleUI>();
+        EXPECT_FALSE(player->Sees("mobileCanvas/takeItemButton"));
+        Command<&MPlayerController::ClearBattleUI>(false);
+        player->Press("mobileCanvas/takeItemButton");
+        player->WaitToRead("Trainer/gemsText", gems);
+    }
     EXPECT_FALSE(player->Sees("mobileCanvas/takeItemButton"));
     player->Press("mobileCanvas/Feed");
     EXPECT_EQ(Line(), "You have no apple...");
