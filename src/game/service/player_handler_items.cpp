@@ -70,9 +70,13 @@ void PlayerHandler::DropItem(engine::Ref<TessarySync> playerSync, const std::str
     if (!position)
         throw InvalidOperationException(
             Format("{0} has no stored place to drop an item at.", ToPrintable(player.entry->email)));
-    const bool isStored = PlayerRecord::IsItemId(itemId) && player.record->HasItem(itemId);
-    if (isStored && !HasRoomForItem(player, itemId, -1)) return;  // "-1" is longer than "0"
     const bool isFood = itemId == appleItemId;
+    const auto companion = PartOf<GrovlinController>(player.entry->companion);
+    if (isFood && (!companion || companion->IsDead())) return;
+    const bool isStored = PlayerRecord::IsItemId(itemId) && player.record->HasItem(itemId);
+    // A client may ask again before it knows that its last apple is gone.
+    if (isFood && isStored && player.record->AmountOf(itemId) < 1) return;
+    if (isStored && !HasRoomForItem(player, itemId, -1)) return;  // "-1" is longer than "0"
     const Vector3 place = PlaceOfDrop(playerSync->GetObject(), *position);
     engine::SceneObject& drop = engine::Instantiate(isFood ? foodTemplate : gemTemplate, {place, engine::noRotation});
     if (isFood) {
@@ -82,8 +86,7 @@ void PlayerHandler::DropItem(engine::Ref<TessarySync> playerSync, const std::str
     }
     AddDrop(player.entry->email, drop);
     if (isStored) Give(player, itemId, "", -1, false);
-    if (const auto companion = PartOf<GrovlinController>(player.entry->companion); companion && isFood)
-        companion->EatFood();
+    if (isFood) companion->EatFood();
 }
 
 /// Removes the oldest drop of the account, or else of the world, when the new one is one too many.

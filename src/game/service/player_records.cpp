@@ -165,8 +165,12 @@ int32_t PlayerRecord::AmountOf(const Entry& item) {
     throw FormatException(Format("The item \"{0}\" has no amount.", ToPrintable(item.key)));
 }
 
+int32_t PlayerRecord::AmountOf(std::string_view itemId) const {
+    return AmountOf({itemId, Value(Items, itemId).value_or("0")});
+}
+
 int32_t PlayerRecord::AddItem(std::string_view itemId, int32_t change) {
-    const int32_t before = AmountOf({itemId, Value(Items, itemId).value_or("0")}), after = SaturateAdd(before, change);
+    const int32_t before = AmountOf(itemId), after = SaturateAdd(before, change);
     SetValue(Items, itemId, ToText(after));
     return after - before;
 }

@@ -52,6 +52,8 @@ public:
     static bool IsItemId(std::string_view itemId);
     /// Fails with a FormatException unless the entry has a whole number.
     static int32_t AmountOf(const Entry& item);
+    /// Likewise; 0 without an entry.
+    int32_t AmountOf(std::string_view itemId) const;
     bool HasItem(std::string_view itemId) const { return Value(Items, itemId).has_value(); }
     /// Gives the change that was made, for an amount stops at the limits of 32 bits. It may go below 0.
     int32_t AddItem(std::string_view itemId, int32_t change);

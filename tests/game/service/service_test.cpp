@@ -6,11 +6,13 @@
 #include "foundation/files.h"
 #include "foundation/random.h"
 #include "foundation/tasks/process.h"
+#include "game/creatures/ai_states.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/items/grovlin_item.h"
 #include "game/service/aws_client.h"
 #include "game/trainer/dialogue_sync.h"
 #include "local/harness/local_player_services.h"
+#include "packages/animals/ai_brain.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/stats.h"
 #include "tests/support/game_fixture.h"
@@ -163,6 +165,12 @@ protected:
         visitor.Send<&PlayerHandler::SpawnCompanion>(visitor.Object());
         EXPECT_TRUE(RunUntil([&] { return bool(visitor.trainer->assigned); }));
         return CopyOf(visitor.trainer->assigned->Get<TessarySync>(), *server)->GetObject().Get<GrovlinController>();
+    }
+    /// It is alive, and eats nothing.
+    engine::Ref<GrovlinController> CallSleepingCompanion(const Visitor& visitor) {
+        const auto companion = CallCompanion(visitor);
+        companion->AIBrain->SetEnabled(false);
+        return companion;
     }
     static engine::Stat& StatOf(const engine::Ref<GrovlinController>& creature, std::string_view name) {
         return *creature->GetObject().Get<engine::Stats>()->Find(name);
@@ -348,6 +356,7 @@ TEST_F(PlayerServiceTest, PurchasesAreBelievedAndDropsFallInFrontOfTheLastGround
     Serve();
     const Visitor anna = Enter("anna@x");
     Run(1.5);
+    CallSleepingCompanion(anna);
     anna.Place(arrival + Vector3(0, 3, 9), /*isGrounded*/ false);
     Run(1.5);
     anna.Buy("apple1", 15, 2);
@@ -440,6 +449,7 @@ TEST_F(PlayerServiceTest, FoodFallsShortOfAFenceAndDisappearsWhenNobodyEatsIt) {
     fence.center = arrival + Vector3(0, 0.5f, 1);
     fence.size = {9, 1, 0.12f};
     Run(1.5);
+    CallSleepingCompanion(anna);
     anna.Send<&PlayerHandler::DropItem>(anna.sync, "apple1");
     Run(49);
     const engine::Ref<engine::SceneObject> food = server->engine->scenes.FindByName("Food");
@@ -447,6 +457,24 @@ TEST_F(PlayerServiceTest, FoodFallsShortOfAFenceAndDisappearsWhenNobodyEatsIt) {
     EXPECT_LT(glm::distance(food->GetTransform().Position(), arrival), 0.8f);
     Run(2);
     EXPECT_FALSE(food);
+}
+
+TEST_F(PlayerServiceTest, AnAppleIsSpentOnlyOnALivingCompanionAndOnlyOnce) {
+    Serve(R"({"anna@x":{"items":["apple1:1","coin1:5"]}})");
+    const Visitor anna = Enter("anna@x");
+    Run(1.5);
+    const auto applesAfterFeeding = [&] {
+        for (int tap = 0; tap < 2; ++tap) anna.Send<&PlayerHandler::DropItem>(anna.sync, "apple1");
+        Run(0.5);
+        return RecordOf("anna@x").AmountOf("apple1");
+    };
+    EXPECT_EQ(applesAfterFeeding(), 1) << "without a companion";
+    const auto companion = CallSleepingCompanion(anna);
+    companion->Animal->Die();
+    EXPECT_EQ(applesAfterFeeding(), 1) << "with a dead one";
+    companion->Animal->Reset();
+    EXPECT_EQ(applesAfterFeeding(), 0);
+    EXPECT_EQ(server->engine->scenes.FindByTag(foodTag).size(), 1u);
 }
 
 TEST_F(PlayerServiceTest, ADeadCompanionSendsItsTrainerBackAlsoWhenTheGemCannotBeDropped) {
@@ -697,6 +725,7 @@ TEST_F(PlayerServiceTest, ATrainerAtNoPlaceHarmsNobodyElse) {
         ben.Send<&PlayerHandler::DropItem>(ben.sync, "gem1");
         Run();
     }
+    CallSleepingCompanion(anna);
     anna.Send<&PlayerHandler::DropItem>(anna.sync, "apple1");
     Run(2);
     EXPECT_NEAR(anna.game->First(templates::positionMarker1)->GetTransform().Position().y, arrival.y, 0.2);
