@@ -129,6 +129,7 @@ const engine::ClassInfo& MPlayerController::Class() {
             .Method<overload<ObjectRef>(&Self::SendFloatingSpheresToCompanionExpUI)>(
                 "SendFloatingSpheresToCompanionExpUI", "from")
             .Method<&Self::ShowTimeSlider>("ShowTimeSlider", "targetObject")
+            .Method<&Self::ShowTimeSliderInBattle>("ShowTimeSliderInBattle", "targetObject")
             .Method<&Self::StartConversation>("StartConversation")
             .Method<&Self::ContinueDialogue>("ContinueDialogue")
             .Method<&Self::OnStartConversationAnimation>("OnStartConversationAnimation", "actor")

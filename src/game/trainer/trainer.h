@@ -134,6 +134,8 @@ public:
     void CreateTravelingSpheres(const Vector3& worldPosition, ObjectRef targetUI, int32_t count);
     /// Switches a button off for five seconds, and shows them on its child "Time Slider".
     void ShowTimeSlider(ObjectRef targetObject);
+    /// The same for the button of an order to attack, unless the order is refused.
+    void ShowTimeSliderInBattle(ObjectRef targetObject);
 
     virtual void SetBattleUI();
     virtual void ClearBattleUI(bool avoidEvents);
@@ -205,6 +207,7 @@ private:
     engine::Routine SendSpheres(ObjectRef from);
     engine::Routine MoveSphereToUI(Vector3 from, ObjectRef targetUI, float delay);
     engine::Routine AlertOncePlaying(std::string text);
+    engine::Routine CoolDownInBattle(ObjectRef button);
 
     engine::Routine UseSelectionSoon();
     engine::Routine LookOverShoulder();

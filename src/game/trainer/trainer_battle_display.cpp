@@ -309,4 +309,17 @@ void MPlayerController::ShowTimeSlider(ObjectRef targetObject) {
     StartRoutine(CoolDown(targetObject->Get<engine::Control>(), slider));
 }
 
+void MPlayerController::ShowTimeSliderInBattle(ObjectRef targetObject) {
+    StartSequence(CoolDownInBattle(targetObject));
+}
+
+/// Only a battle shows that the companion has accepted the order.
+engine::Routine MPlayerController::CoolDownInBattle(ObjectRef button) {
+    constexpr double secondsForAnswer = 1;
+    co_await engine::Until([this, end = GetEngine().clock.Time() + secondsForAnswer] {
+        return isBattle_ || GetEngine().clock.Time() >= end;
+    });
+    if (isBattle_) ShowTimeSlider(button);
+}
+
 }  // namespace tessary::game

@@ -387,6 +387,10 @@ TEST_F(Offline, AMovesSoundsComeInAShuffledCycleAndButtonsGiveWayAndCoolDown) {
     Show(player->At("mobileCanvas"), true);
     SceneObject& shot = player->At("mobileCanvas/Seed Shot");
     const engine::Hands hands(*game, [&] { Frame(); });
+    hands.Click(shot);
+    player->Rest(1.5);
+    EXPECT_TRUE(shot.Get<engine::Button>()->IsUsable()) << "an order that starts no battle costs no time";
+    Trainer().SetBattleUI();
     hands.PointAt(shot);
     hands.Hold(true);
     player->Rest(0.15);
