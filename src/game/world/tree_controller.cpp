@@ -16,6 +16,11 @@ namespace {
 constexpr float growthSeconds = 0.5f;
 constexpr float longestLeafDrift = 0.9f * 0.0025f;  ///< in one frame
 
+bool IsSliding(const engine::Ref<engine::Collider>& collider) {
+    const auto animal = collider ? collider->GetObject().Get<engine::AnimalController>() : nullptr;
+    return animal && animal->ActiveAbility() == "Slide";
+}
+
 }  // namespace
 
 const engine::ClassInfo& TreeController::Class() {
@@ -39,6 +44,16 @@ const engine::ClassInfo& TreeController::Class() {
     return info;
 }
 
+void TreeController::OnWake() {
+    const engine::Ref<engine::Collider> trigger = GetObject().Get<engine::Collider>();
+    if (!trigger) return;
+    using Visitor = engine::Ref<engine::Collider>;
+    Listen(trigger->onEntered, [this](const Visitor& visitor) { visitors_.push_back(visitor); });
+    Listen(trigger->onLeft, [this](const Visitor& visitor) {
+        std::erase_if(visitors_, [&](const Visitor& each) { return each.InstanceId() == visitor.InstanceId(); });
+    });
+}
+
 /// Not only at the wake, for routines end when a relevance cone switches the tree off.
 void TreeController::OnEnabled() {
     if (animated && drift_.IsDone()) drift_ = StartRoutine(AnimateLeafs());
@@ -46,6 +61,13 @@ void TreeController::OnEnabled() {
 
 void TreeController::OnStart() {
     Listen(onExplodeReset, [this] { isExploded = false; });
+}
+
+/// A slide may also begin beside the trunk.
+void TreeController::OnUpdate() {
+    if (isExploded) return;
+    const auto sliding = std::ranges::find_if(visitors_, IsSliding);
+    if (sliding != visitors_.end()) SlideExplode(*sliding);
 }
 
 engine::Routine TreeController::AnimateLeafs() {
@@ -102,10 +124,9 @@ void TreeController::DropItems() {
 }
 
 void TreeController::SlideExplode(engine::Ref<engine::Collider> collider) {
-    const auto animal = collider ? collider->GetObject().Get<engine::AnimalController>() : nullptr;
-    if (!animal || isExploded) return;
+    if (isExploded || !collider || !collider->GetObject().Get<engine::AnimalController>()) return;
     EngineConsole::Log("Trying tree explode");
-    if (animal->ActiveAbility() != "Slide") return;
+    if (!IsSliding(collider)) return;
     onExplode.Raise();
     isExploded = true;
 }

@@ -16,8 +16,10 @@ namespace tessary::game {
 class TreeController : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
+    void OnWake() override;
     void OnEnabled() override;
     void OnStart() override;
+    void OnUpdate() override;
 
     /// One step, unless all are done or under way. Steps follow each other.
     void Grow();
@@ -44,6 +46,7 @@ private:
     engine::Routine GrowAsPlanned();
     engine::Routine RaiseReset(float seconds);
 
+    std::vector<engine::Ref<engine::Collider>> visitors_;  ///< inside its own trigger
     int32_t plannedScales_ = 0;
     engine::RoutineHandle growth_, drift_;
 };

@@ -312,6 +312,15 @@ TEST_F(SceneryTest, OnlyASlideBurstsATreeAndOnlyOnceUntilItIsReset) {
     EXPECT_EQ(burstsAfter(1), 1);
     RunFrames(250, 0.25);
     EXPECT_EQ(burstsAfter(1), 2);
+
+    RunFrames(250, 0.25);
+    Perform(animal, 2);
+    animal.GetTransform().SetPosition({51, 0, 0});
+    Pass(1);
+    EXPECT_EQ(bursts, 2);
+    Perform(animal, 1);
+    Pass(0.1);
+    EXPECT_EQ(bursts, 3) << "by a slide that begins beside the trunk";
 }
 
 TEST_F(SceneryTest, ATreeDropsOneItemThatStays) {
