@@ -12,6 +12,10 @@ const engine::ClassInfo& Tessary_AnimatorTriggers::Class() {
     static const engine::ClassInfo info = engine::Describe<Self, Component>("Tessary_AnimatorTriggers")
                                               .Method<&Self::HandleStateOn>("HandleStateOn", "o", "b", "l")
                                               .Method<&Self::HandleModeOn>("HandleModeOn", "o", "b", "l")
+                                              .Method<&Self::StateOn>("StateOn")
+                                              .Method<&Self::StateOnTrigger>("StateOnTrigger")
+                                              .Method<&Self::ModeOn>("ModeOn")
+                                              .Method<&Self::ModeOnTrigger>("ModeOnTrigger")
                                               .Method<&Self::SetInputAxis>("SetInputAxis", "input")
                                               .Method<&Self::SetInputAxisTrigger>("SetInputAxisTrigger", "input");
     return info;

@@ -24,6 +24,12 @@ public:
     void HandleStateOn(engine::Ref<engine::Object>, bool, int64_t);
     void HandleModeOn(engine::Ref<engine::Object>, bool, int64_t);
 
+    // Targets for the events of content. They have no effect, because remote copies follow the replicated parameters.
+    void StateOn() {}
+    void StateOnTrigger() {}
+    void ModeOn() {}
+    void ModeOnTrigger() {}
+
     /// With input authority, tells the other copies. That needs a template which binds the command.
     void SetInputAxis(const Vector2& input);
     void SetInputAxisTrigger(const Vector2& input);

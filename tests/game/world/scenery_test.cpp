@@ -559,6 +559,9 @@ TEST_F(SharedSceneryTest, OnlyACopySetsTriggersOnceForEachChangeAndGetsTheAxis) 
         own.Get<Animator>()->Set(HashName(name), value);
         Run();
     }
+    for (const char* const method : {"StateOn", "StateOnTrigger", "ModeOn", "ModeOnTrigger"})
+        Tessary_AnimatorTriggers::Class().FindMethod(method)->Call(*copy.Get<Tessary_AnimatorTriggers>());
+    Run();
     EXPECT_THAT(triggers, ElementsAre("StateOn", "StateOn", "ModeOn"));
 
     own.Get<Tessary_AnimatorTriggers>()->SetInputAxis({1, 0});
