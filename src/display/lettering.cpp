@@ -123,6 +123,10 @@ void Lettering::Break(const Pen& pen, std::string_view text, const Vector2& room
     lines_.back() = lastLine_ += ellipsis;
 }
 
+float Lettering::WidthOf(const Brush& brush, const TextLabel& label, float scale) const {
+    return PenOf(brush, label.size * scale).WidthOf(label.text);
+}
+
 void Lettering::Write(const Brush& brush, const TextLabel& label, const PixelBox& box, float scale, bool showsCaret) {
     float size = label.size * scale;
     if (!(size >= 1) || (label.text.empty() && !label.caret)) return;

@@ -22,6 +22,8 @@ public:
 
     /// Makes the glyphs anew when the unit has changed, and tells whether it did.
     bool Prepare(ImFontAtlas& atlas, float pixelsPerUnit);
+    /// The width in pixels of the text as a single line.
+    float WidthOf(const Brush& brush, const TextLabel& label, float scale) const;
     void Write(const Brush& brush, const TextLabel& label, const PixelBox& box, float scale, bool showsCaret);
 
 private:

@@ -3,6 +3,9 @@
 #include <backends/imgui_impl_opengl3.h>
 #include <imgui.h>
 
+#include <algorithm>
+#include <ranges>
+
 #include "display/window.h"
 #include "engine/engine.h"
 #include "engine_extras/input.h"
@@ -155,15 +158,23 @@ void ScreenPainter::PaintHangingLabels(ImDrawList& list) {
     engine_.Get<OnStage<TextLabel>>().Walk([&](const TextLabel& label) {
         if (label.text.empty() || label.GetObject().Get<Rectangle>()) return;
         const Vector3 place = camera->WorldToScreen(label.GetTransform().Position());
-        if (place.z > camera->nearClip && place.z < labelsEndAt) hanging_.push_back({&label, place});
-    });
-    std::ranges::sort(hanging_, std::greater(), [](const HangingLabel& each) { return each.place.z; });
-
-    for (const auto& [label, place] : hanging_) {
+        if (!(place.z > camera->nearClip && place.z < labelsEndAt)) return;
         const float scale = engine_.Get<Screen>().PixelsPerUnit() * std::clamp(labelsShrinkAt / place.z, 0.8f, 1.0f);
-        const Brush brush{list, std::min(1.0f, (labelsEndAt - place.z) / 4)};
-        const Vector2 room = Vector2(widestLabel, 1.5f * label->size) * scale;
-        lettering_.Write(brush, *label, ToPixels({Vector2(place) + label->offset * scale, room}), scale, false);
+        const float width = std::min(lettering_.WidthOf({list}, label, scale), widestLabel * scale);
+        hanging_.push_back(
+            {&label, place.z, scale, {Vector2(place) + label.offset * scale, {width, 1.5f * label.size * scale}}});
+    });
+    std::ranges::sort(hanging_, {}, &HangingLabel::distance);
+    size_t shown = 0;
+    for (const HangingLabel& each : hanging_) {
+        const auto covers = [&](const HangingLabel& nearer) { return nearer.text.Contains(each.text.middle); };
+        if (std::ranges::none_of(std::span(hanging_).first(shown), covers)) hanging_[shown++] = each;
+    }
+
+    for (const auto& [label, distance, scale, text] : std::span(hanging_).first(shown) | std::views::reverse) {
+        const Brush brush{list, std::min(1.0f, (labelsEndAt - distance) / 4)};
+        const Vector2 room(widestLabel * scale, text.size.y);
+        lettering_.Write(brush, *label, ToPixels({text.middle, room}), scale, false);
     }
 }
 

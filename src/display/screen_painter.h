@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "display/lettering.h"
+#include "engine_extras/screen/screen.h"
 #include "foundation/event.h"
 
 struct ImGuiContext;
@@ -11,8 +12,6 @@ namespace tessary::engine {
 
 class Engine;
 class Window;
-struct ScreenBox;
-struct ScreenElement;
 
 /// Draws the UI elements of the Screen over the world, with the world-space labels beneath them. Dear ImGui is used
 /// only for drawing, not for controls or input. The window creates its painter when it opens.
@@ -25,10 +24,12 @@ public:
 private:
     struct HangingLabel {
         const TextLabel* label;
-        Vector3 place;  ///< in the window, and the distance
+        float distance, scale;
+        ScreenBox text;
     };
 
     void Paint();
+    /// Leaves out a label whose middle is behind a nearer one.
     void PaintHangingLabels(ImDrawList& list);
     void PaintElement(ImDrawList& list, const ScreenElement& element, bool isMarked);
     PixelBox ToPixels(const ScreenBox& box) const;

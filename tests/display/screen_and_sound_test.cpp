@@ -145,6 +145,26 @@ TEST_F(PaintedScreens, ALabelWithoutARectangleHangsInTheWorld) {
     }
 }
 
+TEST_F(PaintedScreens, ALabelBehindANearerOneIsLeftOut) {
+    constexpr Color red{1, 0, 0, 1}, blue{0, 0, 1, 1};
+    engine->Create("Camera").Add<Camera>();
+    const auto addLabel = [&](const Color& color, const Vector3& place) -> Transform& {
+        TextLabel& label = engine->Create("Name").Add<TextLabel>();
+        label.text = "Mira";
+        label.color = color;
+        label.GetTransform().SetPosition(place);
+        return label.GetTransform();
+    };
+    Transform& farther = addLabel(blue, {0, 0, 9});
+    addLabel(red, {0, 0, 8});
+    Look();
+    EXPECT_GT(Count(red), 50);
+    EXPECT_EQ(Count(blue), 0);
+    farther.SetPosition({1, 0, 9});
+    Look();
+    EXPECT_GT(Count(blue), 50);
+}
+
 TEST_F(PaintedScreens, ALongNameIsShortenedAndLeavesTheLevelReadableFromNearAndFar) {
     constexpr Color red{1, 0, 0, 1}, blue{0, 0, 1, 1};
     game::Start(*engine);
