@@ -4,6 +4,7 @@
 #include <epoxy/gl.h>
 
 #include "engine_extras/input.h"
+#include "engine_extras/looks/figure.h"
 #include "engine_extras/looks/renderer.h"
 #include "foundation/platform.h"
 #include "game/classes.h"
@@ -95,10 +96,22 @@ TEST_F(WindowTest, ATreeDoesNotBlockTheViewOfACameraThatIsCloseToIt) {
     Window& window = Open();
     AddBall().GetTransform().SetPosition({0, 1, 9});
     SceneObject& pine = Instantiate(engine->assets.Load<SceneObject>("looks/bodies/pine"));
-    for (const auto& [z, isBallSeen] : {std::pair(-2.5f, true), {-1, true}, {1, true}, {5, false}}) {
-        pine.GetTransform().SetPosition({0, -0.6f, z});
+    for (const auto& [z, isBallSeen] : {std::pair(-2.5f, true), {-1, true}, {1, true}, {3.2f, true}, {5, false}}) {
+        pine.GetTransform().SetPosition({0, -0.7f, z});
         RunFrames();
         EXPECT_EQ(ShowsBall(window.TakePicture()), isBallSeen) << z;
+    }
+}
+
+TEST_F(WindowTest, ADissolvedFigureHasNoOutline) {
+    Window& window = Open();
+    AddBall().GetTransform().SetPosition({0, 1, 9});
+    SceneObject& sprig = Instantiate(engine->assets.Load<SceneObject>("looks/bodies/sprig"));
+    sprig.GetTransform().SetPosition({0, 0.5f, 0});
+    for (const bool yields : {false, true}) {
+        sprig.Get<Figure>()->yieldsToCamera = yields;
+        RunFrames();
+        EXPECT_EQ(ShowsBall(window.TakePicture()), yields);
     }
 }
 

@@ -17,6 +17,7 @@ constexpr float farthestShape = 250;  ///< so that a camera far below the land d
 constexpr float leastPixels = 3.5f, leastOutlined = 0.09f, leastCaster = 0.06f;
 /// Metres from the eye, on the ground: a little less than the distance of the trainer whom the camera follows.
 constexpr float dissolvedAt = 5, solidAt = 5.8f;
+constexpr float headBelowEye = 1;  ///< of that trainer
 
 int DetailFor(float pixels) { return pixels > 130 ? 0 : pixels > 70 ? 1 : pixels > 36 ? 2 : 3; }
 
@@ -78,12 +79,23 @@ ShapePainter::Body ShapePainter::BodyOf(const Transform* root, const FrameView& 
     const Figure::Offset offset = figure->OffsetOf(Figure::WholeBody);
     body.toWorld *= Placed(offset.shift, FromEulerAngles(offset.turn), {1, 1, 1});
     body.figure = figure;
-    if (figure->yieldsToCamera)
-        body.presence = glm::smoothstep(dissolvedAt, solidAt, std::hypot(feet.x - view.eye.x, feet.z - view.eye.z));
+    if (figure->yieldsToCamera) body.presence = glm::smoothstep(dissolvedAt, solidAt, DistanceFromEye(body, view.eye));
     const float radius = figure->groundRadius * body.scale;
     if (radius > 0 && view.seen.TouchesBall(feet, radius) && glm::distance(feet, view.eye) < farthestShape / 2)
         sprites.AddGroundDisc(*root, {body.toWorld[3].x, feet.y, body.toWorld[3].z}, radius);
     return body;
+}
+
+float ShapePainter::DistanceFromEye(const Body& body, const Vector3& eye) {
+    float least = std::hypot(body.toWorld[3].x - eye.x, body.toWorld[3].z - eye.z);
+    for (size_t i = 0; i < body.root->ChildCount(); ++i) {
+        const Transform& part = body.root->Child(i);
+        const Vector3 apart = Vector3(body.toWorld * Vector4(part.LocalPosition(), 1)) - eye;
+        const Vector3 reach = part.LocalScale() * body.scale / 2.0f;
+        if (apart.y - reach.y < -headBelowEye)
+            least = std::min(least, std::hypot(apart.x, apart.z) - std::max(reach.x, reach.z));
+    }
+    return least;
 }
 
 void ShapePainter::Add(const Renderer& renderer, const Body& body, const FrameView& view) {
@@ -111,7 +123,7 @@ void ShapePainter::Add(const Renderer& renderer, const Body& body, const FrameVi
     const Pass pass = body.presence < 1 ? Yielding : isShadowed ? Shadowed : Plain;
     if (isSeen && body.presence > 0) ListOf(*shape, detail, pass).push_back(instance);
     if (shape->isFace) return;
-    if (isSeen && hasOutline && radius > leastOutlined * body.scale)
+    if (isSeen && hasOutline && pass != Yielding && radius > leastOutlined * body.scale)
         ListOf(*shape, detail, Outline).push_back(instance);
     if (isShadowed && radius > leastCaster) ListOf(*shape, radius > 0.5f ? 2 : 3, Caster).push_back(instance);
 }

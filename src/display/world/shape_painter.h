@@ -59,6 +59,8 @@ private:
     };
 
     static Body BodyOf(const Transform* root, const FrameView& view, SpritePainter& sprites);
+    /// On the ground, to the middle of the body or to the nearest part that is low enough to hide a trainer.
+    static float DistanceFromEye(const Body& body, const Vector3& eye);
     static Instance Place(const Shape& shape, const glm::mat4& toWorld);
     static void Paint(Instance& instance, const Material& material);
     void Add(const Renderer& renderer, const Body& body, const FrameView& view);
