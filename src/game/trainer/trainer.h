@@ -199,6 +199,7 @@ private:
 
     engine::Routine SwitchCamera(bool toMainTarget, float delay);
     void AimCamera(bool isAtBattle) const;
+    void YieldToCamera() const;
     engine::Routine FollowBattleHeading();
     engine::Routine PauseInput();
     void ShowLevelUp(int32_t level);

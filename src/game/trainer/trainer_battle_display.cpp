@@ -1,4 +1,5 @@
 #include "engine_extras/looks/camera.h"
+#include "engine_extras/looks/figure.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/rectangle.h"
@@ -99,6 +100,7 @@ void MPlayerController::AimCamera(bool isAtBattle) const {
     const Ref<engine::CameraRig> rig = Rig();
     if (!rig) return;
     rig->isRecentring = isAtBattle;
+    YieldToCamera();
     const Ref<engine::AnimalInput> input = GetObject().Get<engine::AnimalInput>();
     if (!input) return;
     if (isAtBattle) {
@@ -106,6 +108,13 @@ void MPlayerController::AimCamera(bool isAtBattle) const {
     } else {
         rig->heading = std::exchange(input->heading, {}).value_or(rig->heading);
     }
+}
+
+/// In a battle the trainer dissolves near the camera, because it would hide the companion.
+void MPlayerController::YieldToCamera() const {
+    const Ref<engine::CameraRig> rig = Rig();
+    const Ref<engine::Figure> body = GetObject().Get<engine::Figure>(engine::Where::Children);
+    if (rig && body) body->yieldsToCamera = rig->isRecentring && rig->IsActive();
 }
 
 engine::Routine MPlayerController::PauseInput() {

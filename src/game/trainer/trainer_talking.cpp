@@ -57,6 +57,7 @@ void MPlayerController::ContinueDialogue() {
 
 void MPlayerController::OnStartConversationAnimation(Ref<engine::Transform> actor) {
     Show(cameraBrain, false);
+    YieldToCamera();
     Show(ChildAt(companion, "Internal Components/Name"), false);  // it would cover the speaker's face
     const Ref<engine::AnimalController> own = Animal();
     if (const auto other = actor ? actor->GetObject().Get<engine::AnimalController>() : nullptr; own && other) {
@@ -76,6 +77,7 @@ engine::Routine MPlayerController::LookOverShoulder() {
 void MPlayerController::OnEndConversationAnimation(Ref<engine::Transform>) {
     shoulderShot_.Stop();
     Show(cameraBrain, true);
+    YieldToCamera();
     Show(ChildAt(companion, "Internal Components/Name"), true);
 }
 

@@ -1,6 +1,7 @@
 #include <set>
 
 #include "engine_extras/looks/animator.h"
+#include "engine_extras/looks/figure.h"
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/sprite.h"
 #include "engine_extras/screen/text_label.h"
@@ -112,6 +113,21 @@ TEST_F(Playing, TheWalkingKeysKeepTheirDirectionsWhileTheBattleCameraIsOnAndAfte
         player->Rest(1);
         EXPECT_LT(glm::normalize(player->PlaceOf("Trainer") - from).x, -0.99f) << second;
     }
+}
+
+TEST_F(Playing, OnlyABattleLetsTheTrainerDissolveNearTheCamera) {
+    const engine::Figure& body = *Trainer().GetObject().Get<engine::Figure>(engine::Where::Children);
+    EXPECT_FALSE(body.yieldsToCamera);
+    Command<&MPlayerController::SetBattleUI>();
+    EXPECT_TRUE(body.yieldsToCamera);
+    Trainer().OnStartConversationAnimation(nullptr);
+    EXPECT_FALSE(body.yieldsToCamera);
+    Trainer().OnEndConversationAnimation(nullptr);
+    EXPECT_TRUE(body.yieldsToCamera);
+    Command<&MPlayerController::ClearBattleUI>(false);
+    EXPECT_TRUE(body.yieldsToCamera) << "the camera still looks at the companion";
+    player->Rest(4);
+    EXPECT_FALSE(body.yieldsToCamera);
 }
 
 TEST_F(Playing, ExperienceFillsTheBarAndALevelShowsItsGains) {
