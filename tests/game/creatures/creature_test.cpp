@@ -124,8 +124,8 @@ TEST_F(CreatureTest, AnOrderThatComesToNothingSaysWhy) {
     Pass(0.2);
     EXPECT_THAT(TakeHeard(), ElementsAre("peace", "Your Grovlin can't fight. It needs more rest..."));
     EXPECT_EQ(StateOf(sprig), following);
-    Pass(60);
-    EXPECT_EQ(sprig->Health(), 20) << "rest heals so far";
+    Pass(140);
+    EXPECT_EQ(sprig->Health(), 60) << "rest heals so far";
 }
 
 TEST_F(CreatureTest, AKindOfMoveHasAWeightOfOneAndNoRules) {
