@@ -76,6 +76,7 @@ void InventoryManager::OpenInventory() {
         if (items[i].itemId == focusedItemId_) SelectItem(slot);
     }
     Show(details, bool(focusedSlot_));
+    Show(DescendantAt(GetObject(), "Items/Empty"), items.empty());
     Show(DescendantAt(GetObject(), "Panel"), true);
     onOpen.Raise();
 }

@@ -160,6 +160,9 @@ TEST_F(Playing, ExperienceFillsTheBarAndALevelShowsItsGains) {
 }
 
 TEST_F(Playing, AChestShowsTenOfItsItemsAndGivesAllAndTheBagTellsWhatEachIsGoodFor) {
+    player->Press("mobileCanvas/Bag");
+    EXPECT_EQ(player->Read("InventoryManager/Panel/Items/Empty"), "Your bag is empty.");
+    player->Press("InventoryManager/Panel/Close");
     ChestItems& chest = game->Create("Chest").Add<ChestItems>();
     for (const char* id : {"apple1", "hpbooster", "brokenchestarmor", "riddle", "gem1"})
         chest.items.push_back({.id = id, .name = id, .minAmount = 2, .maxAmount = 2});
@@ -178,6 +181,7 @@ TEST_F(Playing, AChestShowsTenOfItsItemsAndGivesAllAndTheBagTellsWhatEachIsGoodF
     const std::string slots = "InventoryManager/Panel/Items/Grid/Slot ", details = "InventoryManager/Panel/Details/";
     player->Press("mobileCanvas/Bag");
     EXPECT_FALSE(player->Sees(slots + "5")) << "coins have no slot";
+    EXPECT_FALSE(player->Sees("InventoryManager/Panel/Items/Empty"));
     const std::array<std::string, 4> kinds[] = {
         {"1", "HP Booster", "UseButton", "This item cannot be used yet..."},
         {"2", "Broken Chest Armor", "EquipButton", "You can't equip this item yet..."},
