@@ -168,7 +168,7 @@ public:
         return Show(current, known_);
     }
 
-    bool SetToLastSample() override { return LastSample() && Show(Value(), *LastSample()); }
+    bool SetToLastSample() override { return HasGoal() && Show(Value(), *LastSample()); }
 
     void InvokeValueSyncCallback() override {
         if (!std::exchange(valueSyncPrepared_, false)) return;
@@ -210,6 +210,12 @@ private:
         return last ? &last->Value : nullptr;
     }
 
+    /// Not-a-number is no value to end at. It differs from itself.
+    bool HasGoal() const {
+        const T* const last = LastSample();
+        return last && !rules::DiffersFrom(*last, *last);
+    }
+
     T KeyOf(const T& value) const requires rules::Keyed<T> {
         const BindingArchetypeData* data = Quantisation();
         return rules::HasKey<T>(data) ? rules::GetCompressedValue(value, *data) : value;
@@ -243,8 +249,7 @@ private:
         Unsettle();
         known_ = interpolator_->PerformInterpolation(current, time);
         isSettled_ = interpolator_->HasSettled();
-        // A spring stalls a rounding error short of its goal. Not-a-number differs from itself, and is no goal.
-        if (const T& last = *LastSample(); isSettled_ && !rules::DiffersFrom(last, last)) known_ = last;
+        if (isSettled_ && HasGoal()) known_ = *LastSample();  // a spring stalls a rounding error short of its goal
         rules::ApplyRange(known_, Quantisation());
     }
 

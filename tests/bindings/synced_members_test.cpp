@@ -227,6 +227,8 @@ TEST_F(SyncedMembersTest, AnInterpolatedCopyNeverShowsNotANumber) {
         Step(1);
         ASSERT_FALSE(std::isnan(lampCopy.power)) << i;
     }
+    copy.members.ResetInterpolation(true);
+    EXPECT_FALSE(std::isnan(lampCopy.power)) << "nor does a new owner go on from it";
 }
 
 TEST_F(SyncedMembersTest, APredictedMemberIsSentWhenAuthorityComesBack) {
