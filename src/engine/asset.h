@@ -12,10 +12,10 @@ class Asset : public Object {
 public:
     static const ClassInfo& Class();
 
-    virtual void OnEnabled() {}    ///< once it is complete; it may destroy itself here
+    virtual void OnEnabled() {}    ///< after all its members have been loaded; the asset may destroy itself here
     virtual void OnDisabled() {}   ///< before it is destroyed
-    virtual void OnDestroyed() {}  ///< it counts as alive until this is over
-    /// Memory is wanted: drop what can be loaded again when it is next used.
+    virtual void OnDestroyed() {}  ///< the asset counts as alive until this returns
+    /// Called when memory is short. Free everything that can be loaded again on its next use.
     virtual void OnReleaseMemory() {}
 
     const std::string& Name() const override { return name_; }

@@ -50,7 +50,8 @@ const std::string* Assets::FindFile(std::string_view path) const {
 Ref<Object> Assets::LoadObject(std::string_view path) {
     const auto found = files_.find(path);
     if (found == files_.end() || found->second.fault) return {};
-    if (std::ranges::count(loading_, path) > 0) return found->second.content;  // one of its own setters asks
+    if (std::ranges::count(loading_, path) > 0)
+        return found->second.content;  // called from a setter of this very asset
     try {
         return LoadObjectOrThrow(path);
     } catch (...) {
@@ -88,7 +89,7 @@ void Assets::Load(Entry& entry) {
     ContentFile file(lifecycle, entry.file);
     if (const ClassInfo* const assetClass = file.AssetClass()) {
         Asset& asset = lifecycle.CreateAsset(*assetClass, std::filesystem::path(entry.file).stem());
-        entry.content = asset;  // from here on, those to which it refers can refer back to it
+        entry.content = asset;  // before its members load, because they may refer back to it
         Keep(asset);
         file.LoadAsset(asset);
         lifecycle.Enable(asset);

@@ -18,14 +18,14 @@ class Assets {
 public:
     Assets(Engine& engine, const std::string& folder, std::vector<std::string> preloaded);
 
-    /// Makes an asset without a file. It is enabled when this returns.
+    /// Creates an asset without a file. It is enabled when this returns.
     template <std::derived_from<Asset> T>
     T& Create(std::string name) {
         return static_cast<T&>(Create(ClassOf<T>(), std::move(name)));
     }
 
-    /// The asset, or for T = SceneObject the template, of that path. None when there is no such file, when it holds
-    /// something else, or when it is faulty or the game has ended, which the console then tells.
+    /// Returns the asset with this path or, for T = SceneObject, the template. Returns none if there is no such file or
+    /// it holds something else. A faulty file or a game that has ended also gives none, and logs an error.
     template <class T>
     Ref<T> Load(std::string_view path) {
         return dynamic_cast<T*>(LoadObject(path).OrNull());
@@ -35,7 +35,7 @@ public:
     Ref<T> LoadOrThrow(std::string_view path) {
         return dynamic_cast<T*>(LoadObjectOrThrow(path).OrNull());
     }
-    /// All Ts in a folder and below it, by their paths.
+    /// Loads all Ts in a folder and its subfolders. The keys are their paths.
     template <class T>
     std::map<std::string, Ref<T>> LoadAll(const std::string& folder) {
         std::map<std::string, Ref<T>> found;
@@ -43,12 +43,12 @@ public:
             if (const Ref<T> asset = Load<T>(path)) found.emplace(path, asset);
         return found;
     }
-    /// The name of the file behind a path; null when there is none.
+    /// Returns the name of the file with this path, or null if there is none.
     const std::string* FindFile(std::string_view path) const;
-    /// Loads the assets that content/project.json lists under "preloaded": for the start, before the first scene.
-    /// Throws if one is missing or faulty.
+    /// Loads the assets that content/project.json lists under "preloaded". Call it before the first scene loads. Throws
+    /// if an asset is missing or faulty.
     void Preload();
-    /// Lets the loaded assets drop what they can load again.
+    /// Calls OnReleaseMemory on the loaded assets.
     void ReleaseMemory();
 
 private:
@@ -71,7 +71,7 @@ private:
     Engine& engine_;
     std::vector<std::string> preloaded_;
     std::map<std::string, Entry, std::less<>> files_;  ///< by path
-    std::vector<Ref<Object>> all_;                     ///< to be destroyed when the game ends
+    std::vector<Ref<Object>> all_;                     ///< destroyed when the game ends
     std::vector<std::string_view> loading_;            ///< the paths that are being loaded, the outermost first
     bool hasEnded_ = false;
 };

@@ -34,12 +34,12 @@ struct Member {
     const ValueType* type = nullptr;
     const ClassInfo& (*owner)() = nullptr;
     bool isPublic = true;
-    bool isStored = true;  ///< content files may set it, and copies take it over
+    bool isStored = true;  ///< content files may set it, and Instantiate copies it
     Marks marks;
 
     void* (*address)(void* object) = nullptr;  ///< null for a property
     void (*get)(const void* object, void* value) = nullptr;
-    void (*set)(void* object, const void* value) = nullptr;  ///< null when it can only be read
+    void (*set)(void* object, const void* value) = nullptr;  ///< null if the member is read-only
     void (*load)(void* object, const Json& json, const ContentReader& reader) = nullptr;
     void (*copy)(void* to, const void* from, const ObjectMap& copies) = nullptr;
 
@@ -53,7 +53,7 @@ struct Member {
     void Set(Object& object, const T& value) const {
         set(CheckAccess(object, valueType<T>, set), &value);
     }
-    /// The field itself, for callers that access it in every frame.
+    /// Returns the field itself, for callers that access it in every frame.
     template <class T>
     T& Address(Object& object) const {
         return *static_cast<T*>(address(CheckAccess(object, valueType<T>, address)));
@@ -63,21 +63,21 @@ private:
     void* CheckAccess(const Object& object, const ValueType& valueType, bool isPossible) const;
 };
 
-/// An argument for a method. It refers to the value, so it serves for one call. The types must match exactly: a text is
-/// a std::string, an object a Ref.
+/// An argument for a method. It refers to the value, so use it for one call only. The types must match exactly: a text
+/// is a std::string, an object a Ref.
 struct Argument {
     const ValueType* type;
     const void* value;
 
     template <class T>
-    Argument(const T& argument) : type(&valueType<T>), value(&argument) {  // NOLINT: written as the value itself
+    Argument(const T& argument) : type(&valueType<T>), value(&argument) {  // NOLINT: callers pass the value itself
         static_assert(!std::is_array_v<T> && !std::is_pointer_v<T>, "pass text as a std::string");
         static_assert(!std::derived_from<T, Object>, "pass an object as a Ref");
     }
     Argument(const ValueType& type, const void* value) : type(&type), value(value) {}
 };
 
-/// Its address stands for one C++ method, whatever the method's name and signature.
+/// A variable whose address identifies one C++ method, regardless of the method's name and signature.
 template <auto method>
 inline char methodKey;
 
@@ -89,7 +89,7 @@ struct Method {
 
     std::string name;
     std::vector<Parameter> parameters;
-    const ValueType* result = nullptr;  ///< &valueType<void> when there is none
+    const ValueType* result = nullptr;  ///< &valueType<void> if the method returns nothing
     const ClassInfo& (*owner)() = nullptr;
     bool isPublic = true;
     bool isStatic = false;
@@ -98,7 +98,7 @@ struct Method {
     const char* key = nullptr;  ///< &methodKey<&Door::Open>
     void (*call)(void* object, const Argument* arguments, void* result) = nullptr;
 
-    /// Calls the method after a check of the object's class and of the number and exact types of the arguments.
+    /// Calls the method. Throws if the object's class, the number of arguments or an exact type does not match.
     template <class Result = void>
     Result Call(Object& object, std::span<const Argument> arguments) const {
         CheckCall(object, arguments, valueType<Result>);
@@ -133,21 +133,22 @@ struct ClassInfo {
     Marks marks;
 
     // Rules for components.
-    int32_t executionOrder = 0;  ///< classes with a lower one get their callbacks first
+    int32_t executionOrder = 0;  ///< classes with a lower number get their callbacks first
     bool isOnePerObject = false;
-    std::vector<const ClassInfo& (*)()> requirements;  ///< what must stand on the same object
+    std::vector<const ClassInfo& (*)()> requirements;  ///< the components that must be on the same object
     bool hasStart = false;                             ///< it overrides OnStart
-    std::array<bool, 3> steps{};  ///< by ComponentStep: whether it overrides that callback; the others cost nothing
+    std::array<bool, 3>
+        steps{};  ///< whether it overrides the callback of each ComponentStep; the others are never called
 
     std::shared_ptr<Object> (*createObject)() = nullptr;  ///< null for records and abstract classes
     void* (*createRecord)() = nullptr;                    ///< null for objects and abstract records
     void (*beforeStoring)(void* target) = nullptr;        ///< its OnBeforeSerialize, if it has one
     void (*afterLoading)(void* target) = nullptr;         ///< likewise OnAfterDeserialize
 
-    std::string_view ShortName() const;  ///< behind the last dot
+    std::string_view ShortName() const;  ///< the part after the last dot
     bool IsA(const ClassInfo& other) const;
 
-    // The first of that name in this class, then in its bases, public or not; null when there is none.
+    // Return the first match in this class, then in its bases, public or not, or null if there is none.
     const Member* FindMember(std::string_view memberName) const;
     const Method* FindMethod(std::string_view methodName) const {
         return FindMethod(methodName, [](const Method&) { return true; });
@@ -157,7 +158,8 @@ struct ClassInfo {
     }
     template <std::predicate<const Method&> Fits>
     const Method* FindMethod(std::string_view methodName, Fits fits) const;
-    /// The description of a C++ method, FindMethod<&Door::Open>(), in this class or its bases; null when it has none.
+    /// Finds the description of a C++ method, as in FindMethod<&Door::Open>(), in this class or its bases. Returns null
+    /// if the method is not described.
     template <auto method>
     const Method* FindMethod() const {
         return FindMethodByKey(&methodKey<method>);
@@ -173,7 +175,7 @@ const Method* ClassInfo::FindMethod(std::string_view methodName, Fits fits) cons
     return nullptr;
 }
 
-/// The description of T; throws when T only inherits one.
+/// Returns the description of T. Throws if T only inherits one.
 template <Described T>
 const ClassInfo& ClassOf() {
     const ClassInfo& info = DescriptionOf<T>::Get();
@@ -181,14 +183,14 @@ const ClassInfo& ClassOf() {
     throw InvalidOperationException(Format("{0} has no Class() of its own", TypeName<T>()));
 }
 
-/// Makes a record of a class that is known by its description only.
+/// Creates a record of a class that is known only by its description.
 template <Described Base>
 std::unique_ptr<Base> MakeRecord(const ClassInfo& info) {
     if (info.IsA(DescriptionOf<Base>::Get())) return std::unique_ptr<Base>(static_cast<Base*>(CreateRecord(info)));
     throw InvalidCastException(Format("A {0} is not a {1}", info.fullName, TypeName<Base>()));
 }
 
-/// Makes classes known by their full names, for content files and peers. They stay known to the whole process.
+/// Registers classes under their full names, for content files and peers. The registration is global and permanent.
 void RegisterClasses(std::initializer_list<const ClassInfo*> classes);
 const ClassInfo* FindClass(std::string_view fullName);
 

@@ -37,7 +37,8 @@ void Clock::SkipFixedSteps() {
 }
 
 int64_t UtcUnixMilliseconds() {
-    const auto now = std::chrono::system_clock::now().time_since_epoch();  // it jumps when the clock is set, as it must
+    const auto now =
+        std::chrono::system_clock::now().time_since_epoch();  // jumps when the system clock is set, which is intended
     return std::chrono::duration_cast<std::chrono::milliseconds>(now).count();
 }
 

@@ -14,9 +14,9 @@ public:
 
     double Time() const { return now_.scaled; }  ///< slowed down, sped up or stopped by the time scale
     double UnscaledTime() const { return now_.unscaled; }
-    /// One value for the whole frame, fixed steps included.
+    /// The same during the whole frame, including its fixed steps.
     double FrameUnscaledTime() const { return frame_.unscaled; }
-    /// That of the running fixed step; outside of one, that of the last.
+    /// The time of the running fixed step or, outside of one, of the last one.
     double FixedUnscaledTime() const { return fixedUnscaledTime_; }
 
     /// Scaled seconds since the last frame; inside a fixed step, its length.
@@ -26,10 +26,10 @@ public:
     float UnscaledDeltaTime() const { return static_cast<float>(frame_.unscaled - lastFrame_.unscaled); }
 
     double TimeScale() const { return timeScale_; }
-    /// Acts from the next frame on. What is not a positive number counts as 0.
+    /// Takes effect in the next frame. Anything but a positive number counts as 0.
     void SetTimeScale(double scale);
     double FixedTimeStep() const { return fixedTimeStep_; }
-    /// However long a frame took, scaled time advances by no more than this, so that fixed steps cannot pile up.
+    /// The most by which scaled time advances in one frame, so that fixed steps cannot pile up after a long one.
     double MaximumDeltaTime() const { return maximumDeltaTime_; }
 
     int64_t FrameCount() const { return frameCount_; }  ///< 1 in the first frame
@@ -41,9 +41,10 @@ private:
     };
 
     void BeginFrame(double seconds);
-    /// Goes on to the next fixed step of this frame, or, when it has no more, to the frame's own time.
+    /// Advances to the next fixed step of this frame. After the last one it advances to the frame's own time and
+    /// returns false.
     bool NextFixedStep();
-    /// Goes on to the frame's own time at once.
+    /// Advances to the frame's own time at once.
     void SkipFixedSteps();
 
     double fixedTimeStep_, maximumDeltaTime_;
@@ -54,7 +55,7 @@ private:
     bool isInFixedStep_ = false;
 };
 
-/// The time of day: milliseconds since 1970, or 100 nanoseconds each since 1601, both in UTC.
+/// The time of day in UTC, in milliseconds since 1970 or in units of 100 nanoseconds since 1601.
 int64_t UtcUnixMilliseconds();
 int64_t UtcFileTime();
 

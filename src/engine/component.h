@@ -31,31 +31,32 @@ public:
 
     // The life of a component, in this order. Classes with a lower execution order come first, others follow the
     // hierarchy.
-    virtual void OnWake() {}     ///< once, when its object becomes active for the first time, also when switched off
-    virtual void OnEnabled() {}  ///< switched on, and the object active; when it wakes, directly after OnWake
+    virtual void OnWake() {}     ///< once, when its object first becomes active, even if the component is disabled
+    virtual void OnEnabled() {}  ///< when it is enabled and its object active; the first time, directly after OnWake
     virtual void OnStart() {}    ///< once, before its first fixed or frame update
     virtual void OnFixedUpdate() {}  ///< in every fixed step: none, one or several in a frame
     virtual void OnUpdate() {}       ///< once a frame
     virtual void OnLateUpdate() {}   ///< once a frame, after all updates and routines
-    virtual void OnDisabled() {}     ///< switched off, or the object inactive or about to be destroyed
-    virtual void OnDestroyed() {}    ///< once, when it has ever woken; it counts as alive until this is over
+    virtual void OnDisabled() {}     ///< when it is disabled, or its object becomes inactive or is being destroyed
+    virtual void OnDestroyed() {}    ///< once, if it has ever woken; it counts as alive until this returns
     virtual void OnQuit() {}         ///< once, when the game ends, before anything is destroyed
 
-    /// The object on which the component stands; also after the destruction. A constructor does not know it yet.
+    /// Returns the component's object, even after the destruction. Do not call it in a constructor.
     SceneObject& GetObject() const;
     Transform& GetTransform() const;
-    const std::string& Name() const override;  ///< that of the object
+    const std::string& Name() const override;  ///< the object's name
 
     bool IsEnabled() const { return isEnabled_; }
-    /// Takes effect before it returns. Setting what is set already does nothing.
+    /// Runs the callbacks before it returns. Does nothing if the value does not change.
     void SetEnabled(bool enabled);
-    /// Switched on, and the object active in its scene.
+    /// Whether the component is enabled and its object is active in its scene.
     bool IsActive() const;
 
-    /// Runs the routine to its first wait at once. It ends with this component, or when the object is deactivated.
+    /// Starts a routine, which runs to its first wait at once. It ends when this component is destroyed or its object
+    /// is deactivated.
     RoutineHandle StartRoutine(Routine routine);
 
-    /// Handles the event until this component is destroyed.
+    /// Subscribes to an event until this component is destroyed.
     template <class... Args, class Handler>
     void Listen(Event<Args...>& event, Handler handler) {
         hasWork_ = true;
@@ -65,7 +66,8 @@ public:
             handler(args...);
         });
     }
-    /// For tasks that must not outlive this component: they begin with "co_await OwnedBy(GetTaskOwner())".
+    /// The owner of tasks that must not outlive this component. Begin such a task with
+    /// "co_await OwnedBy(GetTaskOwner())".
     TaskOwner& GetTaskOwner() {
         hasWork_ = true;
         return tasks_;
@@ -77,13 +79,13 @@ private:
     friend class ComponentSteps;
     friend class Routines;
 
-    /// Whether it may wake, be enabled or start: nothing new begins on what waits for its destruction.
+    /// Whether it may wake, be enabled or start. False while the component or its object waits for destruction.
     bool MayBegin() const;
 
     SceneObject* object_ = nullptr;
-    std::shared_ptr<Object> objectMemory_;  ///< set by the destruction, which takes the component off its object
+    std::shared_ptr<Object> objectMemory_;  ///< keeps the object's memory after the component's destruction
 
-    bool isEnabled_ = true;  ///< the switch
+    bool isEnabled_ = true;  ///< as set by SetEnabled
     enum class WakeState : uint8_t { Asleep, Waking, Awake, Failed } wakeState_ = WakeState::Asleep;
     bool isRunning_ = false;  ///< between OnEnabled and OnDisabled
     bool hasStarted_ = false;

@@ -54,7 +54,7 @@ void ComponentSteps::AdmitWaiting(bool mayStart) {
         });
     }
     for (Component* component : admitted_) {
-        // An OnStart before it may have switched it off or destroyed it.
+        // The OnStart of another component may have disabled or destroyed this one.
         if (!component->placeInWaiting_.IsListed() || !component->MayBegin()) continue;
         waiting_[component->GetClass().executionOrder].Remove(component->placeInWaiting_);
         VisitLists(*component, [&](WalkedList<Component>& list, ListPlace& place) { list.Add(*component, place); });

@@ -15,7 +15,7 @@ class Component;
 /// Tracks which components take part in each step of a frame, and calls them in execution order.
 class ComponentSteps {
 public:
-    /// The component takes part from the next step on. Its OnStart comes before its first fixed or frame update.
+    /// Adds a component, which takes part from the next step on. OnStart runs before its first fixed or frame update.
     void Join(Component& component);
     void Leave(Component& component);
     void Run(ComponentStep step);
@@ -27,8 +27,9 @@ private:
     void RunAll(ComponentStep step, std::string_view name);
     void AdmitWaiting(bool mayStart);
 
-    using ByOrder = std::map<int32_t, WalkedList<Component>>;  ///< by execution order, so that nothing needs sorting
-    std::array<ByOrder, 3> members_;                           ///< by step
+    using ByOrder =
+        std::map<int32_t, WalkedList<Component>>;  ///< the keys are execution orders, so nothing needs sorting
+    std::array<ByOrder, 3> members_;               ///< by step
     ByOrder waiting_;
     std::vector<Component*> admitted_;
 };

@@ -15,14 +15,15 @@ public:
     explicit ContentException(std::string fault, std::string place = {})
         : Exception(place.empty() ? fault : place + ": " + fault), fault_(std::move(fault)), place_(std::move(place)) {}
 
-    /// The error with one more place in front.
+    /// Returns the error with one more place in front.
     static ContentException At(std::string place, const Exception& error) {
         const auto* inner = dynamic_cast<const ContentException*>(&error);
         if (!inner) return ContentException(error.Message(), std::move(place));
         if (inner->namesFile_) return *inner;
         return ContentException(inner->fault_, inner->place_.empty() ? place : place + ", " + inner->place_);
     }
-    /// The file completes the place. The files that refer to it add nothing, because there is nothing to fix in them.
+    /// Returns the error with the file in front. Files that refer to this one add nothing, because they are not at
+    /// fault.
     static ContentException InFile(std::string file, const Exception& error) {
         ContentException placed = At(std::move(file), error);
         placed.namesFile_ = true;
@@ -34,7 +35,7 @@ private:
     bool namesFile_ = false;
 };
 
-/// Does a part of the loading and tells, when that fails, where: LoadAt("component", "Mover", ...).
+/// Runs a part of the loading and adds the place to its errors, as in LoadAt("component", "Mover", ...).
 template <class Work>
 decltype(auto) LoadAt(std::string_view kind, std::string_view name, Work work) {
     try {

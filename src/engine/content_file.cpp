@@ -22,7 +22,7 @@ const ClassInfo& FindRegistered(const std::string& name) {
     throw ContentException("no class of this name is registered");
 }
 
-/// The placement and the structure of an object; all else is a described member.
+/// Loads the placement or the structure of an object. Everything else is a described member.
 void LoadObjectMember(SceneObject& object, const std::string& name, const Json& json, const ContentReader& reader) {
     if (name == "components" || name == "children" || name == "template" || name == "part") return;
     if (name != "position" && name != "angles" && name != "scale")
@@ -93,7 +93,8 @@ void ContentFile::CreateObject(const Json& json, SceneObject* parent, std::strin
             const Ref<SceneObject> original = lifecycle_.engine.assets.LoadOrThrow<SceneObject>(source);
             if (!original) throw ContentException(Missing("template", source));
             object = lifecycle_.Copy(*original);
-            if (object && !name.empty()) object->SetName(name);  // what stands before it in the file may refer to it
+            if (object && !name.empty())
+                object->SetName(name);  // at once, because earlier entries of the file may refer to it
         }
         if (!parent) {
             roots_.push_back(object);

@@ -23,12 +23,12 @@ class ContentFile final : public ContentReader {
 public:
     ContentFile(Lifecycle& lifecycle, const std::string& file);
 
-    /// The class of an asset; null when the file holds objects.
+    /// Returns the class of the asset, or null if the file holds objects.
     const ClassInfo* AssetClass() const;
     void LoadAsset(Asset& asset) const;
 
-    /// Makes the objects of a scene, or the one of a template, with their components, asleep and outside of all scenes.
-    /// LoadObjects then gives them their values; in between, others can already refer to them. When either fails, no
+    /// Creates the objects of a scene, or the one of a template, with their components. They belong to no scene and run
+    /// no callbacks. LoadObjects then sets their values; other files can refer to them before that. If either fails, no
     /// object remains.
     std::vector<Ref<SceneObject>> CreateScene();
     Ref<SceneObject> CreateTemplate();
@@ -37,7 +37,7 @@ public:
     Object* Find(const Json& json, const Wanted& wanted) const override;
 
 private:
-    /// An object or component with what the file says about it.
+    /// An object or component, and its JSON in the file.
     struct Entry {
         std::string objectPath;
         Ref<Object> target;
@@ -51,7 +51,7 @@ private:
     Ref<Object> FindObject(std::string_view path) const;
     /// Whether a setter has destroyed that object of the file, one above it or one of its components.
     bool HasLost(std::string_view path) const;
-    /// Why a name of the file led to nothing.
+    /// Returns the message for a name in the file that cannot be resolved.
     std::string Missing(std::string_view kind, std::string_view path) const;
 
     Lifecycle& lifecycle_;

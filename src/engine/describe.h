@@ -42,7 +42,7 @@ class Describe {
 public:
     explicit Describe(std::string_view fullName);
 
-    /// Classes with a lower number get their callbacks first. Without one it is that of the base, in the end 0.
+    /// Classes with a lower number get their callbacks first. The default is the base's number, or 0.
     Describe& ExecutionOrder(int32_t order) {
         info_.executionOrder = order;
         return *this;
@@ -51,24 +51,24 @@ public:
         info_.isOnePerObject = true;
         return *this;
     }
-    /// An object gets a Required, when it has none, before it gets this component.
+    /// Adding this component to an object first adds a Required, unless the object has one.
     template <class Required>
     Describe& Requires() {
         info_.requirements.push_back(&DescriptionOf<Required>::Get);
         return *this;
     }
 
-    /// A data member. Content files set it by its name, and copies take it over.
+    /// Describes a data member. Content files set it by its name, and Instantiate copies it.
     template <auto field>
     Describe& Field(std::string_view name);
-    /// A value behind a getter and perhaps a setter. It is stored only when Stored follows.
+    /// Describes a property with a getter and an optional setter. It is not stored unless Stored follows.
     template <auto getter, auto setter = nullptr>
     Describe& Property(std::string_view name);
-    /// A method, static or not, with the names of its parameters. The pointer to an overloaded one needs a cast.
+    /// Describes a method, static or not, with the names of its parameters. Cast the pointer to an overloaded method.
     template <auto method, class... Names>
     Describe& Method(std::string_view name, Names... parameterNames);
 
-    // These belong to the field, property or method before them; a Mark in front of all belongs to the class.
+    // These apply to the preceding field, property or method. A Mark before all of them applies to the class.
     Describe& FormerName(std::string_view name) {
         info_.members.back().formerNames.emplace_back(name);
         return *this;
@@ -86,7 +86,7 @@ public:
         return *this;
     }
 
-    operator ClassInfo() { return std::move(info_); }  // NOLINT: the description ends in its result
+    operator ClassInfo() { return std::move(info_); }  // NOLINT: so that the last call can initialise a ClassInfo
 
 private:
     template <class Value>

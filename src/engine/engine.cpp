@@ -25,7 +25,7 @@ bool HasFixedSteps(const FrameLoop& steps) {
 
 }  // namespace
 
-/// What the file content/project.json says.
+/// The contents of content/project.json.
 struct Engine::Project {
     std::vector<std::string> scenes, preloaded;
 
@@ -53,7 +53,7 @@ Engine::Engine(const EngineSettings& settings, Project project)
 Engine::~Engine() {
     End();
     while (!services_.empty()) {
-        const Service youngest = std::move(services_.back());  // it may ask for older ones while it goes
+        const Service youngest = std::move(services_.back());  // its destructor may use older ones
         services_.pop_back();
     }
 }
@@ -151,9 +151,9 @@ SceneObject& Instantiate(const Ref<SceneObject>& source, const Placement& placem
     Lifecycle& lifecycle = source->GetLifecycle();
     Transform* const parent = placement.parent.OrNull();
     Scenes& scenes = lifecycle.engine.scenes;
-    if (!parent) scenes.ForNewObjects();  // refuses before there is a copy, when the game has ended
+    if (!parent) scenes.ForNewObjects();  // throws before the copy is made if the game has ended
     SceneObject& copy = lifecycle.Copy(*source);
-    // A setter may have destroyed the copy, or the parent, which takes it along, or unloaded a scene.
+    // A setter may have destroyed the copy or its parent, or unloaded a scene.
     if (parent && !parent->IsAlive()) DestroyNow(copy);
     if (!copy.IsAlive()) return copy;
     lifecycle.Attach(copy, parent, parent ? parent->GetObject().GetScene() : scenes.ForNewObjects());

@@ -28,7 +28,7 @@ struct EngineSettings {
 class Engine {
 public:
     explicit Engine(EngineSettings settings = {});
-    ~Engine();  ///< ends the game, unless it has ended
+    ~Engine();  ///< ends the game if it is still running
     Engine(const Engine&) = delete;
     Engine& operator=(const Engine&) = delete;
 
@@ -36,24 +36,25 @@ public:
     Scenes scenes;
     Assets assets;
 
-    /// A new object without a parent in the active scene. While no scene is loaded, it is kept across loads.
+    /// Creates an object without a parent in the active scene. If no scene is loaded, the object is kept across loads.
     SceneObject& Create(std::string name);
 
-    /// Runs the next frame, so many real seconds after the last one. False when the game has ended. Not from
-    /// within a frame or a callback.
+    /// Runs the next frame, which begins the given number of real seconds after the last one. Returns false if the game
+    /// has ended. Do not call it within a frame or a callback.
     bool RunFrame(double seconds);
     /// Runs frames in real time, at the platform's target frame rate, until the game ends.
     void Run();
-    /// Ends the game when the running frame is over: components hear OnQuit, then all objects and assets are destroyed.
+    /// Ends the game after the running frame: calls OnQuit on all components, then destroys all objects and assets.
     void Quit() { isQuitting_ = true; }
     bool IsRunning() const { return isRunning_; }
 
     FrameLoop GetFrameLoop() const { return *frameLoop_; }
     FrameLoop DefaultFrameLoop();
-    void SetFrameLoop(FrameLoop loop);  ///< acts from the next frame on
+    void SetFrameLoop(FrameLoop loop);  ///< takes effect in the next frame
 
-    /// What an engine has once, such as its physics: a plain class that takes the Engine&. It is made when it is first
-    /// asked for, and goes with the engine, after all objects and assets, the youngest first.
+    /// Returns the engine's only instance of a service, such as its physics. A service is a plain class whose
+    /// constructor takes the Engine&. It is created on first use. Services are destroyed with the engine, after all
+    /// objects and assets, in reverse order of their creation.
     template <class T>
     T& Get() {
         if (T* found = Find<T>()) return *found;
@@ -74,7 +75,7 @@ private:
     friend class Scenes;
     struct Project;
     template <class T>
-    static inline char serviceKey;  ///< its address stands for the class
+    static inline char serviceKey;  ///< its address identifies the class
     struct Service {
         const char* key;
         std::shared_ptr<void> instance;
@@ -86,21 +87,22 @@ private:
     void End();
 
     std::unique_ptr<Lifecycle> lifecycle_;
-    std::shared_ptr<const FrameLoop> frameLoop_;  ///< replaced, never changed, for a frame may be running
+    std::shared_ptr<const FrameLoop> frameLoop_;  ///< replaced but never changed, because a frame may be running
     std::vector<Service> services_;
     bool isQuitting_ = false;
     bool isRunning_ = true;
 };
 
-/// Where a copy appears: position and rotation in the world, without them the source's local ones.
+/// Where Instantiate puts a copy. Position and rotation are in the world; by default, the copy keeps the source's local
+/// ones.
 struct Placement {
     std::optional<Vector3> position;
     std::optional<Quaternion> rotation;
-    Ref<Transform> parent;  ///< none: the copy has no parent and is in the active scene
+    Ref<Transform> parent;  ///< if none, the copy is a root of the active scene
 };
 
 /// Copies a template or a scene object, with components, children and stored fields. References inside the source point
-/// into the copy. An active copy has woken when this returns; an inactive one runs nothing before it is activated.
+/// into the copy. An active copy has woken when this returns. An inactive one runs no callback before it is activated.
 SceneObject& Instantiate(const Ref<SceneObject>& source, const Placement& placement = {});
 
 }  // namespace tessary::engine

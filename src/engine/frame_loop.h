@@ -20,18 +20,19 @@ struct FrameStep {
     std::string name;                   ///< identifies the step in its list
     std::function<void()> run;          ///< may be empty
     std::vector<FrameStep> steps;       ///< run after it, in order
-    std::function<bool()> repeatWhile;  ///< the step repeats as long as this says so; without it, it runs once
+    std::function<bool()> repeatWhile;  ///< repeats the step while it returns true; if empty, the step runs once
 };
 using FrameLoop = std::vector<FrameStep>;
 
-/// The step of that name, or end().
+/// Returns the step with this name, or end().
 FrameLoop::iterator FindStep(FrameLoop& steps, std::string_view name);
 
 /// The engine's own sub-loops and steps, in their order.
 namespace FrameSteps {
 inline constexpr std::string_view FrameStart = "FrameStart";
-inline constexpr std::string_view Input = "Input";  ///< keys and pointer take the state that they have in this frame
-inline constexpr std::string_view PostedWork = "PostedWork";      ///< what other threads handed to the main thread
+inline constexpr std::string_view Input = "Input";  ///< updates the state of keys and pointer for this frame
+inline constexpr std::string_view PostedWork =
+    "PostedWork";  ///< work that other threads have posted to the main thread
 inline constexpr std::string_view SceneLoading = "SceneLoading";  ///< loaded scenes wake
 
 inline constexpr std::string_view FixedUpdate = "FixedUpdate";  ///< once for each fixed step

@@ -13,7 +13,7 @@
 namespace tessary::engine {
 namespace {
 
-/// For snapshots, which are taken for every object that comes or goes and are mostly short.
+/// A list for snapshots, which are taken whenever an object is created or destroyed and are usually short.
 template <class T>
 using Few = boost::container::small_vector<T*, 16>;
 
@@ -24,7 +24,7 @@ void CheckDestroyable(const Object& target) {
 
 }  // namespace
 
-/// Components that are to get a callback. A copy, because callbacks may add and destroy components.
+/// A snapshot of the components that get a callback, because callbacks may add and destroy components.
 struct Lifecycle::ComponentBatch {
     ComponentBatch() = default;
     explicit ComponentBatch(const SceneObject& object) { Add(object); }
@@ -41,7 +41,7 @@ struct Lifecycle::ComponentBatch {
     Few<Component> components;
 };
 
-/// The objects that one destruction has reached. They go with it wherever a callback hangs them.
+/// The objects that one destruction has reached. They are destroyed even if a callback moves them elsewhere.
 struct Lifecycle::DyingTree {
     Few<SceneObject> objects;
 };
@@ -73,7 +73,7 @@ SceneObject& Lifecycle::CreateObject(std::string name, size_t componentCount) {
     SceneObject& object = Create<SceneObject>(SceneObject::Class());
     object.name_ = std::move(name);
     object.components_.reserve(componentCount);
-    // The object alone holds its transform, which so lasts exactly as long.
+    // Only the object owns its transform, so both have the same lifetime.
     object.transform_ = std::static_pointer_cast<Transform>(std::move(AddComponent(object, Transform::Class()).self_));
     return object;
 }
@@ -137,7 +137,7 @@ void Lifecycle::CatchUp(SceneObject& object) {
 
 void Lifecycle::Activate(SceneObject& object, ComponentBatch& beginning) {
     object.isActive_ = true;
-    for (Component* component : object.components_ | std::views::drop(1))  // a transform has nothing to begin
+    for (Component* component : object.components_ | std::views::drop(1))  // a transform has no callbacks
         beginning.components.push_back(component);
     for (Transform* child = object.transform_->children_.first; child; child = child->next_)
         if (child->object_->ShouldBeActive()) Activate(*child->object_, beginning);
@@ -147,7 +147,7 @@ void Lifecycle::Begin(ComponentBatch& beginning) {
     for (Component* component : beginning.InOrder()) Refresh(*component);
 }
 
-/// Descends object by object. An object that a callback moves out of the tree before its turn is left unchanged.
+/// Goes through the tree object by object. An object that a callback moves out of the tree in time is left unchanged.
 void Lifecycle::Deactivate(SceneObject& object) {
     ++deactivations_;
     object.isActive_ = false;
@@ -176,7 +176,7 @@ void Lifecycle::Refresh(Component& component) {
         component.wakeState_ = RunCallback<&Component::OnWake>(component, "OnWake") ? Awake : Failed;
     }
     if (component.wakeState_ == Awake && !component.isRunning_ && component.isEnabled_ && component.MayBegin()) {
-        component.isRunning_ = true;  // first, so that it may switch itself off in its OnEnabled
+        component.isRunning_ = true;  // before the call, so that OnEnabled can disable the component
         steps.Join(component);
         RunCallback<&Component::OnEnabled>(component, "OnEnabled");
     }
@@ -184,7 +184,7 @@ void Lifecycle::Refresh(Component& component) {
 
 void Lifecycle::Destroy(Object& target, double delay) {
     CheckDestroyable(target);
-    const bool isNow = !(delay > 0);  // delays come from peers: not-a-number means now as well
+    const bool isNow = !(delay > 0);  // also for not-a-number, because delays may come from peers
     if (isNow) target.isDestroyPending_ = true;
     if (!std::isinf(delay) || isNow) pendingDestroys_.push_back({target, isNow ? 0 : engine.clock.Time() + delay});
 }
@@ -200,10 +200,10 @@ void Lifecycle::DestroyNow(Object& target) {
 }
 
 void Lifecycle::DestroyTree(SceneObject& root) {
-    Refresh(root);  // dying, it becomes inactive with all below it
+    Refresh(root);  // deactivates the dying object and its children
     DyingTree tree;
     NotifyDestroyed(root, tree);
-    for (bool hasCodeRun = true; hasCodeRun;) {  // what that hangs below them goes too
+    for (bool hasCodeRun = true; hasCodeRun;) {  // objects that such code attaches to the tree are destroyed too
         hasCodeRun = false;
         for (size_t i = 0; i < tree.objects.size(); ++i) hasCodeRun |= NotifyChildren(*tree.objects[i], tree);
         if (!hasCodeRun) hasCodeRun = EndWork(tree);
@@ -253,7 +253,7 @@ void Lifecycle::NotifyDestroyed(Component& component) {
         RunCallback<&Component::OnDestroyed>(component, "OnDestroyed");
     component.farewell_ = Over;
     if (component.object_->IsAlive()) return;
-    while (EndWork(component)) continue;  // its object has gone meanwhile and left it behind
+    while (EndWork(component)) continue;  // its object has been destroyed in the meantime, without this component
     Release(component);
 }
 
@@ -264,7 +264,7 @@ bool Lifecycle::EndWork(const DyingTree& tree) {
     return hasCodeRun;
 }
 
-/// Ends routines, handlers and tasks. The clean-up of what they hold is code of the game like any callback.
+/// Ends routines, handlers and tasks. The destructors of their variables are game code, like any callback.
 bool Lifecycle::EndWork(Component& component) {
     if (component.farewell_ == Component::Farewell::Running || !std::exchange(component.hasWork_, false)) return false;
     routines.StopAll(component);
@@ -277,7 +277,8 @@ bool Lifecycle::EndWork(Component& component) {
 void Lifecycle::Release(SceneObject& object) {
     if (!object.IsAlive()) return;
     Transform& transform = *object.transform_;
-    while (transform.children_.last) Release(*transform.children_.last->object_);  // while positions can be told
+    while (transform.children_.last)
+        Release(*transform.children_.last->object_);  // while positions can still be computed
     if (transform.parent_) {
         const Vector3 position = transform.Position(), scale = transform.LossyScale();
         transform.localRotation_ = transform.Rotation();
@@ -305,13 +306,14 @@ void Lifecycle::EndLife(Object& object) {
 
 void Lifecycle::DestroyDue() {
     const double now = engine.clock.Time();
-    const size_t count = pendingDestroys_.size();  // what the callbacks doom waits for the next frame
+    const size_t count = pendingDestroys_.size();  // objects that callbacks destroy wait for the next frame
     for (size_t i = 0; i < count; ++i) {
         const Ref<Object> target = pendingDestroys_[i].target;
         if (target && pendingDestroys_[i].due <= now) DestroyNow(*target);
     }
     std::erase_if(pendingDestroys_, [](const PendingDestroy& pending) { return !pending.target; });
-    for (size_t i = 0; i < destroyed_.size(); ++i) std::exchange(destroyed_[i], nullptr);  // a destructor may add more
+    for (size_t i = 0; i < destroyed_.size(); ++i)
+        std::exchange(destroyed_[i], nullptr);  // a destructor may add objects
     destroyed_.clear();
 }
 

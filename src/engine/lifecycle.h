@@ -31,33 +31,34 @@ public:
     /// Whether the engine is running code of the game, in a frame or between two.
     bool IsInCallback() const { return callbackDepth_ > 0; }
 
-    // What these make sleeps: no callback runs.
+    // These create objects without running callbacks.
     SceneObject& CreateObject(std::string name);
     Component& AddComponent(SceneObject& object, const ClassInfo& componentClass);
     Asset& CreateAsset(const ClassInfo& assetClass, std::string name);
-    /// The asset is complete.
+    /// Call it when all members of the asset have been loaded.
     void Enable(Asset& asset);
 
-    /// A copy of the object with all below it, hanging on nothing. References inside the tree point into the copy.
-    /// Its own setters may have destroyed it.
+    /// Copies the object and its children. The copy has no parent and no scene, and references inside the tree point
+    /// into the copy. Setters of the copy may have destroyed it when this returns.
     SceneObject& Copy(const SceneObject& source);
 
-    /// Hangs the object, with all below it, on a parent or, without one, on a scene. Refresh must follow.
+    /// Moves the object and its children to a parent or, if that is null, to the roots of a scene. Call Refresh
+    /// afterwards.
     void Attach(SceneObject& object, Transform* parent, const Scene& scene);
-    /// Makes objects and what is below them active or inactive, as their flags, parents and scenes now ask for. What
-    /// wakes, wakes together, in the order of the classes.
+    /// Activates or deactivates objects and their children according to their flags, parents and scenes. All objects
+    /// that become active wake together, in the execution order of their classes.
     void Refresh(std::span<SceneObject* const> objects);
     void Refresh(SceneObject& object);
     /// The same for one component.
     void Refresh(Component& component);
-    /// In place of Refresh, for an object that should be active and was held back below a parent about to be destroyed.
+    /// Replaces Refresh for an object that should be active but has stayed inactive under a dying parent.
     void CatchUp(SceneObject& object);
 
     void Destroy(Object& target, double delay);
     void DestroyNow(Object& target);
-    /// The end of a frame: destroys what is due, then frees what is gone.
+    /// Ends a frame: destroys the objects whose time has come, then frees the memory of destroyed ones.
     void DestroyDue();
-    /// Tells the components that have woken that the game ends.
+    /// Calls OnQuit on the components that have woken.
     void Quit(const std::vector<Ref<SceneObject>>& objects);
 
 private:
@@ -78,7 +79,8 @@ private:
     void DestroyTree(SceneObject& root);
     void DestroyAlone(Component& component);
     void DestroyAsset(Asset& asset);
-    // The stages of a destruction that follow the deactivation. Those with an answer tell whether any code has run.
+    // The stages of a destruction after the deactivation. Those that return a value report whether any game code has
+    // run.
     void NotifyDestroyed(SceneObject& object, DyingTree& tree);
     bool NotifyChildren(SceneObject& object, DyingTree& tree);
     void NotifyDestroyed(Component& component);
@@ -95,7 +97,7 @@ private:
     std::vector<PendingDestroy> pendingDestroys_;
     std::vector<std::shared_ptr<Object>> destroyed_;  ///< destroyed, but perhaps still in use by a running callback
     int callbackDepth_ = 0;
-    int deactivations_ = 0;  ///< how many are under way: that long, something active may hang below what is not
+    int deactivations_ = 0;  ///< the number of running calls; until it is 0, active objects may have inactive parents
 };
 
 }  // namespace tessary::engine

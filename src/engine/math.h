@@ -7,14 +7,14 @@ namespace tessary::engine {
 
 inline constexpr Quaternion noRotation{1, 0, 0, 0};
 
-/// The difference is below a millionth of the larger magnitude, or next to nothing.
+/// Whether the difference is less than a millionth of the larger magnitude, or negligible.
 bool Approximately(float a, float b);
-/// Closer to each other than 1e-5.
+/// Whether the distance is less than 1e-5.
 bool Approximately(const Vector3& a, const Vector3& b);
-/// The vector with length 1; zero for a length up to 1e-5.
+/// Returns the vector scaled to length 1, or zero if its length is 1e-5 or less.
 Vector3 Normalized(const Vector3& vector);
 
-/// Degrees about x, y and z, from 0 up to 360. A rotation by them turns about z first, then x, then y.
+/// Returns the angles about x, y and z in degrees, from 0 to below 360. They apply in the order z, x, y.
 Vector3 ToEulerAngles(const Quaternion& rotation);
 Quaternion FromEulerAngles(const Vector3& degrees);
 

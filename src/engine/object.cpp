@@ -9,7 +9,7 @@
 namespace tessary::engine {
 namespace {
 
-/// Each thread has its own, so that engines do not wait for each other.
+/// Each thread has its own list, so that engines on different threads need no lock.
 thread_local LifePlace* firstFreePlace = nullptr;
 
 void FreePlace(LifePlace& place) {
@@ -19,7 +19,8 @@ void FreePlace(LifePlace& place) {
 
 void MakePlaces() {
     static auto& lock = *new std::mutex;
-    static auto& all = *new std::deque<LifePlace>;  // never freed: a Ref may ask also while the process ends
+    static auto& all =
+        *new std::deque<LifePlace>;  // never freed, because a Ref may be checked during the exit of the process
     const std::lock_guard guard(lock);
     for (int i = 0; i < 64; ++i) FreePlace(all.emplace_back());
 }

@@ -20,7 +20,7 @@ struct ClassInfo;
 class Engine;
 class Lifecycle;
 
-/// The use of something that does not exist, or does not exist any more.
+/// Reports the use of an object that does not exist or has been destroyed.
 TESSARY_EXCEPTION(MissingObjectException, InvalidOperationException);
 
 /// The slot in which a Ref checks whether its object is alive. Slots are reused but never freed, so the check is always
@@ -53,23 +53,23 @@ public:
 
     Engine& GetEngine() const;
     const ClassInfo& GetClass() const { return *class_; }
-    /// Unique in the process and never used again.
+    /// Unique in the process, and never reused.
     int64_t InstanceId() const { return instanceId_; }
     virtual const std::string& Name() const = 0;
 
     bool IsAlive() const final { return life_->instanceId.load(std::memory_order_relaxed) == instanceId_; }
-    /// "Lamb (OrvelEngine.GameObject)". Any thread may ask, also after the destruction.
+    /// Returns name and class, as in "Lamb (OrvelEngine.GameObject)". Thread-safe, and allowed after the destruction.
     std::string ToString() const override;
     LogContext AsLogContext() const { return weak_from_this(); }
 
-    /// For the engine itself. Like GetEngine it fails in a constructor, when the object belongs to no engine yet.
+    /// For the engine itself. Like GetEngine, it throws in a constructor, where the object has no engine yet.
     Lifecycle& GetLifecycle() const;
 
 protected:
     Object();
     ~Object() override;
-    /// Held by ToString, and by code that changes or frees the source of a name, because other threads may be reading
-    /// the name for their log lines.
+    /// Locks all names. ToString holds this lock, and so must code that changes or frees a name, because other threads
+    /// may read it for their log lines.
     static std::unique_lock<std::mutex> LockNames();
     static void ChangeName(std::string& name, std::string newName);
 
@@ -85,8 +85,8 @@ private:
     int64_t instanceId_;
     Lifecycle* lifecycle_ = nullptr;
     const ClassInfo* class_ = nullptr;
-    std::shared_ptr<Object> self_;   ///< from creation to destruction: that long the object lives without help
-    bool isDestroyPending_ = false;  ///< to be destroyed at the end of this frame
+    std::shared_ptr<Object> self_;   ///< set from creation to destruction, and keeps the object alive in between
+    bool isDestroyPending_ = false;  ///< it will be destroyed at the end of this frame
     bool isDying_ = false;           ///< its destruction is running
 };
 
@@ -97,7 +97,7 @@ class Ref {
 public:
     Ref() = default;
     Ref(std::nullptr_t) {}            // NOLINT: none
-    Ref(T& target) : Ref(&target) {}  // NOLINT: a reference is written as the object itself
+    Ref(T& target) : Ref(&target) {}  // NOLINT: callers pass the object itself
     Ref(T* target) {                  // NOLINT
         if (!target) return;
         const Object* object = nullptr;
@@ -123,7 +123,7 @@ public:
         throw MissingObjectException(Format(instanceId_ ? "The {0} was destroyed" : "There is no {0}", TypeName<T>()));
     }
     T* OrNull() const { return *this ? target_ : nullptr; }
-    /// Stays readable after the destruction; 0 for a reference that never named anything.
+    /// Stays the same after the destruction. 0 if the reference has never referred to an object.
     int64_t InstanceId() const { return instanceId_; }
 
     friend bool operator==(const Ref& a, const Ref& b) { return a.instanceId_ == b.instanceId_ || (!a && !b); }
@@ -137,13 +137,14 @@ private:
     int64_t instanceId_ = 0;
 };
 
-/// Destroys a scene object with all below it, a component or an asset at the end of the running frame, or so many
-/// scaled seconds later. A negative delay means none, an infinite one never. What is gone already stays gone.
+/// Destroys a scene object with its children, a component or an asset at the end of the running frame, or after a delay
+/// in scaled seconds. A negative delay counts as 0, and an infinite one means never. Does nothing if the target has
+/// already been destroyed.
 void Destroy(const Ref<Object>& target, double delay = 0);
-/// Destroys at once; the callbacks of the target run before this returns.
+/// Destroys the target at once. Its callbacks run before this returns.
 void DestroyNow(const Ref<Object>& target);
 
-/// Keeps the memory of an object for code that goes on after the object's destruction, such as a task that disposes it.
+/// Keeps the memory of an object for code that continues after its destruction, such as a task that disposes it.
 template <std::derived_from<Object> T>
 std::shared_ptr<T> KeepMemory(T& object) {
     return std::static_pointer_cast<T>(object.shared_from_this());
@@ -151,7 +152,7 @@ std::shared_ptr<T> KeepMemory(T& object) {
 
 }  // namespace tessary::engine
 
-/// As keys, references compare by the object they were made for, whether it lives or not.
+/// Orders references by the object for which they were created, even if it has been destroyed.
 template <class T>
 struct std::hash<tessary::engine::Ref<T>> {
     size_t operator()(const tessary::engine::Ref<T>& ref) const noexcept {

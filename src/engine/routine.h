@@ -21,10 +21,14 @@ namespace tessary::engine {
 
 class Clock;
 
-/// What a routine waits for. It is asked once a frame, from the next frame on.
+/// What a routine waits for. The engine checks it once a frame, from the next frame on.
 class RoutineWait {
 public:
-    enum class Step { DelayedTasks, DelayedFixedWork, EndOfFrame };  ///< where in the frame the routine goes on
+    enum class Step {
+        DelayedTasks,
+        DelayedFixedWork,
+        EndOfFrame
+    };  ///< the place in the frame where the routine continues
 
     explicit RoutineWait(Step step = Step::DelayedTasks) : step(step) {}
     virtual ~RoutineWait() = default;
@@ -35,15 +39,15 @@ public:
 };
 
 struct NextFrame : RoutineWait {};
-/// The end of the next fixed step.
+/// Waits for the end of the next fixed step.
 struct NextFixedStep : RoutineWait {
     NextFixedStep() : RoutineWait(Step::DelayedFixedWork) {}
 };
-/// The end of this frame, after drawing.
+/// Waits for the end of this frame, after drawing.
 struct EndOfFrame : RoutineWait {
     EndOfFrame() : RoutineWait(Step::EndOfFrame) {}
 };
-/// So many seconds of scaled time; the next frame for 0.
+/// Waits for a number of seconds in scaled time. 0 waits for the next frame.
 class Seconds : public RoutineWait {
 public:
     explicit Seconds(double seconds) : due_(seconds) {}
@@ -53,7 +57,7 @@ public:
 private:
     double due_;
 };
-/// The same in real time.
+/// Waits for a number of seconds in real time.
 class RealSeconds : public RoutineWait {
 public:
     explicit RealSeconds(double seconds) : due_(seconds) {}
@@ -63,7 +67,7 @@ public:
 private:
     double due_;
 };
-/// Until the condition holds.
+/// Waits until the condition returns true.
 template <class Condition>
 class Until : public RoutineWait {
 public:
@@ -97,7 +101,7 @@ private:
 };
 
 struct Routine::promise_type {
-    RoutineWait* wait = nullptr;  ///< lives in the routine's own frame while it waits
+    RoutineWait* wait = nullptr;  ///< stored in the coroutine's own frame while it waits
     std::exception_ptr failure;
 
     template <class Wait>
@@ -128,9 +132,9 @@ struct Routine::promise_type {
 class RoutineHandle {
 public:
     RoutineHandle() = default;
-    /// Ended, stopped or failed.
+    /// Whether the routine has ended, was stopped or has failed.
     bool IsDone() const;
-    /// Harmless when it is done, and allowed from code that the routine itself runs: it then ends at its next wait.
+    /// Stops the routine. Does nothing if it is done. If the routine stops itself, it ends at its next wait.
     void Stop();
 
 private:

@@ -21,16 +21,16 @@ struct RoutineHandle::State {
 
     void End() {
         if (!frame) return;
-        const CallbackScope scope(owner->GetLifecycle());  // what it holds is cleaned up
+        const CallbackScope scope(owner->GetLifecycle());  // the destructors of its variables run here
         std::exchange(frame, nullptr).destroy();
     }
 
-    /// Runs to the next wait, unless the present one is not over yet.
+    /// Runs the routine to its next wait, unless it is still waiting.
     void Continue(const Clock& clock) {
         isRunning = true;
         try {
             RoutineWait* const wait = frame.promise().wait;
-            if ((!wait || wait->IsOver(clock)) && !isStopped) {  // a condition may stop its own routine
+            if ((!wait || wait->IsOver(clock)) && !isStopped) {  // the condition may have stopped the routine
                 frame.resume();
                 if (frame.promise().failure) std::rethrow_exception(frame.promise().failure);
                 waitingSince = clock.FrameCount();
@@ -55,7 +55,7 @@ void RoutineHandle::Stop() {
 
 void Seconds::Begin(const Clock& clock) { due_ += clock.Time(); }
 bool Seconds::IsOver(const Clock& clock) {
-    return !(clock.Time() < due_);  // over for not-a-number too
+    return !(clock.Time() < due_);  // also over if the time is not-a-number
 }
 void RealSeconds::Begin(const Clock& clock) { due_ += clock.FrameUnscaledTime(); }
 bool RealSeconds::IsOver(const Clock& clock) { return !(clock.FrameUnscaledTime() < due_); }

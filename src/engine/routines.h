@@ -15,7 +15,7 @@ public:
 
     RoutineHandle Start(Component& owner, Routine routine);
     void StopAll(Component& owner);
-    /// Goes on with those whose wait ends in this step of the frame.
+    /// Continues the routines whose wait ends in this step of the frame.
     void Run(RoutineWait::Step step);
 
 private:

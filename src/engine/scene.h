@@ -22,10 +22,10 @@ public:
 
     int32_t Handle() const;  ///< unique in the process; 0 for the invalid scene
     const std::string& Name() const;
-    int32_t BuildIndex() const;  ///< the place in content/project.json; negative when it is not there
+    int32_t BuildIndex() const;  ///< the index in content/project.json; negative if it is not listed
     int32_t LocalPhysicsMode() const;
-    bool IsValid() const;   ///< until it is unloaded
-    bool IsLoaded() const;  ///< from the moment in which its objects wake until it begins to unload
+    bool IsValid() const;   ///< false after it has been unloaded
+    bool IsLoaded() const;  ///< true from when its objects wake until it begins to unload
     std::vector<Ref<SceneObject>> Roots() const;
 
     const std::string& ToString() const { return Name(); }

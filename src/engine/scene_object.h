@@ -26,34 +26,35 @@ public:
     void SetName(std::string name) { ChangeName(name_, std::move(name)); }
     std::string tag;
     std::string layer;
-    /// 61 hides an object from tools and keeps it out of saved scenes; the bit 1 in it hides it from their view of the
-    /// hierarchy, the bit 32 keeps it across scene loads.
+    /// Flags for tools. Bit 1 hides the object in their view of the hierarchy, and bit 32 keeps it across scene loads.
+    /// 61 combines these with others that keep it out of saved scenes.
     int32_t hideFlags = 0;
     static constexpr int32_t HiddenInHierarchy = 1, KeptAcrossLoads = 32;
 
     Transform& GetTransform() const { return *transform_; }
-    /// Invalid for a template. Stays readable after the destruction.
+    /// Returns the scene of the object, even after its destruction. The scene of a template is invalid.
     const Scene& GetScene() const { return scene_; }
 
     bool IsActiveSelf() const { return isActiveSelf_; }
-    /// Active itself and below active parents only, in a loaded scene.
+    /// Whether the object and all its parents are active, in a loaded scene.
     bool IsActive() const { return isActive_; }
-    /// What this wakes, enables and disables has been called when it returns.
+    /// Runs all resulting callbacks before it returns.
     void SetActive(bool active);
-    /// It, or something above it, is being destroyed or will be at the end of this frame.
+    /// Whether the object or one of its parents is being destroyed, or will be at the end of this frame.
     bool IsDoomed() const;
 
-    /// Adds a component, and before it those that it requires. On an active object it wakes before this returns.
-    /// Throws when the object is destroyed or has the only one of its class, also when a required one has seen to that.
+    /// Adds a component, after the components that it requires. On an active object it wakes before this returns.
+    /// Throws if the object has been destroyed or already has the only component of this class that is allowed.
+    /// Callbacks of a required component may cause either.
     template <std::derived_from<Component> T>
     T& Add() {
         return static_cast<T&>(Add(ClassOf<T>()));
     }
     Component& Add(const ClassInfo& componentClass);
-    /// In the order in which they were added, the transform first.
+    /// The components in the order in which they were added. The transform is the first.
     const std::vector<Component*>& Components() const { return components_; }
 
-    /// The first component that is a T, a class or an interface; the other form gives all.
+    /// Returns the first component that is a T, which is a class or an interface. GetAll returns all of them.
     template <class T>
     Ref<T> Get(Where where = Where::Here, Inactive inactive = Inactive::Skip) const {
         Ref<T> found;
@@ -79,7 +80,7 @@ private:
     friend class Scenes;
     friend class Transform;
 
-    // These call the visitor until it answers false, and tell whether it never did.
+    // These call the visitor until it returns false. They return whether it never did.
     template <class Visitor>
     bool VisitTree(Inactive inactive, Visitor&& visit) const;
     template <class T, class Visitor>
@@ -87,7 +88,8 @@ private:
     template <class T, class Visitor>
     bool VisitComponents(Where where, Inactive inactive, Visitor&& visit) const;
 
-    /// What its flag, its parent and its scene ask for; IsActive follows when the engine has made the callbacks.
+    /// Whether it should be active according to its flag, parent and scene. IsActive follows once the callbacks have
+    /// run.
     bool ShouldBeActive() const;
     bool Has(const ClassInfo& componentClass) const;
     void CheckMayGet(const ClassInfo& componentClass) const;
@@ -98,7 +100,7 @@ private:
     Scene scene_;
     bool isActiveSelf_ = true;
     bool isActive_ = false;
-    const void* dyingWith_ = nullptr;  ///< the destruction that has last taken it in
+    const void* dyingWith_ = nullptr;  ///< identifies the last destruction that has reached the object
 };
 
 template <class Visitor>

@@ -20,7 +20,7 @@ struct SceneState : LogContextObject {
     int32_t handle = 0;
     int32_t buildIndex = -1;
     int32_t localPhysicsMode = 0;
-    std::atomic<Phase> phase{Gone};  ///< it only ever moves on
+    std::atomic<Phase> phase{Gone};  ///< never goes back to an earlier phase
     TransformList roots;
 };
 
@@ -60,7 +60,7 @@ struct SceneOperation::State {
     // Of a load.
     LoadMode mode = LoadMode::Single;
     bool mayActivate = false;
-    std::vector<Ref<SceneObject>> roots;  ///< asleep until it activates
+    std::vector<Ref<SceneObject>> roots;  ///< inactive until the scene is activated
 
     // Of an unload.
     UnloadOptions options = UnloadOptions::None;
@@ -163,7 +163,8 @@ Scene Scenes::LoadNow(std::string_view name) {
     return load.GetScene();
 }
 
-SceneOperation Scenes::Unload(Scene scene, UnloadOptions options) {  // by value: Active() would change under it
+SceneOperation Scenes::Unload(
+    Scene scene, UnloadOptions options) {  // by value, because the argument may be a reference to the active scene
     if (std::ranges::find(scenes_, scene) == scenes_.end())
         throw ArgumentException(Format("The scene \"{0}\" cannot be unloaded", scene.Name()), "scene");
     scene.state_->phase = SceneState::Unloading;
@@ -173,13 +174,13 @@ SceneOperation Scenes::Unload(Scene scene, UnloadOptions options) {  // by value
     unload.state_->scene = scene;
     unload.state_->options = options;
     unloads_.push_back(unload);
-    for (const SceneOperation& load : std::vector(loads_))  // a clean-up may load another scene
+    for (const SceneOperation& load : std::vector(loads_))  // a destructor may load another scene
         if (load.GetScene() == scene) Cancel(*load.state_);
     return unload;
 }
 
 void Scenes::ContinueLoads() {
-    for (const SceneOperation& load : std::vector(loads_)) {  // a waking object may load another scene
+    for (const SceneOperation& load : std::vector(loads_)) {  // callbacks may load another scene
         SceneOperation::State& state = *load.state_;
         if (load.IsDone()) continue;  // cancelled
         state.progress = 0.9;
@@ -213,13 +214,14 @@ void Scenes::FinishUnloads() {
     }
 }
 
-/// Objects made meanwhile go too, and nothing wakes any more in a scene that is not loaded.
+/// Also destroys objects that callbacks create meanwhile. No object can wake, because the scene is no longer loaded.
 void Scenes::Remove(const Scene& scene) {
     if (!scene.IsValid()) return;
     scene.state_->phase = SceneState::Unloading;
     for (std::vector<Ref<SceneObject>> roots; !(roots = scene.Roots()).empty();) {
         for (const Ref<SceneObject>& root : roots) {
-            if (!root || root->GetScene() != scene || root->GetTransform().Parent()) continue;  // a callback was faster
+            if (!root || root->GetScene() != scene || root->GetTransform().Parent())
+                continue;  // a callback has already destroyed or moved it
             if (root->hideFlags & SceneObject::KeptAcrossLoads) {
                 PutInto({root}, kept_);
             } else {
@@ -264,12 +266,12 @@ void Scenes::Move(SceneObject& root, const Scene& scene) {
     PutInto({root}, scene);
 }
 
-void Scenes::Merge(Scene from, Scene to) {  // by value: an object's GetScene() would change under it
+void Scenes::Merge(Scene from, Scene to) {  // by value, because the argument may be a reference to an object's scene
     if (std::ranges::find(scenes_, from) == scenes_.end() || from.state_->phase == SceneState::Loading)
         throw ArgumentException(Format("The scene \"{0}\" cannot be merged", from.Name()), "from");
     if (from == to) return;
     CheckLoaded(to);
-    Drop(from);  // first, so that nothing that wakes can put an object there
+    Drop(from);  // first, so that callbacks cannot add objects to it
     PutInto(from.Roots(), to);
 }
 
@@ -278,7 +280,7 @@ void Scenes::KeepAcrossLoads(SceneObject& root) { Move(root, kept_); }
 bool Scenes::DestroyRoots() {
     std::vector<Scene> all = scenes_;
     all.push_back(kept_);
-    for (const Scene& scene : all) scene.state_->phase = SceneState::Unloading;  // nothing wakes any more
+    for (const Scene& scene : all) scene.state_->phase = SceneState::Unloading;  // no object can wake any more
     bool hasFound = !loads_.empty();
     for (const SceneOperation& load : std::exchange(loads_, {})) Cancel(*load.state_);
     for (const Scene& scene : all)
@@ -290,7 +292,7 @@ bool Scenes::DestroyRoots() {
 }
 
 void Scenes::DestroyAll() {
-    while (DestroyRoots()) continue;  // callbacks may make objects and scenes, and begin loads
+    while (DestroyRoots()) continue;  // callbacks may create objects and scenes, and start loading
     for (const Scene& scene : std::vector(scenes_)) Drop(scene);
     Drop(kept_);
     for (const SceneOperation& unload : std::exchange(unloads_, {})) unload.state_->progress = 1;

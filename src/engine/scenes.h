@@ -11,7 +11,7 @@
 
 namespace tessary::engine {
 
-enum class LoadMode : int32_t { Single = 0, Additive = 1 };  ///< take the place of the loaded scenes, or join them
+enum class LoadMode : int32_t { Single = 0, Additive = 1 };  ///< whether the new scene replaces the loaded ones
 enum class UnloadOptions : int32_t { None = 0, ReleaseMemory = 1 };
 
 struct LoadOptions {
@@ -27,7 +27,7 @@ public:
     const Scene& GetScene() const;
     double Progress() const;  ///< from 0 to 1
     bool IsDone() const { return Progress() >= 1; }
-    /// Lets the objects of a loaded scene wake.
+    /// Wakes the objects of a scene that was loaded with activate = false.
     void Activate();
 
 private:
@@ -43,37 +43,39 @@ public:
 
     size_t Count() const { return scenes_.size(); }
     Scene At(size_t index) const { return scenes_.at(index); }
-    /// The listed scene of that name or build index; invalid when there is none.
+    /// Returns the listed scene with this name or build index, or an invalid one.
     Scene Find(std::string_view name) const;
     Scene Find(int32_t buildIndex) const;
-    /// The place of the name in content/project.json; -1 when it is not there.
+    /// Returns the index of the name in content/project.json, or -1.
     int32_t BuildIndexOf(std::string_view name) const;
 
     /// The scene in which new objects appear.
     const Scene& Active() const { return active_; }
-    const Scene& ForNewObjects() const;  ///< the active scene or, without one, that of KeepAcrossLoads
+    const Scene& ForNewObjects() const;  ///< the active scene or, if there is none, the one used by KeepAcrossLoads
     bool SetActive(const Scene& scene);  ///< false for a scene that is not loaded
 
-    /// An empty scene, loaded at once.
+    /// Creates an empty scene, which counts as loaded at once.
     Scene Create(std::string name);
-    /// Puts the scene of content/scenes/<name>.json into the list. Its objects wake at the start of a later frame; a
-    /// single load first destroys the scenes that it replaces. Throws when there is no such scene or its file is
-    /// faulty.
+    /// Adds the scene of content/scenes/<name>.json to the list. Its objects wake at the start of a later frame. A load
+    /// with LoadMode::Single first destroys the scenes that it replaces. Throws if there is no such scene or its file
+    /// is faulty.
     SceneOperation Load(std::string_view name, LoadOptions options = {});
     SceneOperation Load(int32_t buildIndex, LoadOptions options = {});
-    /// For the start of the game: the objects have woken when this returns. Not within a frame or a callback.
+    /// Loads the first scene of the game: its objects have woken when this returns. Do not call it within a frame or a
+    /// callback.
     Scene LoadNow(std::string_view name);
     /// Destroys the scene with its objects at the end of the frame.
     SceneOperation Unload(Scene scene, UnloadOptions options = UnloadOptions::None);
 
-    /// Moves an object that has no parent.
+    /// Moves an object without a parent to another scene.
     void Move(SceneObject& root, const Scene& scene);
-    /// Moves all objects, and drops the scene that they leave. That must be in the list and not loading any more.
+    /// Moves all objects of one scene to another, and removes the empty scene. That one must be listed and not be
+    /// loading.
     void Merge(Scene from, Scene to);
-    /// Moves an object that has no parent to a scene that is never unloaded and stands in no list.
+    /// Moves an object without a parent to a hidden scene that is never unloaded.
     void KeepAcrossLoads(SceneObject& root);
 
-    /// The first T, or all Ts, in the order of scenes and hierarchy. T is SceneObject, a component class or an
+    /// Returns the first T, or all Ts, in the order of scenes and hierarchy. T is SceneObject, a component class or an
     /// interface.
     template <class T>
     Ref<T> FindFirst(Inactive inactive = Inactive::Skip) const {
@@ -130,11 +132,12 @@ private:
     void Cancel(SceneOperation::State& load);
     void Remove(const Scene& scene);
     void Drop(const Scene& scene);
-    /// Another scene becomes the active one, if this one was.
+    /// Makes another scene the active one if this one was.
     void LeaveActive(const Scene& scene);
-    /// All move, then they wake together. The scene is a value, for the caller's may be that of one of the roots.
+    /// Moves all objects, then wakes them together. The scene is passed by value, because the argument may be a
+    /// reference to the scene of one of the objects.
     void PutInto(const std::vector<Ref<SceneObject>>& roots, Scene scene);
-    /// One round of DestroyAll; false when it has found nothing.
+    /// Runs one round of DestroyAll. Returns false if there was nothing to destroy.
     bool DestroyRoots();
     void DestroyAll();
 
@@ -142,7 +145,7 @@ private:
     std::vector<std::string> buildOrder_;
     std::vector<Scene> scenes_;
     Scene active_;
-    Scene kept_;  ///< what KeepAcrossLoads moved
+    Scene kept_;  ///< holds the objects of KeepAcrossLoads
     std::vector<SceneOperation> loads_;
     std::vector<SceneOperation> unloads_;
 };

@@ -8,7 +8,7 @@
 namespace tessary::engine {
 namespace {
 
-/// A value for each parameter of a method.
+/// Holds a value for each parameter of a method.
 struct StoredArguments {
     explicit StoredArguments(const Method& method) {
         for (const Method::Parameter& parameter : method.parameters) {

@@ -10,13 +10,13 @@ namespace tessary::engine {
 struct StoredCall {
     Ref<Object> target;
     const Method* method = nullptr;
-    std::shared_ptr<void> argument;  ///< all that the file gives; opaque outside stored_event.cpp
+    std::shared_ptr<void> argument;  ///< the arguments in the file; their type is internal to stored_event.cpp
 };
 using StoredCalls = std::vector<StoredCall>;
 
 StoredCalls LoadCalls(const Json& json, const ContentReader& reader, std::span<const ValueType* const> eventTypes);
 StoredCalls CopyCalls(const StoredCalls& calls, const ObjectMap& copies);
-/// Skips listeners that were destroyed.
+/// Runs the calls, except those whose target has been destroyed.
 void RunCalls(const StoredCalls& calls, std::span<const Argument> eventArguments);
 
 /// An event of a component or asset whose initial listeners are declared in its content file:

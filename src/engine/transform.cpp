@@ -8,7 +8,7 @@
 namespace tessary::engine {
 namespace {
 
-/// A parent scaled to nothing has no inverse; what hangs on it then stands at its origin.
+/// Divides by a parent's scale. A parent scaled to 0 has no inverse, so its children are at its origin.
 Vector3 Divide(const Vector3& a, const Vector3& b) {
     return {b.x == 0 ? 0 : a.x / b.x, b.y == 0 ? 0 : a.y / b.y, b.z == 0 ? 0 : a.z / b.z};
 }
@@ -108,7 +108,7 @@ bool Transform::SetParent(const Ref<Transform>& parent, Keep keep) {
     if (keep == Keep::WorldPlacement) {
         SetPosition(position);
         SetRotation(rotation);
-        localScale_ = {1, 1, 1};  // shows how the parents stretch each axis, as it is turned now
+        localScale_ = {1, 1, 1};  // so that the scale shows only how the parents stretch each axis
         localScale_ = Divide(scale, LossyScale());
     }
     if (wasDoomed && object.ShouldBeActive()) {

@@ -11,7 +11,7 @@ namespace tessary::engine {
 
 class Transform;
 
-/// Transforms under one parent, or the roots of one scene, in their order.
+/// The ordered children of one parent, or the roots of one scene.
 struct TransformList {
     Transform* first = nullptr;
     Transform* last = nullptr;
@@ -41,7 +41,7 @@ public:
     void SetLocalPosition(const Vector3& position) { localPosition_ = position; }
     void SetLocalRotation(const Quaternion& rotation) { localRotation_ = rotation; }
     void SetLocalScale(const Vector3& scale) { localScale_ = scale; }
-    /// The scale in the world, as near as three numbers can tell it under turned and stretched parents.
+    /// The approximate scale in the world. Rotated and stretched parents have no exact one.
     Vector3 LossyScale() const;
 
     glm::mat4 LocalToWorld() const;
@@ -49,17 +49,17 @@ public:
 
     Ref<Transform> Parent() const { return parent_; }
     enum class Keep { WorldPlacement, LocalValues };
-    /// Hangs the object under another one, or on none. Refused, with an error on the console and the answer false, when
-    /// the parent stands below this transform or is part of a template.
+    /// Sets the parent, or removes it if none is given. Logs an error and returns false if the new parent is a child of
+    /// this transform or part of a template.
     bool SetParent(const Ref<Transform>& parent, Keep keep = Keep::WorldPlacement);
 
     size_t ChildCount() const { return children_.count; }
-    /// The child at that place; throws when there is none.
+    /// Returns the child with this index. Throws if there is none.
     Transform& Child(size_t index) const;
-    /// A copy of the list, so that the children may move while it is walked.
+    /// Returns a copy of the list, so that the children may move during iteration.
     std::vector<Ref<Transform>> Children() const;
     size_t SiblingIndex() const;
-    /// The object below with that path of names, "Name/lvl", inactive ones included.
+    /// Finds a child, active or not, by its path of names, such as "Name/lvl".
     Ref<Transform> Find(std::string_view path) const;
 
 private:
@@ -72,7 +72,7 @@ private:
     Vector3 ToWorld(const Vector3& point) const;
     Vector3 ToLocal(const Vector3& point) const;
     std::string_view WhyNotBelow(const Transform* newParent) const;
-    /// The list in which it stands; null for the top of a template.
+    /// Returns the list that contains this transform, or null for the root of a template.
     TransformList* Siblings() const;
 
     Vector3 localPosition_{0, 0, 0};
@@ -80,7 +80,7 @@ private:
     Vector3 localScale_{1, 1, 1};
 
     Transform* parent_ = nullptr;
-    Transform* previous_ = nullptr;  ///< among the siblings
+    Transform* previous_ = nullptr;  ///< the previous sibling
     Transform* next_ = nullptr;
     TransformList children_;
 };

@@ -17,7 +17,7 @@ const Member* FindStored(const ClassInfo* info, std::string_view name) {
     return nullptr;
 }
 
-/// A setter may destroy its own object, or any other; nothing is called on that any more.
+/// Whether a setter has destroyed the target. No further setter may then be called on it.
 bool IsDestroyed(const void* target, const ClassInfo& info) {
     return info.createObject && !static_cast<const Object*>(target)->IsAlive();
 }

@@ -27,21 +27,21 @@ struct ClassInfo;
 class ContentReader;
 class ObjectMap;
 
-/// One for each type, found as &valueType<T>; its address identifies the type. Only the name is there for types that
-/// cannot be made or copied: they can still travel as arguments.
+/// Describes one type. &valueType<T> identifies the type T. Types that cannot be created or copied have only a name,
+/// and can still be passed as arguments.
 struct ValueType {
     std::string_view (*fullName)();  ///< "System.Int32": part of signatures, keys and log lines
     void* (*create)();
     void (*release)(void* value);
     void (*load)(void* value, const Json& json, const ContentReader& reader);
     void (*copy)(void* to, const void* from, const ObjectMap& copies);
-    // Only for a Ref. An object of another class is assigned as none.
+    // Only for a Ref. Assigning an object of another class gives none.
     Object* (*getTarget)(const void* ref);
     void (*setTarget)(void* ref, Object* target);
 };
 
 // clang-format off
-/// Full names of types that are no described classes. Specialise it for types of your own.
+/// The full names of types that are not described classes. Specialise it for your own types.
 template <class T> inline constexpr std::string_view fullTypeName = TypeName<T>();
 template <> inline constexpr std::string_view fullTypeName<void> = "System.Void";
 template <> inline constexpr std::string_view fullTypeName<bool> = "System.Boolean";
@@ -65,8 +65,8 @@ template <> inline constexpr std::string_view fullTypeName<Quaternion> = "OrvelE
 template <> inline constexpr std::string_view fullTypeName<Color> = "OrvelEngine.Color";
 // clang-format on
 
-/// Where the description of a class or record is found: in T::Class(), see describe.h. Specialise it for records of
-/// folders that do not know the engine.
+/// Finds the description of a class or record, by default with T::Class(); see describe.h. Specialise it for records of
+/// libraries that do not use the engine.
 template <class T>
 struct DescriptionOf;
 template <class T>
@@ -82,14 +82,14 @@ concept Described = requires {
     DescriptionOf<T>::Get();
 };
 
-/// A type with a stored form of its own, such as StoredEvent.
+/// A type that loads itself from JSON, such as StoredEvent.
 template <class T>
 concept StoresItself = requires(T& value, const Json& json, const ContentReader& reader, const ObjectMap& copies) {
     value.Load(json, reader);
     value.CopyFrom(value, copies);
 };
 
-/// What a value that is being loaded can ask of its file. Failures are ContentExceptions.
+/// The interface through which a value that is being loaded uses its file. Errors are thrown as ContentExceptions.
 class ContentReader {
 public:
     virtual ~ContentReader() = default;
@@ -99,7 +99,8 @@ public:
         bool isAsset;
         bool (*fits)(Object& object);
     };
-    /// The object, component or asset that the JSON value names. Null only when it was destroyed while loading.
+    /// Returns the object, component or asset that the JSON value names. Returns null only if it was destroyed during
+    /// the loading.
     virtual Object* Find(const Json& json, const Wanted& wanted) const = 0;
 };
 
@@ -107,21 +108,20 @@ public:
 class ObjectMap {
 public:
     explicit ObjectMap(std::vector<std::pair<const Object*, Object*>> copies);
-    /// Null for an object outside the tree.
+    /// Returns null for an object outside the tree.
     Object* Find(const Object* original) const;
 
 private:
     std::vector<std::pair<const Object*, Object*>> copies_;
 };
 
-/// Loads one stored member, by its name or a former one. That there is none, or that the value does not fit, is an
-/// error.
+/// Loads one stored member by its name or a former name. Throws if there is none, or if the value has the wrong type.
 void LoadMember(void* target, const ClassInfo& info, std::string_view name, const Json& json,
                 const ContentReader& reader);
-/// Loads all that the JSON object has, save for "class".
+/// Loads all members of the JSON object except "class".
 void LoadMembers(void* target, const ClassInfo& info, const Json& json, const ContentReader& reader);
 void CopyMembers(void* to, const void* from, const ClassInfo& info, const ObjectMap& copies);
-/// The class that "class" names, or without that the base itself.
+/// Returns the class that "class" names, or the base if that is missing.
 const ClassInfo& FindRecordClass(const ClassInfo& base, const Json& json);
 const ClassInfo& FindRecordClass(const std::type_info& type);
 void* CreateRecord(const ClassInfo& info);
@@ -130,7 +130,7 @@ namespace detail {
 
 std::string_view FullNameOf(const ClassInfo& info);
 
-/// What ReadJson reads by itself, lists and the like aside.
+/// The types that ReadJson reads directly, without lists, optionals and maps.
 template <class T>
 concept HasJsonForm = std::is_arithmetic_v<T> || std::is_enum_v<T> || std::same_as<T, std::string> ||
     std::same_as<T, Vector2> || std::same_as<T, Vector3> || std::same_as<T, Quaternion> || std::same_as<T, Color> ||
@@ -198,7 +198,7 @@ void Load(T& value, const Json& json, const ContentReader& reader) {
     }
 }
 
-/// Lists claim to be assignable whatever they hold.
+/// Whether a type can be assigned. std::is_copy_assignable is also true for lists whose items cannot.
 template <class T>
 constexpr bool IsAssignable() {
     if constexpr (JsonMap<T>) {
@@ -210,7 +210,7 @@ constexpr bool IsAssignable() {
     }
 }
 
-/// Whether assigning is all it takes to copy a value.
+/// Whether an assignment copies the value completely.
 template <class T>
 constexpr bool IsPlain() {
     if constexpr (JsonMap<T>) {

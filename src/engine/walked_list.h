@@ -32,7 +32,7 @@ private:
 template <class T>
 class WalkedList {
 public:
-    /// Does nothing when the item is listed already.
+    /// Does nothing if the item is already listed.
     void Add(T& item, ListPlace& place) {
         if (place.IsListed()) return;
         CloseGaps();
@@ -40,7 +40,7 @@ public:
         items_.push_back(&item);
         places_.push_back(&place);
     }
-    /// Does nothing when the item is not listed.
+    /// Does nothing if the item is not listed.
     void Remove(ListPlace& place) {
         if (!place.IsListed()) return;
         items_[place.index_] = nullptr;
@@ -50,8 +50,8 @@ public:
 
     size_t Count() const { return items_.size() - gaps_; }
 
-    /// Calls visit(item) for those that are listed now and still are at their turn. It may add, remove, walk again and
-    /// throw, but not destroy the list.
+    /// Calls visit(item) for each item that is listed now and still is when its turn comes. The visitor may add and
+    /// remove items, start another walk, and throw, but must not destroy the list.
     template <class Visit>
     void Walk(Visit&& visit) {
         CloseGaps();
@@ -68,7 +68,7 @@ private:
     };
 
     void CloseGaps() {
-        if (walks_ > 0 || gaps_ * 2 <= items_.size()) return;  // seldom enough to keep leaving cheap
+        if (walks_ > 0 || gaps_ * 2 <= items_.size()) return;  // rarely, so that removing stays cheap on average
         uint32_t count = 0;
         for (size_t i = 0; i < items_.size(); ++i) {
             if (!items_[i]) continue;
@@ -85,7 +85,7 @@ private:
     std::vector<T*> items_;           ///< with a null in each gap
     std::vector<ListPlace*> places_;  ///< apart from the items, so that a walk reads no more than it needs
     size_t gaps_ = 0;
-    int walks_ = 0;  ///< how many are running
+    int walks_ = 0;  ///< the number of running walks
 };
 
 }  // namespace tessary::engine
