@@ -244,14 +244,14 @@ bool Lifecycle::NotifyChildren(SceneObject& object, DyingTree& tree) {
 }
 
 void Lifecycle::NotifyDestroyed(Component& component) {
-    using enum Component::Farewell;
+    using enum Component::DestroyedCall;
     component.isDying_ = true;
     if (component.isRunning_) Refresh(component);
-    if (component.farewell_ != ToCome) return;
-    component.farewell_ = Running;
+    if (component.destroyedCall_ != Pending) return;
+    component.destroyedCall_ = Running;
     if (component.wakeState_ != Component::WakeState::Asleep)
         RunCallback<&Component::OnDestroyed>(component, "OnDestroyed");
-    component.farewell_ = Over;
+    component.destroyedCall_ = Over;
     if (component.object_->IsAlive()) return;
     while (EndWork(component)) continue;  // its object has been destroyed in the meantime, without this component
     Release(component);
@@ -266,7 +266,8 @@ bool Lifecycle::EndWork(const DyingTree& tree) {
 
 /// Ends routines, handlers and tasks. The destructors of their variables are game code, like any callback.
 bool Lifecycle::EndWork(Component& component) {
-    if (component.farewell_ == Component::Farewell::Running || !std::exchange(component.hasWork_, false)) return false;
+    if (component.destroyedCall_ == Component::DestroyedCall::Running || !std::exchange(component.hasWork_, false))
+        return false;
     routines.StopAll(component);
     component.subscriptions_.Reset();
     component.tasks_.DropTasks();
@@ -293,7 +294,7 @@ void Lifecycle::Release(SceneObject& object) {
 }
 
 void Lifecycle::Release(Component& component) {
-    if (!component.IsAlive() || component.farewell_ == Component::Farewell::Running) return;
+    if (!component.IsAlive() || component.destroyedCall_ == Component::DestroyedCall::Running) return;
     if (&component != component.object_->transform_.get())
         component.objectMemory_ = component.object_->shared_from_this();
     EndLife(component);

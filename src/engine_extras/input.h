@@ -20,11 +20,12 @@ class Engine;
 template <class Button>
 class Buttons {
 public:
-    /// Reporting what is so already, as a repeating key does, changes nothing.
+    /// Reports whether a button is held. Repeated reports, such as those of a repeating key, have no effect.
     void Report(const Button& button, bool isHeld);
 
     bool IsHeld(const Button& button) const;
-    /// A tap between two frames went both down and up, and is not held.
+    /// Whether the button was pressed since the last frame. After a short tap, WentDown and WentUp are both true, and
+    /// the button is not held.
     bool WentDown(const Button& button) const;
     bool WentUp(const Button& button) const;
     bool IsAnyHeld() const;
@@ -57,10 +58,10 @@ public:
     Buttons<int32_t> mouse;
     Buttons<std::string> named;
     Vector2 pointer{0, 0};
-    int32_t wheel = 0;             ///< steps away from the player in this frame
-    std::string typed;             ///< in this frame
-    Vector2 windowSize{960, 540};  ///< in pixels, like the pointer, which counts from the lower left corner
-    bool hasTouch = false;         ///< a finger has touched the window
+    int32_t wheel = 0;             ///< steps away from the player, in this frame
+    std::string typed;             ///< the text typed in this frame
+    Vector2 windowSize{960, 540};  ///< in pixels, like the pointer's position, which counts from the lower left corner
+    bool hasTouch = false;         ///< whether a finger has ever touched the window
 
 private:
     void BeginFrame();

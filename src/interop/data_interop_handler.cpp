@@ -15,7 +15,7 @@ T ReadPacked(const uint8_t* data) {
     return value;
 }
 
-/// The octets of a text or byte array. Only the low half of the length counts.
+/// Returns the octets of a text or byte array. Only the low half of the length counts.
 Octets Content(const ByteArray& array) {
     const auto length = static_cast<int32_t>(array.Length);
     if (length < 0) throw ArgumentOutOfRangeException("data", Format("A length can't be negative: {0}", length));

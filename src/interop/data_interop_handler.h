@@ -16,7 +16,7 @@ namespace tessary {
 class INativeCoreComponentUpdater {
 public:
     virtual ~INativeCoreComponentUpdater() = default;
-    /// There are frames only for a component that travels with them.
+    /// `frames` is empty unless frames are sent with components of this type.
     virtual void UpdateComponent(InteropEntity entity, uint32_t componentId, Octets component, uint32_t fieldMask,
                                  uint32_t stoppedMask, std::span<const AbsoluteSimulationFrame> frames) = 0;
 };
@@ -35,16 +35,17 @@ public:
 
 /// Converts records to and from the packed form that a native core uses. It has no state, so any thread may use it.
 struct DataInteropHandler {
-    /// A new record with both masks 0. Fails for an unknown type and when size or count of frames are not the type's.
+    /// Creates a record with both masks 0. Throws if the type is unknown, or if the size or the number of frames does
+    /// not match it.
     static ComponentRecord GetComponent(uint32_t type, const uint8_t* data, int32_t dataSize,
                                         const InteropAbsoluteSimulationFrame* simFrames, int32_t simFramesCount);
     static void UpdateComponent(INativeCoreComponentUpdater& updater, InteropEntity entity,
                                 const ComponentRecord& component);
-    /// A new command without target, for AuthorityOnly.
+    /// Creates a command without a target entity, routed to AuthorityOnly.
     static CommandRecord GetCommand(uint32_t type, const uint8_t* data, int32_t dataSize);
     static bool SendCommand(INativeCoreCommandSender& sender, InteropEntity entity, MessageTarget target,
                             const CommandRecord& command);
-    // There are no input types, so both always fail.
+    // There are no input types, so both always throw.
     [[noreturn]] static InputData GetInput(uint32_t type, const uint8_t* data, int32_t dataSize);
     [[noreturn]] static void SendInput(INativeCoreInputSender& sender, InteropEntity entity, int64_t frame,
                                        const InputData& input);

@@ -23,7 +23,7 @@ TESSARY_ENUM(EntityIDType, uint8_t, Relative = 0, Absolute = 1)
 TESSARY_ENUM(InteropTransportError, uint8_t, Unknown = 0, Timeout = 1)
 TESSARY_ENUM(TessaryContextInitError, uint32_t, Ok = 0, InvalidSchema = 1)
 
-/// A text, or the elements of a byte array.
+/// Refers to a text or to the elements of a byte array.
 struct ByteArray {
     const uint8_t* Data;
     int64_t Length;
@@ -59,7 +59,7 @@ struct InteropEntity {
     std::string ToString() const { return Format("{0}({1}):r", Index, Version); }
 };
 
-// The events of the client. Into makes the client's own record, whose members have the same order.
+// The events of the client. Into converts to the client's own record, which has the same members.
 
 struct InteropAuthorityRequestRejection {
     InteropEntity ID;
@@ -169,7 +169,7 @@ struct InteropConnectionSettings {
 
     InteropConnectionSettings() = default;
     explicit InteropConnectionSettings(const ConnectionSettings& settings);
-    ConnectionSettings Into() const;  ///< the packet size is not carried
+    ConnectionSettings Into() const;  ///< without the packet size, which this record lacks
     std::string ToString() const;
 };
 
@@ -179,13 +179,13 @@ struct InteropText {
     char octets[Size]{};
 
     InteropText() = default;
-    /// Cuts between characters what does not fit.
+    /// Cuts a text that is too long, at a character boundary.
     explicit InteropText(std::string_view text) {
         size_t length = std::min(text.size(), Size - 1);
         while (length < text.size() && length > 0 && (text[length] & 0xC0) == 0x80) --length;
         text.copy(octets, length);
     }
-    /// Up to the zero octet, or to the end of the array when the other side forgot it.
+    /// Returns the text up to the zero octet or, if that is missing, to the end of the array.
     std::string Into() const { return std::string(octets, strnlen(octets, Size)); }
 };
 
@@ -208,7 +208,7 @@ struct InteropEndpointData {
     uint8_t CustomLocalToken = 0;
 
     InteropEndpointData() = default;
-    /// Fails for a token that does not fit, because half a token is none.
+    /// Throws if the token is too long, because a part of it would be useless.
     explicit InteropEndpointData(const EndpointData& endpoint);
     EndpointData Into() const;     ///< port and room have 16 bits
     std::string ToString() const;  ///< without the secrets
@@ -248,8 +248,8 @@ struct TessaryContextInitResult {
     TessaryContextInitError ErrorCode;
 };
 
-/// Where each field of these records lies and how large it is, so that the native side can hold it against its own
-/// layout: "EndpointData_Host_Offset", "EndpointData_Host_Size", and behind the fields "EndpointData_Size".
+/// Lists the offset and size of each field of these records, so that the native side can compare them with its own
+/// layout: "EndpointData_Host_Offset", "EndpointData_Host_Size" and, after the fields, "EndpointData_Size".
 struct InteropStructSizes {
 #define FIELD(type, record, field) int32_t record##_##field##_Offset, record##_##field##_Size;
 #define SIZE(type, record) int32_t record##_Size;

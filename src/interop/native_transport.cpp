@@ -32,13 +32,13 @@ void NativeTransport::Release() noexcept {
     try {
         if (transport_->State() != TransportState::Closed) return;
     } catch (...) {
-        // One that cannot even tell its state goes too.
+        // A transport whose state cannot be read is released too.
     }
     Unsubscribe();
 }
 
 void NativeTransport::Unsubscribe() {
-    Subscription open, error;  // go after the lock, because they may hold the last reference to this object
+    Subscription open, error;  // destroyed after the lock, because they may hold the last reference to this object
     const std::lock_guard guard(lock_);
     open = std::move(openSubscription_);
     error = std::move(errorSubscription_);
@@ -72,7 +72,7 @@ void NativeTransport::OnErrorInvoked(const ConnectionException& e) {
     if (isReleased) Unsubscribe();
 }
 
-/// Runs what may throw; the native core cannot take an exception.
+/// Runs an operation and catches its exceptions, which must not reach the native core.
 template <class Operation>
 int32_t NativeTransport::Guarded(Error failure, Operation&& operation) {
     try {
@@ -152,7 +152,7 @@ int32_t NativeTransport::OnPrepareDisconnect() {
 
 namespace {
 
-/// The transports on loan, shared by all factories of the process.
+/// The transports that the native core uses, shared by all factories of the process.
 struct Registry {
     std::mutex lock;
     uint32_t nextCookie = 1;
@@ -164,8 +164,8 @@ struct Registry {
     }
 };
 
-/// Runs one function of the table. What an operation does not log itself ends here, because the native core cannot take
-/// an exception.
+/// Runs one function of the table. Exceptions that the operation does not log itself end here, because they must not
+/// reach the native core.
 template <class Operation, class Result = std::invoke_result_t<Operation, NativeTransport&>>
 Result Forward(uint32_t cookie, std::type_identity_t<Result> failure, Operation&& operation) noexcept {
     try {

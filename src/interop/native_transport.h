@@ -37,7 +37,8 @@ class NativeTransport {
 public:
     static std::shared_ptr<NativeTransport> Create(std::shared_ptr<ITransport> transport, const Logger& logger,
                                                    uint16_t mtu);
-    /// The core calls no more. A closed transport goes now, an open one when it fails.
+    /// Call it when the core no longer uses the transport. A closed transport is destroyed now, an open one when it
+    /// fails.
     void Release() noexcept;
 
     void OnSetOnError(void* context, void (*callback)(void*, InteropTransportError));
@@ -47,14 +48,15 @@ public:
     bool OnGetCanSend() const { return transport_->CanSend(); }
     int32_t OnGetHeaderSizeFn() const { return static_cast<int32_t>(transport_->HeaderSize()); }
 
-    // The following log what fails and give -1.
+    // These log errors and return -1.
 
     int32_t OnOpen(const InteropEndpointData& endpoint, const InteropConnectionSettings& settings);
     int32_t OnClose();
     int32_t OnSend(const uint8_t* bytes, int32_t count);
-    /// Collects what has arrived and returns how many packets wait.
+    /// Collects received packets and returns how many are waiting.
     int32_t OnBeginReceive();
-    /// Hands over the oldest packet and returns its size, 0 when none waits. One that does not fit stays the first.
+    /// Copies the oldest packet into the buffer and returns its size, or 0 if none is waiting. A packet that does not
+    /// fit stays the oldest.
     int32_t OnReceiveOne(uint8_t* buffer, int32_t capacity, uint8_t* fromAddress, int32_t fromAddressLength,
                          uint8_t* isIPv6, uint16_t* port);
     int32_t OnPrepareDisconnect();
@@ -72,7 +74,7 @@ private:
     const std::shared_ptr<Pool<OutOctetStream>> streamPool_;
     std::vector<ReceivedPacket> receiveBuffer_;  // oldest first
 
-    /// A function of the native core, with the pointer that it wants back. The core may take it away again.
+    /// A function of the native core, and the pointer that it expects as an argument. The core may remove the function.
     template <class... Args>
     struct Callback {
         void* context = nullptr;
@@ -82,7 +84,7 @@ private:
         }
     };
 
-    std::mutex lock_;  // guards what follows
+    std::mutex lock_;  // protects the members below
     Callback<InteropTransportError> onErrorCallback_;
     Callback<> onOpenCallback_;
     bool isReleased_ = false;
@@ -97,11 +99,11 @@ public:
 
     std::shared_ptr<ITransportFactory> Factory;  ///< set by the owner before the first Construct
 
-    /// Makes a transport and fills the table. Returns 0, or -1 when that fails.
+    /// Creates a transport and fills the table. Returns 0, or -1 after a failure.
     int32_t Construct(InteropTransport* outFunctions, uint16_t mtu) noexcept;
-    /// Forgets the cookie. The transport stays open when it is.
+    /// Invalidates the cookie. An open transport stays open.
     static void Destruct(uint32_t cookie) noexcept;
-    /// None for an unknown cookie, which is logged.
+    /// Returns null and logs an error if the cookie is unknown.
     static std::shared_ptr<NativeTransport> GetTransport(uint32_t cookie);
 
 private:

@@ -84,15 +84,16 @@ void BindingInterpolator<T>::Append(const T& value, bool stopped, bool isSampleT
     }
     if (Sample<T>* const last = buffer_.Last()) {
         if (isSampleTimeValid && sampleTime > last->Time) {
-            // The sender has not stopped, so samples come more seldom than was thought. One long gap may be an outage.
+            // The sender has not stopped, so samples arrive less often than estimated. A single long gap may be an
+            // outage.
             if (isStopped_ && !last->Stopped && last->Frame() != AbsoluteSimulationFrame::Invalid.Frame)
                 measuredSampleInterval_ =
                     std::clamp(sampleTime - last->Time, measuredSampleInterval_, 2 * measuredSampleInterval_);
             UpdateNetworkLatency(sampleTime, localTime);
         }
         if (isStopped_) {
-            // The movement began one interval ago, not when the rest did. What led up to the rest has been shown:
-            // blending from it again would pull the value back before it starts.
+            // The movement began one interval ago, not when the value stopped. The samples before the stop have been
+            // shown, and blending from them again would pull the value back.
             buffer_.RemoveAllButLastSample();
             last->Stopped = true;
             last->Time = sampleTime - measuredSampleInterval_;
@@ -106,10 +107,10 @@ void BindingInterpolator<T>::Append(const T& value, bool stopped, bool isSampleT
 template <class T>
 void BindingInterpolator<T>::UpdateNetworkLatency(double remoteTime, double localTime) {
     networkLatency_ = std::max(localTime - remoteTime, 0.0);
-    if (isStopped_) delay_ = std::max(delay_, TargetDelay());  // at rest, the jump in time is invisible
+    if (isStopped_) delay_ = std::max(delay_, TargetDelay());  // while the value rests, the jump in time is invisible
 }
 
-// Flattened, like the springs that it calls: this runs for every moving member in every stage.
+// Inlined, like the springs that it calls, because it runs for every moving member in every stage.
 template <class T>
 [[gnu::flatten]] BlendResult<T> BindingInterpolator<T>::PerformInterpolation(const T& currentValue, double time) {
     if (buffer_.Count() == 0) return currentValue;
@@ -153,7 +154,7 @@ double BindingInterpolator<T>::Step(double newTime) {
 
 template <class T>
 void BindingInterpolator<T>::UpdateDelay(double time) {
-    constexpr double maxSpeed = 1;  // any faster, and the shown time would run backwards
+    constexpr double maxSpeed = 1;  // at a higher speed the displayed time would run backwards
     if (!hasDelay_) {
         delay_ = TargetDelay();
     } else if (time > lastStageTime_) {
@@ -174,7 +175,7 @@ double BindingInterpolator<T>::TargetDelay() const {
 template <class T>
 BlendResult<T> BindingInterpolator<T>::Smooth(const T& currentValue, const T& target, double time) {
     if constexpr (IsSmoothed<T>) {
-        // A lone sample shows at once. So does a teleport, also when the next sample has come along with it.
+        // A single sample is shown at once. So is a teleport, even if the next sample has arrived with it.
         const bool hasTeleported = std::exchange(hasTeleported_, false);
         if (buffer_.Count() > 1 && !hasTeleported)
             return smoothing_.Smooth(settings_->smoothing, currentValue, target, time);

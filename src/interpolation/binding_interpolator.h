@@ -36,53 +36,53 @@ struct InterpolationResult {
 template <class T>
 class BindingInterpolator {
 public:
-    /// For so many intervals the value runs on past the newest sample; then it goes back to it.
+    /// How many intervals the value may run past the newest sample before it returns to it.
     static constexpr float MaxOvershootAllowed = 1.5f;
-    /// A frame further behind or ahead of the local clock, in seconds, counts as none. Believing it would set a delay
-    /// that takes as long to wear off, or make all samples until then look late.
+    /// How far, in seconds, a frame may be behind or ahead of the local clock before it is ignored. Using it would
+    /// cause a delay that takes as long to wear off, or make all samples until then seem late.
     static constexpr double MaxSampleAge = 5, MaxSampleLead = 1;
 
-    /// Takes the settings' interpolator as it is now; all else it reads on every use, also after their destruction.
+    /// Copies the settings' interpolator. The other settings are read on every use, even after their destruction.
     BindingInterpolator(InterpolationSettings& settings, double sampleRate);
 
-    /// A received sample. One that is late gives its value to the newest.
+    /// Adds a received sample. A late one only replaces the value of the newest.
     void AppendSample(const T& value, bool stopped, AbsoluteSimulationFrame sampleFrame,
                       AbsoluteSimulationFrame localFrame);
-    /// An own sample. When localTime has gone back, all before it is forgotten.
+    /// Adds a local sample. Drops all others if localTime has gone back.
     void AppendSample(const T& value, bool stopped, bool isSampleTimeValid, double sampleTime, double localTime);
 
-    /// One stage of a remote copy: the value to show; currentValue while there is no sample. When the time has gone
-    /// back, the newest value stays, at rest, and all estimates begin afresh.
+    /// Runs one stage of a remote copy. Returns the value to show, or currentValue if there is no sample. If the time
+    /// has gone back, keeps the newest value and resets all estimates.
     BlendResult<T> PerformInterpolation(const T& currentValue, double time);
-    /// Whether further stages would only return the same value, so that the caller may leave them out.
+    /// Whether further stages would return the same value, so that the caller may skip them.
     bool HasSettled() const { return hasSettled_; }
-    /// Makes up for stages that were left out, the last of them at this time. Call it before the next sample, before
-    /// samples are rewritten, and before the next stage when game code has changed the member.
+    /// Catches up on skipped stages, the last of which was at this time. Call it before the next sample, before samples
+    /// are rewritten, and before the next stage if game code has changed the member.
     void Resume(const T& settledValue, double time);
 
-    /// The value at exactly this time, without delay and smoothing.
+    /// Returns the value at exactly this time, without delay and smoothing.
     BlendResult<T> GetValueAt(double time);
     InterpolationResult<T> CalculateInterpolationPercentage(double time);
     void RemoveOutdatedSamples(double time);
-    /// Forgets the samples and their interval. Delay, latency, IsStopped and the smoothing stay.
+    /// Drops the samples and their interval. Keeps delay, latency, IsStopped and the state of the smoothing.
     void Reset();
 
-    const Sample<T>* GetLastSample() const { return buffer_.Last(); }  ///< null when there is none
-    /// Never for types other than those of CanTeleport.
+    const Sample<T>* GetLastSample() const { return buffer_.Last(); }  ///< null if there is none
+    /// Whether the distance is that of a teleport. Always false for types without CanTeleport.
     bool IsBeyondTeleportDistance(const T& a, const T& b) const;
 
     const InterpolationSettings& Settings() const { return *settings_; }
     bool IsInterpolationNone() const { return settings_->IsInterpolationNone(); }
     double SampleRate() const { return sampleRate_ > 0 ? sampleRate_ : InterpolationSettings::DefaultSampleRate; }
-    void SetSampleRate(double sampleRate) { sampleRate_ = sampleRate; }  ///< the interval follows at the next Reset
+    void SetSampleRate(double sampleRate) { sampleRate_ = sampleRate; }  ///< the interval changes at the next Reset
     SampleBuffer<T>& Buffer() { return buffer_; }
     const SampleBuffer<T>& Buffer() const { return buffer_; }
     Smoothing* GetSmoothing() { return IsSmoothed<T> ? &smoothing_ : nullptr; }
 
-    double Time() const { return time_; }  ///< the moment that the last stage showed
+    double Time() const { return time_; }  ///< the network time that the last stage displayed
     double Delay() const { return delay_; }
     double TargetDelay() const;
-    double NetworkLatency() const { return networkLatency_; }  ///< the age of the newest sample when it came
+    double NetworkLatency() const { return networkLatency_; }  ///< the age of the newest sample on arrival
     double MeasuredSampleInterval() const { return measuredSampleInterval_; }
     bool IsStopped() const { return isStopped_; }
 
@@ -91,7 +91,7 @@ private:
     static constexpr double SettledDelayTolerance = 0.0001;
     static constexpr double Never = -std::numeric_limits<double>::infinity();
 
-    /// An InterpolationResult that copies nothing.
+    /// An InterpolationResult that refers to the samples instead of copying them.
     struct Segment {
         const Sample<T>&sample0, &sample1, &sample2, &sample3;
         float t;
@@ -118,10 +118,10 @@ private:
     double time_ = 0;
     double lastStageTime_ = Never;
     double lastOwnSampleTime_ = Never;
-    bool hasDelay_ = false;  ///< false until the first stage after a reset, which takes the target delay at once
+    bool hasDelay_ = false;  ///< false until the first stage after a reset, which applies the target delay at once
     bool isStopped_ = false;
     bool hasSettled_ = false;
-    bool hasTeleported_ = false;  ///< since the last stage
+    bool hasTeleported_ = false;  ///< whether a teleport was received since the last stage
 };
 
 }  // namespace tessary

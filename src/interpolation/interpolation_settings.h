@@ -14,8 +14,8 @@ struct SmoothingSettings {
     static const engine::ClassInfo& Class();
     static const SmoothingSettings Default, Empty;
 
-    float smoothTime = 0;  ///< seconds that it lags behind; 0 for no smoothing
-    float maxSpeed = 0;    ///< of each component per second, for rotations in degrees; 0 for no limit
+    float smoothTime = 0;  ///< the lag in seconds; 0 for no smoothing
+    float maxSpeed = 0;    ///< the limit for each component per second, in degrees for rotations; 0 for none
 };
 inline constexpr SmoothingSettings SmoothingSettings::Default{0.05f, 0}, SmoothingSettings::Empty{};
 
@@ -43,10 +43,11 @@ public:
     static const engine::ClassInfo& Class();
     static InterpolationSettings& CreateEmpty(engine::Engine& engine);
     static InterpolationSettings& CreateDefault(engine::Engine& engine);
-    /// The "None" that all members without settings share; a new one when the last was destroyed.
+    /// Returns the settings "None", which all members without settings share. Creates them again if they were
+    /// destroyed.
     static InterpolationSettings& Empty(engine::Engine& engine);
 
-    /// Whether the name switches interpolation off, whatever the fields hold. The first answer stays.
+    /// Whether the name switches interpolation off, regardless of the fields. The first result is kept.
     bool IsInterpolationNone() const {
         if (!isInterpolationNone_) isInterpolationNone_ = Name() == EmptyInterpolationName;
         return *isInterpolationNone_;
@@ -55,14 +56,14 @@ public:
     std::unique_ptr<Interpolator> interpolator = std::make_unique<LinearInterpolator>();
     SmoothingSettings smoothing = SmoothingSettings::Default;
     LatencySettings latencySettings = LatencySettings::Default;
-    /// Two samples this far apart are a teleport, for rotations in degrees; 0 for never.
+    /// The distance between two samples that counts as a teleport, in degrees for rotations; 0 for never.
     float maxDistance = 0;
 
 private:
     mutable std::optional<bool> isInterpolationNone_;
 };
 
-/// Lets content files name the settings and the interpolators.
+/// Registers the settings and the interpolators for content files.
 void RegisterInterpolationClasses();
 
 }  // namespace tessary

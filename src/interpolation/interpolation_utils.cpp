@@ -12,7 +12,7 @@ bool IsRotation(const Quaternion& q) {
     return squaredLength > 0 && std::isfinite(squaredLength);
 }
 
-/// The target, or the rotation so many degrees on the way to it.
+/// Rotates towards the target by at most maxDegrees.
 Quaternion LimitTurn(const Quaternion& current, const Quaternion& target, float maxDegrees) {
     float angle;
     Vector3 axis;
@@ -57,14 +57,14 @@ double InterpolationUtils::PoorMansLerpDouble(double current, double target, dou
     Vector4d& v = currentVelocity;
     const Vector4d result = Vector4d::Normalize({step(current.x, goal.x, v.x), step(current.y, goal.y, v.y),
                                                  step(current.z, goal.z, v.z), step(current.w, goal.w, v.w)});
-    // Speed that leads off the unit sphere turns nothing.
+    // The part of the velocity that points off the unit sphere does not rotate anything.
     const Vector4d outwards = Vector4d::Project(v, result);
     v = {v.x - outwards.x, v.y - outwards.y, v.z - outwards.z, v.w - outwards.w};
     return Quaternion(glm::dquat(result.w, result.x, result.y, result.z));
 }
 
 void InterpolationUtils::ToAngleAxisShortest(const Quaternion& q, float& angle, Vector3& axis) {
-    // Not glm::angle: for small turns it overlooks the sign of w, and the axis then points the wrong way.
+    // Not glm::angle, which ignores the sign of w for small angles, so that the axis would point the wrong way.
     const Vector3 direction(q.x, q.y, q.z);
     const float length = glm::length(direction);
     angle = 2 * std::atan2(length, q.w) * DegreesPerRadian;

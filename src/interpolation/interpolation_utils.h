@@ -15,31 +15,32 @@ struct InterpolationUtils {
     static constexpr float DegreesPerRadian = 57.29578f;
     static constexpr double NoSpeedLimit = std::numeric_limits<double>::infinity();
 
-    /// The one to call: SmoothDampDouble, and PoorMansLerpDouble where that overflows. A smoothTime of 0 gives the
-    /// target, a maxSpeed of 0 is no limit. From not-a-number it goes straight to the target; towards it, it stays.
+    /// The function to call: uses SmoothDampDouble, or PoorMansLerpDouble if that overflows. A smoothTime of 0 returns
+    /// the target, and a maxSpeed of 0 means no limit. If current is not-a-number, returns the target; if the target
+    /// is, returns current.
     static double SmoothMixDouble(double current, double target, double& velocity, float smoothTime, double maxSpeed,
                                   float deltaTime);
-    /// The spring itself. It never passes the target.
+    /// The spring itself. It never overshoots the target.
     static double SmoothDampDouble(double current, double target, double& velocity, float smoothTime, double maxSpeed,
                                    float deltaTime);
     static double PoorMansLerpDouble(double current, double target, double& velocity, float smoothTime, double maxSpeed,
                                      float deltaTime);
-    /// Along the shorter way, at most maxSpeed degrees a second. What is no rotation, such as all zeros, is treated as
-    /// SmoothMixDouble treats not-a-number.
+    /// Rotates along the shorter way, by at most maxSpeed degrees a second. An invalid rotation, such as all zeros, is
+    /// handled like not-a-number in SmoothMixDouble.
     static Quaternion SmoothDampQuaternion(const Quaternion& current, const Quaternion& target,
                                            Vector4d& currentVelocity, float smoothTime, float maxSpeed,
                                            float deltaTime);
-    /// The angle is in degrees, up to 180.
+    /// Converts a rotation to an axis and an angle of at most 180 degrees.
     static void ToAngleAxisShortest(const Quaternion& q, float& angle, Vector3& axis);
 
-    /// An infinity becomes the largest number of its sign; not-a-number passes.
+    /// Replaces an infinity by the largest number with its sign. Keeps not-a-number.
     template <std::floating_point T>
     static constexpr T ClampFloat(T value) {
         return std::clamp(value, std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max());
     }
 };
 
-// Inline, so that the components of a value share the two divisions, and constant settings fold away.
+// Inline, so that the components of a value share the two divisions, and the compiler can fold constant settings.
 
 inline double InterpolationUtils::SmoothMixDouble(double current, double target, double& velocity, float smoothTime,
                                                   double maxSpeed, float deltaTime) {

@@ -20,8 +20,8 @@ requires(sizeof(T) < sizeof(int64_t)) T Lerp(T a, T b, float t) {
     return SaturateCast<T>(a + std::nearbyint(static_cast<double>(int64_t{b} - a) * t));
 }
 
-/// A double has too few digits for these. The factor counts as the decimal fraction of its first seven digits, and the
-/// rest is exact.
+/// Interpolates integers, for which a double has too few digits. The factor is rounded to seven decimal digits, and the
+/// rest of the calculation is exact.
 template <std::integral T>
 requires(sizeof(T) == sizeof(int64_t)) T Lerp(T a, T b, float t) {
     using Wide = __int128;
@@ -48,7 +48,7 @@ Vector3 Lerp(const Vector3& a, const Vector3& b, float t) {
 Color Lerp(const Color& a, const Color& b, float t) {
     return {Lerp(a.r, b.r, t), Lerp(a.g, b.g, t), Lerp(a.b, b.b, t), Lerp(a.a, b.a, t)};
 }
-/// The blend of a rotation with itself is off by a rounding error, which its owner would take for a change.
+/// Blending a rotation with itself would add a rounding error, which would look like a change.
 Quaternion Lerp(const Quaternion& a, const Quaternion& b, float t) { return a == b ? a : glm::slerp(a, b, t); }
 
 template <class T>
@@ -60,13 +60,13 @@ bool Coincide(const T& a, const T& b) {
     }
 }
 
-/// The piece between p1 and p2 in Hermite form, calculated in the precision of T.
+/// Returns the point between p1 and p2, in Hermite form, calculated with the precision of T.
 template <class T, class Real = std::conditional_t<std::same_as<T, double>, double, float>>
 T CatmullRom(T p0, T p1, T p2, T p3, std::type_identity_t<Real> alpha, std::type_identity_t<Real> tension,
              std::type_identity_t<Real> t) {
     constexpr Real two = 2, three = 3;
     if (Coincide(p1, p2)) return p2;
-    // At the ends of the buffer a sample stands in for its missing neighbour; a mirrored point keeps the direction.
+    // At the ends of the buffer a sample replaces its missing neighbour. A mirrored point keeps the direction.
     if (Coincide(p0, p1)) p0 = two * p1 - p2;
     if (Coincide(p3, p2)) p3 = two * p2 - p1;
 

@@ -21,7 +21,8 @@ public:
     Interpolator() = default;
     virtual ~Interpolator() = default;
 
-    /// t is 0 at value1 and 1 at value2, and may run on beyond. value0 and value3 are their neighbours.
+    /// Interpolates between value1 (t = 0) and value2 (t = 1). t may be greater than 1. value0 and value3 are their
+    /// neighbours.
     template <class T>
     BlendResult<T> Interpolate(const T& value0, const T& value1, const T& value2, const T& value3, float t) const;
     int NumberOfSamplesToStayBehind() const { return static_cast<int>(method_); }
@@ -39,14 +40,15 @@ private:
     Method method_ = Method::Step;
 };
 
-/// A straight line, or for rotations the shorter arc. Whole numbers are rounded and stay within their type.
+/// Interpolates along a straight line or, for rotations, along the shorter arc. Integers are rounded and stay within
+/// the range of their type.
 class LinearInterpolator final : public Interpolator {
 public:
     static const engine::ClassInfo& Class();
     LinearInterpolator() : Interpolator(Method::Linear) {}
 };
 
-/// A Catmull-Rom curve through four samples. Rotations, colours and whole numbers step.
+/// Interpolates along a Catmull-Rom curve through four samples. Rotations, colours and integers step instead.
 class SplineInterpolator final : public Interpolator {
 public:
     static const engine::ClassInfo& Class();

@@ -36,7 +36,7 @@ SampleBuffer<T>::SampleBuffer() : data_(new Sample<T>[InitialCapacity]) {}
 template <class T>
 void SampleBuffer<T>::PushFront(const T& value, bool stopped, double time) {
     if (const Sample<T>* last = Last(); last && time <= last->Time) return SetLast(value, stopped, last->Time);
-    const auto outgrown = count_ == capacity_ ? GrowBuffer() : nullptr;  // the value may lie in it
+    const auto outgrown = count_ == capacity_ ? GrowBuffer() : nullptr;  // kept, because the value may be in it
     ++count_;
     SetLast(value, stopped, time);
 }

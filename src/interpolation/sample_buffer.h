@@ -13,10 +13,10 @@ namespace tessary {
 template <class T>
 struct Sample {
     T Value{};
-    bool Stopped = false;  ///< the value ceased to change here
+    bool Stopped = false;  ///< the value stopped changing at this sample
     double Time = 0;       ///< seconds of network time
 
-    int64_t Frame() const;  ///< cut off, not rounded
+    int64_t Frame() const;  ///< the frame of Time, truncated
     std::string ToString() const;
 };
 
@@ -25,17 +25,18 @@ struct Sample {
 template <class T>
 class SampleBuffer {
 public:
-    static constexpr int InitialCapacity = 20;  ///< also the step by which it grows
+    static constexpr int InitialCapacity = 20;  ///< also the number of slots by which the buffer grows
     static constexpr int SampleCountForMeasuringInterval = 5;
 
     struct AdjecentSamplesResult {
-        const Sample<T>& Sample1;  ///< the last one up to the time, but not the newest of several
-        const Sample<T>& Sample2;  ///< the next one; Sample1 again when that is alone or lies after the time
-        int Sample1Index;          ///< -1 for an empty buffer
-        bool IsLastSample;         ///< Sample2 is the newest
+        const Sample<T>& Sample1;  ///< the last sample up to the time, but not the newest of several
+        const Sample<T>&
+            Sample2;        ///< the next sample; the same as Sample1 if that is the only one or is after the time
+        int Sample1Index;   ///< -1 for an empty buffer
+        bool IsLastSample;  ///< whether Sample2 is the newest
     };
 
-    /// A place in the walk from oldest to newest. It sees changes that are made on the way.
+    /// An iterator from the oldest to the newest sample. It sees changes made during the iteration.
     struct Iterator {
         SampleBuffer* buffer;
         int index;
@@ -51,18 +52,18 @@ public:
     int Capacity() const { return capacity_; }
     Sample<T>& operator[](int index) { return data_[Slot(index)]; }
     const Sample<T>& operator[](int index) const { return data_[Slot(index)]; }
-    /// The newest sample; null when there is none.
+    /// Returns the newest sample, or null if there is none.
     Sample<T>* Last() { return count_ > 0 ? &(*this)[count_ - 1] : nullptr; }
     const Sample<T>* Last() const { return count_ > 0 ? &(*this)[count_ - 1] : nullptr; }
     Iterator begin() { return {this, 0}; }
     std::default_sentinel_t end() { return {}; }
 
-    /// Adds the newest sample. One that is no later than the newest gives that its value and flag instead.
+    /// Adds a sample. If it is not later than the newest one, only replaces the value and the flag of that one.
     void PushFront(const T& value, bool stopped, double time);
-    /// Overwrites the newest sample, time and all, or adds the first.
+    /// Overwrites the newest sample, including its time, or adds the first.
     void SetLast(const T& value, bool stopped, double time);
     std::optional<Sample<T>> PopBack();
-    /// Drops what a blend at this time or later does not need.
+    /// Drops the samples that a blend at this time or later does not need.
     void RemoveOutdatedSamples(double time, int numberOfSamplesToStayBehind) {
         const int n = numberOfSamplesToStayBehind;
         while (count_ > n + 1 && (n == 0 || (*this)[n].Time <= time)) DropOldest();
@@ -70,17 +71,18 @@ public:
     void RemoveAllButLastSample() { RemoveOutdatedSamples(0, 0); }
     void Reset() { count_ = tail_ = 0; }
 
-    /// The pair to blend at this time. An empty buffer warns, and gives samples of default values.
+    /// Returns the samples to blend at this time. Logs a warning and returns default values if the buffer is empty.
     AdjecentSamplesResult GetAdjacentSamples(double time) const {
         if (count_ == 0) return ReportEmpty();
         const Sample<T>& oldest = (*this)[0];
         if (count_ == 1 || time < oldest.Time) return {oldest, oldest, 0, count_ == 1};
-        // One by one: there are few, and SetLast may have broken their order.
+        // A linear search, because there are few samples and SetLast may have changed their order.
         int i = 0;
         while (i < count_ - 2 && !(time < (*this)[i + 1].Time)) ++i;
         return {(*this)[i], (*this)[i + 1], i, i == count_ - 2};
     }
-    /// The longest gap between the newest samples since the last rest, in seconds; none when there is no gap.
+    /// Returns the longest interval between the newest samples since the value last rested, in seconds, or none if
+    /// there is none.
     std::optional<double> TryMeasureMaxSampleInterval() const;
 
 private:

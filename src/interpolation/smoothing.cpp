@@ -7,7 +7,7 @@
 namespace tessary {
 namespace {
 
-/// Whether it is infinite, or the largest number, which is what blending makes of an infinity.
+/// Whether the value is infinite, or the largest number, to which blending turns an infinity.
 template <std::floating_point T>
 bool IsAtInfinity(T value) {
     return std::abs(value) >= std::numeric_limits<T>::max();
@@ -15,7 +15,7 @@ bool IsAtInfinity(T value) {
 
 template <std::floating_point T>
 T SmoothComponent(T current, T target, double& velocity, const SmoothingSettings& settings, float deltaTime) {
-    // The way back from infinity would take seconds, and under a speed limit for ever.
+    // The way back from infinity would take seconds, or for ever with a speed limit.
     const bool isOutOfReach = IsAtInfinity(current) || (IsAtInfinity(target) && settings.maxSpeed <= 0);
     double result = target;
     if (isOutOfReach && !std::isnan(target)) {

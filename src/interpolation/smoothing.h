@@ -9,12 +9,12 @@ namespace tessary {
 /// velocity and the time of its last step. A BindingInterpolator owns it.
 class Smoothing {
 public:
-    /// The value at the given network time. The first step counts from time 0, and so lands on the target. A time
-    /// before the last one is an error that changes nothing.
+    /// Returns the value at the given network time. The first step counts from time 0, and so reaches the target.
+    /// Throws if the time is before that of the last step.
     template <IsSmoothed T>
     T Smooth(const SmoothingSettings& settings, const T& currentValue, const T& targetValue, double time);
 
-    /// Code that moves the samples into another coordinate space must rotate the velocity with them.
+    // Code that converts the samples to another coordinate space must rotate the velocity too.
     template <IsSmoothed T>
     T CurrentVelocity() const;
     template <IsSmoothed T>
@@ -24,7 +24,7 @@ private:
     float GetDeltaTime(double time);
 
     double lastTime_ = 0;
-    Vector4d velocity_;  ///< as many components as the value has
+    Vector4d velocity_;  ///< uses as many components as the value has
 };
 
 }  // namespace tessary

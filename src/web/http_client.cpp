@@ -9,7 +9,7 @@
 namespace tessary {
 namespace {
 
-/// One request on its way. It lives as long as an operation of its stream does.
+/// One running request. The pending operation of its stream keeps it alive.
 class HttpTransfer : public std::enable_shared_from_this<HttpTransfer> {
 public:
     explicit HttpTransfer(std::function<void(HttpResponse)> done) : done_(std::move(done)) {}

@@ -12,7 +12,8 @@ namespace tessary {
 struct HttpClient {
     static constexpr size_t MaxBodySize = 16 << 20;
 
-    /// The time covers look-up, connect and answer. Any thread; it calls back on the network thread.
+    /// Sends the request. The timeout covers the host look-up, the connect and the response. Thread-safe. The callback
+    /// runs on the network thread.
     static void Send(HttpRequest request, TimeSpan timeout, std::function<void(HttpResponse)> done);
     static Task<HttpResponse> SendAsync(HttpRequest request, TimeSpan timeout);
 };

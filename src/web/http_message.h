@@ -22,13 +22,14 @@ public:
 
     void Set(std::string name, std::string value);
     void Set(const HttpHeaders& others);
-    std::string_view Get(std::string_view name) const;  ///< empty when there is none
+    std::string_view Get(std::string_view name) const;  ///< empty if there is no such header
 
     auto begin() const { return headers_.begin(); }
     auto end() const { return headers_.end(); }
     bool empty() const { return headers_.empty(); }
     void clear() { headers_.clear(); }
-    /// For the reader of JSON, which must not search: the list may be long. Of a repeated name, Get gives the last.
+    /// Appends without a search, for the JSON reader, because the list may be long. If a name repeats, Get returns the
+    /// last value.
     void insert_or_assign(std::string name, std::string value) {
         headers_.emplace_back(std::move(name), std::move(value));
     }
@@ -39,19 +40,19 @@ private:
 
 struct HttpRequest {
     std::string method = "GET";
-    std::string target;  ///< the whole address for a client, path and query for a server
+    std::string target;  ///< the whole URL in a client, the path and query in a server
     HttpHeaders headers;
     std::string body;
 };
 
 struct HttpResponse {
-    int32_t status = 200;  ///< 0 when no answer came
+    int32_t status = 200;  ///< 0 if no response was received
     std::string body;
     HttpHeaders headers;
-    std::string error;  ///< why no answer came
+    std::string error;  ///< why no response was received
 };
 
-/// "Not Found"; empty for a number without a name.
+/// Returns the name of a status, such as "Not Found", or an empty text if it has none.
 std::string_view HttpReason(int32_t status);
 
 }  // namespace tessary

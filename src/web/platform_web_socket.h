@@ -14,14 +14,14 @@ class PlatformWebSocket {
 public:
     PlatformWebSocket();
     PlatformWebSocket(const PlatformWebSocket&) = delete;
-    ~PlatformWebSocket();  ///< closes
+    ~PlatformWebSocket();  ///< closes the socket
 
-    // These return at once. The socket is opened first, and once.
+    // These return at once. Call OpenSocket first, and only once.
     void OpenSocket(std::string endpoint, std::chrono::milliseconds patience = WebSocket::DefaultPatience);
     void Send(int32_t counter, std::string text);
     void CloseSocket();
 
-    /// What has happened since the last call, in order.
+    /// Returns the events since the last call, in order.
     std::vector<WebSocketReport> TakeReports();
 
 private:

@@ -13,7 +13,7 @@ bool IsUnreserved(char c) {
            c == '_' || c == '~';
 }
 
-/// Takes host and port from the authority; the port stays when none is written.
+/// Parses host and port from the authority. Keeps the port if the authority has none.
 bool ReadAuthority(Url& url) {
     std::string_view host = url.authority;
     if (const size_t colon = host.rfind(':'); colon != host.npos && !host.ends_with(']')) {

@@ -17,21 +17,22 @@ struct Url {
     std::string authority;  ///< host and port as they were written
     std::string target;     ///< path and query; it begins with a slash
 
-    /// Takes the schemes "http", "https", "ws" and "wss", without user name, blanks or control characters.
+    /// Parses a URL with the scheme "http", "https", "ws" or "wss". User names, blanks and control characters are not
+    /// allowed.
     static std::optional<Url> Parse(std::string_view text);
 };
 
-/// Writes every octet but letters, digits and "-._~" as "%XX", so that the text is one piece of a path or query.
+/// Percent-encodes every octet except letters, digits and "-._~", so that the text can be a part of a path or query.
 std::string EscapeUriData(std::string_view text);
-/// The reverse. A percent sign without two digits stays.
+/// Decodes percent-encoding. Keeps a percent sign that no two digits follow.
 std::string UnescapeUriData(std::string_view text);
 
 using QueryPairs = std::vector<std::pair<std::string, std::string>>;
-/// "?a=1&b=", with the values escaped.
+/// Formats a query such as "?a=1&b=", with encoded values.
 std::string ToQuery(const QueryPairs& pairs);
-/// What stands in front of the question mark.
+/// Returns the part before the question mark.
 std::string_view PathOf(std::string_view target);
-/// The first value of that name behind the question mark, unescaped; empty when there is none.
+/// Returns the first value with this name in the query, decoded, or an empty text.
 std::string QueryValue(std::string_view target, std::string_view name);
 
 }  // namespace tessary

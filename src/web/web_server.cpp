@@ -44,7 +44,7 @@ private:
 
 }  // namespace
 
-/// Used by the one thread that runs the context.
+/// The server's state. Only the thread that runs the context uses it.
 class WebServer::Core : public std::enable_shared_from_this<Core> {
 public:
     Core(Options options, Handler handler)
@@ -70,7 +70,7 @@ public:
     const std::shared_ptr<NetListener> listener;
 
 private:
-    /// A connection whose request is not whole yet.
+    /// A connection whose request is still incomplete.
     struct Idle {
         std::shared_ptr<NetStream> stream;
         DateTime deadline;
@@ -126,7 +126,7 @@ WebServer::~WebServer() {
         core->Stop();
         stopped->set_value();
     });
-    stopped->get_future().wait_for(Patience);  // at the end of the process the thread may have gone
+    stopped->get_future().wait_for(Patience);  // when the process exits, the thread may have ended
 }
 
 uint16_t WebServer::Port() const { return core_->listener->Port(); }

@@ -18,7 +18,7 @@ public:
     virtual ~HttpExchange() = default;
 
     virtual const HttpRequest& Request() const = 0;
-    /// The content is JSON unless a header says otherwise.
+    /// Sends the response. Its content type is JSON unless a header sets another one.
     virtual void Respond(const HttpResponse& response) = 0;
     /// The caller owns the socket, and must end it before the server is destroyed. Returns null if the exchange has
     /// already ended.
@@ -36,20 +36,20 @@ public:
     struct Options {
         std::string bind = "127.0.0.1";
         uint16_t port = 0;  ///< 0 lets the system choose
-        /// The handler is called there. Otherwise there is no thread, and it is called in Update.
+        /// If set, the handler runs on the network thread. Otherwise it runs in Update.
         bool runsOnNetworkThread = false;
         std::shared_ptr<const IDateTimeProvider> clock = SystemDateTimeProvider::Instance();
     };
-    /// What a handler throws is logged and answered with 500.
+    /// Handles a request. An exception is logged, and the client receives the status 500.
     using Handler = std::function<void(const std::shared_ptr<HttpExchange>& exchange)>;
 
-    /// Fails with an IOException when the port is taken.
+    /// Throws an IOException if the port is in use.
     WebServer(Options options, Handler handler);
-    /// Afterwards the port is free and the handler is not called any more.
+    /// Closes the port. The handler is not called afterwards.
     ~WebServer();
 
     uint16_t Port() const;
-    /// Does what is due and never waits.
+    /// Handles pending work without blocking.
     void Update();
     /// Watches another socket for an owner that calls Update. This costs nothing extra, because Update polls all
     /// sockets with one system call. The callback is called once, when there is something to read or accept.

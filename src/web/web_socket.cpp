@@ -9,20 +9,20 @@
 #include "foundation/text.h"
 #include "web/internal/net_stream.h"
 
-// The one file that compiles the WebSocket library, which takes long: one type of stream and one of handler serve
-// client and server, plain and encrypted.
+// Only this file includes the WebSocket library, which is slow to compile. Client and server, plain and encrypted,
+// share one stream type and one handler type.
 namespace tessary {
 namespace {
 
 namespace beast = boost::beast;
 namespace websocket = beast::websocket;
 
-/// A NetStream as the library wants its streams.
+/// Adapts a NetStream to the stream interface of the library.
 struct BeastStream {
     using executor_type = boost::asio::io_context::executor_type;
 
     std::shared_ptr<NetStream> stream;
-    std::string outgoing;  ///< head and content of a frame, so that they leave in one piece
+    std::string outgoing;  ///< header and content of a frame, so that they are sent together
 
     executor_type get_executor() const { return stream->Context().get_executor(); }
 

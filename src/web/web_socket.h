@@ -20,7 +20,7 @@ TESSARY_ENUM(WebSocketEvent, uint8_t, Connected, Received, SendFailed, Closed, D
 struct WebSocketReport {
     WebSocketEvent event;
     std::string text;     ///< the message, or what went wrong
-    int32_t counter = 0;  ///< of the message that could not be sent
+    int32_t counter = 0;  ///< identifies the message that could not be sent
 
     bool IsLast() const { return event >= WebSocketEvent::Closed; }
 };
@@ -39,13 +39,13 @@ public:
     virtual ~WebSocket() = default;
 
     virtual void Connect(const std::string& address) = 0;
-    /// Answers the request for an upgrade that came over the stream.
+    /// Accepts the upgrade request that was received on the stream.
     virtual void Accept(const HttpRequest& request) = 0;
-    /// Messages leave in order, once the socket is open.
+    /// Queues a message. Messages are sent in order, once the socket is open.
     virtual void Send(std::string text, int32_t counter = 0) = 0;
-    /// Sends what waits, and says goodbye.
+    /// Sends the queued messages and closes the connection with a close frame.
     virtual void Close() = 0;
-    /// Ends the connection without a word.
+    /// Closes the connection without a close frame.
     virtual void Abort() = 0;
 };
 

@@ -7,7 +7,7 @@
 namespace tessary::engine {
 namespace {
 
-/// The triggers of one engine that are set, so that no frame has to visit all animators.
+/// Lists the triggers that are set in one engine, so that no frame has to visit all animators.
 class SetTriggers {
 public:
     explicit SetTriggers(Engine& engine) {
@@ -36,7 +36,7 @@ const ClassInfo& Animator::Class() {
     return info;
 }
 
-// A new step of the frame loop begins a frame later, which is too late for the trigger that would ask for it.
+// A new step of the frame loop begins one frame later, which would be too late for the first trigger.
 void Animator::OnEnabled() { GetEngine().Get<SetTriggers>(); }
 
 void Animator::SetTrigger(int32_t hash) {

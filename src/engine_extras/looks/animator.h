@@ -13,7 +13,7 @@
 /// window shows the matching pose.
 namespace tessary::engine {
 
-/// The number by which a parameter is addressed (FNV-1a). It is the same in all processes.
+/// Returns the number that identifies a parameter (FNV-1a). It is the same in all processes.
 constexpr int32_t HashName(std::string_view name) {
     uint32_t hash = 2166136261u;
     for (const char c : name) hash = (hash ^ static_cast<uint8_t>(c)) * 16777619u;
@@ -35,12 +35,12 @@ public:
     static const ClassInfo& Class();
     void OnEnabled() override;
 
-    /// Declares a parameter, or sets the one of that name. Throws when that has another type.
+    /// Declares a parameter, or sets the existing one with this name. Throws if that has another type.
     template <AnimatorValue T>
     void Add(std::string_view name, T value = {}) {
         parameters_.Add(name, value);
     }
-    /// The place of the value, which stays as long as the animator lives; null for none.
+    /// Returns the address of the value, which is valid as long as the animator lives, or null if there is none.
     template <AnimatorValue T>
     T* Find(int32_t hash) {
         return std::get_if<T>(parameters_.Find(hash));
@@ -54,7 +54,7 @@ public:
     void Set(int32_t hash, T value) {
         if (T* const place = Find<T>(hash)) *place = value;
     }
-    /// Makes a bool parameter true until the next picture has been drawn.
+    /// Sets a bool parameter to true until the next frame has been drawn.
     void SetTrigger(int32_t hash);
 
     float speed = 1;
@@ -72,7 +72,7 @@ private:
 
     private:
         std::vector<int32_t> hashes_;
-        std::deque<Value> values_;  ///< in the same order; a deque, because places are handed out
+        std::deque<Value> values_;  ///< in the same order; a deque, because callers keep addresses of the values
     };
 
     Parameters parameters_;

@@ -14,19 +14,20 @@ public:
     void OnEnabled() override;
     void OnDisabled() override;
 
-    /// The first active camera, which the window shows; none when there is none.
+    /// Returns the first active camera, which the window shows, or none.
     static Ref<Camera> Main(Engine& engine);
 
-    Vector3 Right() const;  ///< what points to the right on the screen
+    Vector3 Right() const;  ///< the direction that points to the right on the screen
     void LookAt(const Vector3& point);
 
     glm::mat4 WorldToCamera() const;
     glm::mat4 Projection() const { return ProjectionUpTo(farClip); }
-    /// What is in view up to a distance. For many questions keep the volume.
+    /// Returns the part of the view up to a distance. Keep the result for repeated tests.
     ViewVolume VolumeUpTo(float distance) const { return ViewVolume(ProjectionUpTo(distance) * WorldToCamera()); }
 
     Vector3 ScreenToWorld(const Vector3& point) const;
-    /// Behind the camera z is not positive, and x and y mean nothing.
+    /// Projects a point to the screen. If z is not positive, the point is behind the camera, and x and y are
+    /// meaningless.
     Vector3 WorldToScreen(const Vector3& point) const;
 
     float fieldOfView = 44;  ///< vertical, in degrees

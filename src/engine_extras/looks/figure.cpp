@@ -7,7 +7,7 @@
 namespace tessary::engine {
 namespace {
 
-constexpr float poseBlendSeconds = 0.06f;  ///< for two thirds of the way
+constexpr float poseBlendSeconds = 0.06f;  ///< the time for two thirds of the transition
 
 }  // namespace
 
@@ -38,7 +38,7 @@ void Figure::Advance() {
     }
 }
 
-/// A flag counts more than the mode, and the mode more than the state. Without a pose for any, the first one is taken.
+/// Chooses the pose by flag, then by mode, then by state. Returns the first pose if none matches.
 size_t Figure::Choose(const Animator* animator) const {
     const int32_t state = animator ? animator->Get<int32_t>(HashName("State")) : 0;
     const int32_t mode = animator ? animator->Get<int32_t>(HashName("Mode")) : 0;

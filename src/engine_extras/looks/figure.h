@@ -22,15 +22,17 @@ public:
         Vector3 shift{0, 0, 0}, turn{0, 0, 0};
     };
 
-    /// Lets the poses swing and blend up to the clock's time.
+    /// Advances the movement and blending of the poses to the clock's time.
     void Advance();
-    /// How far a child, or the whole body, is from its place. A swing of 0 per second is held.
+    /// Returns the offset of a child, or of the whole body, from its normal position. A pose with 0 swings per second
+    /// is static.
     Offset OffsetOf(std::string_view part) const;
 
-    Ref<Poses> poses;  ///< unless the animator has its own
+    Ref<Poses> poses;  ///< used if the animator has none
     bool hasOutline = true;
-    bool yieldsToCamera = false;  ///< dissolves close to the camera, so that a tree does not fill the picture
-    float groundRadius = 0.5f;    ///< of the soft dark disc under it
+    bool yieldsToCamera =
+        false;                  ///< whether it dissolves close to the camera, so that a tree does not fill the picture
+    float groundRadius = 0.5f;  ///< the radius of the soft shadow on the ground
 
 private:
     struct Playing {

@@ -16,17 +16,18 @@ struct GpuDevice {
     static constexpr uint32_t ThreadsPerGroup = 64;
     virtual ~GpuDevice() = default;
 
-    /// Without data its content is unknown.
+    /// Creates a buffer. Without data its content is undefined.
     virtual uint32_t MakeBuffer(size_t octets, const void* data) = 0;
     virtual void ReleaseBuffer(uint32_t buffer) = 0;
     virtual void Bind(std::string_view name, uint32_t buffer) = 0;
     virtual void SetValue(std::string_view name, std::span<const float> value) = 0;
     virtual void Dispatch(std::string_view kernel, uint32_t groups) = 0;
-    /// Of a buffer that kernels append to.
+    /// Resets the counter of a buffer to which kernels append.
     virtual void ResetCount(uint32_t buffer) = 0;
-    /// Into the second of the five arguments: index count, instance count, first index, base vertex, first instance.
+    /// Copies the counter of a buffer into the second argument of an indirect draw. The five arguments are index count,
+    /// instance count, first index, base vertex and first instance.
     virtual void CopyCount(uint32_t buffer, uint32_t arguments) = 0;
-    /// In the picture of this frame. A vertex is a Vector3, an index a uint32_t.
+    /// Draws in this frame. A vertex is a Vector3, an index a uint32_t.
     virtual void DrawIndirect(const Material& material, uint32_t vertices, uint32_t indices, uint32_t arguments) = 0;
 };
 

@@ -17,15 +17,16 @@ public:
     void OnEnabled() override;
     void OnDisabled() override;
 
-    /// Of the sun: from 0 up to 24. At 6 and 18 it lies at the horizon, at 12 it points straight down.
+    /// Returns the hour of the sun, from 0 to below 24. At 6 and 18 it is at the horizon, at 12 it points straight
+    /// down.
     float Hour() const;
-    /// Turns the sun to that hour about x, and by yaw degrees about y.
+    /// Rotates the sun about x according to the hour, and about y by yaw degrees.
     void SetHour(float hour, float yaw);
 
     LightType type = LightType::Directional;
-    float intensity = 1;  ///< the look of the night counts on a sun of 0.5, so down to that nothing gets darker
+    float intensity = 1;  ///< a sun dims the scene only below 0.5, the value for which nights are designed
     Color color{1, 1, 1, 1};
-    float range = 7.5f;  ///< of a lamp, in metres
+    float range = 7.5f;  ///< the range of a lamp, in metres
 
 private:
     ListPlace placeOnStage_;

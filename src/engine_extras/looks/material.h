@@ -17,7 +17,7 @@ struct Material : Asset {
     std::map<std::string, float> floats;
     std::map<std::string, Color> colors;
     std::map<std::string, Vector2> textureOffsets;
-    std::vector<std::string> keywords;  ///< "_EMISSION" is on while it is listed
+    std::vector<std::string> keywords;  ///< enabled shader features, such as "_EMISSION"
 };
 
 }  // namespace tessary::engine

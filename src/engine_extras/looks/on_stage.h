@@ -12,13 +12,13 @@ template <class T>
 struct OnStage : WalkedList<T> {
     explicit OnStage(Engine&) {}
 
-    /// The one that has been active for longest; null when there is none.
+    /// Returns the component that has been active for longest, or null.
     T* First() {
         T* first = nullptr;
         this->Walk([&](T& each) { first = first ? first : &each; });
         return first;
     }
-    /// The one that was activated last.
+    /// Returns the component that was enabled last, or null.
     T* Last() {
         T* last = nullptr;
         this->Walk([&](T& each) { last = &each; });

@@ -57,7 +57,7 @@ void ParticleSystem::OnUpdate() {
     hit_.clear();
     Move(seconds);
     if (isPlaying) Send(seconds);
-    for (const Ref<ParticleTarget>& target : hit_)  // last, for they may do anything to this system
+    for (const Ref<ParticleTarget>& target : hit_)  // last, because the targets may change or destroy this system
         if (target && IsAlive()) target->OnParticleHit(GetObject());
 }
 
@@ -105,7 +105,8 @@ void ParticleSystem::Add() {
                           .turn = startRotation.y + startRotation.z + (Chance() - 0.5f)});
 }
 
-/// From 0 up to 1. An effect looks the same each time, and leaves the game's own chance alone.
+/// Returns a pseudo-random number from 0 to below 1. An effect looks the same each time and does not affect the random
+/// numbers of the game.
 float ParticleSystem::Chance() {
     chance_ = chance_ * 1664525 + 1013904223;
     return static_cast<float>(chance_ >> 8) * 0x1p-24f;

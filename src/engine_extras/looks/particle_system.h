@@ -9,21 +9,21 @@
 
 namespace tessary::engine {
 
-/// All face the camera, save for the ring, which lies flat.
+/// The shape of the particles. All face the camera except the ring, which is horizontal.
 TESSARY_ENUM(ParticleShape, int32_t, Star, Glow, Dot, Ring)
 
-/// Implemented by a component that wants to know when particles hit a collider on its object or below it.
+/// An interface for components that are notified when particles hit a collider on their object or its children.
 class ParticleTarget {
 public:
     virtual ~ParticleTarget() = default;
-    /// At most once a frame for each source.
+    /// Called at most once a frame for each source.
     virtual void OnParticleHit(SceneObject& source) = 0;
 };
 
 struct Particle {
     Vector3 position, velocity;  ///< in the world
     float age = 0;               ///< from 0 to 1
-    float size = 1;              ///< a factor
+    float size = 1;              ///< relative to the size of the system
     float turn = 0;              ///< radians
 };
 
@@ -36,30 +36,30 @@ public:
     void OnUpdate() override;
     void OnDisabled() override;
 
-    /// Begins anew. The first particles appear with the next update.
+    /// Starts from the beginning. The first particles appear in the next update.
     void Play();
-    /// Sends no more; those on their way live on.
+    /// Stops emitting. Existing particles stay until they end.
     void Stop() { isPlaying = false; }
     std::span<const Particle> Particles() const { return particles_; }
 
-    bool isPlaying = true;  ///< ends by itself after the duration, unless it loops
+    bool isPlaying = true;  ///< becomes false after the duration, unless the system loops
     bool isLooping = false;
     float duration = 1;
-    int32_t burst = 0;    ///< at the start of each round
-    float perSecond = 0;  ///< all through it
+    int32_t burst = 0;    ///< particles emitted at the start of each round
+    float perSecond = 0;  ///< particles emitted continuously
     float lifetime = 1;
 
-    Vector3 area{0, 0, 0};  ///< the size of the box around the object in which they appear
+    Vector3 area{0, 0, 0};  ///< the size of the box around the object in which particles appear
     float speed = 0;
-    float spread = 180;  ///< degrees by which they may stray from the forward axis
+    float spread = 180;  ///< the largest angle to the forward axis, in degrees
     float gravity = 0;   ///< downwards, in metres per second squared
-    /// A particle ends at the first collider outside of the hierarchy in which its system stands, and tells it.
+    /// Whether a particle ends at the first collider outside of the system's own hierarchy, and notifies its target.
     bool isColliding = false;
 
     ParticleShape shape = ParticleShape::Star;
     Color color{1, 1, 1, 1};
     float size = 0.1f;               ///< the radius
-    Vector3 startRotation{0, 0, 0};  ///< radians; the picture of a particle turns by y and z
+    Vector3 startRotation{0, 0, 0};  ///< radians; particles use only y and z
 
 private:
     void Move(float seconds);
@@ -69,7 +69,7 @@ private:
     float Chance();
 
     std::vector<Particle> particles_;
-    std::vector<Ref<ParticleTarget>> hit_;  ///< only within an update
+    std::vector<Ref<ParticleTarget>> hit_;  ///< used only within an update
     float played_ = 0, due_ = 0;
     bool hasBurst_ = false;
     uint32_t chance_ = 1;

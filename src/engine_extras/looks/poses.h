@@ -23,7 +23,7 @@ struct Pose {
 
     int32_t state = 0, mode = 0;
     std::vector<Swing> swings;
-    std::string flag;  ///< a bool of the animator; a pose that names one is shown exactly while that is true
+    std::string flag;  ///< a bool parameter of the animator; if set, the pose is shown exactly while that is true
 };
 
 struct Poses : Asset {

@@ -19,14 +19,14 @@ public:
 
     /// Replaces the first material.
     void SetMaterial(const Ref<Material>& material);
-    /// A copy for this renderer alone, which is shown from the first call on and until another material is put into
-    /// that place. Where there is no material, logs a warning and returns a material that is never drawn.
+    /// Returns this renderer's own copy of a material. It is drawn instead of the shared one until that is replaced. If
+    /// there is no material at this index, logs a warning and returns a material that is never drawn.
     Material& OwnMaterial(size_t index);
-    /// What is drawn: the own copy, else the shared material, else none.
+    /// Returns the material that is drawn: the renderer's own copy, or else the shared one, or none.
     Ref<Material> ShownMaterial(size_t index) const;
 
-    std::string mesh;                      ///< "box", "sphere", "capsule" ...: shapes made in code
-    std::vector<Ref<Material>> materials;  ///< shared; none draws nothing
+    std::string mesh;  ///< the name of a shape that is generated in code, such as "box", "sphere" or "capsule"
+    std::vector<Ref<Material>> materials;  ///< shared; without any, nothing is drawn
 
 private:
     struct Own {
@@ -34,7 +34,7 @@ private:
     };
     Ref<Material> SharedMaterial(size_t index) const;
 
-    std::map<size_t, Own> own_;  ///< kept apart from `materials`, so that a copy of the object never shares one
+    std::map<size_t, Own> own_;  ///< separate from `materials`, so that copies of the object never share them
     ListPlace placeOnStage_;
 };
 

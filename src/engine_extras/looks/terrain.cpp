@@ -15,7 +15,7 @@ auto RowsOf(const Terrain::Rows& rows, size_t length) {
     return rows | std::views::filter([length](const std::vector<float>& row) { return row.size() >= length; });
 }
 
-/// Of a row with x, z, radius and height.
+/// Returns the height that a hill adds at a point. A hill is a row of x, z, radius and height.
 float HillAt(const std::vector<float>& hill, const Vector2& point) {
     const Vector2 way = (point - Vector2(hill[0], hill[1])) / hill[2];
     const float inside = 1 - glm::dot(way, way);
@@ -106,7 +106,8 @@ const HeightGrid& Terrain::PathDistances() const {
 HeightGrid Terrain::MakeDarkness() const {
     HeightGrid grid = MakeGrid(0);
     AddHills(grid, darkGround);
-    for (float& value : grid.values) value = std::clamp(1.6f * value, 0.0f, 1.0f);  // wholly dark around the middle
+    for (float& value : grid.values)
+        value = std::clamp(1.6f * value, 0.0f, 1.0f);  // so that the middle is completely dark
     return grid;
 }
 

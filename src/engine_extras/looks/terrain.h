@@ -22,19 +22,20 @@ public:
 
     float Height(float x, float z) const;
     Vector3 Normal(float x, float z) const;
-    /// From the middle of the nearest path, at most FarFromPaths. The rim of a square counts like that of a path.
+    /// Returns the distance to the middle of the nearest path, at most FarFromPaths. The edge of a square counts like
+    /// the edge of a path.
     float DistanceToPath(float x, float z) const;
 
     std::shared_ptr<const HeightGrid> Heights() const override;
-    /// With the same points as the heights: DistanceToPath, and how dark the ground is, from 0 to 1.
+    // Grids with the same points as the heights: DistanceToPath, and the darkness of the ground from 0 to 1.
     const HeightGrid& PathDistances() const;
     HeightGrid MakeDarkness() const;
 
-    using Rows = std::vector<std::vector<float>>;  ///< a row that is too short is left out
+    using Rows = std::vector<std::vector<float>>;  ///< rows that are too short are ignored
     Rows hills;                                    ///< x, z, radius, height
     Rows darkGround;                               ///< x, z, radius, amount
-    Rows squares;                                  ///< of sand: x, z, radius
-    Rows paths;                                    ///< x, z of the points of a Catmull-Rom curve
+    Rows squares;                                  ///< squares of sand: x, z, radius
+    Rows paths;                                    ///< x and z of each point of a Catmull-Rom curve
 
 private:
     HeightGrid MakeGrid(float value) const;

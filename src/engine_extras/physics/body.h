@@ -9,7 +9,8 @@
 namespace tessary::engine {
 
 TESSARY_ENUM(BodyInterpolation, int32_t, None, Interpolate, Extrapolate)
-/// Moved by forces and contacts; moved by scripts alone, and pushing others; not meant to move.
+/// A dynamic body is moved by forces and contacts. A kinematic one is moved only by scripts and pushes others. A static
+/// one does not move.
 TESSARY_ENUM(BodyType, int32_t, Dynamic = 0, Kinematic = 1, Static = 2)
 enum class PhysicsSpace : int32_t { Flat = 1, Solid = 2 };  ///< the bits of Scene::LocalPhysicsMode
 
@@ -26,15 +27,15 @@ public:
 
     float mass = 1;
     bool usesGravity = true;
-    bool isRotationFrozen = false;  ///< contacts do not turn it
+    bool isRotationFrozen = false;  ///< whether contacts cannot rotate it
     BodyInterpolation interpolation = BodyInterpolation::None;
 
 protected:
-    /// These take the place of a move that was asked for before.
+    // These replace a move that was requested earlier.
     void PlaceAt(const Vector3& position);
     void TurnTo(const Quaternion& rotation);
 
-    /// What the next physics step is to do.
+    /// Requests for the next physics step.
     struct Asked {
         std::optional<Vector3> position;
         std::optional<Quaternion> rotation;
@@ -45,7 +46,7 @@ protected:
 
 private:
     friend class Physics;
-    bool isListed_ = false;  ///< Physics has an entry for it
+    bool isListed_ = false;  ///< whether Physics has an entry for it
 };
 
 }  // namespace tessary::engine

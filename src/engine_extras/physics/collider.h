@@ -8,7 +8,7 @@ namespace tessary::engine {
 
 struct HeightGrid;
 
-/// A sphere is as wide as the largest side of its size. A capsule stands along y.
+/// The diameter of a sphere is the largest side of its size. A capsule is parallel to the y axis.
 TESSARY_ENUM(ColliderShape, int32_t, Box, Sphere, Capsule)
 
 /// The collision shape of an object. It belongs to the nearest body on its object or above it; without a body it is
@@ -19,20 +19,20 @@ public:
     static const ClassInfo& Class();
     void OnEnabled() override;
     void OnDisabled() override;
-    /// Not null for ground, which is solid at these heights and has no other shape.
+    /// Returns the heights of a terrain, which replace the shape, or null.
     virtual std::shared_ptr<const HeightGrid> Heights() const { return nullptr; }
 
     ColliderShape shape = ColliderShape::Box;
-    Vector3 size{1, 1, 1};    ///< scaled with the object
-    Vector3 center{0, 0, 0};  ///< likewise
-    bool isTrigger = false;   ///< touches without pushing
+    Vector3 size{1, 1, 1};    ///< in units of the object's scale
+    Vector3 center{0, 0, 0};  ///< also in units of the object's scale
+    bool isTrigger = false;   ///< whether it detects other colliders without pushing them
     /// Raised on a trigger when another collider enters or leaves it. A collider also leaves when it is disabled or
     /// destroyed. The reference to a destroyed collider tests false, but still has its InstanceId.
     StoredEvent<Ref<Collider>> onEntered, onLeft;
 
 private:
     friend class Physics;
-    bool isListed_ = false;  ///< Physics has an entry for it
+    bool isListed_ = false;  ///< whether Physics has an entry for it
 };
 
 }  // namespace tessary::engine

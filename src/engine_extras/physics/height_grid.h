@@ -12,7 +12,8 @@ namespace tessary::engine {
 /// each axis.
 struct HeightGrid {
     bool Covers(const Vector2& point) const;
-    /// Blended between the four points around; outside of the grid as at its rim.
+    /// Returns the value at a point, interpolated between the four nearest grid points. Outside of the grid, returns
+    /// the value at its edge.
     float At(const Vector2& point) const;
 
     /// Calls change(value, point) for the points in a square around a centre.
@@ -24,12 +25,12 @@ struct HeightGrid {
                 change(values[row * columns + column], corner + Vector2(column, row));
     }
 
-    Vector2 corner{0, 0};  ///< the least x and z
+    Vector2 corner{0, 0};  ///< the smallest x and z
     int columns = 0, rows = 0;
     std::vector<float> values;  ///< row by row
 
 private:
-    /// Column and row, within the grid also for not-a-number.
+    /// Returns column and row, limited to the grid. Not-a-number also gives a point in the grid.
     Vector2 Clamped(const Vector2& point) const;
 };
 

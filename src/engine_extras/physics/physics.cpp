@@ -13,10 +13,10 @@ namespace {
 
 using Kind = ActorPlan::Kind;
 
-// Beyond these the library's arithmetic overflows, and one such body spoils all that it touches.
+// Beyond these limits the library's arithmetic overflows, and such a body would corrupt every body that it touches.
 constexpr float farthest = 1e9f, largest = 1e5f, smallest = 1e-3f, fastest = 1e4f, lightest = 1e-4f, heaviest = 1e9f;
 
-/// False for not-a-number too.
+/// Also false for not-a-number.
 bool IsWithin(const Vector3& v, float bound) {
     return std::abs(v.x) <= bound && std::abs(v.y) <= bound && std::abs(v.z) <= bound;
 }
@@ -39,8 +39,8 @@ const Transform* ParentOf(const Transform& transform) { return transform.Parent(
 
 size_t DepthOf(const Transform& transform) { return ParentOf(transform) ? 1 + DepthOf(*ParentOf(transform)) : 0; }
 
-/// The collider as seen from a transform at or above it. It is made of local values alone: those of the world carry
-/// rounding noise while the body moves, and every step would take the shape for a new one.
+/// Describes the collider relative to its own transform or a parent. It uses only local values. World values contain
+/// rounding errors that change while the body moves, so every step would create a new shape.
 ActorPart PartOf(Collider& collider, const Transform& root) {
     ActorPart part{collider, collider.shape, collider.size, {collider.center}, collider.Heights()};
     bool isBelowRoot = true;
@@ -59,21 +59,21 @@ ActorPart PartOf(Collider& collider, const Transform& root) {
 }  // namespace
 
 struct Physics::World {
-    Scene scene;                        ///< the invalid one for the shared world
-    std::optional<PhysicsSpace> space;  ///< whose bodies move; none for all
+    Scene scene;                        ///< the invalid scene for the shared world
+    std::optional<PhysicsSpace> space;  ///< the space whose bodies move; none for all
     Simulation simulation;
 };
 
-/// What Physics keeps for a body or a collider. A collider that is a part of a body has no actor of its own.
+/// The state that Physics keeps for a body or a collider. A collider that is part of a body has no actor of its own.
 struct Physics::Entry {
-    /// Brings the actor in line with the plan and the transform.
+    /// Updates the actor to match the plan and the transform.
     void Follow(const Component& owner);
     void Complain(const Component& owner, std::string_view what);
 
-    World* world = nullptr;  ///< null while it is to have no actor
+    World* world = nullptr;  ///< null while it should have no actor
     ActorPlan plan;
     std::unique_ptr<Actor> actor;
-    Place place;  ///< the transform as it was when the actor last agreed with it
+    Place place;  ///< the transform at the last moment when the actor matched it
     bool hasComplained = false;
 };
 
@@ -148,8 +148,8 @@ Physics::World& Physics::WorldOf(const Scene& scene) {
 
 void Physics::Step(World& world, float seconds) {
     TakeOver();
-    // Not in TakeOver, which a ray may call in the middle of a step. No actor is left in the world of a scene that is
-    // gone.
+    // Not in TakeOver, which a raycast may call in the middle of a step. The world of an unloaded scene has no actors
+    // left.
     std::erase_if(worlds_, [](const auto& each) { return each->scene != Scene() && !each->scene.IsValid(); });
     for (EntryOf<Body>& entry : bodies_)
         if (entry.world == &world) Drive(entry, seconds);
@@ -180,7 +180,7 @@ void Physics::DropLeavers() {
     std::ranges::sort(bodiesByTransform_);
 }
 
-/// The parts come from the colliders, which are planned afterwards.
+/// Plans the actor of a body. Its parts are added later, when the colliders are planned.
 void Physics::Plan(EntryOf<Body>& entry) {
     const Body& body = *entry.owner;
     entry.world = &WorldOf(body.GetObject().GetScene());
@@ -223,7 +223,7 @@ Physics::EntryOf<Body>* Physics::FindBody(const Transform& transform) {
     return nullptr;
 }
 
-/// Does what was asked of a body since its last step.
+/// Applies the requests that a body has received since its last step.
 void Physics::Drive(EntryOf<Body>& entry, float seconds) {
     Body& body = *entry.owner;
     if (entry.world->space.value_or(body.Space()) != body.Space()) return;
@@ -268,7 +268,8 @@ void Physics::Accelerate(EntryOf<Body>& entry, const Vector3& change) {
         entry.actor->SetMotion(body.velocity_, body.spin_);
 }
 
-/// Parents come first, for writing them moves what hangs on them.
+/// Writes the simulated placements to the transforms. Parents come first, because moving them also moves their
+/// children.
 void Physics::WriteBack(const World& world) {
     bodiesByDepth_.clear();
     for (size_t i = 0; i < bodies_.size(); ++i) {
@@ -293,7 +294,7 @@ void Physics::WriteBack(EntryOf<Body>& entry) {
     if (!IsUsable(place) || !IsWithin(body.velocity_, farthest) || !IsWithin(body.spin_, farthest)) {
         entry.Complain(body, "motion");
         body.velocity_ = body.spin_ = {0, 0, 0};
-        return entry.actor.reset();  // the next step begins again where it was
+        return entry.actor.reset();  // the next step creates it again at its old place
     }
     Transform& transform = body.GetTransform();
     transform.SetPosition(place.position);

@@ -25,13 +25,13 @@ public:
     explicit Physics(Engine& engine);
     ~Physics();
 
-    /// One step, of at most the clock's MaximumDeltaTime, for the 2D or the 3D bodies of a scene with a world of its
-    /// own; the others stand still. Nothing for any other scene. Throws within a trigger's event.
+    /// Simulates one step, of at most the clock's MaximumDeltaTime, for the 2D or the 3D bodies of a scene with its own
+    /// world. The other bodies do not move. Does nothing for any other scene. Throws if called from a trigger event.
     void Simulate(const Scene& scene, PhysicsSpace space, double seconds);
 
-    /// The first collider between two points in the world of that scene, by default the shared one. Triggers do not
-    /// count, nor does a collider in which the ray begins. What was moved since the last step may still be found at its
-    /// old place.
+    /// Finds the first collider between two points in the world of a scene, by default the shared one. Ignores triggers
+    /// and a collider in which the ray begins. Colliders that have moved since the last step may still be found at
+    /// their old place.
     RayHit CastRay(const Vector3& from, const Vector3& to, const Scene& scene = {});
     Ref<Collider> Raycast(const Vector3& from, const Vector3& to, const Scene& scene = {}) {
         return CastRay(from, to, scene).collider;
@@ -52,7 +52,7 @@ private:
     World& WorldOf(const Scene& scene);
     void Step(World& world, float seconds);
 
-    // From the scenes to the worlds.
+    // From the scenes to the worlds:
     void TakeOver();
     void DropLeavers();
     void Plan(EntryOf<Body>& entry);
@@ -62,17 +62,17 @@ private:
     void Move(EntryOf<Body>& entry, const Place& goal);
     void Accelerate(EntryOf<Body>& entry, const Vector3& change);
 
-    // And back.
+    // From the worlds to the scenes:
     void WriteBack(const World& world);
     void WriteBack(EntryOf<Body>& entry);
     void RaiseEvents(const World& world);
 
     Engine& engine_;
-    std::vector<std::unique_ptr<World>> worlds_;  ///< they outlive the entries, whose actors are in them
+    std::vector<std::unique_ptr<World>> worlds_;  ///< declared before the entries, because those have actors in them
     std::vector<EntryOf<Body>> bodies_;
     std::vector<EntryOf<Collider>> colliders_;
     std::vector<std::pair<const Transform*, size_t>> bodiesByTransform_;  ///< sorted
-    std::vector<std::pair<size_t, size_t>> bodiesByDepth_;                ///< only within WriteBack
+    std::vector<std::pair<size_t, size_t>> bodiesByDepth_;                ///< used only within WriteBack
     std::unique_ptr<TriggerEvents> events_;
     bool hasMembershipChanged_ = false;
     bool isRaising_ = false;

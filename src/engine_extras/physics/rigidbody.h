@@ -17,13 +17,13 @@ public:
     Quaternion Rotation() const { return GetTransform().Rotation(); }
     void SetPosition(const Vector3& position) { PlaceAt(position); }
     void SetRotation(const Quaternion& rotation) { TurnTo(rotation); }
-    /// These act in the next physics step. A kinematic body takes along what lies on it.
+    // These take effect in the next physics step. A kinematic body carries along the bodies that lie on it.
     void MovePosition(const Vector3& position) { asked_.position = position; }
     void MoveRotation(const Quaternion& rotation) { asked_.rotation = rotation; }
 
     Vector3 Velocity() const { return velocity_; }
     void SetVelocity(const Vector3& velocity) { velocity_ = velocity; }
-    /// Acts during the next physics step.
+    /// Applies a force during the next physics step.
     void AddForce(const Vector3& force) { asked_.force += force; }
 
     bool isKinematic = false;

@@ -17,7 +17,7 @@ public:
     float Angle() const { return GetTransform().EulerAngles().z; }  ///< degrees, from 0 up to 360
     void SetPosition(const Vector2& position) { PlaceAt(InPlane(position)); }
     void SetAngle(float degrees) { TurnTo(FromEulerAngles({0, 0, degrees})); }
-    /// These act in the next physics step. Of a rotation only the angle about z counts.
+    // These take effect in the next physics step. Only the z angle of a rotation counts.
     void MovePosition(const Vector2& position) { asked_.position = InPlane(position); }
     void MoveRotation(const Quaternion& rotation) {
         asked_.rotation = FromEulerAngles({0, 0, ToEulerAngles(rotation).z});

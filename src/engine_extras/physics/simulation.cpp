@@ -13,8 +13,8 @@ namespace {
 using Kind = ActorPlan::Kind;
 
 constexpr float gravity = -9.81f;
-constexpr float spinDamping = 0.05f;   ///< or a ball would roll for ever
-constexpr float restingSpeed = 0.05f;  ///< the library's own would stop what drifts at walking pace
+constexpr float spinDamping = 0.05f;   ///< without it, a ball would roll for ever
+constexpr float restingSpeed = 0.05f;  ///< the library's default would stop a body that moves at walking speed
 /// The exact test against the ground visits every triangle under a trigger, which takes too long beyond this size.
 constexpr float largestExactTrigger = 50;
 
@@ -26,7 +26,7 @@ btTransform ToLibrary(const Place& place) {
 }
 
 std::unique_ptr<btCollisionShape> MakeGround(const HeightGrid& grid) {
-    // The library puts the middle between the two bounds at the origin.
+    // The library puts the middle of the two bounds at the origin.
     const float bound = std::max(std::ranges::max(grid.values), -std::ranges::min(grid.values)) + 1;
     return std::make_unique<btHeightfieldTerrainShape>(grid.columns, grid.rows, grid.values.data(), -bound, bound, 1,
                                                        false);
@@ -48,7 +48,7 @@ std::unique_ptr<btCollisionShape> MakeShape(const ActorPart& part) {
 
 Actor& ActorOf(const btCollisionObject& object) { return *static_cast<Actor*>(object.getUserPointer()); }
 
-/// Calls visit(object) for all others whose bounds overlap those of the object.
+/// Calls visit(other) for all other objects whose bounds overlap those of the object.
 template <class Visit>
 void VisitNeighbours(btCollisionWorld& world, const btCollisionObject& object, Visit visit) {
     struct Visitor : btBroadphaseAabbCallback {
@@ -76,13 +76,14 @@ bool Overlap(btCollisionWorld& world, btCollisionObject& a, btCollisionObject& b
     return result.isOverlapping;
 }
 
-/// Also keeps which part of an actor was hit.
+/// Also records which part of an actor was hit.
 struct NearestPart : btCollisionWorld::ClosestRayResultCallback {
     using ClosestRayResultCallback::ClosestRayResultCallback;
     btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool isNormalInWorld) override {
         const bool hasParts = result.m_collisionObject->getCollisionShape()->isCompound();
         const btCollisionWorld::LocalShapeInfo* const info = result.m_localShapeInfo;
-        part = hasParts && info && info->m_shapePart < 0 ? info->m_triangleIndex : 0;  // not the triangle of a ground
+        part = hasParts && info && info->m_shapePart < 0 ? info->m_triangleIndex
+                                                         : 0;  // for a terrain, this index is that of a triangle
         return ClosestRayResultCallback::addSingleResult(result, isNormalInWorld);
     }
     int part = 0;
@@ -99,7 +100,7 @@ struct Simulation::Library {
 };
 
 Simulation::Simulation() : library_(std::make_unique<Library>()) {
-    library_->world.setForceUpdateAllAabbs(false);  // scenery and sleepers tell when they are moved
+    library_->world.setForceUpdateAllAabbs(false);  // static and sleeping objects are updated when they are moved
 }
 
 Simulation::~Simulation() = default;
@@ -114,7 +115,8 @@ RayHit Simulation::CastRay(const Vector3& from, const Vector3& to) const {
             FromLibrary(nearest.m_hitPointWorld), FromLibrary(nearest.m_hitNormalWorld)};
 }
 
-/// The library's body has its origin at the centre of mass, which is taken to be the middle of the parts.
+/// The library's objects for one actor. The origin of a body is its centre of mass, for which we use the middle of the
+/// parts.
 struct Actor::Library {
     explicit Library(const std::vector<ActorPart>& parts);
     btCollisionShape& Shape() const { return whole ? *whole : *shapes.front(); }
@@ -126,7 +128,7 @@ struct Actor::Library {
 
     btTransform centre = btTransform::getIdentity();        ///< relative to the actor
     std::vector<std::unique_ptr<btCollisionShape>> shapes;  ///< by part
-    std::unique_ptr<btCollisionShape> whole;                ///< null when the only part serves as it is
+    std::unique_ptr<btCollisionShape> whole;                ///< the compound shape; null if the only part needs none
     btRigidBody body{0, nullptr, nullptr};
 };
 
@@ -158,7 +160,8 @@ void Actor::Library::MakeDynamic(const ActorPlan& plan) {
     body.updateInertiaTensor();
     body.setGravity({0, plan.usesGravity ? gravity : 0, 0});
     body.setDamping(0, spinDamping);
-    if (plan.isFlat) body.setFlags(BT_DISABLE_WORLD_GRAVITY);  // without the gyroscopic force, which would tilt it
+    if (plan.isFlat)
+        body.setFlags(BT_DISABLE_WORLD_GRAVITY);  // also switches off the gyroscopic force, which would tilt it
 }
 
 Actor::Actor(Simulation& simulation, const ActorPlan& plan, const Place& place)
@@ -169,7 +172,7 @@ Actor::Actor(Simulation& simulation, const ActorPlan& plan, const Place& place)
     if (plan.kind == Kind::Dynamic) library_->MakeDynamic(plan);
     if (plan.kind == Kind::Kinematic) body.setCollisionFlags(btCollisionObject::CF_KINEMATIC_OBJECT);
 
-    // Triggers are in no pair and stop no ray: they look around by themselves.
+    // Triggers take part in no collision or raycast. They search for overlaps themselves.
     const int group = plan.kind == Kind::Dynamic ? btBroadphaseProxy::DefaultFilter : btBroadphaseProxy::StaticFilter;
     const int meets = plan.kind == Kind::Dynamic ? btBroadphaseProxy::AllFilter : btBroadphaseProxy::DefaultFilter;
     const bool isSolid = plan.kind != Kind::Trigger && !plan.parts.empty();
@@ -235,7 +238,7 @@ void Actor::FindTouches(std::vector<Touch>& touches) const {
     });
 }
 
-/// What sleeps on or against this actor would otherwise hang in the air when it has gone.
+/// Wakes the sleeping bodies that touch this actor. Otherwise they would stay in the air after its removal.
 void Actor::WakeNeighbours() {
     if (plan_.kind == Kind::Trigger) return;
     VisitNeighbours(simulation_.library_->world, library_->body,

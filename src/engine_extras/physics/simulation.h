@@ -16,7 +16,7 @@ struct Place {
     friend bool operator==(const Place&, const Place&) = default;
 };
 
-/// One collider as its actor sees it: scaled, and placed relative to the actor.
+/// One collider of an actor: its scaled shape, and its placement relative to the actor.
 struct ActorPart {
     Ref<Collider> collider;
     ColliderShape shape;
@@ -26,10 +26,10 @@ struct ActorPart {
     friend bool operator==(const ActorPart&, const ActorPart&) = default;
 };
 
-/// All about an actor that cannot change: for another plan, another actor is made.
+/// The constant properties of an actor. If the plan changes, a new actor is created.
 struct ActorPlan {
     enum class Kind { Dynamic, Kinematic, Static, Trigger } kind = Kind::Static;
-    int64_t bodyId = 0;  ///< of the body with which it moves; 0 for scenery
+    int64_t bodyId = 0;  ///< the body with which it moves; 0 for static scenery
     float mass = 0;
     bool usesGravity = false, isRotationFrozen = false, isFlat = false;
     std::vector<ActorPart> parts;
@@ -67,14 +67,14 @@ public:
 
     Place GetPlace() const;
     void Teleport(const Place& place);
-    /// For a kinematic one: it gets there in the next step, and what it touches feels the speed.
+    /// Moves a kinematic actor in the next step. Bodies that it touches are affected by its speed.
     void Carry(const Place& place);
 
     Vector3 Velocity() const;
     Vector3 Spin() const;
     void SetMotion(const Vector3& velocity, const Vector3& spin);
 
-    /// For a trigger: appends the colliders that it overlaps now.
+    /// Appends the colliders that a trigger overlaps now.
     void FindTouches(std::vector<Touch>& touches) const;
 
 private:

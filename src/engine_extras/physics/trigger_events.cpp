@@ -35,7 +35,7 @@ void TriggerEvents::Raise() {
         if (TakesPart(touch.trigger) && TakesPart(touch.other)) {
             Tell(touch, &Collider::onEntered, "onEntered");
         } else {
-            touch.trigger = nullptr;  // an earlier handler took it away: it never came, so it will not go
+            touch.trigger = nullptr;  // an earlier handler has removed it, so neither event is raised for it
         }
     }
     std::erase_if(found_, [](const Touch& touch) { return !touch.trigger; });

@@ -10,7 +10,8 @@ namespace tessary::engine {
 /// Physics owns it.
 class TriggerEvents {
 public:
-    /// Where a step collects its touches. It begins with those of triggers that the step does not look at.
+    /// Returns the list in which a step collects its touches. It starts with those of the triggers that this step
+    /// skips.
     template <class Predicate>
     std::vector<Touch>& BeginStep(Predicate isElsewhere) {
         found_.clear();

@@ -15,7 +15,7 @@ constexpr std::string_view secretDot = "\u2022";
 
 bool BeginsCharacter(char octet) { return (octet & 0xC0) != 0x80; }
 
-/// The beginning of the character that the place lies in.
+/// Returns the start of the character that contains this octet.
 size_t CharacterAt(std::string_view text, size_t place) {
     while (place > 0 && place < text.size() && !BeginsCharacter(text[place])) --place;
     return place;
@@ -72,7 +72,7 @@ void Toggle::SetOn(bool isOn) {
     if (isOn == isOn_) return;
     if (isOn && group) {
         group->SwitchAllOff();
-        // A listener of the previous toggle may have made its own choice.
+        // A listener of the previous toggle may have chosen another one.
         if (!group || (group->chosen_ && group->chosen_->isOn_)) return;
         group->chosen_ = *this;
     }

@@ -17,7 +17,7 @@ struct TextLabel;
 struct PointerTarget {
     virtual ~PointerTarget() = default;
     virtual void OnPointerDown() {}
-    virtual void OnPointerUp() {}  ///< once for each down, wherever the pointer is by then
+    virtual void OnPointerUp() {}  ///< once for each OnPointerDown, wherever the pointer is then
     virtual void OnPointerLeft() {}
 };
 
@@ -27,11 +27,11 @@ public:
     static const ClassInfo& Class();
 
     bool IsUsable() const { return isInteractable && IsActive(); }
-    /// As by the player: nothing happens unless the control is usable.
+    /// Clicks the control like a player. Does nothing if the control is not usable.
     void Click();
 
     bool isInteractable = true;
-    Key key = Key::None;  ///< clicks it, except while a text field is reached
+    Key key = Key::None;  ///< clicks the control, unless a text field has the focus
 
 protected:
     virtual void OnClick() = 0;
@@ -55,10 +55,10 @@ public:
     void OnWake() override;
 
     bool IsOn() const { return isOn_; }
-    /// Switching on first switches the others of the group off.
+    /// Sets the toggle. Switching it on first switches off the others of its group.
     void SetOn(bool isOn);
 
-    Ref<ToggleGroup> group;  ///< counts when the toggle wakes or is switched on
+    Ref<ToggleGroup> group;  ///< takes effect when the toggle wakes or is switched on
     StoredEvent<bool> onChanged;
 
 private:
@@ -67,7 +67,7 @@ private:
     bool isOn_ = false;
 };
 
-/// Of the toggles that name it, at most one is on.
+/// At most one of the toggles that refer to the same group is on.
 class ToggleGroup : public Component {
 public:
     static const ClassInfo& Class();
@@ -79,26 +79,27 @@ private:
     Ref<Toggle> chosen_;
 };
 
-/// One line that the player writes while the field is reached.
+/// A field for one line of text, which the player types while the field has the focus.
 class TextField : public Control {
 public:
     static const ClassInfo& Class();
     static constexpr size_t MostOctets = 256;
     void OnLateUpdate() override;
 
-    /// Takes what was typed in this frame, and the keys that erase or move the caret.
+    /// Applies the text typed in this frame, and the keys that delete or move the caret.
     void Edit(const Input& input);
 
     std::string text;
-    bool isSecret = false;  ///< shows dots
-    Ref<TextLabel> label;   ///< where the text is shown
+    bool isSecret = false;  ///< whether it shows dots instead of the text
+    Ref<TextLabel> label;   ///< shows the text
     StoredEvent<> onEdited;
 
 private:
     void OnClick() override;
     bool Strikes(Key struck, const Input& input);
 
-    size_t behindCaret_ = 0;  ///< in octets; counted from the end, it stays there when the game sets a text
+    size_t behindCaret_ =
+        0;  ///< octets after the caret; counted from the end, so that the caret stays there if the game sets a text
     Key repeating_ = Key::None;
     double repeatsAt_ = 0;
 };

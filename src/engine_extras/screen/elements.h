@@ -9,24 +9,24 @@ namespace tessary::engine {
 
 struct Sprite;
 
-/// A rounded box, a sprite, or a sprite on a box. A box that can be seen keeps the pointer from what lies below it.
+/// A rounded box, a sprite, or a sprite on a box. A visible box blocks the pointer for the elements below it.
 struct Image : Component {
     static const ClassInfo& Class();
 
-    Ref<Sprite> sprite;  ///< in its own colours, as large as fits
-    Color color;         ///< of the box
+    Ref<Sprite> sprite;  ///< drawn in its own colours, as large as the box allows
+    Color color;         ///< the colour of the box
     Color edge;
     float radius = 0, edgeWidth = 0;
-    float lip = 0;  ///< the same box in the colour of the edge, so much lower
+    float lip = 0;  ///< draws the box again in the colour of the edge, this far below
 };
 
-/// A bar: the box of its object, with the corners of its Image, cut off at the value.
+/// A progress bar. It fills the box of its object, with the corners of its Image, up to the value.
 class Slider : public Component {
 public:
     static const ClassInfo& Class();
 
     float Value() const { return value_; }
-    /// Keeps it within 0 and 1; not-a-number counts as 0.
+    /// Sets the value, limited to the range from 0 to 1. Not-a-number counts as 0.
     void SetValue(float value);
 
     Color color{1, 1, 1, 1};
@@ -35,16 +35,16 @@ private:
     float value_ = 0;
 };
 
-/// Acts on its object and all below it.
+/// Affects its object and all children.
 struct CanvasGroup : Component {
     static const ClassInfo& Class();
 
     float alpha = 1;
-    bool blocksInput = true;  ///< without it, pointer and keys pass as if nothing were there
+    bool blocksInput = true;  ///< if false, the elements ignore pointer and keys
 };
 
-/// Places the active children of its object from the upper left, whatever their own anchors say. Rows for which its
-/// box has no room are left out, until the wheel, a drag or Tab brings them in.
+/// Arranges the active children of its object from the upper left, regardless of their anchors. Rows that do not fit
+/// are hidden until the player scrolls to them with the wheel, a drag or Tab.
 struct Rows : Component {
     static const ClassInfo& Class();
 

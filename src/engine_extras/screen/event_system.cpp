@@ -22,7 +22,7 @@ const ScreenElement* TopmostAt(std::span<const ScreenElement> elements, const Ve
     return nullptr;
 }
 
-/// The object itself or the nearest above it that has a control or a target.
+/// Returns the nearest object with a control or a target, starting with the element's own.
 Ref<SceneObject> ReceiverOf(const ScreenElement* element) {
     Ref<Transform> above = element ? &element->object->GetTransform() : nullptr;
     while (above && !above->GetObject().Get<Control>() && !above->GetObject().Get<PointerTarget>())
@@ -39,7 +39,7 @@ bool IsOpenToKeys(std::span<const ScreenElement> elements, const ScreenElement& 
 
 template <auto callback>
 void TellTargets(const Ref<SceneObject>& object, std::string_view name) {
-    // By index and asking again, for a target may add components or destroy the object.
+    // By index, and with a new check each time, because a target may add components or destroy the object.
     for (size_t i = 0; object && i < object->Components().size(); ++i) {
         Component& component = *object->Components()[i];
         auto* const target = dynamic_cast<PointerTarget*>(&component);
@@ -107,19 +107,19 @@ void EventSystem::FollowPointer(const Input& input) {
     isOverElement_ = topmost != nullptr;
     if (std::exchange(lastPointer_, input.pointer) != input.pointer) {
         showsHover_ = !input.hasTouch;
-        if (ControlOf(receiver) && !IsTyping()) reached_ = nullptr;  // one mark at a time
+        if (ControlOf(receiver) && !IsTyping()) reached_ = nullptr;  // so that only one control is marked
     }
     if (receiver != hovered_)
         TellTargets<&PointerTarget::OnPointerLeft>(std::exchange(hovered_, receiver), "OnPointerLeft");
 
-    if (hasDragged) Release(pressed_);  // which is no click
+    if (hasDragged) Release(pressed_);  // a drag is not a click
 
     const auto letGo = [&] {
         const bool isClick = pressed_ && pressed_ == receiver;
         Release(pressed_);
         if (isClick) ClickGuarded(ControlOf(receiver));
     };
-    // Between two frames the button may have gone up and down, or down and up.
+    // The button may have been released and pressed again between two frames, or the reverse.
     if (input.mouse.WentUp(0)) letGo();
     if (input.mouse.WentDown(0)) {
         const Ref<Control> control = ControlOf(receiver);
@@ -162,7 +162,7 @@ void EventSystem::FollowKeys(const Input& input) {
         return;
     }
 
-    // One control in a frame: the key that opens a panel must not also close it.
+    // Click only one control in a frame, because the key that opens a panel may also close it.
     const Elements elements = LayOut();
     const Ref<Control> marked = !reached_ && showsHover_ ? ControlOf(hovered_) : reached_;
     for (const ScreenElement& element : elements | std::views::reverse) {
@@ -177,7 +177,7 @@ void EventSystem::Tab(int direction) {
         return control ? control->GetObject().Get<Rows>(Where::Parents) : nullptr;
     };
     Ref<Control> next = NextControl(direction);
-    // Before the keys leave a list, they bring in what it had no room for.
+    // Before the focus leaves a list, scroll through its hidden rows.
     if (const Ref<Rows> rows = rowsOf(reached_); rows && rowsOf(next) != rows) {
         rows->firstRow += direction;
         next = NextControl(direction);
@@ -198,7 +198,7 @@ Ref<Control> EventSystem::NextControl(int direction) const {
 }
 
 void EventSystem::Strike(const Ref<Control>& control, Key key) {
-    const Ref<Control> target = control;  // the argument may be a member that a listener changes
+    const Ref<Control> target = control;  // a copy, because the argument may be a member that a listener changes
     Release(struck_);
     if (!target) return;
     strikingKey_ = key;

@@ -23,18 +23,18 @@ public:
     void OnDisabled() override;
     void OnUpdate() override;
 
-    /// None when no event system is active.
+    /// Returns the first active event system, or none.
     static Ref<EventSystem> Current(Engine& engine);
 
-    /// The control that Enter clicks, or the field that takes what is typed.
+    /// Returns the control that has the focus: Enter clicks it, or it receives the typed text.
     const Ref<Control>& Reached() const { return reached_; }
     void Reach(const Ref<Control>& control);
-    /// Reached by the keys or by the pointer.
+    /// Whether the control has the focus or is under the pointer.
     bool IsMarked(const Control& control) const;
 
-    /// Keys belong to a text field, and should not steer the game.
+    /// Whether a text field uses the keys, so that they must not control the game.
     bool IsTyping() const;
-    /// The pointer is over an element or holds one, and should not steer the game.
+    /// Whether the pointer is over an element or holds one, so that it must not control the game.
     bool HasPointer() const { return isOverElement_ || pressed_; }
 
 private:
@@ -42,7 +42,7 @@ private:
 
     void FollowPointer(const Input& input);
     void FollowKeys(const Input& input);
-    /// True when the pointer has dragged a list by a row.
+    /// Returns whether the pointer has dragged a list by a row.
     bool Scroll(Elements elements, const Input& input);
     void Tab(int direction);
     Ref<Control> NextControl(int direction) const;
@@ -50,13 +50,13 @@ private:
     void Release(Ref<SceneObject>& held);
     Elements LayOut() const;
 
-    Ref<SceneObject> hovered_, pressed_, struck_;  ///< the objects that have the targets
+    Ref<SceneObject> hovered_, pressed_, struck_;  ///< the objects with the targets
     Key strikingKey_ = Key::None;
     Ref<Control> reached_;
     Vector2 lastPointer_{0, 0};
-    Vector2 grip_{0, 0};  ///< where the pointer went down, or has last dragged a list to
+    Vector2 grip_{0, 0};  ///< where the pointer was pressed, or last scrolled a list
     bool isOverElement_ = false;
-    bool showsHover_ = false;  ///< the pointer has moved since the last Tab, and is no finger
+    bool showsHover_ = false;  ///< whether the pointer has moved since the last Tab and is not a finger
     ListPlace placeOnStage_;
 };
 

@@ -8,7 +8,7 @@
 /// The palette of twelve colours that sprites and controls use.
 namespace tessary::engine {
 
-/// An opaque colour from 0xRRGGBB.
+/// Returns an opaque colour from 0xRRGGBB.
 constexpr Color Rgb(uint32_t digits) {
     return {(digits >> 16 & 255) / 255.0f, (digits >> 8 & 255) / 255.0f, (digits & 255) / 255.0f, 1};
 }
@@ -19,7 +19,7 @@ inline constexpr Color cream = Rgb(0xFFF3DE), sand = Rgb(0xEFCFA3), honey = Rgb(
                        bark = Rgb(0x8F6151), stone = Rgb(0xA3A8B8), night = Rgb(0x2F3A66), ink = Rgb(0x372F3F);
 }
 
-/// "#EC5255", or a name of the palette.
+/// Parses a colour such as "#EC5255", or a name of the palette.
 std::optional<Color> ParseColor(std::string_view text);
 
 }  // namespace tessary::engine

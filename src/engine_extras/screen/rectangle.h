@@ -13,7 +13,7 @@ struct Rectangle : Component {
     void OnDisabled() override;
 
     Vector2 anchor{0.5f, 0.5f};         ///< a point of the parent's rectangle, from 0 to 1
-    Vector3 anchoredPosition{0, 0, 0};  ///< from there to the middle
+    Vector3 anchoredPosition{0, 0, 0};  ///< the offset from the anchor to the middle of this rectangle
     Vector2 size{100, 100};
 
 private:

@@ -19,7 +19,7 @@ ScreenBox BoxWithin(const ScreenBox& around, const Rectangle& rectangle) {
             rectangle.size * scale, scale};
 }
 
-/// Calls visit(rectangle, row) for the active children that have one.
+/// Calls visit(rectangle, row) for the active children with a Rectangle.
 template <class Visit>
 void ForEachCell(const Rows& rows, Visit visit) {
     const Transform& parent = rows.GetTransform();

@@ -17,14 +17,14 @@ struct Rectangle;
 struct Rows;
 struct TextLabel;
 
-/// A box in the window: pixels from the lower left corner, like the pointer.
+/// A box in the window, in pixels from the lower left corner, like the pointer's position.
 struct ScreenBox {
     Vector2 Low() const { return middle - size / 2.0f; }
     Vector2 High() const { return middle + size / 2.0f; }
     bool Contains(const Vector2& point) const;
 
     Vector2 middle{0, 0}, size{0, 0};
-    Vector2 scale{1, 1};  ///< pixels for one unit of what stands in it
+    Vector2 scale{1, 1};  ///< pixels for each unit inside the box
 };
 
 /// An active Rectangle with the enabled UI components of its object. It is valid until objects are created or
@@ -40,7 +40,7 @@ struct ScreenElement {
     TextLabel* label = nullptr;
     Control* control = nullptr;
     Rows* rows = nullptr;
-    bool wantsPointer = false;  ///< it has a control or a PointerTarget
+    bool wantsPointer = false;  ///< whether it has a control or a PointerTarget
 };
 
 /// Lays out the UI rectangles of an engine in its window: engine.Get<Screen>(). Rectangles are measured in units, and
@@ -54,12 +54,12 @@ public:
     explicit Screen(Engine& engine);
 
     float PixelsPerUnit() const;
-    /// Where it is now; for one that is not active, where it would be.
+    /// Returns the box of a rectangle. For an inactive one, returns where it would be.
     ScreenBox BoxOf(const Rectangle& rectangle);
     /// Moves a rectangle so that its middle is at a point of the window.
     void MoveTo(Rectangle& rectangle, const Vector2& point);
 
-    /// All that shows now, the topmost last. Good until the next call.
+    /// Returns all visible elements, the topmost last. The result is valid until the next call.
     std::span<const ScreenElement> LayOut();
 
 private:

@@ -26,7 +26,7 @@ struct Sprite : Asset {
     static const ClassInfo& Class();
     static constexpr float Side = 24;
 
-    float outline = 1.2f;  ///< all shapes are first drawn in ink, larger by this
+    float outline = 1.2f;  ///< the width of the dark outline, which is drawn below all shapes
     std::vector<SpriteShape> shapes;
 };
 

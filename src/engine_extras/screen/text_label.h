@@ -9,7 +9,7 @@
 
 namespace tessary::engine {
 
-/// Top begins at the upper left; the others stand in the middle of the height.
+/// Top starts at the upper left. The others are vertically centred.
 TESSARY_ENUM(TextAlignment, int32_t, Left, Middle, Right, Top)
 
 /// Shows text in the Rectangle of its object. Without a rectangle, the label is drawn in the world, like a name above a
@@ -19,13 +19,15 @@ struct TextLabel : Component {
     void OnEnabled() override;
     void OnDisabled() override;
 
-    std::string text;  ///< reads back exactly as set, else a synced one would be sent for ever
+    std::string text;  ///< never normalised, because a synced text that reads back differently would be sent for ever
     Color color{1, 1, 1, 1};
     Color outline;
     float size = 20;
     TextAlignment alignment = TextAlignment::Middle;
-    Vector2 offset{0, 0};  ///< of a label in the world: units of the screen, so the same from any distance
-    /// Where a text field has its caret, in octets. The text is then one line, moved so that the caret shows.
+    Vector2 offset{
+        0, 0};  ///< the offset of a label in the world, in screen units, so that it is the same from any distance
+    /// The position of a text field's caret, in octets. The text is then a single line, scrolled so that the caret is
+    /// visible.
     std::optional<size_t> caret;
 
 private:

@@ -31,7 +31,7 @@ void AudioSource::OnDisabled() {
 }
 
 void AudioSource::OnUpdate() {
-    // Settled in each frame, so that a change of isLooping neither revives a clip nor cuts off its last round.
+    // Checked in each frame, so that a change of isLooping neither restarts a clip nor cuts off its last round.
     std::erase_if(playbacks_, [&](const Playback& each) { return HasEnded(each); });
     for (Playback& each : playbacks_) each.startedAt += std::floor(PositionOf(each) / each.length) * each.length;
 }

@@ -13,12 +13,12 @@ struct AudioClip;
 /// and the clip lengths, so it is the same with or without a loudspeaker. Disabling the source stops all of its sounds.
 class AudioSource : public Component {
 public:
-    /// One clip on its way. Each start and each jump makes a new one.
+    /// One playing clip. Each start and each jump creates a new Playback.
     struct Playback {
         int64_t id = 0;  ///< unique within the source
         Ref<AudioClip> clip;
         double length = 0;
-        double from = 0, startedAt = 0;  ///< in the clip, and on the clock
+        double from = 0, startedAt = 0;  ///< the position in the clip, and the time on the clock
         bool isOnce = false;
     };
 
@@ -27,22 +27,22 @@ public:
     void OnDisabled() override;
     void OnUpdate() override;
 
-    /// Begins the clip anew, or where SetPosition has asked for since it last played.
+    /// Starts the clip from the beginning, or from the position that was set since it last played.
     void Play();
-    /// Ends the clip and the effects.
+    /// Stops the clip and the effects.
     void Stop();
     void PlayOnce(const Ref<AudioClip>& effect);
     bool IsPlaying() const;
 
-    /// Seconds into the clip; 0 once it has ended.
+    /// Returns the position in seconds, or 0 after the clip has ended.
     double Position() const;
-    /// Jumps; for a clip that does not play yet, it counts at the next Play.
+    /// Jumps to a position. If the clip is not playing, the next Play starts there.
     void SetPosition(double seconds);
 
-    /// What sounds in this frame, for a loudspeaker.
+    /// Returns the sounds that are playing in this frame, for a loudspeaker.
     std::span<const Playback> Playbacks() const { return playbacks_; }
 
-    Ref<AudioClip> clip;  ///< another one counts from the next Play on
+    Ref<AudioClip> clip;  ///< a change takes effect with the next Play
     float volume = 1;
     bool isLooping = false;
     bool playsWhenEnabled = false;

@@ -23,7 +23,7 @@ private:
     static constexpr float Silence = 0.001f, VibratoPerSecond = 5.5f;
 
     void AddNote(const Voice& voice, const Note& note, double start);
-    /// By how many turns the wave goes on in one frame; at most one, whatever the pitch.
+    /// Returns by how many periods the wave advances in one sample. The limit is one, regardless of the pitch.
     static float StepAt(const Voice& voice, const Note& note, float time, float length);
 
     const Score& score_;
@@ -70,7 +70,7 @@ void Synthesiser::AddNote(const Voice& voice, const Note& note, double start) {
 
         const float next = phase + step;
         if (static_cast<int>(next) != static_cast<int>(phase)) chance = static_cast<float>(random_()) / (1 << 30) - 1;
-        phase = next < 2 ? next : next - 2;  // two turns, so that a ratio of 1.5 has no seam either
+        phase = next < 2 ? next : next - 2;  // wraps after two periods, so that a ratio of 1.5 has no discontinuity
     }
 }
 
@@ -81,10 +81,10 @@ void Synthesiser::AddRoom() {
         size_t oldest = 0;
         float soft = 0;
     };
-    // Prime lengths, so that the echoes never fall together. They serve left and right by turns.
+    // Prime lengths, so that the echoes never coincide. They alternate between left and right.
     std::array echoes{Echo(1117), Echo(1259), Echo(1433), Echo(1613), Echo(1811), Echo(2039), Echo(2293), Echo(2579)};
 
-    // A loop goes through twice, so that its end echoes in its beginning.
+    // A loop is rendered twice, so that its end echoes in its beginning.
     for (int pass = score_.isLoop ? 0 : 1; pass < 2; ++pass) {
         for (size_t i = 0; i < frames_; ++i) {
             float* const frame = &sound_[2 * i];

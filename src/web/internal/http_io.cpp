@@ -13,7 +13,7 @@ namespace {
 
 namespace http = boost::beast::http;
 
-/// Feeds the parser from the stream until a message is whole.
+/// Reads from the stream into the parser until the message is complete.
 template <bool isRequest>
 class HttpReading : public std::enable_shared_from_this<HttpReading<isRequest>> {
 public:
@@ -25,7 +25,7 @@ public:
         parser_.header_limit(32 * 1024);
         parser_.body_limit(maxBodySize);
         parser_.skip(!hasBody);
-        parser_.eager(true);  // else the body waits for more octets than there are
+        parser_.eager(true);  // otherwise the parser waits for more octets than the body has
     }
 
     void Read() {
@@ -42,7 +42,7 @@ private:
             const bool wantsMore = error == http::error::need_more || (!error && !parser_.is_done());
             if (wantsMore && unparsed_.size() <= MaxUnparsed) return Read();
         } else if (error == boost::asio::error::eof && parser_.got_some()) {
-            parser_.put_eof(error);  // an answer without a length ends with its connection
+            parser_.put_eof(error);  // the end of the connection ends a response without a length
         }
         done_(error, parser_.get());
     }

@@ -10,14 +10,14 @@
 /// Reads and formats HTTP messages. A connection carries one message in each direction.
 namespace tessary {
 
-/// A request that is broken, cut or longer than the limit is none.
+/// Calls back without a request if it is malformed, cut off or longer than the limit.
 void ReadHttpRequest(std::shared_ptr<NetStream> stream, size_t maxBodySize,
                      std::function<void(std::optional<HttpRequest>)> done);
-/// An answer that cannot be read has the status 0 and says why.
+/// A response that cannot be read has the status 0 and an error text.
 void ReadHttpResponse(std::shared_ptr<NetStream> stream, size_t maxBodySize, bool hasBody,
                       std::function<void(HttpResponse)> done);
 
-// These fail with an ArgumentException where a line end in a method or header would let it say something else.
+// These throw an ArgumentException if a method or header contains a line break, which could inject another header.
 std::string ToHttpText(const HttpRequest& request, const Url& url);
 std::string ToHttpText(const HttpResponse& response);
 

@@ -17,7 +17,7 @@ using asio::ip::tcp;
 using boost::system::error_code;
 
 asio::ssl::context& TlsContext() {
-    static asio::ssl::context& context = *[] {  // reading the system's authorities takes long, so it is done once
+    static asio::ssl::context& context = *[] {  // created once, because loading the system's certificates is slow
         auto* made = new asio::ssl::context(asio::ssl::context::tls_client);
         made->set_default_verify_paths();
         made->set_verify_mode(asio::ssl::verify_peer);
@@ -42,7 +42,8 @@ public:
         const asio::ip::address address = asio::ip::make_address(url.host, isName);
         if (!isName) {
             endpoints_ = {{address, url.port}};
-        } else if (url.host == "localhost") {  // it travels unencrypted, so no name server may send it elsewhere
+        } else if (url.host ==
+                   "localhost") {  // unencrypted requests must not leave the machine, so this name is not looked up
             endpoints_ = {{asio::ip::address_v4::loopback(), url.port}, {asio::ip::address_v6::loopback(), url.port}};
         } else {
             return LookUp(std::move(done));
@@ -104,7 +105,7 @@ private:
         resolver_.async_resolve(url_.host, ToText(url_.port), std::move(onFound));
     }
 
-    /// When all fail, the first failure is the one to tell: the last is often only that there is no IPv6.
+    /// If all addresses fail, reports the first error, because the last one is often only that there is no IPv6.
     void ConnectTo(size_t index, Done done, error_code firstFailure = {}) {
         error_code ignored;
         socket_.close(ignored);
@@ -181,7 +182,7 @@ private:
         });
     }
 
-    /// A process that is out of descriptors would otherwise spin.
+    /// Pauses before the next accept. Without a pause, a process that is out of descriptors would spin.
     void AcceptLater() {
         pause_.expires_after(std::chrono::milliseconds(100));
         pause_.async_wait([self = shared_from_this()](const error_code&) { self->Accept(); });
@@ -217,15 +218,16 @@ PolledContext::PolledContext() : context_(std::make_unique<asio::io_context>(1))
 PolledContext::~PolledContext() = default;
 
 void PolledContext::WhenReadable(int handle, std::function<void()> callback) {
-    const auto copy = std::make_shared<asio::posix::stream_descriptor>(*context_);  // it closes what it is given
-    error_code ignored;  // on failure the wait ends at once, and the caller checks the socket itself
+    const auto copy =
+        std::make_shared<asio::posix::stream_descriptor>(*context_);  // closes the descriptor that it is given
+    error_code ignored;  // after a failure the wait ends at once, and the caller checks the socket itself
     copy->assign(::fcntl(handle, F_DUPFD_CLOEXEC, 0), ignored);
     copy->async_wait(asio::posix::descriptor_base::wait_read,
                      [copy, callback = std::move(callback)](const error_code&) { callback(); });
 }
 
 void PolledContext::Poll() {
-    constexpr int maxHandlers = 4096;  // a peer that never pauses must not keep the owner from its other work
+    constexpr int maxHandlers = 4096;  // a peer that never stops sending must not block the owner
     context_->restart();
     for (int count = 0; count < maxHandlers && context_->poll_one() > 0;) ++count;
 }

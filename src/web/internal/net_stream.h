@@ -29,18 +29,18 @@ public:
     virtual ~NetStream() = default;
 
     virtual boost::asio::io_context& Context() = 0;
-    /// Tries all addresses of the host in turn. A secure host must prove its name with a trusted certificate.
+    /// Connects to the first address of the host that accepts. A secure host needs a trusted certificate for its name.
     virtual void Connect(const Url& url, Done done) = 0;
     virtual void ReadSome(std::span<char> buffer, Done done) = 0;
-    /// Writes all of it. The caller keeps the octets until then.
+    /// Writes all octets. The caller must keep them until the callback.
     virtual void Write(std::string_view octets, Done done) = 0;
-    /// Calls back unless the deadline is lifted or the stream closed before.
+    /// Calls back when the time is over, unless the deadline is cleared or the stream is closed first.
     virtual void SetDeadline(std::chrono::milliseconds after, std::function<void()> onExpired) = 0;
     virtual void LiftDeadline() = 0;
-    /// What is under way fails.
+    /// Closes the stream. Pending operations fail.
     virtual void Close() = 0;
 
-    /// Whether the error only says that the peer has gone.
+    /// Whether the error only means that the peer has disconnected.
     static bool IsEnd(const boost::system::error_code& error);
 };
 
@@ -49,7 +49,7 @@ class NetListener {
 public:
     using OnAccepted = std::function<void(std::shared_ptr<NetStream> stream)>;
 
-    /// Fails with an IOException when the port is taken.
+    /// Throws an IOException if the port is in use.
     static std::shared_ptr<NetListener> Open(boost::asio::io_context& context, const std::string& address,
                                              uint16_t port);
     virtual ~NetListener() = default;
@@ -59,16 +59,17 @@ public:
     virtual void Close() = 0;
 };
 
-/// An io_context without a thread of its own. Its owner polls it.
+/// An io_context that has no thread and is polled by its owner.
 class PolledContext {
 public:
     PolledContext();
     ~PolledContext();
 
     boost::asio::io_context& Get() { return *context_; }
-    /// Runs what is ready. When nothing is, that costs one question to the system, however many sockets there are.
+    /// Runs the handlers that are ready. If there are none, this takes one system call, regardless of the number of
+    /// sockets.
     void Poll();
-    /// Calls back once, in the first poll that finds something to read or accept there.
+    /// Calls back once, in the first poll in which the socket has something to read or accept.
     void WhenReadable(int handle, std::function<void()> callback);
 
 private:
