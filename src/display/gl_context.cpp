@@ -27,7 +27,7 @@ SDL_Window* MakeSdlWindow(const WindowSettings& settings) {
                             SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
 }
 
-/// A driver that is unloaded with its last window does not give all its memory back, and loads slowly the next time.
+/// Keeps the driver in memory. Otherwise it is unloaded with the last window, leaks memory, and is slow to load again.
 void KeepDriverLoaded() {
     std::vector<std::string> libraries;
     const auto note = [](dl_phdr_info* library, size_t, void* list) {
@@ -50,7 +50,8 @@ void SurviveXErrors() {
 }  // namespace
 
 GlContext::Video::Video(bool isOffscreen) {
-    // The software driver takes and returns large blocks in every frame; from the system that costs up to 40 ms.
+    // The software driver allocates and frees large blocks in every frame, which takes up to 40 ms if the system
+    // provides them.
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
     mallopt(M_TRIM_THRESHOLD, 512 << 20);
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");

@@ -7,10 +7,10 @@ namespace tessary::engine {
 /// Owns a system window and its OpenGL 4.3 context. The windows of a process are either all on screen or all offscreen.
 class GlContext {
 public:
-    /// Throws with the system's words when there is no screen or no such driver.
+    /// Creates window and context. Throws the system's error message if there is no screen or no suitable driver.
     explicit GlContext(const WindowSettings& settings);
 
-    /// False when the window or its context is gone.
+    /// Returns false if the window or its context has been destroyed.
     bool MakeCurrent();
     void MakeNoneCurrent();
     void Present();

@@ -10,16 +10,16 @@
 /// Helpers that create the OpenGL objects used for drawing. The objects are freed when their context is destroyed.
 namespace tessary::engine {
 
-/// Makes a buffer and leaves it bound.
+/// Creates a buffer and leaves it bound.
 GLuint MakeGlBuffer(GLenum target, size_t octets, const void* data, GLenum usage = GL_STATIC_DRAW);
-/// Makes a vertex array and leaves it bound.
+/// Creates a vertex array and leaves it bound.
 GLuint MakeVertexArray();
-/// Describes the bound array buffer: floats without gaps, so many for each attribute from the first on.
+/// Sets the layout of the bound array buffer: consecutive attributes of the given numbers of floats, without gaps.
 void SetAttributes(GLuint first, std::initializer_list<GLint> sizes, bool isPerInstance);
-/// Makes a texture that blends between its texels and ends at its rim, and leaves it bound.
+/// Creates a texture with linear filtering that is clamped to its edge, and leaves it bound.
 GLuint MakeTexture();
 
-/// Fills a buffer for one frame, and leaves it bound.
+/// Uploads data for one frame to a buffer, and leaves it bound.
 template <class T>
 void Stream(GLenum target, GLuint buffer, std::span<const T> items) {
     glBindBuffer(target, buffer);
@@ -29,12 +29,12 @@ void Stream(GLenum target, GLuint buffer, std::span<const T> items) {
 /// An offscreen render target.
 class Framebuffer {
 public:
-    /// With more than 0 samples, edges are smoothed when it is copied.
+    /// With more than 0 samples, edges are anti-aliased when it is copied.
     explicit Framebuffer(int samples);
 
-    /// Binds it with a viewport of that size, to which it grows or shrinks.
+    /// Binds it with a viewport of this size, after resizing it if necessary.
     void Bind(const glm::ivec2& size);
-    /// Leaves the other one bound; 0 is the window.
+    /// Copies it to another framebuffer, which stays bound; 0 is the window.
     void CopyTo(GLuint other) const;
     GLuint Id() const { return id_; }
 

@@ -17,12 +17,12 @@ class InputEvents {
 public:
     explicit InputEvents(Input& input) : input_(input) {}
 
-    /// The system counts the window in points, which may be larger than pixels.
+    /// Reports an event. The system measures the window in points, which may be larger than pixels.
     void Report(const SDL_Event& event, const Vector2& sizeInPoints);
 
 private:
     void ReportFinger(const SDL_Event& event);
-    /// From 0 to 1, from the upper left corner.
+    /// Reports the pointer's position, as a share of the window from its upper left corner.
     void ReportPointer(const Vector2& share);
 
     Input& input_;

@@ -13,7 +13,7 @@ namespace tessary::engine {
 
 /// One font at one size.
 struct Lettering::Pen {
-    /// Takes the first character off a text that has one.
+    /// Removes the first character from a non-empty text and returns its glyph.
     const ImFontGlyph& TakeGlyph(std::string_view& text) const {
         unsigned code = 0;
         text.remove_prefix(std::clamp<size_t>(ImTextCharFromUtf8(&code, text.begin(), text.end()), 1, text.size()));
@@ -26,7 +26,8 @@ struct Lettering::Pen {
         return width;
     }
 
-    /// What fits into a line: whole words, unless the first is too long; one character at least.
+    /// Returns the part of the text that fits into a line: whole words unless the first is too long, and at least one
+    /// character.
     std::string_view FirstLine(std::string_view text, float room) const {
         size_t wordsEnd = 0;
         float width = 0;
@@ -42,7 +43,7 @@ struct Lettering::Pen {
 
     void Write(std::string_view text, Vector2 place, const Color& color) const {
         const uint32_t packed = brush.Pack(color);
-        place.y -= scale;  // the atlas sets its base line a pixel too low
+        place.y -= scale;  // the atlas puts the base line one pixel too low
         while (!text.empty()) {
             const ImFontGlyph& glyph = TakeGlyph(text);
             if (glyph.Visible) {
@@ -57,8 +58,7 @@ struct Lettering::Pen {
 
     void WriteOutline(std::string_view text, const Vector2& place, Color color) const {
         const int copies = size > 30 ? 24 : 12;
-        const float overlapping =
-            copies / 3.0f;  // so many lie on one another, which must not keep a fading outline dark
+        const float overlapping = copies / 3.0f;  // so many copies overlap, which would make a fading outline too dark
         if (!(color.a > 0)) return;
         color.a = (1 - std::pow(1 - std::min(1.0f, color.a * brush.alpha), 1 / overlapping)) / brush.alpha;
         for (int i = 0; i < copies; ++i) {
@@ -86,7 +86,8 @@ Lettering::Lettering(const std::filesystem::path& fontFile) {
 }
 
 bool Lettering::Prepare(ImFontAtlas& atlas, float pixelsPerUnit) {
-    pixelsPerUnit = std::clamp(pixelsPerUnit, 0.25f, 4.0f);  // beyond that the texture would outgrow some drivers
+    pixelsPerUnit =
+        std::clamp(pixelsPerUnit, 0.25f, 4.0f);  // beyond that, the texture would be too large for some drivers
     if (std::exchange(pixelsPerUnit_, pixelsPerUnit) == pixelsPerUnit) return false;
 
     static constexpr ImWchar latinAndPunctuation[] = {0x20, 0x17F, 0x2010, 0x2026, 0x20AC, 0x20AC, 0};
@@ -132,7 +133,7 @@ void Lettering::Write(const Brush& brush, const TextLabel& label, const PixelBox
     if (!(size >= 1) || (label.text.empty() && !label.caret)) return;
     if (label.caret) return WriteField(PenOf(brush, size), label, box, showsCaret);
     if (box.Size().y + 1 < 2 * size * LineHeight) {
-        // A single line rather gets a little smaller than loses a word.
+        // A single line that is too long becomes slightly smaller before it is cut.
         const float fitting = 0.98f * size * box.Size().x / PenOf(brush, size).WidthOf(label.text);
         size = std::min(size, std::max({fitting, 0.8f * size, Sizes.front() * scale}));
     }

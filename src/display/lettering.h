@@ -17,23 +17,23 @@ struct TextLabel;
 /// Holds the UI font, and wraps, aligns and draws the text of labels. ScreenPainter owns it.
 class Lettering {
 public:
-    /// When the file cannot be read, the console is told and a plain font takes its place.
+    /// Loads the font. If the file cannot be read, logs an error and uses a plain font.
     explicit Lettering(const std::filesystem::path& fontFile);
 
-    /// Makes the glyphs anew when the unit has changed, and tells whether it did.
+    /// Creates the glyphs again if the size of a unit has changed. Returns whether it has.
     bool Prepare(ImFontAtlas& atlas, float pixelsPerUnit);
     /// The width in pixels of the text as a single line.
     float WidthOf(const Brush& brush, const TextLabel& label, float scale) const;
     void Write(const Brush& brush, const TextLabel& label, const PixelBox& box, float scale, bool showsCaret);
 
 private:
-    /// The sizes of type that have glyphs of their own; any other is scaled from the next larger.
+    /// The font sizes with their own glyphs. Other sizes are scaled from the next larger one.
     static constexpr std::array Sizes{16.0f, 20.0f, 28.0f, 44.0f};
     static constexpr float LineHeight = 1.25f;
 
     struct Pen;
     Pen PenOf(const Brush& brush, float size) const;
-    /// Fills lines_. When not all have room, the last ends in dots.
+    /// Wraps a text into lines_. If they do not all fit, the last one ends in an ellipsis.
     void Break(const Pen& pen, std::string_view text, const Vector2& room);
     void WriteField(const Pen& pen, const TextLabel& label, const PixelBox& box, bool showsCaret) const;
 

@@ -37,7 +37,7 @@ ALCdevice* OpenDeviceQuietly() {
 
 }  // namespace
 
-/// An OpenAL device with what was uploaded to it and what sounds on it.
+/// An OpenAL device with its uploaded clips and playing sounds.
 class Loudspeaker::Device {
 public:
     explicit Device(bool isRecording);
@@ -57,13 +57,13 @@ public:
     Sound& SoundOf(const AudioClip& clip);
 
 private:
-    /// Two equal effects within so many seconds would only be one loud one.
+    /// The shortest time in seconds between two equal effects, which would otherwise sound like a single loud one.
     static constexpr double ShortestPause = 0.05;
     static constexpr size_t MostChannels = 64;
 
     struct Channel {
         int64_t source, playback;
-        ALuint voice = 0;  ///< 0 for a playback that is left out
+        ALuint voice = 0;  ///< 0 for a playback that is not played
         bool isWanted = true;
     };
 
@@ -174,8 +174,8 @@ ALuint Loudspeaker::Device::MakeVoice(Sound& sound, const AudioSource::Playback&
     ALuint voice = 0;
     alGenSources(1, &voice);
     alSourcei(voice, AL_BUFFER, static_cast<ALint>(sound.buffer));
-    alSourcei(voice, AL_DIRECT_CHANNELS_SOFT, AL_TRUE);  // the clip knows its left and right
-    // Also when its samples came late: a tune should not lose its first bar.
+    alSourcei(voice, AL_DIRECT_CHANNELS_SOFT, AL_TRUE);  // the clip already is in stereo
+    // Also if its samples were late, so that music does not lose its first bar.
     alSourcef(voice, AL_SEC_OFFSET, static_cast<float>(std::fmod(playback.from, playback.length)));
     return voice;
 }

@@ -11,7 +11,8 @@ namespace tessary::engine {
 struct AudioClip;
 
 struct LoudspeakerSettings {
-    /// Needs no sound card: nothing is heard, and time passes only in Record. Frames wait for the samples of a clip.
+    /// Plays into a recording instead of a sound card. Time advances only in Record, and frames wait for the samples of
+    /// a clip.
     bool isRecording = false;
 };
 
@@ -25,14 +26,14 @@ public:
     explicit Loudspeaker(Engine& engine);
     ~Loudspeaker();
 
-    /// Once. False when there is no device; the console is told, and the game goes on in silence.
+    /// Opens the device. Call it once. If there is none, logs a warning and returns false, and the game is silent.
     bool Open(const LoudspeakerSettings& settings = {});
-    /// False again once the device is lost.
+    /// Whether there is a device. False after it has been lost.
     bool IsOpen() const { return device_ != nullptr; }
 
-    /// Begins to make the samples, so that the clip is not late when it first plays.
+    /// Starts to synthesise the samples, so that the clip is not late when it first plays.
     void Prepare(const AudioClip& clip);
-    /// What would have been heard in the next seconds: left and right by turns. Empty unless it is recording.
+    /// Returns the samples of the next seconds, alternating left and right. Empty unless it is recording.
     std::vector<int16_t> Record(double seconds);
 
 private:

@@ -7,7 +7,7 @@
 namespace tessary::engine {
 
 void Picture::Save(const std::filesystem::path& file) const {
-    std::error_code ignored;  // writing tells what is wrong
+    std::error_code ignored;  // writing the file reports the error
     std::filesystem::create_directories(file.parent_path(), ignored);
     png_image image{.version = PNG_IMAGE_VERSION,
                     .width = static_cast<png_uint_32>(width),

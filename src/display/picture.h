@@ -9,9 +9,9 @@ namespace tessary::engine {
 
 /// A screenshot of a window. It is empty if there is no graphics driver.
 struct Picture {
-    /// From the lower left corner, like the pointer.
+    /// Returns a pixel, counted from the lower left corner like the pointer's position.
     const Color32& At(int x, int y) const { return pixels.at(static_cast<size_t>(y) * width + x); }
-    /// As PNG, into a folder that is made when it is missing. Throws when that fails or the picture is empty.
+    /// Saves the picture as PNG, and creates missing folders. Throws if that fails or the picture is empty.
     void Save(const std::filesystem::path& file) const;
 
     int width = 0, height = 0;

@@ -24,8 +24,8 @@ namespace tessary::engine {
 namespace {
 
 constexpr std::string_view screenFont = "/usr/share/fonts/truetype/quicksand/Quicksand-Bold.ttf";
-/// Metres from the camera. A label in the world shrinks a little from the first on, and fades towards the second,
-/// which leaves a level readable at the range of an order: 30 m from a trainer who is 7 m from the camera.
+/// Metres from the camera. A label in the world starts to shrink at the first distance, and fades until the second. A
+/// level is therefore readable at the range of an order: 30 m from a trainer who is 7 m from the camera.
 constexpr float labelsShrinkAt = 12, labelsEndAt = 42;
 constexpr float widestLabel = 180;
 
@@ -45,7 +45,7 @@ BoxLook LookOf(const ScreenElement& element, bool isMarked, float scale) {
         look = {palette::honey, palette::ink, look.radius, 3, 0, isMarked};
     if (isMarked && dynamic_cast<const TextField*>(element.control))
         look = {look.color, palette::night, look.radius, 4, look.lip, false};
-    // A button that only waits keeps its colour under the slider that says so.
+    // A button that is only cooling down keeps its colour under its slider.
     if (element.control && !element.control->isInteractable && !element.object->Get<Slider>(Where::Children))
         look.color = palette::stone;
 
@@ -57,7 +57,7 @@ BoxLook LookOf(const ScreenElement& element, bool isMarked, float scale) {
 
 void PaintBox(const Brush& brush, const PixelBox& box, const BoxLook& look, float scale) {
     if (look.hasRing) {
-        // Dark in light, so that it shows on a panel and on the land at night.
+        // A dark line in a light one, so that it is visible on a panel and on the land at night.
         const PixelBox whole{box.low, box.Lowered(look.lip).high};
         brush.Stroke(whole.Grown(6 * scale), look.radius + 6 * scale, 3 * scale, palette::cream);
         brush.Stroke(whole.Grown(4 * scale), look.radius + 4 * scale, 5 * scale, palette::night);
@@ -69,7 +69,7 @@ void PaintBox(const Brush& brush, const PixelBox& box, const BoxLook& look, floa
 
 void PaintSlider(const Brush& brush, const PixelBox& box, float radius, const Slider& slider) {
     if (slider.Value() == 0) return;
-    // Rounded up: a creature that lives has some of its bar left.
+    // Rounded up, so that the bar of a living creature is never empty.
     const float end = std::ceil(box.low.x + box.Size().x * slider.Value());
     brush.list.PushClipRect({box.low.x - 1, box.low.y - 1}, {end, box.high.y + 1}, true);
     brush.Fill(box, radius, slider.color);
@@ -91,7 +91,7 @@ ScreenPainter::ScreenPainter(Engine& engine)
     : engine_(engine), window_(engine.Get<Window>()), lettering_(screenFont), context_(ImGui::CreateContext()) {
     ImGui::SetCurrentContext(context_);
     ImGui::GetIO().IniFilename = nullptr;
-    ImGui::GetStyle().AntiAliasedLinesUseTex = false;  // it has whole widths only
+    ImGui::GetStyle().AntiAliasedLinesUseTex = false;  // textured lines have only integer widths
     if (!ImGui_ImplOpenGL3_Init("#version 330 core")) {
         EngineConsole::Error("The screen cannot be drawn with this graphics driver; the game goes on without it");
         return;

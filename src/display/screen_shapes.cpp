@@ -11,7 +11,7 @@ namespace tessary::engine {
 namespace {
 
 constexpr float quarterTurn = std::numbers::pi_v<float> / 2;
-/// Triangles overlap by so many pixels; else the outline below would shine through where two of them meet.
+/// By how many pixels triangles overlap. Otherwise the outline below them would be visible between two triangles.
 constexpr float triangleOverlap = 0.35f;
 
 bool AreOnePoint(const ImVec2& a, const ImVec2& b) { return std::abs(a.x - b.x) + std::abs(a.y - b.y) < 0.05f; }
@@ -23,7 +23,8 @@ uint32_t Brush::Pack(const Color& color) const {
 }
 
 void Brush::TraceArc(const Vector2& middle, float radius, float from, float to) const {
-    // So many pieces keep the arc within a twentieth of a pixel. Equal points would leave a dent in the smooth rim.
+    // With so many pieces, the error of the arc is below a twentieth of a pixel. Equal points would dent the smooth
+    // edge.
     const float wanted = std::ceil((to - from) * std::sqrt(radius) * 1.6f);
     const int pieces = wanted > 1 ? static_cast<int>(std::min(wanted, 64.0f)) : 1;
     for (int i = 0; i <= pieces; ++i) {
@@ -46,7 +47,8 @@ void Brush::TraceBox(const PixelBox& box, float radius) const {
 }
 
 void Brush::TraceTriangle(Vector2 a, Vector2 b, Vector2 c, float grown) const {
-    if ((b.x - a.x) * (c.y - a.y) < (b.y - a.y) * (c.x - a.x)) std::swap(b, c);  // clockwise puts the rim outside
+    if ((b.x - a.x) * (c.y - a.y) < (b.y - a.y) * (c.x - a.x))
+        std::swap(b, c);  // clockwise, so that the anti-aliased edge is outside
     const auto outwards = [](const Vector2& side) { return std::atan2(-side.x, side.y); };
     const Vector2 corners[] = {c, a, b, c, a};
     for (int i = 1; i <= 3; ++i) {

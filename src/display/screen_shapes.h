@@ -20,12 +20,12 @@ struct PixelBox {
 /// Adds anti-aliased shapes to a draw list. A brush is a plain value that is created for one element.
 struct Brush {
     void Fill(const PixelBox& box, float radius, const Color& color) const;
-    /// A line along the inside of the box.
+    /// Draws a line along the inside of the box.
     void Stroke(const PixelBox& box, float radius, float width, const Color& color) const;
-    /// In the middle of the box, as large as fits.
+    /// Draws the sprite in the middle of the box, as large as fits.
     void Draw(const Sprite& sprite, const PixelBox& box) const;
 
-    /// The colour as a vertex holds it, with the brush's alpha.
+    /// Returns the colour in the format of a vertex, with the brush's alpha.
     uint32_t Pack(const Color& color) const;
 
     ImDrawList& list;

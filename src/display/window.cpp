@@ -85,8 +85,8 @@ void Window::EndFrame() {
     Draw();
     if (!isOpen_) return;
     parts_->picture.CopyTo(0);
-    // A driver in software has done its work by now, as it copies at once. Presenting does not count: a hidden window
-    // may wait there for long.
+    // A software driver has finished drawing here. Presenting is not counted, because a hidden window may wait there
+    // for a long time.
     parts_->qualityKeeper.NotePicture(static_cast<double>(drawing.ElapsedMilliseconds()) / 1000, quality);
     parts_->context.Present();
 }

@@ -18,8 +18,9 @@ class Engine;
 struct WindowSettings {
     std::string title = "Grovlin";
     int width = 960, height = 540;
-    std::optional<int> offset;  ///< from the screen's upper left corner, right and down; by default the system chooses
-    /// Needs no screen, and draws only when Draw or TakePicture ask for it, so that frames without a picture are fast.
+    std::optional<int>
+        offset;  ///< distance to the right of and below the screen's upper left corner; by default the system chooses
+    /// Needs no screen, and draws only in Draw and TakePicture, so that frames without a picture are fast.
     bool isOffscreen = false;
     std::filesystem::path shaders;  ///< by default "shaders" in the platform's content folder
 };
@@ -33,23 +34,24 @@ public:
     explicit Window(Engine& engine);
     ~Window();
 
-    /// Once. False when there is no screen or no graphics driver; the console is told, and the game can go on unseen.
+    /// Opens the window. Call it once. If there is no screen or no graphics driver, logs an error and returns false,
+    /// and the game can continue without a window.
     bool Open(const WindowSettings& settings = {});
-    /// False again once the window is lost.
+    /// Whether the window is open. False after it has been lost.
     bool IsOpen() const { return isOpen_; }
 
-    /// Draws the world as it is now, and the screen over it.
+    /// Draws the world in its present state, and the UI on top.
     void Draw();
     Picture TakePicture();
-    /// Makes the window's OpenGL context the current one, as it is within onDrawScreen. After a lost window
-    /// none is, so that calls to OpenGL do nothing.
+    /// Makes the window's OpenGL context current, as it is within onDrawScreen. If the window has been lost, no context
+    /// is current, and calls to OpenGL do nothing.
     void MakeCurrent();
 
     /// Raised after the world is drawn, for drawing on top of it. The world's framebuffer and viewport, of size
     /// Input::windowSize, are bound. Handlers may leave OpenGL in any state. Create a service that holds OpenGL objects
     /// with Engine::Get after the window, so that it is destroyed before the window.
     Event<> onDrawScreen;
-    Quality quality;  ///< on a screen it drops by itself when drawing is too slow
+    Quality quality;  ///< reduced automatically if drawing on a screen is too slow
 
 private:
     struct Parts;

@@ -10,9 +10,9 @@
 namespace tessary::engine {
 namespace {
 
-// Each covers two thirds of the way in so many seconds, and so never swings past.
+// The camera covers two thirds of the way in these times, and so never overshoots.
 constexpr float followSeconds = 0.1f, recentreSeconds = 0.35f;
-constexpr float jumpDistance = 40;  ///< from here on the camera cuts
+constexpr float jumpDistance = 40;  ///< beyond this distance the camera cuts instead of moving
 constexpr float degreesPerPixel = 0.25f;
 constexpr float groundClearance = 0.5f;
 
@@ -45,10 +45,11 @@ void CameraTarget::OnEnabled() { GetEngine().Get<OnStage<CameraTarget>>().Add(*t
 void CameraTarget::OnDisabled() { GetEngine().Get<OnStage<CameraTarget>>().Remove(placeOnStage_); }
 
 const ClassInfo& CameraRig::Class() {
-    static const ClassInfo info = Describe<CameraRig, Component>("OrvelEngine.CameraRig")
-                                      .ExecutionOrder(-100)  // grass and labels want the camera of this frame
-                                      .Field<&CameraRig::isRecentring>("isRecentring")
-                                      .Field<&CameraRig::headingBias>("headingBias");
+    static const ClassInfo info =
+        Describe<CameraRig, Component>("OrvelEngine.CameraRig")
+            .ExecutionOrder(-100)  // before grass and labels, which use the camera of this frame
+            .Field<&CameraRig::isRecentring>("isRecentring")
+            .Field<&CameraRig::headingBias>("headingBias");
     return info;
 }
 
@@ -61,7 +62,7 @@ void CameraRig::OnLateUpdate() {
     const CameraTarget* const last = std::exchange(followed_, target);
     const bool isJump = !last || glm::distance(place, lastTarget_) > jumpDistance;
     lastTarget_ = place;
-    // A cut to another target keeps the heading, so that the walking keys keep their directions.
+    // A cut to another target keeps the heading, so that the movement keys keep their directions.
     if (isJump && (!last || last == target)) heading = target->GetTransform().EulerAngles().y;
 
     const CameraView& view = target->view;
@@ -99,7 +100,7 @@ void CameraRig::Turn(const CameraView& view, float seconds) {
     lift = std::clamp(lift - axes.y, -12.0f, 35.0f);
 }
 
-/// The camera stays out of hills, unless its target is somewhere below them.
+/// Returns the lowest height at which the camera is not inside a hill, unless its target is below the ground too.
 float CameraRig::LeastHeight(const Vector3& eye, const Vector3& target) const {
     const Terrain* const terrain = GetEngine().Get<OnStage<Terrain>>().First();
     if (!terrain || target.y < terrain->Height(target.x, target.z) - 1) return eye.y;

@@ -13,11 +13,12 @@ namespace tessary::engine {
 struct CameraView {
     static const ClassInfo& Class();
 
-    float distance = 6.6f, height = 2.5f;   ///< of the camera, behind and above the target
-    float aimAhead = 3, aimHeight = 1.55f;  ///< of the point at which it looks
+    float distance = 6.6f, height = 2.5f;  ///< the camera's distance behind the target and height above it
+    float aimAhead = 3,
+          aimHeight = 1.55f;  ///< the point at which the camera looks, in front of the target and above its feet
     float fieldOfView = 44;
-    // While the rig recentres: how far along the heading bias the middle of the picture lies, and how far the camera is
-    // turned from that direction. A fight is seen from the side so.
+    // Used while the rig recentres, to show a fight from the side: how far the centre of the view is from the target,
+    // along the heading bias, and the angle between the camera and that direction.
     float lead = 0, turn = 0;
 };
 
@@ -33,8 +34,9 @@ private:
     ListPlace placeOnStage_;
 };
 
-/// What turns the rigs of an engine: engine.Get<CameraAxes>(). It is asked for "Mouse X" and "Mouse Y" once a frame and
-/// answers in degrees to the right and upwards. Without a provider one drags with the right mouse button.
+/// Provides the input that turns the camera rigs of an engine: engine.Get<CameraAxes>(). The provider is called once a
+/// frame for "Mouse X" and "Mouse Y", and returns degrees to the right and upwards. Without one, the player drags with
+/// the right mouse button.
 struct CameraAxes {
     explicit CameraAxes(Engine&) {}
     std::function<float(std::string_view axis)> provider;
@@ -47,17 +49,17 @@ public:
     static const ClassInfo& Class();
     void OnLateUpdate() override;
 
-    bool isRecentring = false;  ///< turns towards the heading bias by itself
-    float headingBias = 0;      ///< degrees about y, from the world's forward axis
-    float heading = 0;          ///< where the camera looks, likewise; after a jump as the target does
-    float lift = 0;             ///< degrees above the view's own height
+    bool isRecentring = false;  ///< whether the camera turns towards the heading bias
+    float headingBias = 0;      ///< in degrees about y, from the world's forward axis
+    float heading = 0;          ///< the direction of the camera, in the same form; after a cut, that of the target
+    float lift = 0;             ///< degrees above the normal height of the view
 
 private:
     Vector2 ReadAxes();
     void Turn(const CameraView& view, float seconds);
     float LeastHeight(const Vector3& eye, const Vector3& target) const;
 
-    const CameraTarget* followed_ = nullptr;  ///< only to compare: it may be gone
+    const CameraTarget* followed_ = nullptr;  ///< only for comparison, because it may have been destroyed
     Vector3 lastTarget_{0, 0, 0};
     Vector2 lastPointer_{0, 0};
     float aimDistance_ = 10;

@@ -44,7 +44,7 @@ Daylight Daylight::At(float hour) {
     const HourRow &a = after[-1], &b = *after;
     const float t = std::clamp((hour - a.hour) / (b.hour - a.hour), 0.0f, 1.0f);
     const auto mix = [&](Tint HourRow::*tint) { return glm::mix((a.*tint).Squared(), (b.*tint).Squared(), t); };
-    // Sun and moon change places in the dark, so that no shadow jumps.
+    // The light changes between sun and moon while it is dark, so that no shadow jumps.
     const float shining = std::min({2 * std::abs(hour - moonrise), 2 * std::abs(hour - moonset), 1.0f});
     return {.sun = mix(&HourRow::sun) * shining,
             .sky = mix(&HourRow::sky),

@@ -4,7 +4,7 @@
 
 namespace tessary::engine {
 
-/// The light and sky colours at one hour of the day. They are squared, which is the form in which the shaders add them.
+/// The light and sky colours at one hour of the day. They are squared, because the shaders add them in this form.
 struct Daylight {
     static Daylight At(float hour);
 
@@ -15,10 +15,10 @@ struct Daylight {
 
 /// The directions towards the light and towards the visible disc of the sun or moon.
 struct SunPlace {
-    /// The axis is that about which the sun turns.
+    /// Returns the directions at an hour. The sun rotates about the axis.
     static SunPlace At(float hour, const Vector3& towardsSun, const Vector3& axis);
 
-    Vector3 light;  ///< higher and further to the side than the disc, so that shadows are never endless nor gone
+    Vector3 light;  ///< higher and further to the side than the disc, so that shadows are neither too long nor missing
     Vector3 disc;
     bool isMoon;
 };

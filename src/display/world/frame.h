@@ -11,7 +11,7 @@ namespace tessary::engine {
 struct FrameValues {
     static constexpr size_t MostLamps = 8;
 
-    glm::mat4 worldToClip, clipToWorld, worldToShadow;  ///< the second with the eye at the origin
+    glm::mat4 worldToClip, clipToWorld, worldToShadow;  ///< clipToWorld has the eye at the origin
     Vector4 eye, eyeRight, eyeUp;
     Vector4 towardsLight, towardsDisc;
     Vector4 sunLight, skyLight, groundLight, horizon, zenith, glow;
@@ -22,7 +22,7 @@ struct FrameValues {
 /// The view data that the painters use for culling and for choosing a level of detail.
 struct FrameView {
     Vector3 eye;
-    float focalPixels;  ///< how large a metre is at the distance of one
+    float focalPixels;  ///< the size in pixels of a metre at a distance of one metre
     float time;
     ViewVolume seen;
     std::optional<ViewVolume> shadowed;  ///< none without shadows

@@ -59,7 +59,8 @@ void GlDevice::Note(Kind kind, std::string_view name, std::array<uint32_t, 3> nu
     commands_.push_back({kind, index, numbers});
 }
 
-/// Kernels run before anything is drawn, for one in the midst of drawing makes the driver finish what it has begun.
+/// Replays the recorded calls of one kind. All kernels run before anything is drawn, because a kernel between two draws
+/// makes the driver wait for the first.
 void GlDevice::Replay(Kind work, Shaders& shaders) {
     settings_ = settingsAtStart_;
     for (const Command& command : commands_) {
@@ -77,7 +78,7 @@ void GlDevice::Replay(Kind work, Shaders& shaders) {
     }
 }
 
-/// Gives the program those of the buffers and values that it has names for.
+/// Activates a program and passes it the buffers and values that it declares.
 bool GlDevice::Use(size_t shader, Shaders& shaders) const {
     const GLuint program = shaders.Use(names_[shader]);
     if (!program) return false;

@@ -17,11 +17,11 @@ class GlDevice final : public GpuDevice {
 public:
     GlDevice();
 
-    /// Forgets what the last frame asked for, save for the buffers and values that it set.
+    /// Drops the recorded calls of the last frame. Buffers and values stay set.
     void BeginFrame();
     void RunKernels(Shaders& shaders) { Replay(Kind::Dispatch, shaders); }
     void Draw(Shaders& shaders) { Replay(Kind::Draw, shaders); }
-    /// The context is gone: from now on nothing is made or noted.
+    /// Call it when the context has been destroyed. All later calls do nothing.
     void Abandon() { isAbandoned_ = true; }
 
     uint32_t MakeBuffer(size_t octets, const void* data) override;
@@ -38,7 +38,7 @@ private:
     struct Command {
         Kind kind = Kind::None;
         size_t name = 0;
-        std::array<uint32_t, 3> numbers{};  ///< the arguments in their order; for a value its length
+        std::array<uint32_t, 3> numbers{};  ///< the arguments in their order; for a value, its length
         std::array<float, 16> value{};
     };
 
@@ -50,8 +50,8 @@ private:
 
     std::vector<std::string> names_;
     std::vector<Command> commands_;
-    std::vector<Command> settingsAtStart_, settings_;  ///< by name: the last Bind or Value
-    std::vector<GLuint> released_;                     ///< the commands of this frame may still name them
+    std::vector<Command> settingsAtStart_, settings_;  ///< the last Bind or Value for each name
+    std::vector<GLuint> released_;  ///< kept until the next frame, because recorded commands may still use them
     GLuint vertexArray_ = 0, count_ = 0;
     bool isAbandoned_ = false;
 };

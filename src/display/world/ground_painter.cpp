@@ -11,9 +11,9 @@ namespace {
 
 constexpr int patchCells = 8;
 constexpr float smallestPatch = 8, largestPatch = 128, farthestGround = 520;
-constexpr float deepestEye = 50;  ///< from further below, the ground is left out
+constexpr float deepestEye = 50;  ///< if the camera is further below the ground, the ground is not drawn
 
-/// As in content/shaders/common.glsl.
+/// The layout matches content/shaders/common.glsl.
 struct GroundValues {
     Vector4 paintedArea{0, 0, 0, 0};
     float level = 0, hillCount = 0, padding[2]{};
@@ -23,7 +23,7 @@ struct GroundValues {
 }  // namespace
 
 GroundPainter::GroundPainter() {
-    constexpr int side = patchCells + 3;  // with the skirt
+    constexpr int side = patchCells + 3;  // including the skirt
     std::vector<Vector3> vertices;
     std::vector<uint32_t> indices;
     for (uint32_t i = 0; i < side * side; ++i) {
@@ -79,7 +79,7 @@ void GroundPainter::UploadPaint(const Terrain* terrain) const {
     if (terrain) {
         const HeightGrid darkness = terrain->MakeDarkness();
         const std::vector<float>&heights = terrain->Heights()->values, &distances = terrain->PathDistances().values;
-        // The rim stays plain meadow, for the texture repeats it up to the horizon.
+        // The edge stays plain meadow, because the texture repeats it up to the horizon.
         for (int row = 1; row < size.y - 1; ++row) {
             for (int i = row * size.x + 1; i < (row + 1) * size.x - 1; ++i) {
                 const Vector2 tilt(heights[i - 1] - heights[i + 1], heights[i - size.x] - heights[i + size.x]);
@@ -104,7 +104,7 @@ void GroundPainter::Draw(const Terrain& terrain, const FrameView& view, Shaders&
     glBindVertexArray(vertexArray_);
     for (const auto& [variant, patches] : {std::pair("SHADOWED", &shadowed_), std::pair("PLAIN", &plain_)}) {
         if (patches->empty() || !shaders.Use("ground", variant)) continue;
-        // Near ones first: what they hide need not be painted.
+        // Near patches first, because the parts behind them then need no shading.
         std::ranges::sort(*patches, {}, [](const Vector3& patch) { return patch.z; });
         Stream<Vector3>(GL_ARRAY_BUFFER, patchBuffer_, *patches);
         glDrawElementsInstanced(GL_TRIANGLES, indexCount_, GL_UNSIGNED_INT, nullptr,
@@ -117,7 +117,8 @@ void GroundPainter::AddPatches(const Terrain& terrain, const FrameView& view, co
     const float distance = glm::distance(middle, Vector2(view.eye.x, view.eye.z));
     const Vector3 centre(middle.x, terrain.Height(middle.x, middle.y), middle.y), box(size, size * 0.8f, size);
     if (!(distance < farthestGround) || !view.seen.TouchesBox(centre, box)) return;
-    if (size > smallestPatch && distance < (size > 32 ? 2.6f : 1.6f) * size) {  // the skyline shows corners first
+    if (size > smallestPatch &&
+        distance < (size > 32 ? 2.6f : 1.6f) * size) {  // finer near the horizon line, where corners are most visible
         for (const Vector2 quarter : {Vector2(0, 0), Vector2(1, 0), Vector2(0, 1), Vector2(1, 1)})
             AddPatches(terrain, view, corner + quarter * size / 2.0f, size / 2);
     } else {

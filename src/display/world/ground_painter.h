@@ -15,7 +15,8 @@ class GroundPainter {
 public:
     GroundPainter();
 
-    /// Gives all shaders the hills and the paint of a terrain, or of none. They are uploaded when it is another one.
+    /// Passes the heights and the paint of a terrain, or of none, to all shaders. Uploads them only if the terrain has
+    /// changed.
     void Bind(const Terrain* terrain);
     void Draw(const Terrain& terrain, const FrameView& view, Shaders& shaders);
 
@@ -24,7 +25,7 @@ private:
     void UploadPaint(const Terrain* terrain) const;
     void AddPatches(const Terrain& terrain, const FrameView& view, const Vector2& corner, float size);
 
-    std::vector<Vector3> shadowed_, plain_;  ///< patches: x and z of the corner, size
+    std::vector<Vector3> shadowed_, plain_;  ///< the patches: x and z of the corner, and the size
     int64_t terrainId_ = -1;
     GLsizei indexCount_ = 0;
     GLuint vertexArray_ = 0, patchBuffer_ = 0, hillBuffer_ = 0, paint_ = 0;

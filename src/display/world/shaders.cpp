@@ -12,7 +12,7 @@ namespace {
 constexpr std::pair<std::string_view, GLenum> shaderStages[] = {
     {"VERTEX", GL_VERTEX_SHADER}, {"FRAGMENT", GL_FRAGMENT_SHADER}, {"KERNEL", GL_COMPUTE_SHADER}};
 
-/// Throws the first line of the driver's complaint about a shader or a program.
+/// Throws the first line of the driver's error message if a shader or program is invalid.
 template <class GetStatus, class GetLog>
 void CheckStatus(GLuint id, GLenum status, GetStatus getStatus, GetLog getLog) {
     GLint isGood = 0;
@@ -30,7 +30,7 @@ void AddStage(GLuint program, GLenum stage, const std::string& source) {
     glShaderSource(shader, 1, &text, nullptr);
     glCompileShader(shader);
     glAttachShader(program, shader);
-    glDeleteShader(shader);  // it goes with the program
+    glDeleteShader(shader);  // deleted together with the program
     CheckStatus(shader, GL_COMPILE_STATUS, glGetShaderiv, glGetShaderInfoLog);
 }
 

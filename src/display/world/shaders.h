@@ -15,8 +15,8 @@ class Shaders {
 public:
     explicit Shaders(std::filesystem::path folder) : folder_(std::move(folder)) {}
 
-    /// Makes a program the current one, compiled with the variant's name defined. Gives 0 for a file that is missing or
-    /// faulty, which the console is told once.
+    /// Activates a program, which is compiled with the variant's name defined. If the file is missing or invalid, logs
+    /// an error once and returns 0.
     GLuint Use(std::string_view name, std::string_view variant = "PLAIN");
 
 private:

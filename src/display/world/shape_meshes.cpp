@@ -14,13 +14,14 @@ int Segments(int usual, float fineness, int least) {
 
 float Share(int step, int steps) { return static_cast<float>(step) / static_cast<float>(steps); }
 
-/// The point of the unit sphere so far around y, from 0 to 1, and so many radians above the equator.
+/// Returns a point on the unit sphere. `around` is a share of the full turn about y, and `above` the latitude in
+/// radians.
 Vector3 OnSphere(float around, float above) {
     const float angle = 2 * halfCircle * around;
     return {std::sin(angle) * std::cos(above), std::sin(above), std::cos(angle) * std::cos(above)};
 }
 
-/// Adds a sheet of cells whose corners are vertexAt(column, row).
+/// Adds a grid of cells whose corners are vertexAt(column, row).
 template <class VertexAt>
 void AddSheet(ShapeMesh& mesh, int columns, int rows, VertexAt vertexAt) {
     const auto first = static_cast<uint32_t>(mesh.vertices.size());
@@ -32,7 +33,7 @@ void AddSheet(ShapeMesh& mesh, int columns, int rows, VertexAt vertexAt) {
     }
 }
 
-/// The profile gives radius and height, from the bottom at 0 to the top at 1.
+/// Returns a surface of revolution. The profile returns radius and height, from the bottom at 0 to the top at 1.
 ShapeMesh Turned(int around, int along, float fineness, Vector2 (*profile)(float)) {
     const int columns = Segments(around, fineness, 6), rows = Segments(along, fineness, 4);
     ShapeMesh mesh;
@@ -73,7 +74,7 @@ Vector2 LeafProfile(float t) {
     return {std::pow(std::abs(std::sin(halfCircle * std::pow(t, 0.8f))), 1.15f) * (1 - 0.15f * t), 2 * t - 1};
 }
 
-/// A sphere that is cut into eighths, which move to the corners.
+/// Returns a sphere cut into eighths that are moved to the corners of a box.
 ShapeMesh MakeBox(float fineness) {
     const int bend = Segments(1, fineness, 0), cells = 2 * bend + 1;
     const auto side = [&](int i) { return i <= bend ? -1.0f : 1.0f; };
@@ -98,7 +99,8 @@ ShapeMesh MakeBox(float fineness) {
     return mesh;
 }
 
-/// A sphere whose halves move apart. With a rim of 1 they also widen to a disc, whose middle the outer rows close.
+/// Returns a sphere whose halves are moved apart. With a rim of 1 they also widen to a disc, whose middle is closed by
+/// the outer rows.
 ShapeMesh MakePill(int around, int bend, float rim) {
     const int lids = rim > 0, rows = 2 * (bend + lids) + 1;
     ShapeMesh mesh;
@@ -114,7 +116,7 @@ ShapeMesh MakePill(int around, int bend, float rim) {
     return mesh;
 }
 
-/// How far 13 balls around one, melted together, reach in a direction.
+/// Returns the radius, in a direction, of 13 balls that are merged around a central one.
 float PuffRadius(const Vector3& direction) {
     constexpr float sharpness = 14;
     float sum = std::exp(sharpness * (0.74f - 1));
@@ -146,7 +148,7 @@ ShapeMesh MakePuff(float fineness) {
     return mesh;
 }
 
-/// A pair, bent around a head, each with two glints.
+/// Returns a pair of eyes on the curve of a head, each with two highlights.
 ShapeMesh MakeEyes(float fineness) {
     const struct {
         Vector3 centre, size;
@@ -191,7 +193,7 @@ ShapeMesh Shape::Make(int detail) const {
     constexpr float finenesses[DetailCount] = {1.8f, 1, 0.6f, 0.34f};
     const ShapeMesh made = make(finenesses[detail]);
 
-    // Sheets run either way round, and have triangles without area at their poles.
+    // Grids may have either orientation, and contain triangles without area at their poles.
     ShapeMesh mesh{made.vertices};
     for (size_t i = 0; i < made.indices.size(); i += 3) {
         const uint32_t a = made.indices[i], b = made.indices[i + 1], c = made.indices[i + 2];

@@ -28,8 +28,8 @@ struct Shape {
 
     std::string_view name;
     ShapeMesh (*make)(float fineness);
-    float roundness = 0;  ///< the radius of the edges, as a share of the shortest half side
-    bool isFace = false;  ///< drawn on a head: without outline, shadow or a lighter top
+    float roundness = 0;  ///< the radius of the edges, relative to the shortest half side
+    bool isFace = false;  ///< whether it is a part of a face, which has no outline, shadow or lighter top
 };
 
 std::span<const Shape> AllShapes();

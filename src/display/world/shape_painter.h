@@ -26,7 +26,7 @@ class ShapePainter {
 public:
     ShapePainter();
 
-    /// Chooses and uploads what this frame shows. The discs under figures go to the sprites.
+    /// Selects and uploads the shapes of this frame. Adds the shadows under figures to the sprites.
     void Collect(Engine& engine, const FrameView& view, SpritePainter& sprites);
     void DrawShadows(Shaders& shaders) const;
     void Draw(Shaders& shaders) const;
@@ -34,7 +34,7 @@ public:
 private:
     enum Pass { Shadowed, Plain, Yielding, Water, Cloud, Outline, Caster, PassCount };
     struct Instance {
-        glm::mat3x4 rows;  ///< turn and place
+        glm::mat3x4 rows;  ///< rotation and position
         Vector3 halfSize;
         float edgeRadius;
         Vector3 color;
@@ -49,7 +49,7 @@ private:
         std::array<std::vector<Instance>, PassCount> instances;
         std::array<GLuint, PassCount> firstInstance{};
     };
-    /// What the renderers under one parent share.
+    /// The data shared by the renderers under one parent.
     struct Body {
         const Transform* root = nullptr;
         const Figure* figure = nullptr;
@@ -70,7 +70,7 @@ private:
     void Upload();
     void DrawPass(Shaders& shaders, Pass pass) const;
 
-    std::vector<Mesh> meshes_;  ///< shape by shape, each in all details
+    std::vector<Mesh> meshes_;  ///< grouped by shape, with all levels of detail of each
     std::vector<Instance> uploaded_;
     std::set<std::string> unknownShapes_;
     GLuint vertexArray_ = 0, instanceBuffer_ = 0;

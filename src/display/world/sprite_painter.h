@@ -16,7 +16,7 @@ class SpritePainter {
 public:
     SpritePainter();
 
-    /// For the next Draw; a body has one, however often it is named.
+    /// Adds the soft disc under a body to the next Draw. Repeated calls for the same body have no effect.
     void AddGroundDisc(const Transform& body, const Vector3& place, float radius);
     void Draw(Engine& engine, const FrameView& view, Shaders& shaders);
 

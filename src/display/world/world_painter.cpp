@@ -15,12 +15,12 @@ namespace {
 
 constexpr int shadowTexels = 1024;
 constexpr float shadowWidth = 34, shadowDepth = 100;
-constexpr float focusDistance = 15;   ///< ahead of the camera: the middle of the shadows and the lamps
-constexpr double windPeriod = 24000;  ///< seconds after which the shaders' time begins anew, before it gets coarse
+constexpr float focusDistance = 15;   ///< the distance from the camera to the centre of the area with shadows and lamps
+constexpr double windPeriod = 24000;  ///< seconds after which the shaders' time restarts, before it loses precision
 
 Vector3 SquaredLight(const Color& c) { return {c.r * c.r, c.g * c.g, c.b * c.b}; }
 
-/// Undoes what the screen of the last frame may have left.
+/// Resets the OpenGL state that the UI of the last frame may have changed.
 void ResetGlState() {
     for (const GLenum feature : {GL_BLEND, GL_SCISSOR_TEST, GL_STENCIL_TEST}) glDisable(feature);
     for (const GLenum feature : {GL_DEPTH_TEST, GL_CULL_FACE}) glEnable(feature);
@@ -68,7 +68,7 @@ FrameView WorldPainter::SetUpFrame(const Camera& camera, float height, bool hasS
     SetCamera(camera);
     SetDaylight();
     SetLamps(focus);
-    SetShadowBox(hasShadows ? focus : focus + 1e4f);  // beyond the box all is sunlit
+    SetShadowBox(hasShadows ? focus : focus + 1e4f);  // everything outside of the box is sunlit
     values_.time = static_cast<float>(std::fmod(engine_.clock.Time(), windPeriod));
     Stream<FrameValues>(GL_UNIFORM_BUFFER, valueBuffer_, {&values_, 1});
     glBindBufferBase(GL_UNIFORM_BUFFER, 0, valueBuffer_);
@@ -123,15 +123,17 @@ void WorldPainter::SetLamps(const Vector3& focus) {
     const float firstLeftOut = count < lamps_.size() ? lamps_[count].first : 200;
     for (size_t i = 0; i < count; ++i) {
         const auto& [distance, lamp] = lamps_[i];
-        const float kept = std::min((firstLeftOut - distance) / 5, 1.0f);  // it fades before it gives up its place
+        const float kept =
+            std::min((firstLeftOut - distance) / 5, 1.0f);  // a lamp fades out before another one replaces it
         values_.lampPlaces[i] = {lamp->GetTransform().Position(), lamp->range};
         values_.lampLights[i] = {SquaredLight(lamp->color) * lamp->intensity * kept, 0};
     }
     values_.lampCount = static_cast<float>(count);
 }
 
-/// The box moves in whole texels; else the edges of shadows crawl while the camera moves. Its grid counts from a point
-/// nearby, because one that counts from a far origin races by when the sun turns.
+/// Places the box of the shadow map. It moves in whole texels, because otherwise the edges of shadows would flicker
+/// while the camera moves. The grid starts at a point nearby, because a distant origin would shift it quickly when the
+/// sun turns.
 void WorldPainter::SetShadowBox(const Vector3& focus) {
     constexpr float texel = shadowWidth / shadowTexels, anchorSpacing = 16;
     const Vector3 anchor = glm::round(focus / anchorSpacing) * anchorSpacing;
@@ -152,7 +154,7 @@ void WorldPainter::DrawShadows() {
     glDisable(GL_POLYGON_OFFSET_FILL);
 }
 
-/// What hides comes before what is hidden, which then need not be painted.
+/// Draws the parts of the scene. Parts that hide others come first, because hidden pixels then need no shading.
 void WorldPainter::DrawScene(const FrameView& view, const Terrain* terrain, bool hasGrass) {
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     glBindTexture(GL_TEXTURE_2D, shadowMap_);

@@ -18,7 +18,7 @@ class WorldPainter {
 public:
     WorldPainter(Engine& engine, const std::filesystem::path& shaders);
 
-    /// Leaves the target bound. Without a camera it is plain night blue.
+    /// Draws the world and leaves the target bound. Without a camera, the target becomes dark blue.
     void Draw(Framebuffer& target, const glm::ivec2& size, const Quality& quality);
 
     GlDevice device;
@@ -38,7 +38,7 @@ private:
     GroundPainter ground_;
     SpritePainter sprites_;
     FrameValues values_{};
-    std::vector<std::pair<float, const Light*>> lamps_;  ///< with their distances; only within SetLamps
+    std::vector<std::pair<float, const Light*>> lamps_;  ///< with their distances; used only within SetLamps
     Framebuffer smooth_{4};
     GLuint valueBuffer_ = 0, shadowMap_ = 0, shadowTarget_ = 0, noVertices_ = 0;
 };

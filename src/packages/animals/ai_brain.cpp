@@ -24,7 +24,7 @@ void AIBrain::OnEnabled() {
     if (playing_) Play(playing_);
 }
 
-// Not earlier, because the code that creates a creature finishes setting it up after it has woken.
+// Not in OnWake, because the code that creates a creature continues to set it up after that.
 void AIBrain::OnStart() {
     if (!playing_) Play(startState);
 }
@@ -40,7 +40,7 @@ void AIBrain::Play(const Ref<AIState>& state) {
     const uint64_t play = ++plays_;
     playing_ = wanted;
     std::exchange(routine_, {}).Stop();
-    if (play != plays_) return;  // the old state has played another as it went
+    if (play != plays_) return;  // the old state has started another one during its destruction
     if (const Ref<AIControl> control = wanted ? nullptr : Control()) control->Stop();
     if (!wanted || !IsActive()) return;
 

@@ -15,7 +15,7 @@ class AnimalController;
 struct AIState : Asset {
     static const ClassInfo& Class();
 
-    /// Runs until the brain plays another state, which it may see to itself.
+    /// The behaviour. It ends when the brain plays another state, which the routine may do itself.
     virtual Routine Run(Ref<AIBrain> brain) = 0;
 };
 
@@ -27,17 +27,17 @@ public:
     void OnStart() override;
     void OnDisabled() override;
 
-    /// Ends the state that plays and runs this one to its first wait, also when it is the same. None only ends. The
-    /// dead play nothing; a brain that is not active begins when it is.
+    /// Ends the current state and starts this one, even if it is the same. Without a state, only ends the current one.
+    /// A dead animal plays no state. An inactive brain starts when it becomes active.
     void Play(const Ref<AIState>& state);
     const Ref<AIState>& Playing() const { return playing_; }
 
-    /// Of the same animal; none when it has none.
+    /// Returns the controller of the same animal, or none.
     Ref<AnimalController> Animal() const;
     Ref<AIControl> Control() const;
 
-    Ref<AIState> startState;  ///< played in its first frame unless another one is, and when the animal gets up again
-    Ref<Transform> target;    ///< of the running state: a foe, food
+    Ref<AIState> startState;  ///< played in the first frame if no other state is, and after the animal has been revived
+    Ref<Transform> target;    ///< the target of the running state, such as a foe or food
 
 private:
     Ref<AIState> playing_;
@@ -45,13 +45,13 @@ private:
     uint64_t plays_ = 0;
 };
 
-/// Stands still, and keeps the target.
+/// Makes the animal stand still. Keeps its target.
 struct StopState : AIState {
     static const ClassInfo& Class();
     Routine Run(Ref<AIBrain> brain) override;
 };
 
-/// Walks to the target of the AI control, and from a way point on to the next.
+/// Makes the animal walk to the target of its AI control, and from one way point to the next.
 struct PatrolState : AIState {
     static const ClassInfo& Class();
     Routine Run(Ref<AIBrain> brain) override;

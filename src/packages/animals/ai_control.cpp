@@ -9,8 +9,9 @@ namespace tessary::engine {
 namespace {
 
 constexpr float nearEnoughToPlace = 0.2f;
-constexpr float slack = 0.5f;  ///< how far a target may go before it is followed again
-/// It slows down over the last metre, and so keeps pace with a slower target instead of stopping and starting.
+constexpr float slack = 0.5f;  ///< how far a target may move away before the animal follows again
+/// The animal slows down over the last metre, so that it keeps pace with a slower target instead of stopping
+/// repeatedly.
 constexpr float slowingDistance = 1, slowestPace = 0.35f;
 constexpr float leastProgress = 0.5f, secondsUntilHop = 1, lengthOfHop = 2;
 
@@ -56,7 +57,7 @@ void AIControl::OnUpdate() {
     if (hasArrived_) {
         place_.reset();
         watch_ = {};
-    } else if (!beside_ || distance > lengthOfHop) {  // the place beside a target may be inside a rock
+    } else if (!beside_ || distance > lengthOfHop) {  // unless the place beside the target is inside a rock
         HopIfStuck(way);
     }
 }

@@ -12,7 +12,7 @@ class AnimalController;
 /// Detects that an animal is walking without making progress.
 class StuckWatch {
 public:
-    /// Call it for each frame in which the animal tries to walk. True when it has tried long enough in one place.
+    /// Call it in each frame in which the animal tries to walk. Returns true if it has tried for too long in one place.
     bool IsStuck(const Vector3& place, float seconds);
 
 private:
@@ -28,33 +28,33 @@ public:
     void OnUpdate() override;
     void OnDisabled() override;
 
-    /// That of the animal which the object is, or is a part of.
+    /// Returns the control of the object's animal. The object may be a part of that animal.
     static Ref<AIControl> Of(const SceneObject& object);
 
-    /// With isMoving it walks to the target and stays with it from then on; without, it stands.
+    /// Sets the target. With isMoving the animal follows it, otherwise it stands still.
     void SetTarget(const Ref<Transform>& target, bool isMoving);
-    /// Until it is sent elsewhere, it makes for this place as seen from the target, and not for the target itself.
+    /// Lets the animal walk to an offset from the target instead of the target itself, until it gets another order.
     void KeepBeside(const Vector3& offset) { beside_ = offset; }
-    /// These keep the target.
+    // These keep the target.
     void GoTo(const Vector3& position);
     void Stop();
 
-    /// It walks to its target, or stays with it.
+    /// Whether it walks to its target or stays with it.
     bool IsFollowing() const { return isFollowing_; }
-    /// It is where it was last sent.
+    /// Whether it has reached its last destination.
     bool HasArrived() const { return hasArrived_; }
-    /// Over the ground; infinite without a target.
+    /// Returns the horizontal distance to the target, or infinity if there is none.
     float DistanceToTarget() const;
 
     Ref<Transform> target;
-    float stoppingDistance = 1.5f;  ///< from a target
+    float stoppingDistance = 1.5f;  ///< the distance from the target at which it stops
 
 private:
     void Steer(const Vector2& axis);
     void HopIfStuck(const Vector2& way);
 
     Ref<AnimalController> animal_;
-    StuckWatch watch_;  ///< outlasts each order, for a chase is given anew in every round
+    StuckWatch watch_;  ///< kept across orders, because a chase is ordered again in every round
     std::optional<Vector3> place_, beside_;
     bool isFollowing_ = false, hasArrived_ = false;
 };

@@ -15,8 +15,8 @@ constexpr int32_t stateOnHash = HashName("StateOn"), modeOnHash = HashName("Mode
 constexpr int32_t groundedHash = HashName("Grounded");
 
 constexpr Vector3 skyward{0, 1, 0};
-constexpr float stepHeight = 0.45f;   ///< up and down; what is higher is a wall
-constexpr float flattestWall = 0.6f;  ///< the y of its normal
+constexpr float stepHeight = 0.45f;   ///< the highest step, up or down; anything higher is a wall
+constexpr float flattestWall = 0.6f;  ///< the y of a surface's normal, below which it is a wall
 constexpr float animalGravity = 20, fastestFall = 50;
 constexpr float deepestBurial = 15, longestDrop = 100;
 
@@ -26,7 +26,7 @@ void Declare(Animator& animator, std::initializer_list<std::string_view> names) 
         if (!animator.Find<T>(HashName(name))) animator.Add<T>(name);
 }
 
-/// An animal without a body, such as a person who stands in the village, is scenery for all others.
+/// Whether a collider blocks the walker. An animal without a body, such as a villager, blocks all others.
 bool IsSceneryFor(const AnimalController& walker, const Collider& collider) {
     const SceneObject& object = collider.GetObject();
     return !object.Get<Body>(Where::Parents) && object.Get<AnimalController>(Where::Parents).OrNull() != &walker;
@@ -207,7 +207,7 @@ float AnimalController::Speed() const {
     return speeds[std::clamp(std::min(speedIndex, topSpeedIndex), 1, static_cast<int32_t>(speeds.size())) - 1];
 }
 
-/// Then it needs no ray.
+/// Whether the animal is at rest, so that no raycast is needed.
 bool AnimalController::IsResting() const {
     return inputAxis == Vector2(0, 0) && velocity_ == Vector2(0, 0) && modeSecondsLeft_ == 0 && !wantedHeading_ &&
            leftAt_ == GetTransform().LocalPosition() && ground_ && ground_->IsActive();
@@ -227,7 +227,7 @@ void AnimalController::Walk(float seconds) {
         feet = OutOfTheGround(feet);
         fallSpeed_ = 0;
     }
-    // In strides that no slope can outgrow, however long the frame took.
+    // Move in short strides, so that a long frame cannot carry the animal into a slope.
     const int strides = 1 + static_cast<int>(std::min(glm::length(velocity_) * seconds / (stepHeight / 2), 32.0f));
     const float strideSeconds = seconds / static_cast<float>(strides);
     for (int i = 0; i < strides; ++i)
@@ -247,7 +247,7 @@ void AnimalController::Turn(float seconds) {
     if (std::abs(missing) <= most) wantedHeading_.reset();
 }
 
-/// What is left of a step when the part of it that leads into a wall is taken away; nothing in a corner.
+/// Returns the step without the part that leads into a wall, or zero in a corner.
 Vector3 AnimalController::AlongWalls(const Vector3& from, Vector3 step) const {
     const Vector3 knee = from + skyward * stepHeight;
     for (int walls = 0; walls < 2 && step != Vector3(0, 0, 0); ++walls) {
@@ -259,7 +259,7 @@ Vector3 AnimalController::AlongWalls(const Vector3& from, Vector3 step) const {
     return {0, 0, 0};
 }
 
-/// An animal may be placed inside a hill, where it would fall for ever.
+/// Lifts the position out of the ground. An animal that is placed inside a hill would fall for ever.
 Vector3 AnimalController::OutOfTheGround(const Vector3& feet) const {
     if (FindScenery(feet + skyward * stepHeight, feet - skyward * longestDrop).collider) return feet;
     const RayHit above = FindScenery(feet + skyward * deepestBurial, feet);
@@ -280,7 +280,7 @@ Vector3 AnimalController::OnTheGround(Vector3 feet, float seconds) {
 RayHit AnimalController::FindScenery(Vector3 from, const Vector3& to) const {
     Physics& physics = GetEngine().Get<Physics>();
     const Vector3 ahead = Normalized(to - from);
-    // A ray does not count the collider in which it begins.
+    // A raycast ignores the collider in which it begins.
     for (int passed = 0; passed < 8 && glm::dot(to - from, ahead) > 0; ++passed) {
         const RayHit hit = physics.CastRay(from, to, GetObject().GetScene());
         if (!hit.collider || IsSceneryFor(*this, *hit.collider)) return hit;

@@ -12,7 +12,7 @@ namespace tessary::engine {
 
 class Animator;
 
-/// One way to play a mode.
+/// A variant of a mode.
 struct AnimalAbility {
     static const ClassInfo& Class();
 
@@ -42,42 +42,43 @@ public:
     void OnEnabled() override;
     void OnUpdate() override;
 
-    /// The values of "State", for which poses are made.
+    /// The values of the animator parameter "State".
     enum State : int32_t { Idle = 0, Locomotion = 1, Fall = 3, Death = 10 };
 
-    /// Not the animator's parameter of the same name: the two travel apart.
+    /// Whether it stands on the ground. This is not the animator's parameter of the same name, which is synced
+    /// separately.
     bool Grounded() const { return isGrounded_; }
     void SetGrounded(bool isGrounded) { isGrounded_ = isGrounded; }
 
-    std::string_view ActiveState() const;  ///< the name of the state; empty for none
+    std::string_view ActiveState() const;  ///< the name of the state, or an empty text
     bool IsDead() const;
     const AnimalMode* PlayingMode() const;
     std::string_view ActiveAbility() const;
     bool IsAttacking() const;
     AnimalMode* FindMode(int32_t id);
 
-    /// Takes the place of the mode that plays; -1 is the mode's first ability. Nothing for a mode that is not listed,
-    /// for the dead, or while the controller is switched off.
+    /// Plays a mode instead of the current one. An ability of -1 means the first of the mode. Does nothing if the mode
+    /// is not listed, the animal is dead or the controller is disabled.
     void ActivateMode(int32_t mode, int32_t ability = -1);
-    void PlayMode(int32_t mode) { ActivateMode(mode); }  ///< for content, whose calls have one argument
-    /// Falls over and ends the state of its brain. Nothing for the dead.
+    void PlayMode(int32_t mode) { ActivateMode(mode); }  ///< for content files, whose calls have one argument
+    /// Kills the animal and ends the state of its brain. Does nothing if it is already dead.
     void Die();
-    /// Back to life, and to rest. The stats stay as they are.
+    /// Revives the animal and makes it stand still. Does not change its stats.
     void Reset();
-    /// Setting the transform does the same, but keeps the speed.
+    /// Moves the animal and stops it. Setting the transform keeps its speed.
     void Teleport(const Vector3& position);
-    /// Turns at its own pace, until it walks. Only x and z count; without them nothing happens.
+    /// Turns the animal at its turning speed until it walks. Uses only x and z, and does nothing if both are 0.
     void TurnToward(const Vector3& direction);
-    /// As much of a straight way from that place as it could walk before a wall stops it.
+    /// Returns the part of a straight way from a position that the animal could walk before it reaches a wall.
     Vector3 FreePartOf(const Vector3& way, const Vector3& from) const;
 
     std::vector<AnimalMode> modes;
-    Vector2 inputAxis{0, 0};  ///< where it wants to go, in the world's x and z; full speed from length 1 on
+    Vector2 inputAxis{0, 0};  ///< the desired direction in world x and z; a length of 1 or more means full speed
     float timeMultiplier = 1;
-    int32_t speedIndex = 2, topSpeedIndex = 3;  ///< the lower one chooses the speed, counted from 1
+    int32_t speedIndex = 2, topSpeedIndex = 3;  ///< the smaller one selects the speed; 1 is the first
     std::vector<float> speeds{1.6f, 4, 6};
     float secondsToSpeed = 0.15f, degreesPerSecond = 600;
-    float radius = 0.4f;  ///< how far it stays from walls
+    float radius = 0.4f;  ///< the distance that it keeps from walls
     StoredEvent<> onDied;
 
 private:
@@ -101,7 +102,8 @@ private:
     Vector2 velocity_{0, 0};
     float fallSpeed_ = 0;
     std::optional<float> wantedHeading_;
-    std::optional<Vector3> leftAt_;  ///< the local position after its last move; any other was set by other code
+    std::optional<Vector3>
+        leftAt_;  ///< the local position after its last move; if it differs now, other code has moved the animal
     Ref<Component> ground_;
 };
 

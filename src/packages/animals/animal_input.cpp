@@ -12,7 +12,7 @@ namespace tessary::engine {
 
 const ClassInfo& AnimalInput::Class() {
     static const ClassInfo info = Describe<AnimalInput, Component>("OrvelEngine.AnimalInput")
-                                      .ExecutionOrder(-20)  // an AI control that walks the animal has the last word
+                                      .ExecutionOrder(-20)  // before AIControl, which may override the player's input
                                       .Field<&AnimalInput::modeKey>("modeKey")
                                       .Field<&AnimalInput::mode>("mode");
     return info;

@@ -16,13 +16,13 @@ public:
     void OnUpdate() override;
     void OnDisabled() override;
 
-    /// Where D leads, in the world.
+    /// Returns the direction of the key D, in the world.
     Vector3 Right() const;
 
-    Vector2 stick{0, 0};      ///< of a control on the screen: to the right, and away from the camera
-    Key modeKey = Key::None;  ///< plays the mode, unless one is playing
+    Vector2 stick{0, 0};      ///< the input of an on-screen stick: to the right, and away from the camera
+    Key modeKey = Key::None;  ///< plays the mode if no mode is playing
     int32_t mode = 0;
-    std::optional<float> heading;  ///< degrees about y; takes the place of the camera's while that looks elsewhere
+    std::optional<float> heading;  ///< degrees about y; replaces the camera's heading while the camera looks elsewhere
 
 private:
     bool IsBusy() const;

@@ -54,7 +54,7 @@ bool AttackTrigger::MayHit(const Damageable& victim) const {
 }
 
 Routine AttackTrigger::Swing(Ref<AnimalController> animal, Ref<AIControl> control) {
-    // In the animal's own time, like its mode.
+    // Measured in the animal's own time, like its mode.
     for (float left = delay; left > 0 && animal;) {
         const float pace = animal->timeMultiplier;
         co_await NextFrame();

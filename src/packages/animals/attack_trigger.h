@@ -19,20 +19,20 @@ public:
     void OnWake() override;
     void OnDisabled() override;
 
-    /// For a shot or an effect. With no target, or one that is gone, it hits nothing.
+    /// Sets damager and target of a projectile or an effect. Without a living target, it hits nothing.
     void Aim(const Ref<SceneObject>& damager, const Ref<SceneObject>& target);
     bool MayHit(const Damageable& victim) const;
 
-    Damage damage;  ///< without a damager, the animal or else this object is named
+    Damage damage;  ///< if it has no damager, that is the animal or, without one, this object
     float criticalChance = 0, criticalMultiplier = 1.5f;
 
-    // Of a blow.
+    // For melee attacks.
     int32_t mode = 1;
-    float delay = 0.2f;  ///< from the beginning of the mode
-    float reach = 2.2f;  ///< from the animal's feet to those of its target
+    float delay = 0.2f;  ///< from the start of the mode
+    float reach = 2.2f;  ///< the longest distance between the feet of animal and target
 
-    bool isSpentByHit = false;               ///< its object is destroyed by the first hit, like a projectile
-    StoredEvent<Ref<SceneObject>> onStruck;  ///< with the object that was hit
+    bool isSpentByHit = false;               ///< whether the first hit destroys its object, as for a projectile
+    StoredEvent<Ref<SceneObject>> onStruck;  ///< the argument is the object that was hit
 
 private:
     Routine Swing(Ref<AnimalController> animal, Ref<AIControl> control);
@@ -40,7 +40,7 @@ private:
     void Hit(Damageable& victim, SceneObject& attacker);
 
     RoutineHandle swing_;
-    std::optional<Ref<SceneObject>> target_;  ///< none until it is aimed
+    std::optional<Ref<SceneObject>> target_;  ///< none until Aim is called
     std::vector<Ref<Damageable>> touched_;
 };
 

@@ -9,7 +9,7 @@
 namespace tessary::engine {
 namespace {
 
-/// A listener that fails must not make the creature proof against hits.
+/// Runs one step of a hit. A failing listener must not make the creature invulnerable.
 template <class Work>
 void DespiteListeners(const Damageable& damageable, Work work) {
     try {
@@ -21,7 +21,7 @@ void DespiteListeners(const Damageable& damageable, Work work) {
 
 void Flinch(AnimalController& animal, const std::string& reaction) {
     const AnimalMode* const hurt = animal.FindMode(AnimalMode::Hurt);
-    // Two fighters hit in the same rhythm: if a hit broke off a blow, one of them would never strike.
+    // Both fighters attack in the same rhythm. If a hit interrupted an attack, one of them would never land one.
     if (!hurt || animal.IsAttacking()) return;
     const auto named = std::ranges::find(hurt->abilities, reaction, &AnimalAbility::name);
     animal.ActivateMode(hurt->id, named == hurt->abilities.end() ? -1 : named->id);

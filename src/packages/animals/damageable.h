@@ -12,10 +12,10 @@ struct Damage {
     StatModifier modifier;
     Vector3 direction{0, 0, 0};
     Ref<SceneObject> damager;
-    bool isCritical = false;  ///< only tells so: the modifier has the whole amount
+    bool isCritical = false;  ///< for display only, because the modifier already contains the full amount
     bool isReacting = true;
-    bool isPure = false;   ///< not multiplied by the receiver's multiplier
-    std::string reaction;  ///< the name of an ability of the mode Hurt; else its first one plays
+    bool isPure = false;   ///< whether the receiver's multiplier is ignored
+    std::string reaction;  ///< the ability of the mode Hurt that plays; by default the first
     int32_t element = 0;
 };
 
@@ -25,15 +25,15 @@ class Damageable : public Component {
 public:
     static const ClassInfo& Class();
 
-    /// Raises onHit, then onReceived, then changes the stat. Then the animal dies, when no Health is left, or flinches,
-    /// unless it is attacking. A negative amount counts as 0. Switched off, it shows the hit and leaves the stats
-    /// alone. The dead are not hit.
+    /// Raises onHit and onReceived, then changes the stat. Then the animal dies if it has no Health left, or flinches
+    /// unless it is attacking. A negative amount counts as 0. A disabled Damageable shows the hit but does not change
+    /// the stats. Does nothing if the animal is dead.
     void Receive(const Damage& damage);
 
     float multiplier = 1;
     float lastAmount = 0;
     bool wasLastCritical = false;
-    StoredEvent<Ref<SceneObject>> onHit;  ///< with the damager
+    StoredEvent<Ref<SceneObject>> onHit;  ///< the argument is the damager
     StoredEvent<float> onReceived;
 };
 

@@ -17,13 +17,13 @@ class RuntimeSet : public Asset {
 public:
     static const ClassInfo& Class();
 
-    /// Nothing for none, or for one that is in it.
+    /// Adds an object. Does nothing for a null reference or a member of the set.
     void Add(const Ref<SceneObject>& object);
-    /// Also drops those that were destroyed.
+    /// Removes an object, and all that have been destroyed.
     void Remove(const Ref<SceneObject>& object);
-    /// The oldest that still exists; none when there is none.
+    /// Returns the oldest object that still exists, or none.
     Ref<SceneObject> First() const;
-    /// In the order in which they came; some may have been destroyed.
+    /// Returns all objects in the order in which they were added. Some may have been destroyed.
     const std::vector<Ref<SceneObject>>& All() const { return all_; }
 
     Event<Ref<SceneObject>> onAdded;
@@ -43,7 +43,7 @@ public:
     void OnDisabled() override;
 
     Ref<RuntimeSet> set;       ///< may be none if only the event is needed
-    std::string tag = "Item";  ///< of the collider's object, or of one above it
+    std::string tag = "Item";  ///< the tag of the collider's object or of one of its parents
     StoredEvent<Ref<SceneObject>> onEntered;
 
 private:

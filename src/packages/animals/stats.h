@@ -20,20 +20,20 @@ struct Stat {
     static const ClassInfo& Class();
     static constexpr int32_t Health = 1, Mana = 3;
 
-    /// The value stays within 0 and the maximum; not-a-number changes nothing.
+    /// Changes the value, limited to the range from 0 to the maximum. Ignores not-a-number.
     void Change(StatChange change, float amount);
     float Normalized() const { return maximum > 0 ? value / maximum : 0; }
 
     int32_t id = 0;
     std::string name;
     float value = 100, maximum = 100;
-    StoredEvent<float> onChanged;  ///< to another value
+    StoredEvent<float> onChanged;  ///< raised when the value has changed
 };
 
 struct StatModifier {
     static const ClassInfo& Class();
 
-    /// An amount between the two; the minimum when the maximum is not above it.
+    /// Returns a random amount between the two, or the minimum if the maximum is not greater.
     float Roll(IRandom& random) const;
     void Scale(float factor) {
         minimum *= factor;
@@ -48,10 +48,10 @@ struct StatModifier {
 struct Stats : Component {
     static const ClassInfo& Class();
 
-    /// Null for none.
+    /// Returns the stat with this name, or null.
     Stat* Find(std::string_view name);
     Stat* Find(int32_t id);
-    /// Nothing for a stat that is not there. This never kills the animal; only a hit does.
+    /// Changes a stat. Does nothing if there is no such stat. This never kills the animal; only a hit does.
     void Apply(const StatModifier& modifier);
 
     std::vector<Stat> all;

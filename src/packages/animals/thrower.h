@@ -10,16 +10,16 @@ class Thrower : public Component {
 public:
     static const ClassInfo& Class();
 
-    /// The copy's rigid body gets the speed; its attack triggers get the multiplier, and this object as their damager,
-    /// and hit the target alone. Nothing without a projectile.
+    /// Throws a copy of the projectile. Its attack triggers get the multiplier and this object as their damager, and
+    /// hit only the target. Does nothing without a projectile.
     void Fire();
 
-    float power = 30;  ///< metres a second
+    float power = 30;  ///< the speed in metres per second
     float damageMultiplier = 1;
-    float aimHeight = 0.5f;  ///< above the target's feet
-    float lifetime = 5;      ///< of a copy that hits nothing
+    float aimHeight = 0.5f;  ///< the height above the target's feet at which it aims
+    float lifetime = 5;      ///< seconds until a copy that hits nothing is destroyed
     Ref<SceneObject> projectile;
-    StoredEvent<Ref<SceneObject>> onThrown;  ///< the copy, before it is active
+    StoredEvent<Ref<SceneObject>> onThrown;  ///< the argument is the copy, which is not active yet
 };
 
 }  // namespace tessary::engine

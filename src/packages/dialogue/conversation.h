@@ -12,28 +12,28 @@ namespace tessary::engine {
 
 struct Sprite;
 
-/// What the player can answer, while its condition holds.
+/// An answer that the player can choose while its condition is true.
 struct Response {
     static const ClassInfo& Class();
 
     std::string text, condition, script;
-    std::string next;  ///< the name of a line; empty ends the conversation
+    std::string next;  ///< the name of the next line; if empty, the conversation ends
 };
 
 struct Line {
     static const ClassInfo& Class();
 
-    std::string name = "start";  ///< of lines with the same name, the first is spoken whose condition holds
+    std::string name = "start";  ///< if several lines share a name, the first whose condition is true is spoken
     std::string text, condition, script;
-    std::string sequence;  ///< what of it has not run when the line is left never does
+    std::string sequence;  ///< commands that have not run when the line ends are dropped
     std::vector<Response> responses;
-    std::string next;  ///< where it goes on when there is no response to give
+    std::string next;  ///< the next line if there is no response to choose
 };
 
-/// Begins with the line "start".
+/// A conversation starts with the line "start".
 struct Conversation : Asset {
     static const ClassInfo& Class();
-    /// Refuses a "next" that names no line.
+    /// Throws if a "next" names a line that does not exist.
     void OnAfterDeserialize();
 
     std::string speaker;

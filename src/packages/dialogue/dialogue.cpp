@@ -15,7 +15,7 @@ namespace {
 constexpr std::string_view questStateNames[] = {"Unassigned", "Active",    "Success",    "Failure",
                                                 "Abandoned",  "Grantable", "ReturnToNPC"};
 
-/// The table stays empty, so that every reading and writing comes here.
+/// The Lua table Variable stays empty, so that every access reaches these functions.
 constexpr const char* variableTable = R"(
     local get, set = GetVariable, SetVariable
     GetVariable, SetVariable = nil
@@ -31,7 +31,7 @@ bool IsSameValue(const LuaValue& a, const LuaValue& b) {
     return a == b || (isNotANumber(a) && isNotANumber(b));
 }
 
-/// The conversation goes on without that listener.
+/// Reports the error of a listener. The conversation continues.
 void ReportListener(const Exception& error) { EngineConsole::Error("Conversation: " + error.ToString()); }
 
 }  // namespace
@@ -149,7 +149,7 @@ void Dialogue::Respond(size_t index) {
     if (!HasLine() || index >= offered_.size()) return;
     const Response& response = *offered_[index];
     const Epoch::Watch watch(turn_);
-    // The coins may have gone since it was offered.
+    // The condition may have changed since the response was offered, for example if the coins were spent.
     const bool isOpen = Holds(response.condition);
     if (watch.HasEnded()) return;
     if (isOpen) {
@@ -175,7 +175,7 @@ void Dialogue::EndConversation() {
 
 void Dialogue::PlaySequence(const std::string& script) { sequencer_->Play(script, Sequencer::Owner::Game); }
 
-/// Lines belong to an asset, which may have been destroyed.
+/// Whether there is a current line. Lines belong to an asset, which may have been destroyed.
 bool Dialogue::HasLine() {
     if (!speech_.conversation) EndConversation();
     return line_ != nullptr;

@@ -31,45 +31,47 @@ public:
     explicit Dialogue(Engine& engine);
     ~Dialogue();
 
-    /// Variables that have no value yet get that of the database.
+    /// Uses a database. Variables without a value get the one in the database.
     void Use(const Ref<DialogueDatabase>& database);
-    /// Ends conversation and sequences. Variables and quests are as at the start, without their events.
+    /// Ends the conversation and all sequences. Resets variables and quests without raising their events.
     void Reset();
 
     LuaValue Get(const std::string& variable) const;
     void Set(const std::string& variable, LuaValue value);
-    /// Puts the values in for "[var=Name]". What a value holds is shown as it is.
+    /// Replaces each "[var=Name]" by the value of that variable. The values themselves are not filled.
     std::string Fill(std::string_view text) const;
 
-    /// Gives what the chunk returns first. Throws what Lua says. Each text is compiled once.
+    /// Runs a chunk and returns its first result. Throws Lua's errors. Each text is compiled once.
     LuaValue Run(const std::string& chunk);
-    /// The same, but a failure gives nil and is told to the console, once for each chunk.
+    /// Like Run, but a failure returns nil and is logged once for each chunk.
     LuaValue TryRun(const std::string& chunk);
-    /// Likewise for an expression. An empty one holds.
+    /// Evaluates a condition, with the same error handling. An empty one is true.
     bool Holds(const std::string& condition);
-    /// Throws what Lua says about the text, without running it.
+    /// Compiles a chunk without running it. Throws Lua's errors.
     void Compile(const std::string& chunk);
-    /// Takes the place of a function of that name.
+    /// Registers a Lua function. Replaces an existing one with the same name.
     void Register(const std::string& name, LuaFunction function);
 
-    /// "Unassigned", "Active", "Success", "Failure", "Abandoned", "Grantable" or "ReturnToNPC".
+    /// Returns "Unassigned", "Active", "Success", "Failure", "Abandoned", "Grantable" or "ReturnToNPC".
     std::string QuestState(const std::string& title) const;
-    /// Capitals do not matter in the state. Throws for any other.
+    /// Sets the state of a quest. The state is case-insensitive. Throws if there is no such state.
     void SetQuestState(const std::string& title, const std::string& state);
-    /// The first of the database that is under way; null for none.
+    /// Returns the first active quest of the database, or null.
     const Quest* TrackedQuest() const;
-    /// And the indicators above heads. Happens by itself when a quest changes or a conversation ends.
+    /// Updates the quest tracker and the indicators above heads. This happens automatically when a quest changes or a
+    /// conversation ends.
     void RefreshTracker() { onRefresh.Raise(); }
 
-    /// Nothing while one runs, or when it has no line to begin with. The actor speaks, the listener is the player.
+    /// Starts a conversation between the actor, who speaks, and the listener, who is the player. Does nothing if
+    /// another one is running or this one has no line to start with.
     void StartConversation(const Ref<Conversation>& conversation, const Ref<Transform>& actor = {},
                            const Ref<Transform>& listener = {});
     void Respond(size_t index);
-    /// Goes on from a line that has no responses.
+    /// Continues after a line without responses.
     void Continue();
     void EndConversation();
 
-    /// What is being said.
+    /// The line that is being spoken.
     struct Speech {
         Ref<Conversation> conversation;
         Ref<Transform> actor, listener;
@@ -79,14 +81,14 @@ public:
     bool IsTalking() const { return isTalking_; }
     const Speech& GetSpeech() const { return speech_; }
 
-    /// See sequencer.h.
+    /// Plays a sequence; see sequencer.h.
     void PlaySequence(const std::string& script);
     Sequencer& GetSequencer() { return *sequencer_; }
 
-    Event<const std::string&, const LuaValue&> onVariableChanged;  ///< to another value, also by Lua
-    Event<const std::string&> onQuestChanged;                      ///< to another state, likewise
-    Event<Ref<Transform>> onStarted, onEnded;                      ///< a conversation, with its actor
-    Event<> onSpeechChanged;                                       ///< also by the end of the conversation
+    Event<const std::string&, const LuaValue&> onVariableChanged;  ///< raised when the value has changed, also by Lua
+    Event<const std::string&> onQuestChanged;                      ///< raised when the state has changed, also by Lua
+    Event<Ref<Transform>> onStarted, onEnded;                      ///< the argument is the actor of the conversation
+    Event<> onSpeechChanged;                                       ///< also raised at the end of the conversation
     Event<> onRefresh;
 
 private:
@@ -100,13 +102,13 @@ private:
     Ref<DialogueDatabase> database_;
     std::map<std::string, LuaValue, std::less<>> variables_;
     std::map<std::string, std::string_view> questStates_;
-    std::set<std::string> reported_;  ///< chunks that have failed
+    std::set<std::string> reported_;  ///< the chunks whose errors have been logged
 
     bool isTalking_ = false;
     Speech speech_;
-    const Line* line_ = nullptr;  ///< of the speech's conversation; null between two lines
+    const Line* line_ = nullptr;  ///< the current line; null between two lines
     std::vector<const Response*> offered_;
-    Epoch turn_;  ///< ends whenever the conversation moves on: scripts and handlers may end it or start another
+    Epoch turn_;  ///< ends when the conversation continues, because scripts and handlers may end it or start another
 
     std::unique_ptr<LuaInterpreter> lua_;
     std::unique_ptr<Sequencer> sequencer_;

@@ -14,7 +14,7 @@ struct Quest {
     static const ClassInfo& Class();
 
     std::string title;
-    std::string description;  ///< for the tracker; may name variables, as the text of a line does
+    std::string description;  ///< for the tracker; may contain variables, like the text of a line
 };
 
 /// An asset that lists the initial variables of a story and its quests, which start as "Unassigned":

@@ -19,7 +19,7 @@ public:
     void OnWake() override;
 
     std::string panel = "Dialogue";
-    std::string covered = "mobileCanvas";  ///< hidden during a conversation
+    std::string covered = "mobileCanvas";  ///< the element that is hidden during a conversation
     std::string continueText = "Continue";
 
 private:
@@ -36,7 +36,7 @@ public:
     static const ClassInfo& Class();
     void OnWake() override;
     void OnEnabled() override { Show(); }
-    void OnDisabled() override { Show(); }  ///< hides it, as for a battle
+    void OnDisabled() override { Show(); }  ///< hides the plate, for example during a battle
 
     std::string plate = "mobileCanvas/Quest Tracker";
 

@@ -9,7 +9,7 @@ namespace tessary::engine {
 
 const ClassInfo& DialogueSystem::Class() {
     static const ClassInfo info = Describe<DialogueSystem, Component>("OrvelEngine.DialogueSystem")
-                                      .ExecutionOrder(-50)  // others ask for variables when they wake
+                                      .ExecutionOrder(-50)  // before components that use variables when they wake
                                       .Field<&DialogueSystem::database>("database")
                                       .Field<&DialogueSystem::onStarted>("onStarted")
                                       .Field<&DialogueSystem::onEnded>("onEnded");
@@ -36,7 +36,7 @@ void QuestIndicator::OnStart() {
     Listen(GetEngine().Get<Dialogue>().onRefresh, [this] { isStale_ = true; });
 }
 
-// Not at once: by now the script that changed a quest has ended, and the game has registered its functions.
+// Delayed, so that the script that changed a quest has ended and the game has registered its functions.
 void QuestIndicator::OnLateUpdate() {
     if (!std::exchange(isStale_, false)) return;
     const bool isShown = GetEngine().Get<Dialogue>().Holds(condition);

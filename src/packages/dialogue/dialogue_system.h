@@ -15,7 +15,7 @@ public:
     void OnDisabled() override;  ///< ends the conversation
 
     Ref<DialogueDatabase> database;
-    StoredEvent<Ref<Transform>> onStarted, onEnded;  ///< a conversation, with its actor
+    StoredEvent<Ref<Transform>> onStarted, onEnded;  ///< the argument is the actor of the conversation
 };
 
 /// Shows a sign, such as the mark above a head, while a condition holds. It checks on each tracker refresh.

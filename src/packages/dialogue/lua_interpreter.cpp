@@ -16,8 +16,8 @@ namespace {
 constexpr int stepsBetweenCounts = 1000;
 constexpr size_t mostCompiledChunks = 4096;
 
-/// Takes away what loads code, and closes the places where Lua runs without counting steps: finalisers, the handler of
-/// an error that the count itself raised, and loops of the library that need no memory.
+/// Removes the functions that load code, and those in which Lua runs without counting steps: finalisers, handlers of an
+/// error that the count itself has raised, and library loops that allocate nothing.
 constexpr const char* luaPrelude = R"(
     load, loadfile, dofile, string.dump = nil
     local setmetatable, rawget, pcall, error, type, select = setmetatable, rawget, pcall, error, type, select
@@ -56,7 +56,7 @@ void PushLuaValue(lua_State* state, const LuaValue& value) {
     lua_pushnil(state);
 }
 
-/// Nil for what only Lua can hold.
+/// Converts a Lua value. Tables and functions become nil.
 LuaValue ReadLuaValue(lua_State* state, int index) {
     switch (lua_type(state, index)) {
         case LUA_TBOOLEAN:
@@ -126,13 +126,13 @@ LuaInterpreter& LuaInterpreter::Of(lua_State* state) {
 
 void* LuaInterpreter::Allocate(void* self, void* block, size_t oldSize, size_t newSize) {
     LuaInterpreter& lua = *static_cast<LuaInterpreter*>(self);
-    if (!block) oldSize = 0;  // it tells the kind of object then
+    if (!block) oldSize = 0;  // then oldSize is the kind of the new object
     if (newSize == 0) {
         lua.octets_ -= oldSize;
         std::free(block);
         return nullptr;
     }
-    // Outside a run, nothing would catch Lua's error.
+    // Outside a run, no code would catch Lua's error.
     if (lua.depth_ > 0 && newSize > oldSize && lua.octets_ + (newSize - oldSize) > MostOctets) return nullptr;
     void* const moved = std::realloc(block, newSize);
     if (moved) lua.octets_ += newSize - oldSize;
@@ -143,7 +143,7 @@ void LuaInterpreter::CountSteps(lua_State* state, lua_Debug*) {
     int& left = Of(state).stepsLeft_;
     left = std::max(left - stepsBetweenCounts, 0);
     if (left > 0) return;
-    // From here on every step fails, else pcall in a loop would go on for ever.
+    // From now on every step fails. Otherwise, a pcall in a loop would run for ever.
     lua_sethook(state, CountSteps, LUA_MASKCOUNT, 1);
     luaL_error(state, "the script does not end: stopped after %d steps", MostSteps);
 }
@@ -160,7 +160,7 @@ int LuaInterpreter::CallRegistered(lua_State* state) {
         PushLuaValue(state, Canonical(function(arguments)));
         return 1;
     } catch (const LuaException& error) {
-        lua_pushstring(state, error.what());  // of a run within this one, and tells its place already
+        lua_pushstring(state, error.what());  // from a nested run, and already contains its place
         return lua_error(state);
     } catch (const std::exception& error) {
         return luaL_error(state, "%s", error.what());

@@ -17,13 +17,13 @@ namespace tessary::engine {
 /// owns one.
 class LuaInterpreter {
 public:
-    static constexpr int MostSteps = 1'000'000;  ///< of one Run, with all that it causes
+    static constexpr int MostSteps = 1'000'000;  ///< the limit for one Run, including nested ones
     static constexpr size_t MostOctets = 16 << 20;
 
     LuaInterpreter();
     LuaInterpreter(const LuaInterpreter&) = delete;
 
-    /// These throw LuaException. A table or function that is returned reads as nil.
+    // These throw LuaException. A returned table or function is converted to nil.
     LuaValue Run(const std::string& chunk);
     void Compile(const std::string& chunk);
     void Register(const std::string& name, LuaFunction function);
@@ -38,9 +38,9 @@ private:
 
     size_t octets_ = 0;
     int stepsLeft_ = 0;
-    int depth_ = 0;                                  ///< of Runs within Runs
-    std::deque<LuaFunction> functions_;              ///< Lua points to them; one may be replaced while it runs
-    std::unordered_map<std::string, int> compiled_;  ///< places in Lua's registry
+    int depth_ = 0;                      ///< the number of nested Runs
+    std::deque<LuaFunction> functions_;  ///< Lua has pointers to them, and one may be replaced while it runs
+    std::unordered_map<std::string, int> compiled_;  ///< indices in Lua's registry
     std::unique_ptr<lua_State, void (*)(lua_State*)> state_;
 };
 

@@ -11,24 +11,24 @@
 /// The values and functions that are passed between C++ and Lua.
 namespace tessary::engine {
 
-/// Carries Lua's error message for a chunk that does not compile, fails or never ends.
+/// Contains Lua's error message for a chunk that does not compile, fails or exceeds its limits.
 TESSARY_EXCEPTION(LuaException, Exception);
 
 using LuaValue = std::variant<std::monostate, bool, int64_t, double, std::string>;
 using LuaArguments = std::span<const LuaValue>;
-/// What it throws becomes an error of Lua, with the same text.
+/// A C++ function for Lua. An exception becomes a Lua error with the same text.
 using LuaFunction = std::function<LuaValue(LuaArguments)>;
 
-/// A whole number as an integer, so that 4 / 2 reads "2"; all else as it is.
+/// Converts a whole number to an integer, so that 4 / 2 is shown as "2". Returns other values unchanged.
 LuaValue Canonical(LuaValue value);
-/// As in Lua: all but nil and false.
+/// Whether Lua treats the value as true. Only nil and false are not.
 bool IsTrue(const LuaValue& value);
-/// Flags are "True" and "False", nil is empty.
+/// Converts a value to text. Booleans give "True" and "False", and nil gives an empty text.
 std::string LuaText(const LuaValue& value);
-/// Of a number, or a text that is one; else 0.
+/// Converts a number, or a text that contains one. Anything else gives 0.
 double LuaNumber(const LuaValue& value);
 
-/// For registered functions. They count from 0, and throw when the argument is missing or of no use.
+// For registered functions. The first argument has the index 0. They throw if it is missing or has the wrong type.
 std::string TextArgument(LuaArguments arguments, size_t index);
 double NumberArgument(LuaArguments arguments, size_t index);
 

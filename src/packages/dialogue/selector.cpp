@@ -50,7 +50,7 @@ void Selector::UseSelection() {
 }
 
 void Selector::Select(const Ref<Usable>& usable) {
-    // Only a change touches the prompt, so that the game may hide it meanwhile.
+    // Update the prompt only after a change, so that the game can hide it in between.
     const bool isNew = usable.InstanceId() != selection_.InstanceId();
     selection_ = usable;
     if (isNew && prompt) prompt->SetActive(static_cast<bool>(usable));

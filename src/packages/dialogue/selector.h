@@ -28,11 +28,11 @@ public:
     void OnDisabled() override;
 
     const Ref<Usable>& Selection() const { return selection_; }
-    /// Starts its conversation.
+    /// Starts the conversation of the selected object.
     void UseSelection();
 
     float range = 3;
-    Ref<SceneObject> prompt;  ///< shown while there is a selection: the button that uses it
+    Ref<SceneObject> prompt;  ///< the button that calls UseSelection; shown while an object is selected
 
 private:
     void Select(const Ref<Usable>& usable);

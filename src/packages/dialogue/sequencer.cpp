@@ -8,10 +8,10 @@
 namespace tessary::engine {
 namespace {
 
-// The shot over a shoulder, in metres. It aims low, for the speech covers the foot of the picture.
+// The shot over a shoulder, in metres. It aims low, because the speech panel covers the lower part of the window.
 constexpr float shotBehind = 2.6f, shotBeside = 2.4f, shotHeight = 1.8f, shotAimHeight = 0.75f;
 
-/// Takes the first argument off the list.
+/// Removes the first argument from the list and returns it.
 std::string_view TakeArgument(std::string_view& arguments) {
     const size_t comma = std::min(arguments.find(','), arguments.size());
     const std::string_view first = Trim(arguments.substr(0, comma));
@@ -79,7 +79,7 @@ Sequencer::Command Sequencer::Parse(std::string_view text, Owner owner) const {
 }
 
 void Sequencer::Advance() {
-    // What these commands play waits for the next frame, so that lines which continue in a circle hang nothing.
+    // Commands that these commands add wait for the next frame, so that lines that form a loop cannot freeze the game.
     const auto later = std::ranges::upper_bound(waiting_, engine_.clock.Time(), {}, &Command::due);
     std::move(waiting_.begin(), later, std::back_inserter(due_));
     waiting_.erase(waiting_.begin(), later);

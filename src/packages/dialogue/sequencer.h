@@ -29,14 +29,14 @@ public:
 
     enum class Owner { Game, Line };
     void Play(std::string_view script, Owner owner);
-    /// Drops the commands that still wait.
+    /// Drops the waiting commands of an owner.
     void Cancel(Owner owner);
-    /// Drops all, and takes fade and alert back.
+    /// Drops all commands, and ends the fade and the alert.
     void Reset();
     void ReleaseCamera() { glide_.reset(); }
 
-    Event<float, float> onFade;                ///< to this darkness from 0 to 1, in so many seconds
-    Event<const std::string&, float> onAlert;  ///< for so many seconds
+    Event<float, float> onFade;                ///< the target darkness from 0 to 1, and the duration in seconds
+    Event<const std::string&, float> onAlert;  ///< the text and the duration in seconds
 
 private:
     struct Command {
@@ -65,7 +65,7 @@ private:
 
     Engine& engine_;
     Dialogue& dialogue_;
-    std::vector<Command> waiting_, due_;  ///< by time, the next one first
+    std::vector<Command> waiting_, due_;  ///< sorted by time, the next one first
     std::optional<Glide> glide_;
 };
 
