@@ -7,6 +7,7 @@
 #include "engine_extras/physics/rigidbody_2d.h"
 #include "tests/support/toolkit_support.h"
 #include "toolkit/connections/client_connections.h"
+#include "toolkit/entities/uniqueness_manager.h"
 #include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/prefab_sync_group.h"
 
@@ -192,6 +193,23 @@ TEST_F(SyncGroupTest, AChildThatIsHungElsewhereOutlivesItsGroup) {
     Run();
     EXPECT_THAT(late.All("wheel", engine::Inactive::Include), IsEmpty());
     EXPECT_THAT(anna.All("wheel", engine::Inactive::Include), IsEmpty());
+}
+
+TEST_F(SyncGroupTest, AUniqueGroupThatHasLostAChildIsNotUsedAgain) {
+    TestGame &anna = Join(NoPrefix), &bert = AddGame(NoPrefix);
+    for (const TestGame* game : {&anna, &bert}) {
+        game->Config("cart").Provider()->LoadAsset("cart")->uniquenessType = UniquenessType::NoDuplicates;
+        game->bridge->UniquenessManager()->RegisterUniqueId("the only cart");
+        game->Spawn("cart");
+    }
+    Label(anna);
+    Run();
+    engine::DestroyNow(bert.First("wheel")->GetObject());
+    Connect(bert);
+    Run();
+    EXPECT_THAT(bert.All("cart", engine::Inactive::Include), SizeIs(1));
+    EXPECT_THAT(Wheels(bert), SizeIs(3));
+    EXPECT_EQ(Wheels(bert), Wheels(anna));
 }
 
 TEST_F(SyncGroupTest, TheBridgeTellsOfEachChildAlsoWhenTheRootLoadsLate) {

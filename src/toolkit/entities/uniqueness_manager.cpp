@@ -1,6 +1,7 @@
 #include "toolkit/entities/uniqueness_manager.h"
 
 #include "engine/scene_object.h"
+#include "toolkit/sync/prefab_sync_group.h"
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary {
@@ -45,6 +46,10 @@ bool UniquenessManager::RegisterUniqueTessarySyncAndDestroyIfDuplicate(TessarySy
 bool UniquenessManager::FindUniqueObjectForNewRemoteNetworkEntity(const SpawnInfo& info) {
     const engine::Ref<TessarySync> holder = TryGetUniqueObject(info.uniqueId);
     if (!holder || holder->AssetId() != info.assetId || holder->GetObject().IsDoomed()) return false;
+    if (!PrefabSyncGroup::IsReusable(holder->GetObject())) {
+        holder->DestroyAsDuplicate();
+        return false;
+    }
     holder->InitializeReplacedUniqueObject(info);
     return true;
 }

@@ -23,7 +23,8 @@ public:
     engine::Ref<TessarySync> TryGetUniqueObject(const std::string& uniqueId) const;
     /// True when another, active object holds the id and this one was destroyed. An inactive holder gives way.
     bool RegisterUniqueTessarySyncAndDestroyIfDuplicate(TessarySync& sync, const std::string& uniqueId);
-    /// True when an object of the entity's template holds its id: that one binds again, and nothing has to be made.
+    /// True when an object of the entity's template holds its id: that one binds again, and nothing has to be made. An
+    /// object that cannot serve again is destroyed.
     bool FindUniqueObjectForNewRemoteNetworkEntity(const SpawnInfo& info);
     /// The object goes, or takes another id. Does nothing unless it is the holder of this one.
     void OnUniqueObjectDestroyed(const TessarySync& sync, const std::string& uniqueId);

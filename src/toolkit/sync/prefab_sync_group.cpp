@@ -103,6 +103,11 @@ void PrefabSyncGroup::SwitchOff(TessarySync& child) {
     if (routine_.IsDone()) StartEnabling(false);
 }
 
+bool PrefabSyncGroup::IsReusable(const engine::SceneObject& object) {
+    const engine::Ref<PrefabSyncGroup> group = object.Get<PrefabSyncGroup>();
+    return !group || group->IsComplete();
+}
+
 bool PrefabSyncGroup::IsComplete() const {
     return !childTessarySyncs_ || std::ranges::all_of(*childTessarySyncs_, [](const engine::Ref<TessarySync>& child) {
         return IsHere(child) && child->GetObject().IsActiveSelf();

@@ -24,12 +24,14 @@ public:
     void OnReceivedIds(const std::vector<uint8_t>& oldIds, const std::vector<uint8_t>& newIds);
     /// The child has lost its entity. Its object stays with the group, and waits for that entity to come back.
     void SwitchOff(TessarySync& child);
-    /// False when a child has gone, or waits for an instantiator that has put it away.
-    bool IsComplete() const;
+    /// False for a group with a child that has gone, or waits for an instantiator that has put it away. Such a group
+    /// must not become the copy of another entity, because that would miss the child.
+    static bool IsReusable(const engine::SceneObject& object);
 
     std::vector<uint8_t> ids;  ///< in the order of the children
 
 private:
+    bool IsComplete() const;
     void OnRootBound();
     void MakeIds();
     void AdoptIds();

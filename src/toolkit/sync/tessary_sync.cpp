@@ -272,7 +272,8 @@ void TessarySync::OnDestroyed() {
 }
 
 void TessarySync::DestroyNetworkEntity() {
-    const bool isInUse = bridge_ && bridge_->IsConnected() && !updater_->TaggedForNetworkedDestruction;
+    const bool isInUse =
+        bridge_ && bridge_->IsConnected() && !updater_->TaggedForNetworkedDestruction && !destroyAsDuplicate_;
     if (isInUse && !HasStateAuthority() && GetObject().GetScene().IsLoaded())
         GetLogger().Warning(
             Warning::ToolkitSyncDestroyNonAuthority,

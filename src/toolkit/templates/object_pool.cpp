@@ -123,9 +123,7 @@ engine::Ref<TessarySync> NetworkPool::Instantiate(const SpawnInfo& spawnInfo) {
 }
 
 void NetworkPool::Destroy(TessarySync& object) {
-    // A remote copy that got an incomplete group would miss a child.
-    const engine::Ref<PrefabSyncGroup> group = object.GetObject().Get<PrefabSyncGroup>();
-    if (hasQuit_ || (group && !group->IsComplete())) return engine::Destroy(object.GetObject());
+    if (hasQuit_ || !PrefabSyncGroup::IsReusable(object.GetObject())) return engine::Destroy(object.GetObject());
     GetPool()->Release(object);
 }
 
