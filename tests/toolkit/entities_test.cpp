@@ -482,6 +482,21 @@ TEST_F(EntitiesTest, PreservedChildrenAreDetachedWhenTheirParentGoes) {
     EXPECT_THAT(anna.All("lamb"), ElementsAre(lamb));
 }
 
+TEST_F(EntitiesTest, AChildThatOutlivesItsParentInTheFrameOfTheConnectIsShared) {
+    AddTemplate("cart", {.sync = R"("preserveChildren": true)"});
+    AddTemplate("lamb");
+    TestGame& anna = AddGame();
+    const Sync cart = anna.Spawn("cart"), lamb = anna.Spawn("lamb");
+    lamb->GetTransform().SetParent(cart->GetTransform());
+    anna.bridge->Connect(Endpoint());
+    anna.isFrozen = true;
+    Run();  // the answer has arrived, and is read in the next frame
+    anna.isFrozen = false;
+    engine::Destroy(cart->GetObject());
+    Run();
+    EXPECT_TRUE(lamb->IsSynchronizedWithNetwork());
+}
+
 TEST_F(EntitiesTest, ANewEntityCarriesWhatTheSettingsAskFor) {
     AddTemplate("lamb");
     const Sync lamb = AddGame().Spawn("lamb");

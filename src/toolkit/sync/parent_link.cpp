@@ -99,6 +99,8 @@ void ParentLink::Detach(const Transform& ending) {
     if (!sync_.IsAlive() || !HangsBelow(TransformParent(), ending)) return;
     const Ref<Transform> oldSpace = Space();
     SetParent({});
+    // The connection may have come while the ending parent kept this object from binding.
+    if (!sync_.IsSynchronizedWithNetwork()) return sync_.HandleConnected();
     // At once, while the old parent can still be measured.
     if (!isRemote) return SendConnectedEntity();
     linkedParent_ = nullptr;
