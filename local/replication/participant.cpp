@@ -308,7 +308,7 @@ void Participant::TakeChangesOf(Visible& visible) {
 
 void Participant::TellAll(const WorldEntity& entity) {
     Visible* visible = FindShown(entity.id);
-    if (!visible) return;
+    if (!visible || ControlsState(visible->authority)) return;
     records_.clear();
     for (const ComponentRecord& record : entity.State().Updates()) AddForClient(record, record.FieldsMask, entity);
     visible->toldAt = entity.LastChange();

@@ -50,7 +50,8 @@ public:
     Entity VisibleAt(size_t position) const { return visible_.At(position).entity; }
     /// The client gets it when a packet has room.
     void Show(const WorldEntity& entity);
-    /// Sends the whole entity that has left its group, because its object may have ended with the group.
+    /// Sends the whole entity that has left its group, because its object may have ended with the group. Does nothing
+    /// for the owner, whose values are newer.
     void TellAll(const WorldEntity& entity);
     void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
     /// Its holders or its orphan flag changed. The client hears at once what it has lost, and what it has gained only

@@ -273,10 +273,24 @@ std::vector<Entity> Room::GroupOf(const WorldEntity& root) const {
 
 void Room::Destroy(Entity id, DestroyReason reason, Participant* sender) {
     WorldEntity& root = *FindEntity(id);
-    if (root.Children().IsEmpty() || root.State().Contains(preserveChildren)) return DestroyAlone(root, reason);
-    for (const Entity member : GroupOf(root))
-        if (member == id || !sender || !sender->KnowsThatItHolds(member))
-            DestroyAlone(*FindEntity(member), member == id ? reason : DestroyReason::ClientDestroy);
+    const bool preserves = root.State().Contains(preserveChildren);
+    std::vector<Entity> children = GroupOf(root);
+    children.erase(children.begin());
+    DestroyAlone(root, reason);
+    for (const Entity child : children) {
+        if (preserves) {
+            TakeOutOfGroup(*FindEntity(child));
+        } else if (!sender || !sender->KnowsThatItHolds(child)) {
+            DestroyAlone(*FindEntity(child), DestroyReason::ClientDestroy);
+        }
+    }
+}
+
+/// Its holder may have no object for it any more that could say so.
+void Room::TakeOutOfGroup(WorldEntity& child) {
+    ComponentChanges changes = child.ChangesToLeaveGroup();
+    child.Apply(changes, {}, ClientID::Server, ++changeCount_);
+    for (const auto& [client, participant] : participants_) participant->TellAll(child);
 }
 
 void Room::DestroyAlone(WorldEntity& ending, DestroyReason reason) {

@@ -60,6 +60,7 @@ private:
     /// those of the children that it holds, for it may have hung some elsewhere first.
     void Destroy(Entity entity, DestroyReason reason, Participant* sender = nullptr);
     void DestroyAlone(WorldEntity& entity, DestroyReason reason);
+    void TakeOutOfGroup(WorldEntity& child);
     /// Removes a broken parent link when there is no owner that could correct it.
     void Unlink(WorldEntity& entity);
     void Leave(Participant& participant, ConnectionCloseReason reason);

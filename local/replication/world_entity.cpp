@@ -90,4 +90,12 @@ ComponentChanges WorldEntity::ChangesToUnlink() const {
     return changes;
 }
 
+ComponentChanges WorldEntity::ChangesToLeaveGroup() const {
+    ComponentRecord record(static_cast<const ComponentType&>(*fromGroupField.type));
+    record.Set(fromGroupField, false, AbsoluteSimulationFrame::Invalid);
+    ComponentChanges changes;
+    changes.Update(std::move(record));
+    return changes;
+}
+
 }  // namespace tessary::local

@@ -61,6 +61,7 @@ public:
     bool IsLinkBroken() const;
     /// Changes that remove the link and leave the entity where it is in the world.
     ComponentChanges ChangesToUnlink() const;
+    ComponentChanges ChangesToLeaveGroup() const;
     /// The position of its topmost parent, or its own.
     const Vector3d& TopPosition() const;
     /// It stands for a networked object inside the template of its parent.

@@ -212,6 +212,21 @@ TEST_F(SyncGroupTest, AUniqueGroupThatHasLostAChildIsNotUsedAgain) {
     EXPECT_EQ(Wheels(bert), Wheels(anna));
 }
 
+TEST_F(SyncGroupTest, ChildrenThatOutliveTheirGroupOfflineAreSharedLater) {
+    TestGame &anna = AddGame(NoPrefix), &bert = Join(NoPrefix);
+    const Sync cart = anna.Spawn("cart");
+    cart->preserveChildren = true;
+    Label(anna);
+    Run();
+    engine::Destroy(cart->GetObject());
+    Run();
+    Connect(anna);
+    Run();
+    EXPECT_THAT(Wheels(anna), ElementsAre("left=left on nothing", "right=right on nothing", "spare=spare on nothing"));
+    EXPECT_THAT(Wheels(bert),
+                UnorderedElementsAre("wheel=left on nothing", "wheel=right on nothing", "wheel=spare on nothing"));
+}
+
 TEST_F(SyncGroupTest, TheBridgeTellsOfEachChildAlsoWhenTheRootLoadsLate) {
     TestGame &anna = Join(), &bert = Join();
     LateProvider& provider = LateProvider::Install(bert.Config("cart"));

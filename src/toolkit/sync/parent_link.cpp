@@ -103,6 +103,7 @@ void ParentLink::Detach(const Transform& ending) {
     if (!sync_.IsSynchronizedWithNetwork()) return sync_.HandleConnected();
     // At once, while the old parent can still be measured.
     if (!isRemote) return SendConnectedEntity();
+    if (sync_.HasLeftGroup()) sync_.LeaveGroup();
     linkedParent_ = nullptr;
     if (std::exchange(connected_, nullptr)) didChangeParent_ = true;
     TransformSamplesCoordinateSystem(oldSpace, {}, !isPending_);  // the newest sample came with the waiting link

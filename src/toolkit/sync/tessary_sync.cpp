@@ -190,6 +190,7 @@ void TessarySync::HandleConnected() {
 }
 
 void TessarySync::BindToEntity() {
+    if (HasLeftGroup()) LeaveGroup();  // the new entity has never been in one
     EntitiesManager& entities = *bridge_->EntitiesManager();
     const auto [state, shouldDisable] = entities.SyncNetworkEntityState(*this);
     if (shouldDisable) return GetObject().SetActive(false);
@@ -297,7 +298,9 @@ bool TessarySync::IsChildFromSyncGroup() const {
 bool TessarySync::HasLeftGroup() const { return group_.InstanceId() != 0 && !IsChildFromSyncGroup(); }
 
 void TessarySync::LeaveGroup() {
-    if (std::exchange(group_, {}).InstanceId() != 0) uniquenessType = UniquenessType::AllowDuplicates;
+    if (std::exchange(group_, {}).InstanceId() == 0) return;
+    uniquenessType = UniquenessType::AllowDuplicates;
+    SetManualUniqueId({});
 }
 
 /// See the rule in parent_link.h. Objects that are not detached end with the hierarchy.

@@ -223,6 +223,7 @@ TEST(ReplicationServerTest, AGroupEndsWithItsRoot) {
     create(ben, 7, ben.Find(1), true);  // it does not know yet that the root has ended
     ben.isFrozen = false;
     EXPECT_EQ(world.Agree(), "4 at 0 0 0 under -1\n6 at 0 0 0 under -1\n");
+    EXPECT_EQ(ben.entities[ben.Find(6)].components.TryGet(isFromGroup), false) << "no group will bring its object";
 }
 
 void TellOfSceneLoad(TestClient& client) {
