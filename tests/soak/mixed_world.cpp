@@ -9,6 +9,7 @@
 #include "tests/support/network_fixture.h"
 #include "tests/support/world.h"
 #include "toolkit/entities/uniqueness_manager.h"
+#include "toolkit/scenes/scene_manager.h"
 #include "toolkit_extras/queries/live_query.h"
 #include "toolkit_extras/queries/tag_query.h"
 
@@ -21,12 +22,14 @@ using engine::Ref;
 constexpr size_t playerCount = 3;
 constexpr int frameCount = 500;
 constexpr float fieldSize = 60, sightRadius = 25;
+/// After so much silence, server and client give each other up.
+constexpr TimeSpan disconnectTimeout = std::chrono::seconds(2);
 
 // The plan of a run.
 
 TESSARY_ENUM(Verb, uint8_t, Make, Release, Destroy, Disable, Enable, Attach, Detach, Move, Scale, Change, Tag, Refer,
-             Request, Transfer, Abandon, Adopt, Disconnect, Connect, LoadScene, MoveQuery, ChangeTagQuery, ShiftOrigin,
-             Stall, Weather)
+             Request, Transfer, Abandon, Adopt, Disconnect, Connect, LoadScene, Travel, MoveQuery, ChangeTagQuery,
+             ShiftOrigin, Stall, Vanish, RestartServer, Weather)
 TESSARY_ENUM(Moment, uint8_t, BetweenFrames, FixedUpdate, Update, LateUpdate)
 
 /// An action is skipped when it is not allowed at its time, so any part of a list is a valid list.
@@ -63,6 +66,9 @@ constexpr Kind kinds[] = {
     {.id = "interpolatedBody", .sync = R"("RigidbodyUpdateMode": "Interpolated",)", .isBody = true},
     {.id = "late", .loadsLate = true},
     {.id = "lateCart", .isGroup = true, .loadsLate = true},
+    {.id = "preservingCart", .sync = preserves, .isGroup = true},
+    {.id = "uniqueCart", .sync = unique, .isGroup = true},
+    {.id = "uniquePooledCart", .sync = unique, .isPooled = true, .isGroup = true},
 };
 /// No action makes these: one stands in the scenes, the others are connection objects and the children of groups.
 constexpr Kind otherKinds[] = {
@@ -79,36 +85,42 @@ struct Plan {
     std::vector<Action> actions;
 };
 
-/// Odd seeds use all features, even seeds a random half.
-Plan MakePlan(uint32_t seed) {
+Plan MakePlan(uint32_t seed, Features features) {
     std::mt19937 random(seed);
-    const auto isUsed = [&] { return seed % 2 || random() % 2; };
+    const auto isUsed = [&] { return features == Features::All || random() % 2; };
+    const auto roll = [&] { return static_cast<uint32_t>(random()); };
     Plan plan{seed, isUsed(), !isUsed() ? "" : random() % 2 ? "badge" : "badgeCart"};
 
     std::vector<std::string_view> usedKinds = {kinds[random() % std::size(kinds)].id};
     for (const Kind& kind : kinds)
         if (isUsed()) usedKinds.push_back(kind.id);
+    std::vector<Moment> moments = {static_cast<Moment>(random() % 4)};
+    for (const Moment moment : {Moment::BetweenFrames, Moment::FixedUpdate, Moment::Update, Moment::LateUpdate})
+        if (isUsed()) moments.push_back(moment);
     using enum Verb;
     constexpr std::pair<Verb, size_t> weights[] = {
         {Release, 4},   {Destroy, 4},        {Disable, 4},     {Enable, 5}, {Attach, 30},    {Detach, 8},
         {Move, 14},     {Scale, 4},          {Change, 6},      {Tag, 6},    {Refer, 6},      {Request, 16},
         {Transfer, 10}, {Abandon, 5},        {Adopt, 5},       {Stall, 1},  {Disconnect, 1}, {LoadScene, 1},
-        {MoveQuery, 5}, {ChangeTagQuery, 3}, {ShiftOrigin, 4},
+        {MoveQuery, 5}, {ChangeTagQuery, 3}, {ShiftOrigin, 4}, {Travel, 1},
     };
     std::vector<Verb> verbs(24, Make);
     verbs.insert(verbs.end(), 10, Connect);
     for (const auto& [verb, weight] : weights)
         if (isUsed()) verbs.insert(verbs.end(), weight, verb);
 
-    const auto roll = [&] { return static_cast<uint32_t>(random()); };
+    const auto add = [&](int frame, size_t peer, Verb verb, Moment moment = Moment::BetweenFrames) {
+        plan.actions.push_back({frame, peer, moment, verb, usedKinds[roll() % usedKinds.size()], roll()});
+    };
+    const bool hasWeather = isUsed();
     for (int frame = 0; frame < frameCount; ++frame) {
-        for (size_t peer = 0; frame % 120 == 0 && peer < playerCount; ++peer)
-            plan.actions.push_back({frame, peer, Moment::BetweenFrames, Weather, {}, roll()});
+        for (size_t peer = 0; hasWeather && frame % 120 == 0 && peer < playerCount; ++peer) add(frame, peer, Weather);
         for (size_t peer = 0; peer < playerCount; ++peer)
-            if (roll() % 9 < 2)
-                plan.actions.push_back({frame, peer, static_cast<Moment>(roll() % 4), verbs[roll() % verbs.size()],
-                                        usedKinds[roll() % usedKinds.size()], roll()});
+            if (roll() % 9 < 2) add(frame, peer, verbs[roll() % verbs.size()], moments[roll() % moments.size()]);
     }
+    for (const Verb once : {Vanish, RestartServer})
+        if (isUsed()) add(static_cast<int>(roll() % frameCount), roll() % playerCount, once);
+    std::ranges::stable_sort(plan.actions, {}, &Action::frame);
     return plan;
 }
 
@@ -156,6 +168,7 @@ struct Player : engine::Component {
     Ref<TessaryLiveQuery> area;
     Ref<TessaryTagQuery> tags;
     engine::SceneOperation load;
+    engine::RoutineHandle journey;
     int stalledFrames = 0, stallLength = 0;
 };
 
@@ -189,7 +202,8 @@ struct LateProvider final : INetworkObjectProvider {
 
 class MixedWorld final : public NetworkTest {
 public:
-    MixedWorld(const Plan& plan, const Story& story) : plan_(plan), story_(story) {
+    MixedWorld(const Plan& plan, const Story& story)
+        : NetworkTest({.disconnectTimeout = disconnectTimeout}), plan_(plan), story_(story) {
         engine::RegisterExtraClasses();
         engine::RegisterClasses({&Freight::Class(), &LateProvider::Class()});
         WriteAllContent();
@@ -211,13 +225,7 @@ public:
                 players_[next->peer]->due.push_back(*next);
             RunFrame();
         }
-        Tell("all are quiet");
-        for (size_t peer = 0; peer < playerCount; ++peer) {
-            players_[peer]->due.clear();
-            games[peer]->network->Lose(0);
-            Connect(peer);
-        }
-        Run(7);
+        Settle();
         Check();
         AddPlayer();
         Run(3);
@@ -238,6 +246,24 @@ private:
     template <class... Args>
     [[noreturn]] static void Fail(std::string_view pattern, const Args&... args) {
         throw Exception(Format(pattern, args...));
+    }
+
+    /// Ends what is under way, and brings everybody back.
+    void Settle() {
+        Tell("all are quiet");
+        for (size_t peer = 0; peer < playerCount; ++peer) {
+            Player& player = *players_[peer];
+            player.due.clear();
+            player.stallLength = player.stalledFrames + 1;
+            games[peer]->network->Lose(0);
+        }
+        RunFrame();
+        // A peer may still have to notice that the server has given it up.
+        for (int frame = 0; frame < 180; ++frame) {
+            for (size_t peer = 0; peer < playerCount; ++peer) Connect(peer);
+            RunFrame();
+        }
+        Run(5);
     }
 
     // Setting up.
@@ -288,8 +314,9 @@ private:
             Arm, unique, Bindings("statue"));
         for (int scene = 1; scene <= 2; ++scene)
             WriteContent(Format("scenes/{0}", scene), Format(R"({"objects": [{"name": "Bridge", "components": [
-                                      {"class": "Tessary.Toolkit.TessaryBridge", "sceneIdentifier": {0}}]}{1}]})",
-                                                             scene, plan_.hasStatue ? statue : ""));
+                                  {"class": "Tessary.Toolkit.TessaryBridge", "useBuildIndexAsId": true}]}{0}]})",
+                                                             plan_.hasStatue ? statue : ""));
+        WriteContent("project", R"({"preloaded": ["registry"], "scenes": ["1", "2"]})");
     }
 
     void AddPlayer() {
@@ -301,6 +328,10 @@ private:
         game.network->Seed(plan_.seed * 10 + peer);
         if (!plan_.badge.empty()) game.bridge->ClientConnectionEntry = game.Config(plan_.badge);
         subscriptions.Listen(game.engine->Get<Wakes>(), [this, peer](Freight& freight) { Watch(peer, freight); });
+        subscriptions.Listen(game.bridge->onDisconnected, [this, peer](auto, ConnectionCloseReason reason) {
+            Tell("peer {0} is disconnected: {1}", peer, reason);
+            DestroyWhatTheServerKeeps(peer);
+        });
 
         engine::SceneObject& object = game.engine->Create("Player");
         game.engine->scenes.KeepAcrossLoads(object);
@@ -310,7 +341,8 @@ private:
         player.tags = object.Add<TessaryTagQuery>();
         player.tags->tessaryTag = "none";
         game.engine->scenes.LoadNow("1");
-        NetworkTest::Connect(game);
+        Connect(peer);
+        RunUntil([&] { return game.bridge->IsConnected(); });
     }
 
     /// Follows an object through all its entities.
@@ -436,17 +468,20 @@ private:
                 return true;
             case Verb::Disconnect:
                 tell("");
-                Disconnect(peer);
+                game.bridge->Disconnect();
                 return true;
             case Verb::Connect:
                 Connect(peer);
                 return true;
             case Verb::LoadScene:
-                if (player.load.IsDone()) {
+                if (player.load.IsDone() && player.journey.IsDone()) {
                     const auto mode = dice() % 2 ? engine::LoadMode::Single : engine::LoadMode::Additive;
                     player.load = game.engine->scenes.Load(dice() % 2 ? "1" : "2", {.mode = mode});
                     tell(player.load.GetScene().Name() + (mode == engine::LoadMode::Single ? " single" : " additive"));
                 }
+                return true;
+            case Verb::Travel:
+                if (player.load.IsDone() && player.journey.IsDone()) Travel(peer, dice);
                 return true;
             case Verb::MoveQuery:
                 player.area->extent = dice() % 5 ? sightRadius : 0;
@@ -466,9 +501,14 @@ private:
                 }
                 return true;
             case Verb::Stall:
+            case Verb::Vanish:
                 game.isFrozen = true;
-                player.stallLength = 5 + static_cast<int>(dice() % 55);
+                player.stallLength = static_cast<int>(action.verb == Verb::Stall ? 5 + dice() % 55 : 130 + dice() % 60);
                 tell(player.stallLength);
+                return true;
+            case Verb::RestartServer:
+                tell("");
+                world->RestartServer();
                 return true;
             case Verb::Weather: {
                 const float loss = static_cast<float>(dice() % 31) / 100,
@@ -500,9 +540,25 @@ private:
         FreightOf(sync).isCopy = false;
     }
 
-    void Disconnect(size_t peer) {
-        games[peer]->bridge->Disconnect();
-        // The server keeps their entities, so they would be there twice after the next connect.
+    /// Changes the scene, takes some objects along and leaves others behind.
+    void Travel(size_t peer, Dice& dice) {
+        std::vector<Sync> taken, left;
+        for (const Sync& sync : ObjectsOf(peer)) {
+            if (!IsLiving(sync) || Above(sync) || IsBadge(sync)) continue;
+            const bool isTaken = dice() % 4 == 0;
+            if (isTaken) taken.push_back(sync);
+            if (!isTaken && sync->IsPersistent() && sync->HasStateAuthority()) left.push_back(sync);
+        }
+        const auto scene = static_cast<int32_t>(dice() % 2);
+        std::vector<std::string> names;
+        for (const Sync& sync : taken) names.push_back(Name(sync));
+        Tell("peer {0} travels to scene {1} with {2}", peer, scene + 1, tessary::Join(names, ", "));
+        const Ref<TessaryBridge>& bridge = games[peer]->bridge;
+        players_[peer]->journey = bridge->StartRoutine(TessarySceneManager::LoadScene(bridge, scene, taken, left));
+    }
+
+    /// Or they would be there twice after the next connect.
+    void DestroyWhatTheServerKeeps(size_t peer) {
         for (const Sync& sync : ObjectsOf(peer))
             if (sync && sync->IsPersistent() && !sync->IsUnique() && sync->HasStateAuthority())
                 engine::DestroyNow(sync->GetObject());
@@ -512,7 +568,9 @@ private:
         TessaryBridge& bridge = *games[peer]->bridge;
         if (bridge.IsConnected() || bridge.IsConnecting()) return;
         Tell("peer {0} connects", peer);
-        bridge.Connect(Endpoint());
+        ConnectionSettings settings;
+        settings.SetDisconnectTimeout(disconnectTimeout);
+        bridge.Connect(Endpoint(), settings);
     }
 
     /// A connection object lasts as long as its connection.
@@ -610,8 +668,11 @@ private:
                 return;
             case Verb::Transfer:
                 if (const size_t to = (peer + 1 + dice() % 2) % playerCount; games[to]->bridge->IsConnected()) {
+                    // After a restart of the server, a peer can have the id that another one had before.
+                    const ClientID receiver = games[to]->bridge->ClientID();
+                    if (receiver == games[peer]->bridge->ClientID()) return;
                     tell(Format("to peer {0}", to));
-                    sync->TransferAuthority(games[to]->bridge->ClientID(), sync->EntityState()->AuthorityType.Value());
+                    sync->TransferAuthority(receiver, sync->EntityState()->AuthorityType.Value());
                 }
                 return;
             case Verb::Abandon:
@@ -639,7 +700,7 @@ private:
         if (!fault_.empty()) Fail("{0}", fault_);
         std::map<uint32_t, Twins> entities;
         for (size_t peer = 0; peer < games.size(); ++peer) {
-            if (!games[peer]->bridge->IsConnected()) Fail("peer {0} is not connected", peer);
+            if (!Room().Find(games[peer]->bridge->ClientID())) Fail("peer {0} is not connected", peer);
             for (const Sync& sync : ObjectsOf(peer)) {
                 if (!sync->IsActive()) continue;
                 const uint32_t id = RoomId(peer, sync);
@@ -737,13 +798,13 @@ bool Fails(const Plan& plan) try {
 }  // namespace
 }  // namespace mixed_world
 
-void PlayMixedWorld(uint32_t seed, const Story& story) {
-    mixed_world::MixedWorld(mixed_world::MakePlan(seed), story).Play();
+void PlayMixedWorld(uint32_t seed, Features features, const Story& story) {
+    mixed_world::MixedWorld(mixed_world::MakePlan(seed, features), story).Play();
 }
 
-void ShrinkMixedWorld(uint32_t seed, const Story& story) {
+void ShrinkMixedWorld(uint32_t seed, Features features, const Story& story) {
     using namespace mixed_world;
-    Plan plan = MakePlan(seed);
+    Plan plan = MakePlan(seed, features);
     if (!Fails(plan)) return;
     for (size_t chunk = plan.actions.size() / 2; chunk > 0; chunk = chunk * 2 / 3) {
         for (size_t end = plan.actions.size(); end > 0; end -= std::min(end, chunk)) {

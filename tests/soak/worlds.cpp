@@ -15,10 +15,16 @@ struct Kind {
     void (*play)(uint32_t seed, const Story& story);  ///< throws what it finds wrong
     void (*shrink)(uint32_t seed, const Story& story) = nullptr;
 };
+template <Features features>
+constexpr Kind MixedKind(std::string_view name) {
+    return {name, [](uint32_t seed, const Story& story) { PlayMixedWorld(seed, features, story); },
+            [](uint32_t seed, const Story& story) { ShrinkMixedWorld(seed, features, story); }};
+}
 constexpr Kind kinds[] = {
     {"clients", local::PlayRandomWorld},
     {"bridges", PlayBridgedWorld},
-    {"everything", PlayMixedWorld, ShrinkMixedWorld},
+    MixedKind<Features::All>("everything"),
+    MixedKind<Features::RandomHalf>("half"),
 };
 
 }  // namespace
@@ -42,8 +48,8 @@ int main() {
                        return story.entity > 0;
                    });
     bool shrinks = false;
-    program.Option("--shrink", "with --kind everything: prints the fewest actions with which a seed still fails",
-                   shrinks);
+    program.Option("--shrink",
+                   "with --kind everything or half: prints the fewest actions with which a seed still fails", shrinks);
     return PlaySeeds(program, [&](uint32_t seed) {
         EngineConsole::SetSink([&](const ConsoleEntry& entry) {
             if (story.write) Say("{0}", entry.text);

@@ -26,7 +26,7 @@ TEST_P(BridgedWorlds, EndInAgreement) { PlayBridgedWorld(GetParam(), {}); }
 class MixedWorlds : public testing::TestWithParam<uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(Seeds, MixedWorlds,
                          testing::Values(1, 2, 3, 4, 5, 6, 72, 91, 151, 1742, 2305, 2332, 2365, 5297));
-TEST_P(MixedWorlds, EndInAgreement) { PlayMixedWorld(GetParam(), {}); }
+TEST_P(MixedWorlds, EndInAgreement) { PlayMixedWorld(GetParam(), Features::All, {}); }
 
 }  // namespace
 }  // namespace tessary

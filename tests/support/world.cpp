@@ -161,10 +161,10 @@ void TestClient::Learn(Entity entity, const ComponentChanges& changes) {
         isChild ? Vector3d(local.x, local.y, local.z) : Vector3d(value.x, value.y, value.z) + core->GetFloatingOrigin();
 }
 
-World::World(ServerSettings settings) {
-    settings.schemaId = Definition::schemaId;
-    settings.secret = secret;
-    server = std::make_unique<Server>(settings, Log::GetLogger("Test"), clock);
+World::World(ServerSettings settings) : settings_(std::move(settings)) {
+    settings_.schemaId = Definition::schemaId;
+    settings_.secret = secret;
+    server = std::make_unique<Server>(settings_, Log::GetLogger("Test"), clock);
 }
 
 World::~World() = default;
@@ -176,6 +176,12 @@ EndpointData World::Endpoint() const {
     endpoint.region = EndpointData::LocalRegion;
     endpoint.schemaId = Definition::schemaId;
     return endpoint;
+}
+
+void World::RestartServer() {
+    settings_.udpPort = server->UdpPort();
+    server.reset();
+    server = std::make_unique<Server>(settings_, Log::GetLogger("Test"), clock);
 }
 
 std::shared_ptr<TestNetwork> World::MakeNetwork(TransportType transport) const {

@@ -85,6 +85,8 @@ public:
     ~World();
 
     EndpointData Endpoint() const;
+    /// Another server with the same settings takes the place and the port of the old one.
+    void RestartServer();
 
     std::shared_ptr<TestNetwork> MakeNetwork(TransportType transport = TransportType::UDPOnly) const;
     TestClient& AddClient(TransportType transport = TransportType::UDPOnly);
@@ -102,6 +104,7 @@ public:
     std::vector<std::unique_ptr<TestClient>> clients;
 
 private:
+    ServerSettings settings_;
     const DateTime start_ = clock->now;
 };
 
