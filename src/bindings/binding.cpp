@@ -34,14 +34,16 @@ const Descriptor* DescribeMember(const ClassInfo& owner, std::string_view name) 
 }
 
 const Descriptor* DescribeCommand(const ClassInfo& owner, std::string_view name, std::string_view signature) {
-    const auto fits = [&](const Method& method) {
+    const auto fits = [&](const Method& method, const std::string& oldParameters = {}) {
         return method.isPublic && !method.isStatic &&
-               (signature.empty() || TypeUtils::ObjectTypesAsString(method, false) == signature);
+               (signature.empty() ||
+                signature == (oldParameters.empty() ? TypeUtils::ObjectTypesAsString(method, false) : oldParameters));
     };
     const Method* found = owner.FindMethod(name, fits);
     for (const ClassInfo* info = &owner; info && !found; info = info->base)
         for (const Method& method : info->methods)
-            if (const auto* mark = method.marks.Find<CommandAttribute>(); mark && mark->OldName == name && fits(method))
+            if (const auto* mark = method.marks.Find<CommandAttribute>();
+                mark && mark->OldName == name && fits(method, mark->OldParams))
                 found = &method;
     return found ? &Descriptor::Of(owner, *found) : nullptr;
 }

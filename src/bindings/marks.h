@@ -33,6 +33,9 @@ struct OnValueSyncedAttribute {
 struct CommandAttribute {
     MessageTarget defaultRouting = MessageTarget::All;
     std::string OldName;  ///< stored bindings may still use it
+    /// The parameters under that name, written like a binding's signature: "(System.Int32)". Empty if they are the
+    /// same.
+    std::string OldParams;
 };
 
 /// On a class: nothing of it is bound.

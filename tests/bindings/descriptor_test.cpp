@@ -31,7 +31,7 @@ struct Bell : engine::Component {
             .Field<&Bell::a>("secret").NotPublic()
             .Field<&Bell::a>("outdated").Mark(ObsoleteAttribute{})
             .Method<&Bell::Swapped>("Swapped", "NewValue", "b").NotPublic()
-            .Method<&Bell::Ring>("Ring", "times").Mark(CommandAttribute{MessageTarget::AuthorityOnly, "Chime"})
+            .Method<&Bell::Ring>("Ring", "times").Mark(CommandAttribute{MessageTarget::AuthorityOnly, "Chime", "(System.String)"})
             .Method<&Bell::Blob>("Ring", "first", "second")
             .Method<&Bell::Numbers>("Numbers", "a", "b", "c", "d", "e", "f", "g", "h", "i", "j", "k", "l")
             .Method<&Bell::Others>("Others", "a", "b", "c", "d", "e", "f", "g", "h", "i")
@@ -146,6 +146,7 @@ TEST_F(DescriptorTest, MarkedMembersAreBoundDownToTheNextNetworkedObject) {
     EXPECT_NE(sync.bindings[1].guid, sync.bindings[3].guid);
     EXPECT_EQ(&sync.bindings.Bind(bell, "tone"), &sync.bindings[0]);
     EXPECT_EQ(&sync.bindings.Bind(bell, "Chime"), &sync.bindings[1]);
+    EXPECT_EQ(&sync.bindings.Bind(bell, "Chime", "(System.String)"), &sync.bindings[1]);
 
     Binding& overload = sync.bindings.Bind(bell, "Ring", "(System.Byte[]System.Byte[])");
     EXPECT_EQ(overload.GetDescriptor()->Signature(), "Ring(Byte[], Byte[])");
