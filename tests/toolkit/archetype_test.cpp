@@ -62,7 +62,7 @@ TEST_F(ArchetypeTest, ValidationFollowsComponentsAndBindings) {
     ToolkitArchetype& archetype = sync->archetype;
     EXPECT_TRUE(archetype.UpdateBoundVariables(*sync));
     EXPECT_FALSE(archetype.UpdateBoundVariables(*sync));
-    EXPECT_EQ(archetype.GetTotalBindings(true), 1);
+    EXPECT_EQ(archetype.GetTotalBindings(true), 0) << "a command has no level of detail";
     EXPECT_EQ(archetype.GetTotalBindings(false), 1);
     EXPECT_FALSE(archetype.GeneratesArchetypeDefinition);
 

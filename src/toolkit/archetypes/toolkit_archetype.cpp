@@ -141,7 +141,8 @@ ArchetypeComponent* ToolkitArchetype::GetBoundComponentByComponent(const engine:
 }
 
 bool ToolkitArchetype::IsBindValid(const Binding& binding, const engine::Component& component) {
-    return binding.component.OrNull() == &component && IsBindable(component) && binding.GetDescriptor();
+    const Descriptor* const descriptor = binding.GetDescriptor();
+    return binding.component.OrNull() == &component && IsBindable(component) && descriptor && descriptor->valueType;
 }
 
 void ToolkitArchetype::SetBindingActive(const Binding& binding, bool active) {
