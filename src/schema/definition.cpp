@@ -206,6 +206,7 @@ ComponentRecord Definition::GenerateTessaryUUIDData(std::string_view uuid, Absol
 }
 
 ComponentRecord Definition::GenerateGlobalQueryComponent() { return ComponentRecord(FindComponent("GlobalQuery")); }
+ComponentRecord Definition::GeneratePersistenceData() { return ComponentRecord(FindComponent("Persistence")); }
 
 std::string_view Definition::ExtractTessaryUUID(const ComponentRecord& record) { return record.Get(uniqueIdText); }
 std::string_view Definition::ExtractTessaryTag(const ComponentRecord& record) { return record.Get(tagText); }

@@ -92,6 +92,7 @@ struct Definition {
 
     static ComponentRecord GenerateTessaryUUIDData(std::string_view uuid, AbsoluteSimulationFrame simulationFrame);
     static ComponentRecord GenerateGlobalQueryComponent();
+    static ComponentRecord GeneratePersistenceData();
     /// The extractors fail for a record of another type. Texts are views into the record.
     static std::string_view ExtractTessaryUUID(const ComponentRecord& record);
     static std::string_view ExtractTessaryTag(const ComponentRecord& record);

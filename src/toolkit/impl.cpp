@@ -61,7 +61,7 @@ std::vector<ComponentRecord> CreateInitialComponents(const TessarySync& sync, st
     records.push_back(RecordWith(networkId, NetworkIdOf(sync.tessarySyncConfig->ID()), frame));
     records.back().Set(fromGroup, isFromGroup, frame);
     if (!uuid.empty()) records.push_back(RecordWith(uniqueId, uuid, frame));
-    if (sync.IsPersistent()) records.emplace_back(FindComponent("Persistence"));
+    if (sync.IsPersistent()) records.push_back(Definition::GeneratePersistenceData());
     if (sync.preserveChildren) records.emplace_back(FindComponent("PreserveChildren"));
     return records;
 }

@@ -159,6 +159,7 @@ TEST(DefinitionTest, MakesAndReadsTheRecordsThatTheCoreHandles) {
     EXPECT_FALSE(Definition::IsConnectedEntity(id));
     EXPECT_TRUE(Definition::IsConnectedEntity(ComponentRecord(FindComponent("ConnectedEntity"))));
     EXPECT_EQ(Definition::GenerateGlobalQueryComponent().Type().name, "GlobalQuery");
+    EXPECT_EQ(Definition::GeneratePersistenceData().Type().name, "Persistence");
 }
 
 TEST(EntityArchetypeTest, TheLevelFollowsTheDistance) {
