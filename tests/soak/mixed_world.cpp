@@ -169,6 +169,7 @@ struct Player : engine::Component {
     Ref<TessaryTagQuery> tags;
     engine::SceneOperation load;
     engine::RoutineHandle journey;
+    std::optional<Vector3> originShift;  ///< due when the next object wakes, at the latest
     int stalledFrames = 0, stallLength = 0;
 };
 
@@ -327,7 +328,10 @@ private:
         });
         game.network->Seed(plan_.seed * 10 + peer);
         if (!plan_.badge.empty()) game.bridge->ClientConnectionEntry = game.Config(plan_.badge);
-        subscriptions.Listen(game.engine->Get<Wakes>(), [this, peer](Freight& freight) { Watch(peer, freight); });
+        subscriptions.Listen(game.engine->Get<Wakes>(), [this, peer](Freight& freight) {
+            Watch(peer, freight);
+            ShiftOrigin(peer);
+        });
         subscriptions.Listen(game.bridge->onDisconnected, [this, peer](auto, ConnectionCloseReason reason) {
             Tell("peer {0} is disconnected: {1}", peer, reason);
             DestroyWhatTheServerKeeps(peer);
@@ -493,12 +497,8 @@ private:
                 tell(player.tags->tessaryTag);
                 return true;
             case Verb::ShiftOrigin:
-                if (game.bridge->IsConnected()) {
-                    const Vector3 shift = glm::round(AnyPlace(dice) - fieldSize / 2);
-                    player.GetTransform().SetPosition(player.GetTransform().Position() - shift);
-                    tell(shift);
-                    game.bridge->TranslateFloatingOrigin(shift);
-                }
+                player.originShift = glm::round(AnyPlace(dice) - fieldSize / 2);
+                if (dice() % 2) ShiftOrigin(peer);
                 return true;
             case Verb::Stall:
             case Verb::Vanish:
@@ -520,6 +520,15 @@ private:
             default:
                 return false;
         }
+    }
+
+    void ShiftOrigin(size_t peer) {
+        Player& player = *players_[peer];
+        if (!player.originShift || !games[peer]->bridge->IsConnected()) return;
+        const Vector3 shift = *std::exchange(player.originShift, {});
+        Tell("peer {0}: ShiftOrigin {1}", peer, shift);
+        player.GetTransform().SetPosition(player.GetTransform().Position() - shift);
+        games[peer]->bridge->TranslateFloatingOrigin(shift);
     }
 
     void Make(const Action& action, Dice& dice) {
