@@ -220,10 +220,13 @@ void Logger::Write(LogLevel level, std::string_view text, LogArgs args, const Lo
     if (!isTaken && !OnLog().HasHandlers()) return;
 
     std::vector<LogArg> allArgs(args.begin(), args.end());
-    const auto isEventId = [](const LogArg& arg) { return arg.key == IDArg; };
-    if (eventId.GetKind() != LogValue::Kind::None && std::none_of(args.begin(), args.end(), isEventId))
-        allArgs.push_back({IDArg, eventId});
+    const auto addMissing = [&](std::string_view key, const LogValue& value) {
+        if (std::ranges::find(allArgs, key, &LogArg::key) == allArgs.end()) allArgs.push_back({key, value});
+    };
+    if (eventId.GetKind() != LogValue::Kind::None) addMissing(IDArg, eventId);
     state.GatherPrefixArgs(allArgs);
+    const LogContext context = Context();
+    if (!context.expired()) addMissing("context", context);
 
     for (const auto& target : state.targets)
         if (takes(target)) target->Log(level, text, allArgs, *this);

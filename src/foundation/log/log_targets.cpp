@@ -25,8 +25,7 @@ void BuiltInTarget::Log(LogLevel level, std::string_view message, LogArgs args, 
 void OrvelConsoleTarget::Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) {
     const auto isObject = [](const LogArg& arg) { return arg.value.GetKind() == LogValue::Kind::Context; };
     const auto object = std::find_if(args.begin(), args.end(), isObject);
-    const LogContext context = object != args.end() ? object->value.Context() : logger.Context();
-    if (!args.empty() && object == args.begin()) args = args.subspan(1);
+    const LogContext context = object != args.end() ? object->value.Context() : LogContext();
 
     std::string line;
     LogFormatter::AppendTimestamp(line);

@@ -22,8 +22,7 @@ private:
     std::atomic<LogLevel> level_{LogLevel::Trace};
 };
 
-/// Writes to the engine's console. The first engine object among the arguments is the entry's context; when it stands
-/// in front, it is not part of the text.
+/// Writes to the engine's console. The first engine object among the arguments is the entry's context.
 class OrvelConsoleTarget final : public BuiltInTarget {
 public:
     /// Whether records up to Info carry a stack trace.

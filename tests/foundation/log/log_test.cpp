@@ -129,12 +129,17 @@ TEST_F(LogTest, ConsoleLineShowsArgumentsOfTheLoggerTwice) {
                                      Entry{ConsoleEntryType::Log, "12:20:30.004 Source: text  connId=7\tconnId=7"}));
 }
 
-TEST_F(LogTest, SceneObjectInFrontIsTheContextOfTheConsoleEntry) {
+TEST_F(LogTest, EachLineNamesTheObjectOfItsLogger) {
     const auto tree = std::make_shared<SceneObject>();
-    StartedLogger("Source").Warning(Warning::CodeGenWarning, "text", {{"object", LogContext(tree)}, {"a", 1}});
-    ASSERT_EQ(console.size(), 1u);
-    EXPECT_EQ(console[0].text, "12:20:30.004 (tessary) Source: text \ta=1 logId=CodeGenWarning");
+    Logger logger = StartedLogger("Source");
+    logger.SetContext(tree);
+    const Logger child = logger.With("Child");
+    child.Warning(Warning::CodeGenWarning, "text", {{"a", 1}});
+    child.Info("text", {{"context", tree}});
+    ASSERT_EQ(console.size(), 2u);
+    EXPECT_EQ(console[0].text, "12:20:30.004 (tessary) Child: text \ta=1 logId=CodeGenWarning context=Tree");
     EXPECT_EQ(console[0].context.lock(), tree);
+    EXPECT_EQ(console[1].text, "12:20:30.004 (tessary) Child: text \tcontext=Tree");
 }
 
 TEST_F(LogTest, EngineObjectsAreReadDuringTheCallAndTheFirstIsTheContext) {
@@ -145,7 +150,7 @@ TEST_F(LogTest, EngineObjectsAreReadDuringTheCallAndTheFirstIsTheContext) {
     EXPECT_EQ(console.at(0).context.lock(), other);
     other.reset();
     logger.Info("text");
-    EXPECT_EQ(console.at(1).text, "12:20:30.004 (tessary) Source: text  a=1 other=Tree\ta=1 other=Tree");
+    EXPECT_EQ(console.at(1).text, "12:20:30.004 (tessary) Source: text  a=1 other=Tree\ta=1 other=Tree context=Tree");
     EXPECT_EQ(console.at(1).context.lock(), owner);
 }
 
