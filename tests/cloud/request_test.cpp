@@ -160,22 +160,24 @@ TEST_F(RequestTest, HeadersAndSocketAddressHaveTheirNamesOnTheWire) {
     eachFrame = {};
 }
 
-TEST_F(RequestTest, ThrottlesEachPathAndAnswersAGetFromWhatItKept) {
+TEST_F(RequestTest, AThrottledGetHasTheKeptAnswerOrFails) {
     Connect();
     const Task<std::string> east = Send("GET", "/echo?east");
-    EXPECT_EQ(Send("GET", "/echo?east").Result(), "");
+    EXPECT_EQ(Outcome(Send("GET", "/echo?east")), "0 TooManyRequests");
     EXPECT_EQ(Outcome(east), "/echo?east {}");
     EXPECT_EQ(Outcome(Send("GET", "/echo?west")), "/echo?west {}");
-    EXPECT_EQ(Send("GET", "/echo?east").Result(), "/echo?east {}");
+    EXPECT_EQ(Outcome(Send("GET", "/echo?east")), "/echo?east {}");
     const CloudRequest ofNextPlayer{.method = "GET", .path = "/echo?east", .sessionToken = "another"};
     const Task<std::string> fresh = layer->SendRequestAsync(ofNextPlayer);
-    EXPECT_EQ(layer->SendRequestAsync(ofNextPlayer).Result(), "");
+    EXPECT_EQ(Outcome(layer->SendRequestAsync(ofNextPlayer)), "0 TooManyRequests");
     EXPECT_EQ(Outcome(fresh), "/echo?east {}");
 
     Await(Send("POST", "/echo"));
     const Task<> cooldown = layer->Throttle().WaitForCooldown("/echo", "POST");
     Advance(1099ms);
-    const ExceptionRef refusal = Send("POST", "/echo").Error();
+    const Task<std::string> refused = Send("POST", "/echo");
+    EXPECT_EQ(Outcome(refused), "0 TooManyRequests");
+    const ExceptionRef refusal = refused.Error();
     EXPECT_EQ(TryExtract<RequestException>(refusal.get())->UserMessage,
               "Too many 'Test.Send' requests. Please try again in a moment.");
     EXPECT_FALSE(cooldown.IsCompleted());
@@ -348,7 +350,7 @@ struct NumberService {
     static constexpr CloudCall FetchCall{"GET", "Numbers.Fetch", "Numbers.FetchAsync"};
 
     void Fetch(std::string path, Reply<int32_t> reply) {
-        flight.Run(std::move(reply), [this, path](Reply<int32_t> shared) {
+        flight.Run(std::move(reply), path, [this, path](Reply<int32_t> shared) {
             caller.Call<int32_t>(FetchCall, {.path = path}, std::move(shared));
         });
     }
@@ -386,21 +388,33 @@ TEST_F(CloudCallTest, CallbacksShareOneRequestWhateverEachOfThemDoes) {
     EXPECT_EQ(Requests("/numbers").size(), 2u);
 }
 
-TEST_F(CloudCallTest, TasksTakeTurnsAndAnUnreadableAnswerFailsItsOwn) {
+TEST_F(CloudCallTest, TasksForTheSameShareARequestAndOthersTakeTurns) {
     const Task<int32_t> first = numbers->FetchAsync("/numbers/1"), bad = numbers->FetchAsync("/numbers/x"),
-                        last = numbers->FetchAsync("/numbers/3");
-    EXPECT_EQ(Await(first), 1);
+                        last = numbers->FetchAsync("/numbers/3"), same = numbers->FetchAsync("/numbers/1");
+    numbers->Fetch("/numbers/2", Note());
+    EXPECT_EQ(Await(first) + Await(same), 2);
+    EXPECT_THAT(results, ElementsAre(1));
     EXPECT_EQ(Requests("/numbers").size(), 1u);
     EXPECT_THROW(Await(bad), ResponseDeserializationException);
     EXPECT_EQ(Await(last), 3);
     EXPECT_EQ(CountInLog("Deserialization exception Request=FetchAsync Response=x exception="), 1u);
 }
 
-TEST_F(CloudCallTest, ThrottledTurnsDoNotDeepenTheStack) {
-    std::vector<Task<int32_t>> turns;
-    for (int i = 0; i < 30'000; ++i) turns.push_back(numbers->FetchAsync("/numbers/1"));
-    EXPECT_EQ(Await(turns.back()), 1);
-    EXPECT_EQ(Await(numbers->FetchAsync("/numbers/2")), 2);
+TEST_F(CloudCallTest, ACallbackMayAskAgainUntilItSucceeds) {
+    server->Run({.path = "/numbers", .body = "no number"});
+    int failures = 0;
+    const std::function<void()> ask = [&] {
+        numbers->Fetch("/numbers/1", RequestCallback<int32_t>([&](const auto& response) {
+                           if (response.IsSuccess()) return results.push_back(response.Result);
+                           ++failures;
+                           ask();
+                       }));
+    };
+    ask();
+    RunUntil([&] { return failures >= 10; });
+    EXPECT_EQ(Requests("/numbers").size(), 1u);
+    Advance(1100ms);
+    EXPECT_THAT(results, ElementsAre(1));
 }
 
 TEST_F(CloudCallTest, NobodyWaitsForAServiceOrLayerThatHasGone) {
@@ -413,6 +427,7 @@ TEST_F(CloudCallTest, NobodyWaitsForAServiceOrLayerThatHasGone) {
     numbers->Fetch("/numbers/4", Note());
     player->Dispose();
     numbers->Fetch("/numbers/5", Note());
+    Frame();
     EXPECT_THAT(results, ElementsAre(-1));
 }
 

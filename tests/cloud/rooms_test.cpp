@@ -109,8 +109,7 @@ TEST_F(RoomsTest, FetchesOfWorldsShareOneRequestWhateverTheirCallbacksDo) {
 TEST_F(RoomsTest, AnUnreadableListOfWorldsFailsEachFormInItsOwnWay) {
     const auto player = NewHastyPlayer();
     server->Run({.path = "/worlds", .body = "null"});
-    EXPECT_THAT(Await(player->Worlds().FetchWorldsAsync()), IsEmpty());
-
+    EXPECT_THROW(Await(player->Worlds().FetchWorldsAsync()), WorldsResolverException);
     server->Run({.path = "/worlds", .times = 2, .body = R"([{"id":"x"}])"});
     EXPECT_THROW(Await(player->Worlds().FetchWorldsAsync()), WorldsResolverException);
     const auto wait = player->Worlds().WaitForFetchWorlds();
@@ -191,10 +190,12 @@ TEST_F(RoomsTest, BothFormsAtOnceListEachRoomAndRegionOnce) {
     const auto regions = player->Rooms().RefreshRegionsAsync();
     Await(rooms.FetchRoomsAsync());
 
-    EXPECT_THAT(sizes, ElementsAre(0, 0, 1, 1));
+    EXPECT_THAT(sizes, ElementsAre(0, 1));
     EXPECT_THAT(rooms.CachedRooms(), ElementsAre(room));
     EXPECT_THAT(Await(regions), ElementsAre("local"));
     EXPECT_THAT(player->Rooms().Regions(), ElementsAre("local"));
+    EXPECT_THAT(Requests("/rooms/regions"), SizeIs(1));
+    Await(rooms.FetchRoomsAsync());
     EXPECT_EQ(Requests("/rooms?")[0].target, "/rooms?region=local");
     EXPECT_EQ(Requests("/rooms?")[1].target, "/rooms?tags=&region=local&sim_slug=");
     player->RequestFactory().SetRequestThrottling(1s);

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "cloud/core/request_exception.h"
 #include "cloud/core/request_response.h"
 #include "web/http_message.h"
 
@@ -38,6 +39,13 @@ struct CloudHeaders {
 /// The version that the client reports to the cloud, and the version of the replication server that it was built for.
 std::string ClientVersionOf(const RuntimeSettings& settings);
 std::string EngineVersionOf(const RuntimeSettings& settings);
+
+/// Ends a call that was made after the disposal.
+template <class T>
+void FailAsDisposed(const Reply<T>& reply) {
+    reply.AnswerInNextDrain(
+        {RequestOutcome::Failure(RequestException(StatusCodes::ServiceUnavailable, "Request failure"))});
+}
 
 /// Sends single HTTP requests. Main thread only. The response is delivered when the main-thread queue is drained,
 /// unless the request was cancelled. Every failure is a RequestException.

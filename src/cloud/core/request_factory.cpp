@@ -56,19 +56,21 @@ Subscription RequestFactory::AddPushCallback(const std::string& requestPath,
 }
 
 void RequestFactory::SendRequest(const CloudRequest& request, Reply<std::string> reply) {
-    if (disposal_.IsDisposed())
-        return reply({RequestOutcome::Failure(RequestException(StatusCodes::ServiceUnavailable, "Request failure"))});
-    if (HasDotSegment(request.path))
-        return reply({RequestOutcome::Failure(RequestException(400, R"(An id in a path cannot be "." or "..")"))});
-    if (throttle_.HandleTooManyRequests(request)) {
-        if (request.method == "GET") return reply({{}, throttle_.KeptAnswer(request)});
-        const std::string message =
-            Format("Too many '{0}' requests. Please try again in a moment.", request.requestName);
-        return reply({RequestOutcome::Failure(RequestException(ErrorCode::TooManyRequests, 0, message, false))});
-    }
+    if (disposal_.IsDisposed()) return FailAsDisposed(reply);
+    if (const auto answer = AnswerWithoutSending(request))
+        return reply.AnswerInNextDrain(*answer, disposed_.get_token());
     ForceCreateWebSocket();
     if (socket_.Enabled()) return SendOverSocket(request, std::move(reply));
     Request::Execute(request, settings_, idSource_.Next(), std::move(reply), false, disposed_.get_token());
+}
+
+std::optional<TextResponse> RequestFactory::AnswerWithoutSending(const CloudRequest& request) {
+    if (HasDotSegment(request.path))
+        return {{RequestOutcome::Failure(RequestException(400, R"(An id in a path cannot be "." or "..")"))}};
+    if (!throttle_.HandleTooManyRequests(request)) return {};
+    if (const auto kept = throttle_.KeptAnswer(request)) return {{{}, *kept}};
+    const std::string message = Format("Too many '{0}' requests. Please try again in a moment.", request.requestName);
+    return {{RequestOutcome::Failure(RequestException(ErrorCode::TooManyRequests, 0, message, false))}};
 }
 
 Task<std::string> RequestFactory::SendRequestAsync(const CloudRequest& request) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -30,6 +31,9 @@ public:
     const RuntimeSettings& Settings() const { return settings_; }
     /// The socket is connected, or none is used. Asking starts the socket, as sending does.
     bool IsReady();
+    /// The socket is connected or may connect. False when none is used, without a runtime key, and once the cloud has
+    /// refused the connection's parameters.
+    bool HasSocket() const { return socket_.Enabled(); }
     void ForceCreateWebSocket();
 
     /// The callback gets the body of each push of that path, until the subscription ends. What it throws is logged.
@@ -41,8 +45,9 @@ public:
         return throttle_.RequestCooldown(path, method);
     }
 
-    /// Every failure is a RequestException. A throttled request is answered before this returns: a GET with the last
-    /// good answer to it in the same session, or with nothing. Without a runtime key this throws.
+    /// Every failure is a RequestException. A throttled GET gets the last answer to it in the same session, if that
+    /// could be read; any other throttled request fails. Never calls back before it returns. Without a runtime key it
+    /// throws.
     void SendRequest(const CloudRequest& request, Reply<std::string> reply);
     Task<std::string> SendRequestAsync(const CloudRequest& request);
 
@@ -56,6 +61,7 @@ public:
     void Dispose();
 
 private:
+    std::optional<TextResponse> AnswerWithoutSending(const CloudRequest& request);
     void SendOverSocket(const CloudRequest& request, Reply<std::string> reply);
     RequestException FailureOf(const CloudRequest& request, int32_t statusCode, const std::string& body,
                                const std::string& requestId) const;

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "foundation/errors.h"
+#include "foundation/tasks/main_thread.h"
 #include "foundation/tasks/task.h"
 
 /// The types that deliver a response to the caller, through a callback or as a task. Write an operation once, for a
@@ -59,6 +60,12 @@ struct Reply {
 
     void operator()(const RequestResponse<T>& response) const {
         if (callback) GuardedCall("Cloud", [&] { callback(response); });
+    }
+    /// For a response that needs no request: it comes with the next drain, unless the token is stopped before. The
+    /// receiver may repeat the call at once, which would otherwise nest without end.
+    void AnswerInNextDrain(RequestResponse<T> response, std::stop_token cancellation = {}) const {
+        MainThreadQueue::Instance().Post([reply = *this, response = std::move(response)] { reply(response); },
+                                         std::move(cancellation));
     }
 
     RequestCallback<T> callback;

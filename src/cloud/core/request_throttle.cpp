@@ -48,7 +48,12 @@ void RequestThrottle::KeepAnswer(const CloudRequest& request, std::string answer
     found->second.answer = std::move(answer);
 }
 
-std::string RequestThrottle::KeptAnswer(const CloudRequest& request) const {
+void RequestThrottle::ForgetAnswer(std::string_view path, std::string_view method) {
+    if (const auto found = entries_.find(ThrottleKey(path, method)); found != entries_.end())
+        found->second.answer.reset();
+}
+
+std::optional<std::string> RequestThrottle::KeptAnswer(const CloudRequest& request) const {
     return entries_.at(ThrottleKey(request.path, request.method)).answer;
 }
 

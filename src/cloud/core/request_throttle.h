@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
@@ -29,8 +30,10 @@ public:
     Task<> WaitForCooldown(std::string path, std::string method, std::stop_token cancellation = {});
 
     void KeepAnswer(const CloudRequest& request, std::string answer);
-    /// For a request that has to wait; empty when there is none.
-    std::string KeptAnswer(const CloudRequest& request) const;
+    /// For an answer that its receiver cannot read.
+    void ForgetAnswer(std::string_view path, std::string_view method);
+    /// For a request that has to wait; none when there is none.
+    std::optional<std::string> KeptAnswer(const CloudRequest& request) const;
 
     void ForgetOldPaths();
     size_t PathCount() const { return entries_.size(); }
@@ -38,7 +41,7 @@ public:
 private:
     struct Entry {
         DateTime admittedAt;
-        std::string answer;
+        std::optional<std::string> answer;
         std::string sessionToken;  ///< of the last request, and of the answer
     };
 

@@ -55,8 +55,7 @@ WaitForPredicate CloudCaller::WaitUntil(std::function<bool(const CloudCredential
 }
 
 void CloudCaller::Send(const CloudCall& call, CloudRequest request, Reply<std::string> reply) const {
-    if (IsDisposed())
-        return reply({RequestOutcome::Failure(RequestException(StatusCodes::ServiceUnavailable, "Request failure"))});
+    if (IsDisposed()) return FailAsDisposed(reply);
     request.method = call.method;
     request.requestName = call.Name(reply.isTask);
     credentials_.SendRequest(std::move(request), std::move(reply));

@@ -102,15 +102,25 @@ public:
     /// For routines of the engine. It also ends when the service is disposed or gone.
     WaitForPredicate WaitUntil(std::function<bool(const CloudCredentialsPair&)> holds) const;
 
-    /// The usual way to read an answer.
+    /// The usual way to read an answer. "null" is not an empty list.
     template <class T>
     static T ReadRecord(const std::string& text) {
+        if (Trim(text) == "null") throw JsonException("The answer is null.");
         return TessaryJson::DeserializeObject<T>(text);
     }
     /// The request needs only its path and body: method, name and session are filled in here.
     template <class T>
     void Call(const CloudCall& call, CloudRequest request, Reply<T> reply, ReadAnswer<T> read = ReadRecord<T>) const {
-        Send(call, std::move(request), Reading<T>(call, std::move(reply), std::move(read)));
+        const auto readOrForget = [requests = credentials_.requestFactory, path = request.path, method = call.method,
+                                   read = std::move(read)](const std::string& text) {
+            try {
+                return read(text);
+            } catch (...) {
+                requests->Throttle().ForgetAnswer(path, method);
+                throw;
+            }
+        };
+        Send(call, std::move(request), Reading<T>(call, std::move(reply), readOrForget));
     }
 
     /// Also disposes a pair of its own. Later calls fail at once.

@@ -116,8 +116,7 @@ Task<bool> ReplicationServerRoomsService::IsOnline() const {
 template <class T>
 void ReplicationServerRoomsService::Call(const CloudCall& call, std::string_view path, std::string body, Reply<T> reply,
                                          ReadAnswer<T> read) {
-    if (reader_.IsDisposed())
-        return reply({RequestOutcome::Failure(RequestException(StatusCodes::ServiceUnavailable, "Request failure"))});
+    if (reader_.IsDisposed()) return FailAsDisposed(reply);
     requests_->SendCustomRequest(address_.ToString(), path, std::string(call.method), std::move(body),
                                  reader_.Reading<T>(call, std::move(reply), std::move(read)));
 }

@@ -1,7 +1,5 @@
 #include "cloud/services/room_regions_service.h"
 
-#include <set>
-
 #include "cloud/services/room_records.h"
 
 namespace tessary {
@@ -32,14 +30,10 @@ WaitForRequestResponse<RoomRegionsService::Names> RoomRegionsService::WaitForFet
 }
 
 void RoomRegionsService::Fetch(Reply<Names> reply) {
-    const auto read = [this, isTask = reply.isTask](const std::string& text) {
-        const Names fetched = TessaryJson::DeserializeObject<RegionFetchResponse>(text).Regions;
-        std::set<std::string> known(regions_.begin(), regions_.end());  // the other form may have been faster
-        for (const std::string& region : fetched)
-            if (known.insert(region).second) regions_.push_back(region);
-        return isTask ? regions_ : fetched;
+    const auto read = [this](const std::string& text) {
+        return regions_ = TessaryJson::DeserializeObject<RegionFetchResponse>(text).Regions;
     };
-    flight_.Run(std::move(reply), [this, read](Reply<Names> shared) {
+    flight_.Run(std::move(reply), regionsPath, [this, read](Reply<Names> shared) {
         regions_.clear();
         caller_.Call<Names>(fetchRegionsCall, {.path = regionsPath}, std::move(shared), read);
     });

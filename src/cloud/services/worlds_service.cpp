@@ -51,13 +51,14 @@ void WorldsService::Fetch(const std::string& region, const std::string& simSlug,
                                        {"region", region},
                                        {"sim_slug", simSlug}});
     const auto read = [this](const std::string& text) {
-        auto worlds = TessaryJson::DeserializeObject<Worlds>(text);
+        auto worlds = CloudCaller::ReadRecord<Worlds>(text);
         for (WorldData& world : worlds) world.Stamp(caller_.Settings(), caller_.SessionToken());
         return worlds;
     };
-    flight_.Run(std::move(reply), [this, query, read](Reply<Worlds> shared) {
+    const auto send = [this, query, read](Reply<Worlds> shared) {
         caller_.Call<Worlds>(fetchWorldsCall, {.path = worldsPath + query, .body = ""}, std::move(shared), read);
-    });
+    };
+    flight_.Run(std::move(reply), query, send);
 }
 
 }  // namespace tessary

@@ -3,14 +3,14 @@
 namespace tessary {
 
 void SendLobbyAction(const CloudCredentialsPair& credentials, const CloudCall& call, CloudRequest request,
-                     Reply<bool> reply, std::function<void()> onSuccess) {
+                     const Reply<bool>& reply, std::function<void()> onSuccess) {
     request.method = call.method;
     request.requestName = call.Name(reply.isTask);
-    const TextCallback onAnswer = [reply = std::move(reply), onSuccess = std::move(onSuccess)](const auto& response) {
+    const auto onAnswer = [reply, onSuccess = std::move(onSuccess)](const TextResponse& response) {
         if (response.IsSuccess() && onSuccess) onSuccess();
         reply({response, response.IsSuccess()});
     };
-    credentials.SendRequest(std::move(request), onAnswer);
+    credentials.SendRequest(std::move(request), {onAnswer, reply.isTask});
 }
 
 }  // namespace tessary

@@ -8,6 +8,6 @@ namespace tessary {
 /// replies even if its sender has ended in the meantime, because any push may end a session or replace its owner
 /// actions. onSuccess runs before the reply, to apply the effects of the request.
 void SendLobbyAction(const CloudCredentialsPair& credentials, const CloudCall& call, CloudRequest request,
-                     Reply<bool> reply, std::function<void()> onSuccess = nullptr);
+                     const Reply<bool>& reply, std::function<void()> onSuccess = nullptr);
 
 }  // namespace tessary

@@ -149,8 +149,7 @@ Task<> LobbySession::RefreshLobbyAsync() {
 
 void LobbySession::Refresh(Reply<tessary::LobbyData> reply) {
     const auto service = service_.lock();
-    if (!service)
-        return reply({RequestOutcome::Failure(RequestException(StatusCodes::ServiceUnavailable, "Request failure"))});
+    if (!service) return FailAsDisposed(reply);
     const auto onAnswer = [self = shared_from_this(), reply](const RequestResponse<tessary::LobbyData>& response) {
         if (response.IsSuccess()) {
             self->lobby_ = response.Result.Clone();
