@@ -141,6 +141,18 @@ TEST_F(LoginTest, ALoginThatWaitsEndsWithTheSocketOrTheClient) {
     EXPECT_THAT(events, ElementsAre("ServerError"));
 }
 
+TEST_F(LoginTest, ALoginDoesNotWaitForASocketThatIsOffForGood) {
+    for (const char* key : {"", "another-key"}) {
+        settings.runtimeKey = key;
+        const auto client = Watched();
+        const Task<LoginResult> early = client->AuthClient().LoginAsGuest();
+        EXPECT_EQ(Await(early), Result::ServerError);
+        Advance(2s);
+        EXPECT_EQ(Await(client->AuthClient().LoginAsGuest()), Result::ServerError);
+    }
+    EXPECT_EQ(events.size(), 4u);
+}
+
 TEST_F(LoginTest, HandlersMayThrowLogOutOrDestroyTheService) {
     std::shared_ptr<CloudService> client;
     const std::function<void()> deeds[] = {[] { throw InvalidOperationException("on purpose"); },
@@ -346,15 +358,19 @@ TEST_F(LoginTest, SimulatorsShareOneSessionAndRenewItDaily) {
     }
     EXPECT_EQ(Requests("/session").size(), 2u);
     EXPECT_TRUE(server->Accounts().FindBySession(token));
-    for (int day = 0; day < 3; ++day) Advance(24h);
-    EXPECT_EQ(Requests("/session").size(), 5u);
+    server->Run({.path = "/session", .status = 500});
+    Advance(24h);
+    EXPECT_EQ(Requests("/session").size(), 3u);
+    Advance(1min);
+    for (int day = 0; day < 2; ++day) Advance(24h);
+    EXPECT_EQ(Requests("/session").size(), 6u);
     EXPECT_EQ(Probe(*simulator), 200);
     EXPECT_FALSE(server->Accounts().FindBySession(token));
 
     simulator->AuthClient().Logout();
     Await(simulator->AuthClient().LoginAsGuest());
     Advance(24h);
-    EXPECT_EQ(Requests("/session").size(), 5u);
+    EXPECT_EQ(Requests("/session").size(), 6u);
 }
 
 TEST_F(LoginTest, ASimulatorWithoutATokenSaysSo) {

@@ -148,7 +148,7 @@ Task<LoginResult> AuthClient::Login(LoginRequest request, tessary::SessionToken 
         co_return Fail(Result::AlreadyLoggedIn,
                        {ErrorType::AlreadyLoggedIn, "You have to call Logout before attempting to log in again."});
     wasThrownOut_ = false;
-    if (!requests_->IsReady() && !disposal_.IsDisposed()) {
+    if (!requests_->IsReady() && requests_->HasSocket()) {
         const std::optional<LoginError> error = co_await WaitUntilConnected();
         if (error) co_return FailAndWarn(Result::ServerError, *error);
     }
@@ -182,6 +182,9 @@ Task<std::optional<LoginError>> AuthClient::WaitUntilConnected() {
     });
     waits.Listen(requests_->OnWebSocketConnectionError(),
                  [first] { first.SetResult(LoginError::Create(ErrorType::ServerError)); });
+    // Without its socket the login goes over HTTP, and the answer says what the cloud has refused.
+    waits.Listen(requests_->OnWebSocketParametersNotValid(),
+                 [first](const std::string&) { first.SetResult(std::nullopt); });
     co_return co_await first.GetTask();
 }
 
@@ -280,6 +283,7 @@ Task<> AuthClient::RefreshPeriodically() {
     const LoginRequest renewal{LoginType::SessionToken};
     for (;;) {
         refresh_ = Refresh::Trying;
+        TimeSpan pause = SimulatorRefreshPeriod;
         co_await requests_->Throttle().WaitForCooldown(sessionPath, "POST");
         try {
             if (sessionToken_.IsNone()) {
@@ -287,13 +291,15 @@ Task<> AuthClient::RefreshPeriodically() {
             } else {
                 const std::string answer = co_await Send(renewal, sessionToken_, "AuthClient.RefreshSessionToken");
                 const auto self = shared_from_this();
-                if (HandleLogin(renewal, answer) == Result::Success && refresh_ == Refresh::Trying)
-                    refresh_ = Refresh::Succeeded;
+                const bool hasSucceeded = HandleLogin(renewal, answer) == Result::Success;
+                if (!hasSucceeded) pause = SimulatorRetryPeriod;
+                if (hasSucceeded && refresh_ == Refresh::Trying) refresh_ = Refresh::Succeeded;
             }
         } catch (const RequestException& failure) {
             logger_.Error(Error::RuntimeCloudSimulatorAuthToken, failure.ToString());
+            if (failure.HttpStatusCode != StatusCodes::Unauthorized) pause = SimulatorRetryPeriod;
         }
-        co_await Delay(SimulatorRefreshPeriod);
+        co_await Delay(pause);
     }
 }
 

@@ -22,6 +22,7 @@ public:
     static constexpr char SimulatorInCloudUniqueId[] = "SimulatorInCloud";
     static constexpr char ConnectionClosedPath[] = "/connection/closed";
     static constexpr TimeSpan SimulatorRefreshPeriod = std::chrono::hours(24);
+    static constexpr TimeSpan SimulatorRetryPeriod = std::chrono::minutes(1);
     static constexpr TimeSpan AutomaticLoginPeriod = std::chrono::seconds(10);
     static constexpr TimeSpan WaitingPlayerLoginPeriod = std::chrono::seconds(5);
 
@@ -33,7 +34,8 @@ public:
     /// The same, but each automatic login is that of a new guest, and none is remembered.
     static std::shared_ptr<AuthClient> ForPassingGuest(std::shared_ptr<RequestFactory> requestFactory,
                                                        std::string projectId, std::string uniqueId = {});
-    /// Renews the session that the command line has given it, once a day.
+    /// Renews the session that the command line has given it, once a day. After a failure it tries again in a minute,
+    /// unless the cloud has refused the session.
     static std::shared_ptr<AuthClient> ForSimulator(std::shared_ptr<RequestFactory> requestFactory,
                                                     std::string projectId);
     ~AuthClient();
@@ -50,7 +52,7 @@ public:
     const tessary::SessionToken& SessionToken() const { return sessionToken_; }
     const UserGuid& UniqueID() const { return uniqueId_; }
 
-    // These wait until the socket is connected, or has failed.
+    // These wait until the socket is connected, or has failed. Without a socket they go over HTTP.
     Task<LoginResult> LoginAsGuest();  ///< a new one
     Task<LoginResult> LoginWithPassword(std::string username, std::string password, bool autoSignup = false);
     Task<LoginResult> LoginWithToken(tessary::SessionToken sessionToken);
