@@ -1,5 +1,7 @@
 #include "cloud/services/cloud_rooms.h"
 #include "cloud/services/cloud_rooms_service.h"
+#include "cloud/services/game_servers_service.h"
+#include "cloud/services/lobbies/lobbies_service.h"
 #include "cloud/services/local_rooms_service.h"
 #include "cloud/services/replication_server_utils.h"
 #include "cloud/services/worlds_service.h"
@@ -12,7 +14,7 @@
 namespace tessary {
 namespace {
 
-using namespace std::chrono_literals;
+using namespace std::literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -149,11 +151,17 @@ TEST_F(RoomsTest, ARoomIsFoundByAllAndEndedByItsMakerAlone) {
     // The next player on this client gets neither what is cached nor what is still on its way.
     server->Run({.path = "/rooms", .delayMs = 500});
     const Task<Rooms> slow = RoomsOf(*anna).FetchRoomsAsync();
+    server->Run({.path = "/rooms", .delayMs = 1500});
+    const Task<RoomData> slower = RoomsOf(*anna).CreateRoomAsync();
+    Settle();
     anna->AuthClient().Logout();
     EXPECT_THAT(RoomsOf(*anna).CachedRooms(), IsEmpty());
-    Await(anna->AuthClient().LoginAsGuest());
     Advance(500ms);
-    EXPECT_THROW(Await(slow), RequestException);
+    EXPECT_THAT(Await(slow), SizeIs(1));
+    EXPECT_THAT(RoomsOf(*anna).CachedRooms(), IsEmpty());
+    Await(anna->AuthClient().LoginAsGuest());
+    Advance(1s);
+    EXPECT_THROW(Await(slower), RequestException);
     EXPECT_THAT(RoomsOf(*anna).CachedRooms(), IsEmpty());
 
     Advance(61s);  // nobody has come
@@ -214,6 +222,17 @@ TEST_F(RoomsTest, AListenerOfTheCacheMayThrowOrDestroyTheService) {
         RunUntil([&] { return wait.IsDone(); });
         EXPECT_EQ(wait.Response().IsSuccess(), fatalChange == 2);
     }
+}
+
+TEST_F(RoomsTest, AnAnswerWithoutARoomMakesNone) {
+    const auto player = NewHastyPlayer();
+    for (const char* path : {"/rooms", "/rooms/match", "/lobbies", "/gameservers"})
+        server->Run({.method = "POST", .path = path, .body = path == "/rooms/match"s ? R"({"room":{}})" : "{}"});
+    EXPECT_THROW(Await(RoomsOf(*player).CreateRoomAsync()), ResponseDeserializationException);
+    EXPECT_THROW(Await(RoomsOf(*player).MatchRoomAsync()), ResponseDeserializationException);
+    EXPECT_THROW(Await(player->Rooms().LobbyService().CreateLobbyAsync({})), ResponseDeserializationException);
+    EXPECT_THROW(Await(player->GameServers().DeployAsync({})), ResponseDeserializationException);
+    EXPECT_THAT(RoomsOf(*player).CachedRooms(), IsEmpty());
 }
 
 TEST_F(RoomsTest, NoSecretOfARoomReachesTheLog) {

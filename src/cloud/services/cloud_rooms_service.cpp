@@ -60,7 +60,7 @@ void CloudRoomsService::SendCreate(const RoomCreationOptions& options, Reply<Roo
     const RoomCreationRequest body{options.Tags,       options.KeyValues,   region_, caller_.Settings().simulatorSlug,
                                    options.MaxClients, options.FindOrCreate};
     const auto read = [this](const std::string& text) {
-        auto room = TessaryJson::DeserializeObject<RoomData>(text);
+        auto room = CloudCaller::ReadRecord<RoomData>(text);
         HandleCreated(room);
         return room;
     };
@@ -82,8 +82,14 @@ void CloudRoomsService::SendMatch(const Tags& tags, Reply<RoomMatchResponse> rep
 }
 
 void CloudRoomsService::HandleCreated(RoomData& room) {
+    if (room.UniqueId == 0) throw JsonException("The answer holds no room.");
     room.Stamp(caller_.Settings(), caller_.SessionToken());
-    cache_.AddRoom(room);
+    Cache({room});
+}
+
+/// An answer may come after the logout, and the next player must not get the secrets in it.
+void CloudRoomsService::Cache(const Rooms& rooms) {
+    if (caller_.Auth().LoggedIn()) cache_.PopulateRooms(rooms);
 }
 
 void CloudRoomsService::SendFetch(const Tags& tags, Reply<Rooms> reply) {
@@ -92,7 +98,7 @@ void CloudRoomsService::SendFetch(const Tags& tags, Reply<Rooms> reply) {
         Rooms rooms = TessaryJson::DeserializeObject<RoomFetchResponse>(text).Rooms;
         const std::string given = SimulatorUtility::AuthToken();
         for (RoomData& room : rooms) room.Stamp(caller_.Settings(), given.empty() ? caller_.SessionToken() : given);
-        cache_.PopulateRooms(rooms);
+        Cache(rooms);
         return rooms;
     };
     caller_.Call<Rooms>(fetchRoomsCall, {.path = roomsPath + queryOf(region_, tags, caller_.Settings().simulatorSlug)},

@@ -31,6 +31,7 @@ Task<TaskResult> GameServersService::Call(const CloudCall& call, const CloudRequ
 Task<GameServerDeployResult> GameServersService::DeployAsync(const GameServerDeployOptions& options) {
     const auto keepSecret = [this](const std::string& text) {
         const auto deployed = TessaryJson::DeserializeObject<GameServerDeployResult>(text);
+        if (deployed.Id == 0) throw JsonException("The answer holds no game server.");
         if (!secrets_.emplace(deployed.Id, deployed.Secret).second)
             throw ArgumentException(Format("The game server {0} has been deployed before.", deployed.Id));
         return deployed;

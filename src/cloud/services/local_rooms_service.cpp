@@ -137,6 +137,7 @@ void ReplicationServerRoomsService::SendCreate(const RoomCreationOptions& given,
 void ReplicationServerRoomsService::SendAdd(const SelfHostedRoomCreationOptions& options, Reply<RoomData> reply) {
     const auto read = [this, options](const std::string& text) {
         const auto added = TessaryJson::DeserializeObject<LocalRoomData>(text);
+        if (added.RoomID == 0) throw JsonException("The answer holds no room.");
         const RoomData room{.Id = added.RoomID,
                             .UniqueId = static_cast<uint64_t>(options.UniqueId),
                             .Host = host_,

@@ -106,6 +106,7 @@ void LobbiesService::Enter(const CloudCall& call, std::string path, std::string 
 
 LobbyData LobbiesService::DeserializeLobbyData(const std::string& text) const {
     auto lobby = TessaryJson::DeserializeObject<LobbyData>(text);
+    if (lobby.Id.empty()) throw JsonException("The answer holds no lobby.");
     if (lobby.RoomData) lobby.RoomData->Stamp(caller_.Settings(), caller_.SessionToken());
     return lobby;
 }
