@@ -217,9 +217,15 @@ TEST_F(LobbiesTest, RefreshesLeaveNoSessionBehind) {
     EXPECT_THAT(TakeEvents(), ElementsAre("disposed", "kicked", "updated", "disposed", "kicked", "updated"));
 
     // To be refused as no member is as good as to have left.
-    Await(ofAnna->RefreshLobbyAsync());
-    server->Run({.method = "DELETE", .path = "/lobbies", .status = 403, .errorCode = "ERR_LOBBY_ACTION_NOT_ALLOWED"});
-    EXPECT_TRUE(Call<bool>([&](auto done) { ofAnna->LeaveLobby(done); }).Result);
+    for (const char* code : {"ERR_LOBBY_ACTION_NOT_ALLOWED", "ERR_LOBBY_NOT_FOUND"}) {
+        const Session session = Await(anna->CreateLobbyAsync({}));
+        Await(session->RefreshLobbyAsync());
+        server->Run({.method = "DELETE", .path = "/lobbies", .status = 403, .errorCode = code});
+        EXPECT_TRUE(Call<bool>([&](auto done) { session->LeaveLobby(done); }).Result);
+        EXPECT_THAT(anna->GetLobbySessions(), SizeIs(1));
+    }
+    server->Run({.path = "/lobbies", .status = 404, .errorCode = "ERR_LOBBY_NOT_FOUND"});
+    EXPECT_EQ(RefusalOf(ofAnna->RefreshLobbyAsync()), ErrorCode::LobbyNotFound);
     EXPECT_THAT(anna->GetLobbySessions(), IsEmpty());
     EXPECT_EQ(CountInLog("ResourceLeak"), 0u);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cloud/services/lobbies/lobby_action.h"
 #include "cloud/services/lobbies/lobby_session.h"
 #include "foundation/log/console.h"
 
@@ -165,7 +166,11 @@ void LobbiesService::SendRefresh(const std::string& lobbyId, Reply<LobbyData> re
         if (lobby.FindPlayer(caller_.Auth().UserId())) CreateActiveLobbySession(lobby);
         return lobby;
     };
-    caller_.Call<LobbyData>(refreshLobbyCall, {.path = LobbyPath(lobbyId)}, std::move(reply), read);
+    const auto onAnswer = [this, lobbyId, reply](const RequestResponse<LobbyData>& response) {
+        if (SaysNoMember(response)) DisposeSessionsOf(lobbyId);
+        reply(response);
+    };
+    caller_.Call<LobbyData>(refreshLobbyCall, {.path = LobbyPath(lobbyId)}, {onAnswer, reply.isTask}, read);
 }
 
 void LobbiesService::FetchLobbyStats(RequestCallback<LobbyStats> callback, Texts tags, Texts regions) {

@@ -13,4 +13,10 @@ void SendLobbyAction(const CloudCredentialsPair& credentials, const CloudCall& c
     credentials.SendRequest(std::move(request), {onAnswer, reply.isTask});
 }
 
+bool SaysNoMember(const RequestOutcome& outcome) {
+    const auto* refusal = outcome.FailureAs<RequestException>();
+    return refusal &&
+           (refusal->ErrorCode == ErrorCode::LobbyActionNotAllowed || refusal->ErrorCode == ErrorCode::LobbyNotFound);
+}
+
 }  // namespace tessary

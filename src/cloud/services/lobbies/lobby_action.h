@@ -10,4 +10,7 @@ namespace tessary {
 void SendLobbyAction(const CloudCredentialsPair& credentials, const CloudCall& call, CloudRequest request,
                      const Reply<bool>& reply, std::function<void()> onSuccess = nullptr);
 
+/// Whether the cloud has refused an action because the player is not in the lobby, or the lobby no longer exists.
+bool SaysNoMember(const RequestOutcome& outcome);
+
 }  // namespace tessary

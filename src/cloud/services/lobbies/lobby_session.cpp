@@ -80,9 +80,7 @@ Task<bool> LobbySession::LeaveLobbyAsync() {
 void LobbySession::Leave(Reply<bool> reply) {
     ThrowIfDisposed();
     const auto onAnswer = [self = shared_from_this(), reply](const RequestResponse<bool>& response) {
-        const auto* failure = response.FailureAs<RequestException>();
-        const bool wasNoMember = failure && failure->ErrorCode == ErrorCode::LobbyActionNotAllowed;
-        if (!response.IsSuccess() && !wasNoMember) return reply(response);
+        if (!response.IsSuccess() && !SaysNoMember(response)) return reply(response);
         self->HandleHavingLeft();
         reply({{}, true});
     };
