@@ -4,6 +4,7 @@
 
 #include "foundation/errors.h"
 #include "foundation/net/local_token.h"
+#include "foundation/settings/development_settings.h"
 
 namespace tessary {
 namespace {
@@ -53,6 +54,8 @@ TEST(LocalToken, ProvesTheSecret) {
     const std::string fresh = AuthToken::ForLocalDevelopment(ConnectionType::Client, "secret");
     EXPECT_NE(fresh, AuthToken::ForLocalDevelopment(ConnectionType::Client, "secret"));
     EXPECT_EQ(AuthToken::Verify(fresh, "secret")->playUserId.size(), 32u);
+    const std::string own = AuthToken::ForLocalDevelopment("7b0f", ConnectionType::Client);
+    EXPECT_EQ(AuthToken::Verify(own, DevelopmentSettings::Load().LocalDevelopmentSecret)->playUserId, "7b0f");
 }
 
 TEST(LocalToken, RefusesEverythingElse) {

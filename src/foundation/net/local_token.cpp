@@ -3,6 +3,7 @@
 #include "foundation/hash.h"
 #include "foundation/json.h"
 #include "foundation/random.h"
+#include "foundation/settings/development_settings.h"
 
 namespace tessary {
 namespace {
@@ -28,6 +29,10 @@ std::string Sign(std::string_view signedPart, std::string_view secret) {
 
 std::string AuthToken::ForLocalDevelopment(ConnectionType connectionType, std::string_view secret) {
     return Custom(NewGuid(), connectionType, secret);
+}
+
+std::string AuthToken::ForLocalDevelopment(std::string_view playUserId, ConnectionType connectionType) {
+    return Custom(playUserId, connectionType, DevelopmentSettings::Load().LocalDevelopmentSecret);
 }
 
 std::string AuthToken::Custom(std::string_view playUserId, ConnectionType connectionType, std::string_view secret) {

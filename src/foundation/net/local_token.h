@@ -16,6 +16,8 @@ struct AuthToken {
 
     /// A token for a fresh random user.
     static std::string ForLocalDevelopment(ConnectionType connectionType, std::string_view secret);
+    /// A token for this user, signed with the secret of the development settings.
+    static std::string ForLocalDevelopment(std::string_view playUserId, ConnectionType connectionType);
     static std::string Custom(std::string_view playUserId, ConnectionType connectionType, std::string_view secret);
     /// What the token says, or nothing unless it was signed with this secret for a local server.
     static std::optional<AuthToken> Verify(std::string_view token, std::string_view secret);

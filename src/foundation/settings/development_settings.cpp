@@ -3,6 +3,7 @@
 #include "foundation/files.h"
 #include "foundation/json.h"
 #include "foundation/net/local_token.h"
+#include "foundation/random.h"
 
 namespace tessary {
 
@@ -22,8 +23,6 @@ void DevelopmentSettings::DescribeJson(JsonRecord& json) {
     json("LocalDevelopmentSecret", LocalDevelopmentSecret)("LocalRoomSecret", LocalRoomSecret);
 }
 
-std::string MakeLocalToken(ConnectionType type) {
-    return AuthToken::ForLocalDevelopment(type, DevelopmentSettings::Load().LocalDevelopmentSecret);
-}
+std::string MakeLocalToken(ConnectionType type) { return AuthToken::ForLocalDevelopment(NewGuid(), type); }
 
 }  // namespace tessary
