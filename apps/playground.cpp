@@ -274,6 +274,7 @@ int main() {
             cast.Start(isWalkthrough ? WalkthroughPlayer(i, pictures, arguments) : WindowPlayer(i, players, arguments));
         }
         cast.Follow(end);
+        if (isWalkthrough && !pictures.empty()) Say("The pictures are in {0}", pictures);
         return cast.Finish();
     });
 }

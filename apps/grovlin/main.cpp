@@ -123,9 +123,7 @@ void WalkThrough(const std::string& name, double aside, const std::filesystem::p
         if (!engine.RunFrame(std::chrono::duration<double>(now - std::exchange(last, now)).count()))
             throw Exception("The walkthrough was stopped.");
         if (!window.IsOpen() || engine.clock.UnscaledTime() < (taken + 1) * secondsBetweenPictures) return;
-        const std::filesystem::path file = pictures / Format("{0}-{1}.png", name, ++taken);
-        window.TakePicture().Save(file);
-        Say("> A picture: {0}", file.string());
+        window.TakePicture().Save(pictures / Format("{0}-{1}.png", name, ++taken));
     });
     visitor.aside = static_cast<float>(aside);
     visitor.email = Format("{0}@{1}.example.com", name, NewGuid().substr(0, 8));

@@ -10,7 +10,7 @@ std::string Arrive(Visitor& visitor) {
     visitor.WaitToRead("Trainer/coinsText", "10");
     visitor.Rest(1.5);
     visitor.onScene("arrival");
-    return Format("{0} has an account, ten coins and a companion.", visitor.Read("Trainer/playerName"));
+    return "The new player has an account, ten coins and a companion.";
 }
 
 std::string Fight(Visitor& visitor) {

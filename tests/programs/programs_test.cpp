@@ -138,7 +138,7 @@ protected:
 
 // The playground.
 
-constexpr std::string_view hasArrived = "mira: mira has an account, ten coins and a companion.";
+constexpr std::string_view hasArrived = "mira: The new player has an account, ten coins and a companion.";
 constexpr std::string_view hasTakenTheQuest = "updating quest var: var#main.progress -> 1";
 
 TEST_F(ProgramsTest, ProgressSurvivesKilledServicesAndAClosedTerminal) {
