@@ -14,7 +14,9 @@
 namespace tessary {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 using Bridge = engine::Ref<TessaryBridge>;
@@ -88,7 +90,7 @@ TEST_F(BridgeTest, AFailingListenerIsLoggedAndAFailingInternalOneEndsTheConnect)
     RecordEventsOf(*anna.bridge);
     subscriptions.Listen(anna.bridge->onConnected, [](auto) { throw Exception("of the game"); });
     Connect(anna);
-    EXPECT_THAT(TakeProblems(), ElementsAre(testing::HasSubstr("function=HandleConnected")));
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("function=HandleConnected")));
     anna.bridge->Disconnect();
     subscriptions.Listen(anna.bridge->OnConnectedInternal, [](auto&) { throw Exception("of the toolkit"); });
     Connect(anna);
@@ -102,7 +104,8 @@ TEST_F(BridgeTest, AnObjectThatCannotBindDoesNotKeepTheOthersFromIt) {
     anna.engine->Create("Without a config").Add<TessarySync>();
     const Sync lamb = anna.Spawn("lamb");
     Connect(anna);
-    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSyncException")));
+    EXPECT_THAT(TakeProblems(),
+                ElementsAre(AllOf(Logged("ToolkitSyncException"), HasSubstr("context=Without a config ("))));
     EXPECT_TRUE(lamb->IsSynchronizedWithNetwork());
 }
 
@@ -223,7 +226,7 @@ TEST_F(BridgeTest, TheStagesStandOnceAroundTheComponents) {
     EXPECT_THAT(stepsOf("Update"), testing::MatchesRegex("TessaryReceiver TessaryInterpolation ComponentUpdate .*"
                                                          "DelayedTasks TessarySampler .*"));
     EXPECT_THAT(stepsOf("PreLateUpdate"),
-                testing::HasSubstr("TessaryInterpolation ComponentLateUpdate TessarySampler TessarySender "));
+                HasSubstr("TessaryInterpolation ComponentLateUpdate TessarySampler TessarySender "));
 
     FindStep(frame, "Update")->steps.clear();
     engine.SetFrameLoop(frame);
@@ -287,7 +290,7 @@ TEST_F(BridgeTest, AMoveOfTheOriginShiftsTheObjectsThatKeepTheirPlaceInTheWorld)
 
     for (const double x : {2e38, std::nan("")})
         EXPECT_THROW(anna.bridge->SetFloatingOrigin({x, 0, 0}), ArgumentOutOfRangeException);
-    EXPECT_THAT(TakeProblems(), testing::AllOf(SizeIs(2), testing::Each(Logged("ToolkitFloatingOriginOutOfRange"))));
+    EXPECT_THAT(TakeProblems(), AllOf(SizeIs(2), testing::Each(Logged("ToolkitFloatingOriginOutOfRange"))));
     anna.bridge->Disconnect();
     EXPECT_EQ(anna.bridge->GetFloatingOrigin(), Vector3d(3, 0, 0));
 }
