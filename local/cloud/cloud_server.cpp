@@ -242,7 +242,10 @@ void CloudServer::Run(CloudScript script) {
                 connections_.Close(each);
             }
         });
-    if (!script.path.empty() && script.times > 0) scripts_.push_back(std::move(script));
+    if (script.path.empty()) return;
+    if (script.times == 0)
+        std::erase_if(scripts_, [&](const CloudScript& earlier) { return earlier.path.starts_with(script.path); });
+    if (script.times > 0) scripts_.push_back(std::move(script));
 }
 
 /// One that does nothing when none fits.

@@ -13,7 +13,7 @@ struct CloudScript {
     // For the next requests whose path begins so. The upgrade to a WebSocket has the path "/play/ws/v1".
     std::string method;  ///< empty for any
     std::string path;
-    int32_t times = 1;
+    int32_t times = 1;      ///< 0 ends the earlier scripts for these paths
     int32_t status = 0;     ///< they get this answer, and have no effect
     std::string errorCode;  ///< "ERR_LOBBY_FULL"
     std::string userMessage;

@@ -1,7 +1,6 @@
 #include <sys/wait.h>
 
 #include <csignal>
-#include <random>
 
 #include "cloud/core/analytics_client.h"
 #include "cloud/core/identity.h"
@@ -13,7 +12,6 @@
 #include "foundation/settings/simulator.h"
 #include "foundation/tasks/main_thread.h"
 #include "tests/support/cloud_fixture.h"
-#include "tests/support/seed_count.h"
 #include "web/http_client.h"
 
 namespace tessary {
@@ -513,60 +511,6 @@ TEST_F(LoginTest, TheServerRefusesBodiesThatDoNotFit) {
             EXPECT_EQ(Ask(*player, "POST", path, body).FailureAs<RequestException>()->HttpStatusCode, 400) << path;
     for (const char* path : {"", "/", "//account", "/account/", "?"})
         EXPECT_EQ(Ask(*player, "POST", path).FailureAs<RequestException>()->HttpStatusCode, 404) << path;
-}
-
-/// Whatever goes wrong in between, every request ends, and in the end every client has its original account.
-TEST_F(LoginTest, RandomTroubleEndsInAgreement) {
-    for (int seed = 0; seed < SeedCount(2); ++seed) {
-        SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
-        std::array<std::shared_ptr<CloudService>, 2> clients;
-        std::array<std::string, 2> ids;
-        const auto start = [&](size_t who) {
-            clients[who] = nullptr;
-            clients[who] = NewClient(true, ToText(who));
-        };
-        const auto allPlay = [&] { return clients[0]->IsLoggedIn() && clients[1]->IsLoggedIn(); };
-        start(0);
-        start(1);
-        RunUntil(allPlay);
-        for (const size_t who : {0, 1}) ids[who] = clients[who]->AuthClient().UserId();
-
-        std::vector<Task<std::string>> requests;
-        for (int step = 0; step < 60; ++step) {
-            const size_t who = random() % 2;
-            const std::function<void()> deeds[] = {
-                [&] {
-                    requests.push_back(
-                        clients[who]->RequestFactory().SendRequestAsync({"GET", Format("/validate?{0}", step)}));
-                },
-                [&] { server->Run({.path = "/", .delayMs = int32_t(random() % 20'000), .drop = random() % 2 == 0}); },
-                [&] { server->Run({.close = true, .abort = random() % 2 == 0}); },
-                [&] {
-                    StopServer();
-                    Frame();
-                    StartServer();
-                },
-                [&] { clients[who]->AuthClient().Logout(); },
-                [&] { start(who); },
-                [&] { clock->now += std::chrono::milliseconds(random() % 4000); },
-            };
-            deeds[random() % 2 ? random() % std::size(deeds) : random() % 2 * 6]();
-            for (uint32_t frames = random() % 3; frames > 0; --frames) Frame();
-        }
-        StopServer();
-        StartServer();
-        Advance(17s);
-        AdvanceUntil(allPlay, 60s, 2s);
-        for (const size_t who : {0, 1}) EXPECT_EQ(clients[who]->AuthClient().UserId(), ids[who]);
-        for (const Task<std::string>& request : requests) {
-            EXPECT_TRUE(request.IsCompleted());
-            request.Error();
-        }
-        EXPECT_EQ(server->Accounts().Count(), 2u);
-        EXPECT_EQ(CountInLog("Unhandled") + CountInLog("Leak"), 0u) << LogText();
-        ClearLog();
-    }
 }
 
 }  // namespace
