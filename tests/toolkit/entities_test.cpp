@@ -359,6 +359,24 @@ TEST_F(EntitiesTest, ForgedChildrenOfGroupsCaptureNoObjectOfThisPeer) {
     EXPECT_TRUE(bert.Spawn("gate")->HasStateAuthority());
 }
 
+TEST_F(EntitiesTest, AHeldChildEndsWithItsGroupBeforeItHasAnObject) {
+    AddTemplate("cart");
+    TestGame& anna = Join();
+    local::TestClient& plain = JoinPlain();
+    const Entity cart = CreatePlain(plain, {"cart"});
+    const Entity wheel = CreatePlain(plain, {.assetId = "cart", .parent = cart, .uniqueId = "id", .isFromGroup = true});
+    Run();
+    for (const Entity entity : {wheel, cart}) {
+        plain.core->SendAuthorityTransfer(entity, anna.bridge->ClientID(), true, AuthorityType::Full);
+        Run();
+    }
+    ASSERT_TRUE(anna.First("cart")->HasStateAuthority());
+    engine::DestroyNow(anna.First("cart")->GetObject());
+    Run();
+    EXPECT_FALSE(plain.core->EntityExists(cart));
+    EXPECT_FALSE(plain.core->EntityExists(wheel));
+}
+
 TEST_F(EntitiesTest, AnEntityTooManyTakesItsObjectAlong) {
     AddTemplate("lamb");
     world->server->AddRoom(local::RoomSettings{.maxEntities = 5});

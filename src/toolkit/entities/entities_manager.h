@@ -80,7 +80,7 @@ public:
     /// The floating origin has moved by so much.
     void ShiftHeldUpdates(const Vector3& delta);
     void InitializeGlobalQuery();
-    /// Makes the children of one parent that they were waiting for.
+    /// Makes the children of one parent that they were waiting for, and destroys those that wait in vain.
     void Update();
 
     // The stages. What one object throws is logged, and the next one has its turn.
@@ -123,6 +123,8 @@ private:
     void LoadTemplate(const Record& record);
     void LoadConnectionTemplate(const Record& record, ClientID clientId, ConnectionType type);
     void LoadTemplates(const std::vector<Waiting>& children);
+    bool HasLostGroup(const EntityRecord& child) const;
+    void DestroyChildrenWithoutGroup();
     void InstantiateNetworkedEntity(const Record& record, const engine::Ref<TessarySync>& prefab);
     void InstantiateTessarySync(const Record& record, TessarySync& prefab, const SpawnInfo& info);
     void MakeObject(const Record& record, TessarySync& prefab, SpawnInfo info);

@@ -176,7 +176,25 @@ void EntitiesManager::ReleaseChildren(EntityRecord& parent) {
     if (!parent.children.empty()) releasedChildren_.push_back(std::exchange(parent.children, {}));
 }
 
+bool EntitiesManager::HasLostGroup(const EntityRecord& child) const {
+    const std::optional<SpawnInfo> info = Impl::GetSpawnInfo(child.creation->Components, RegistryOf(bridge_), logger_);
+    if (!info || !info->isFromGroup) return false;
+    const EntityRecord* const parent = Find(info->connectedEntity);
+    return !parent || !(parent->IsBound() || parent->AwaitsObject());
+}
+
+/// The group ended here before this peer gained the child, whose object would have come with it. Without an object,
+/// this peer would hold the child for ever and answer no request for it.
+void EntitiesManager::DestroyChildrenWithoutGroup() {
+    std::vector<Entity> lost;
+    for (const auto& [uniqueId, waiting] : waitingByUniqueId_)
+        if (const Record child = waiting.lock(); child && child->state->HasStateAuthority() && HasLostGroup(*child))
+            lost.push_back(child->entity);
+    for (const Entity entity : lost) DestroyIfHeld(entity);
+}
+
 void EntitiesManager::Update() {
+    DestroyChildrenWithoutGroup();
     LoadTemplates(std::exchange(earlyChildren_, {}));
     // Children that are gone must not use up a turn: a peer can make and destroy them faster than turns come.
     std::erase_if(releasedChildren_,
