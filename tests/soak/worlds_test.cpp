@@ -21,12 +21,13 @@ class BridgedWorlds : public testing::TestWithParam<uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(Seeds, BridgedWorlds, testing::Values(1, 2, 3, 4, 5, 6, 79, 96, 150, 366));
 TEST_P(BridgedWorlds, EndInAgreement) { PlayBridgedWorld(GetParam(), {}); }
 
-// The later seeds met rare faults: a connection object whose parent goes with its scene, a scaled parent without an
-// entity, and scene loads or queries that cross a transfer.
+// The later seeds met rare faults: a unique group that had lost a child, and children whose group ended while their
+// owner had no object for them.
 class MixedWorlds : public testing::TestWithParam<uint32_t> {};
-INSTANTIATE_TEST_SUITE_P(Seeds, MixedWorlds,
-                         testing::Values(1, 2, 3, 4, 5, 6, 72, 91, 151, 1742, 2305, 2332, 2365, 5297));
-TEST_P(MixedWorlds, EndInAgreement) { PlayMixedWorld(GetParam(), Features::All, {}); }
+INSTANTIATE_TEST_SUITE_P(Seeds, MixedWorlds, testing::Values(1, 2, 3, 4, 5, 6, 7, 13, 29, 72));
+TEST_P(MixedWorlds, EndInAgreement) {
+    for (const Features features : {Features::All, Features::RandomHalf}) PlayMixedWorld(GetParam(), features, {});
+}
 
 }  // namespace
 }  // namespace tessary
