@@ -274,10 +274,9 @@ std::vector<Entity> Room::GroupOf(const WorldEntity& root) const {
 void Room::Destroy(Entity id, DestroyReason reason, Participant* sender) {
     WorldEntity& root = *FindEntity(id);
     const bool preserves = root.State().Contains(preserveChildren);
-    std::vector<Entity> children = GroupOf(root);
-    children.erase(children.begin());
+    const std::vector<Entity> group = GroupOf(root);
     DestroyAlone(root, reason);
-    for (const Entity child : children) {
+    for (const Entity child : group | std::views::drop(1)) {
         if (preserves) {
             TakeOutOfGroup(*FindEntity(child));
         } else if (!sender || !sender->KnowsThatItHolds(child)) {
