@@ -33,8 +33,7 @@ struct OnValueSyncedAttribute {
 struct CommandAttribute {
     MessageTarget defaultRouting = MessageTarget::All;
     std::string OldName;  ///< stored bindings may still use it
-    /// The parameters under that name, written like a binding's signature: "(System.Int32)". Empty if they are the
-    /// same.
+    /// The parameters that it had then, as in a binding's signature: "(System.Int32)". Empty if they are the same.
     std::string OldParams;
 };
 
