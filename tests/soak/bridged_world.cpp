@@ -70,7 +70,7 @@ public:
         CheckCalls();
         // A command for the owner may arrive just after it has given the object away, and the requester may be gone.
         for (const std::string& problem : problems)
-            if (!problem.ends_with("logId=CoreClientCommandUnownedEntity") &&
+            if (problem.find("logId=CoreClientCommandUnownedEntity") == std::string::npos &&
                 problem.find("logId=EntityManagerAuthorityTransferFailed") == std::string::npos)
                 throw Exception("logged: " + problem);
     }
