@@ -13,5 +13,9 @@ INSTANTIATE_TEST_SUITE_P(, ACheatAmongHonestPlayers, testing::Range(1, SeedCount
 
 TEST_P(ACheatAmongHonestPlayers, HarmsNobody) { EXPECT_THAT(PlayCheatedGame(GetParam()).harms, testing::IsEmpty()); }
 
+TEST_P(ACheatAmongHonestPlayers, HarmsNobodyWithEightConnections) {
+    EXPECT_THAT(PlayCheatedGame(GetParam(), 8).harms, testing::IsEmpty());
+}
+
 }  // namespace
 }  // namespace tessary::game

@@ -37,34 +37,34 @@ bool IsSignedByCheat(const CommandRecord& command) {
 
 class CheatedGame final : public GameTest {
 public:
-    CheatedGame(uint32_t seed, bool hasCheat) : seed_(seed), hasCheat_(hasCheat), random_(seed) {}
+    CheatedGame(uint32_t seed, uint32_t cheatCount) : seed_(seed), cheatCount_(cheatCount), random_(seed) {}
 
     CheatedGameResult Play() {
         subscriptions.Listen(onConsoleLine, [this](std::string_view line) {
             if (line.find(Cheat::ForgedLine) != line.npos) Harm("a forged log line", line);
         });
         PrepareAccounts();
-        const bool isCheatFirst = OneIn(3);
-        if (isCheatFirst) {
-            AddCheat();
+        const bool areCheatsFirst = OneIn(3);
+        if (areCheatsFirst) {
+            AddCheats();
             Run(random_.NextInteger(1, 8));
         }
         AddGameServer();
         AddHonestPlayer("anna@x");
-        if (!isCheatFirst) AddCheat();
+        if (!areCheatsFirst) AddCheats();
         const double secondsAlone = random_.NextInteger(1, 20);
         Run(secondsAlone);
         AddHonestPlayer("ben@x");
         Run(secondsOfPlay - secondsAlone);
 
-        cheat_.reset();
+        cheats_.clear();
         isOver_ = true;
         Run(secondsUntilSaved);
         CheckLedgers();
         CheckWorld();
         subscriptions.Reset();
         games.clear();
-        TakeProblems();  // the cheat may cause warnings
+        TakeProblems();  // cheats may cause warnings
         return result_;
     }
 
@@ -93,7 +93,7 @@ private:
 
     // The participants.
 
-    /// The cheat has no accounts, new ones, or old ones whose long records nearly fill the table's row.
+    /// The cheats have no accounts, new ones, or old ones whose long records nearly fill the table's row.
     void PrepareAccounts() {
         if (OneIn(4)) return;
         for (int i = 0; i < Cheat::AccountCount; ++i)
@@ -106,8 +106,8 @@ private:
         services.AddSnapshot(snapshot + "}");
     }
 
-    void AddCheat() {
-        if (hasCheat_) cheat_.emplace(*world, seed_);
+    void AddCheats() {
+        for (uint32_t i = 0; i < cheatCount_; ++i) cheats_.emplace_back(*world, seed_ + i * 1'000'000);
     }
 
     void AddGameServer() {
@@ -151,7 +151,7 @@ private:
     // Honest play.
 
     void RunFrame() override {
-        if (cheat_) cheat_->Act();
+        for (Cheat& cheat : cheats_) cheat.Act();
         for (HonestPlayer& player : players_) Act(player);
         GameTest::RunFrame();
         TakeProblems();
@@ -232,7 +232,7 @@ private:
         }
     }
 
-    /// What the cheat has dropped may stay: it belongs to the game server, and anybody can pick it up.
+    /// What a cheat has dropped may stay: it belongs to the game server, and anybody can pick it up.
     void CheckWorld() {
         local::Room& room = *world->server->FindRoom(0);
         if (room.ClientCount() > honestClients_.size()) Harm("left in the world", "a connection");
@@ -248,13 +248,12 @@ private:
             if (game->All(templates::trainerA).size() > games.size() - 1) Harm("left in the world", "a trainer");
     }
 
-    const uint32_t seed_;
-    const bool hasCheat_;
+    const uint32_t seed_, cheatCount_;
     SystemRandom random_;
     TestGame* server_ = nullptr;
     std::list<HonestPlayer> players_;
     std::vector<ClientID> honestClients_;  // the game server first
-    std::optional<Cheat> cheat_;
+    std::list<Cheat> cheats_;
     bool isOver_ = false;
     double frameStart_ = 0;
     CheatedGameResult result_;
@@ -262,6 +261,6 @@ private:
 
 }  // namespace
 
-CheatedGameResult PlayCheatedGame(uint32_t seed, bool hasCheat) { return CheatedGame(seed, hasCheat).Play(); }
+CheatedGameResult PlayCheatedGame(uint32_t seed, uint32_t cheatCount) { return CheatedGame(seed, cheatCount).Play(); }
 
 }  // namespace tessary::game

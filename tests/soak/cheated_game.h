@@ -12,8 +12,8 @@ struct CheatedGameResult {
     double longestServerFrame = 0, longestPlayerFrame = 0;  ///< in seconds of CPU time
 };
 
-/// Two honest players play for half a minute on the real game server and keep a ledger, while a Cheat does its worst.
-/// The same game without the cheat is the baseline for the times.
-CheatedGameResult PlayCheatedGame(uint32_t seed, bool hasCheat = true);
+/// Two honest players play for half a minute on the real game server and keep a ledger, while cheats do their worst.
+/// The same game without cheats is the baseline for the times.
+CheatedGameResult PlayCheatedGame(uint32_t seed, uint32_t cheatCount = 1);
 
 }  // namespace tessary::game

@@ -13,6 +13,7 @@ namespace tessary::game {
 namespace {
 
 constexpr ptrdiff_t maxDropsOfAccount = 10, maxDropsInWorld = 100;
+constexpr size_t maxNameLength = 20;  ///< clients choose the name, and long answers delay those to others
 
 /// An entry with any other id would make each later sign-in of the player fail.
 bool MayBeStored(const std::string& itemId) {
@@ -111,7 +112,7 @@ void PlayerHandler::BuyItem(engine::Ref<TessarySync> playerSync, const std::stri
     if (!player || !player.record->HasItem(coinItemId)) return;
     const int32_t changeOfCoins = SaturateSubtract(0, spentCoins);
     if (!MayBeStored(id) || !HasRoomForItem(player, id, amount, changeOfCoins)) return;
-    Give(player, id, itemName, amount, true);
+    Give(player, id, ToValidUtf8(std::string_view(itemName).substr(0, maxNameLength)), amount, true);
     Give(player, coinItemId, "", changeOfCoins, false);
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 constexpr int32_t firstCoins = 10;
 /// The answers to all players share one ordered channel, which a long record must not block.
-constexpr size_t entriesAtOnce = 40, entriesPerPortion = 20;
+constexpr size_t entriesAtOnce = 1, entriesPerPortion = 10;
 
 /// Fails with a FormatException for an entry that cannot be read.
 std::deque<std::function<void()>> CommandsForEntries(const PlayerRecord& record,

@@ -295,13 +295,13 @@ TEST_F(PlayerServiceTest, LongRecordsShareOneRateAndNoneWaitsForAnother) {
     Run(0.5);
     signIn(anna, "anna@x");
     signIn(cleo, "cleo@x");
-    Run(1);
+    Run(2.4);
     EXPECT_THAT(anna.TakeHeard(), AllOf(SizeIs(41), Contains("in 1,2,3 anna 0x0")));
     EXPECT_THAT(cleo.TakeHeard(), AllOf(SizeIs(61), Contains("in 1,2,3 cleo 0x0")));
-    EXPECT_LE(ben.trainer->heard.size() + leaver.trainer->heard.size(), 2 * 40 + 15 * 20u);
+    EXPECT_LE(ben.trainer->heard.size() + leaver.trainer->heard.size(), 2 + 29 * 10u);
 
     Stop(*leaver.game);
-    Run(3.2);  // too short for half of the rate
+    Run(6);  // too short for half of the rate
     std::vector<std::string> all{"item coin1 '' 10 False"};
     for (int i = 0; i < 599; ++i) all.push_back(Format("quest v{0}=", i));
     all.push_back("in 1,2,3 ben 0x0");  // not the place where the trainer has waited
