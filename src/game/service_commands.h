@@ -20,4 +20,7 @@ bool TellHolder(const CommandSender::ReceiverOf<command>& receiver, Arguments&&.
                                                       std::forward<Arguments>(arguments)...);
 }
 
+/// What a player reads when an outside service has failed. The log has the cause.
+inline constexpr char cloudFailure[] = "The cloud has failed. Press Play again.";
+
 }  // namespace tessary::game

@@ -8,6 +8,7 @@
 #include "cloud/core/updater.h"
 #include "engine/engine.h"
 #include "game/service/deployment_settings.h"
+#include "game/service_commands.h"
 
 namespace tessary::game {
 namespace {
@@ -67,7 +68,7 @@ public:
     }
 
     Json ReadAnswer(CURLcode code) const {
-        if (code != CURLE_OK) Fail(curl_easy_strerror(code), curl_easy_strerror(code));
+        if (code != CURLE_OK) Fail(cloudFailure, curl_easy_strerror(code));
         long status = 0;
         curl_easy_getinfo(handle, CURLINFO_RESPONSE_CODE, &status);
         Json answer = ParseOrNull();
@@ -75,7 +76,7 @@ public:
 
         std::string message = TextMember(answer, "message");
         if (message.empty()) message = TextMember(answer, "Message");
-        if (message.empty()) message = Format("The service gave no usable answer (status {0}).", status);
+        if (message.empty() || status >= 500) message = cloudFailure;
         const std::string type = TextMember(answer, "__type");
         Fail(message, Format("status {0}, {1}", status, type.empty() ? "no usable answer" : type.substr(0, 100)));
     }

@@ -27,7 +27,8 @@ struct AwsService {
     std::string accessKeyId, secretAccessKey;
 };
 
-/// A failed call. The message is meant for the player: it is the service's own, or the reason why there was none.
+/// A failed call. The message is meant for the player: the service's own if it has refused the call, and cloudFailure
+/// if it gave no usable answer.
 class AwsException : public Exception {
 public:
     AwsException(std::string message, std::string summary)

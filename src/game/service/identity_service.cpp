@@ -4,6 +4,7 @@
 
 #include "foundation/hash.h"
 #include "game/service/deployment_settings.h"
+#include "game/service_commands.h"
 
 namespace tessary::game {
 namespace {
@@ -33,7 +34,7 @@ Answer ReadIdentityAnswer(const Json& json) {
         ReadJson(json, answer);
         return answer;
     } catch (const JsonException&) {
-        throw FormatException("The identity service gave no usable answer.", CurrentException());
+        throw AwsException(cloudFailure, "The identity service gave no usable answer.");
     }
 }
 

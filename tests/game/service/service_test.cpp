@@ -206,14 +206,14 @@ TEST_F(PlayerServiceTest, EachFailedSignInSaysWhyAndTheNextOneWorks) {
     EXPECT_THAT(SignIn(anna, std::string(200, '\xC3')), ElementsAre("error Incorrect username or password."));
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("StringTooLong")));
     const std::tuple<const char*, int32_t, std::string, const char*> troubles[] = {
-        {"InitiateAuth", ScriptedServices::Cut, "", "Server returned nothing"},
-        {"InitiateAuth", 503, "<html>", "no usable answer (status 503)"},
+        {"InitiateAuth", ScriptedServices::Cut, "", "The cloud has failed."},
+        {"InitiateAuth", 503, "<html>", "The cloud has failed."},
         {"InitiateAuth", 400, R"({"Message": "Not )" + servicePassword + "\"}", "Not pass"},
-        {"InitiateAuth", 200, R"({"AuthenticationResult": {"AccessToken": "access-token)", "no usable answer"},
-        {"InitiateAuth", 200, R"({"AuthenticationResult": ["access-token"]})", "no usable answer"},
-        {"InitiateAuth", 200, std::string(100'000, '['), "no usable answer"},
+        {"InitiateAuth", 200, R"({"AuthenticationResult": {"AccessToken": "access-token)", "The cloud has failed."},
+        {"InitiateAuth", 200, R"({"AuthenticationResult": ["access-token"]})", "The cloud has failed."},
+        {"InitiateAuth", 200, std::string(100'000, '['), "The cloud has failed."},
         {"InitiateAuth", 200, R"({"ChallengeName": "NEW_PASSWORD_REQUIRED"})", "The account needs a new password."},
-        {"GetUser", 500, R"({"message": 3, "__type": []})", "no usable answer (status 500)"},
+        {"GetUser", 500, R"({"message": 3, "__type": []})", "The cloud has failed."},
         {"GetUser", 200, R"({"UserAttributes": [{"Name": "email"}]})", "The account has no user name."}};
     for (const auto& [operation, status, body, reason] : troubles) {
         services.Answer(operation, status, body);
@@ -221,7 +221,7 @@ TEST_F(PlayerServiceTest, EachFailedSignInSaysWhyAndTheNextOneWorks) {
         services.Mend();
     }
     services.Hold("GetUser");
-    EXPECT_THAT(SignIn(anna, "anna@x"), ElementsAre("error Timeout was reached"));
+    EXPECT_THAT(SignIn(anna, "anna@x"), ElementsAre("error The cloud has failed. Press Play again."));
     services.Mend();
     anna.Send<&PlayerHandler::SpawnCompanion>(anna.Object());
     EXPECT_THAT(AwaitAnswer(anna), ElementsAre(StartsWith("error Invalid Token: ")));
@@ -632,7 +632,7 @@ TEST_F(PlayerServiceTest, TheLastUploadDoesNotWaitForEver) {
     services.Hold("Query");
     EXPECT_THAT(
         [&] { AwsClient::CallAndWait(AwsService::Table(deployment), "Query", nullptr, std::chrono::milliseconds(50)); },
-        testing::ThrowsMessage<AwsException>(HasSubstr("Timeout")));
+        testing::Throws<AwsException>(testing::ResultOf(&AwsException::ForLog, HasSubstr("Timeout"))));
 }
 
 TEST_F(PlayerServiceTest, WithoutItsRecordsItIsNotReadyAndBuriesNothing) {
