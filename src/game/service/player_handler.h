@@ -113,6 +113,7 @@ private:
     void ContinueWelcomes();
     void ContinueWelcome(Entity entity, size_t entryCount);
     void FinishWelcome(ConnectedPlayer& player);
+    engine::Routine WarnOfOtherWindow(engine::Ref<TessarySync> trainer);
 
     // player_handler_companions.cpp
     engine::Ref<engine::SceneObject> MakeCompanion(const Player& player);

@@ -107,12 +107,21 @@ void PlayerHandler::FinishWelcome(ConnectedPlayer& player) {
     const auto address = player.attributes.find("address");
     TellHolder<&MPlayerController::LoginSuccess>(player.trainer, GvlSerializer::serialize(start), player.userName,
                                                  address == player.attributes.end() ? "0x0" : address->second);
+    StartRoutine(WarnOfOtherWindow(player.sync));
+}
 
-    // Both play on with the one record, but neither screen learns what the other spends.
-    for (const auto& [entity, other] : connectedPlayers_)
-        if (&other != &player && other.email == player.email)
-            return void(TellHolder<&MPlayerController::Notify>(
-                player.trainer, std::string("This account is open twice: close the other window.")));
+/// Both play on with the one record, but neither screen learns what the other spends. The trainer of a game that has
+/// crashed remains until the replication server gives its connection up, so look only after that.
+engine::Routine PlayerHandler::WarnOfOtherWindow(engine::Ref<TessarySync> trainer) {
+    co_await engine::Seconds(7);
+    const Player player = Find(trainer);
+    if (!player) co_return;
+    const auto isOlder = [&](const auto& entry) {
+        return entry.second.email == player.entry->email && entry.second.signInTime < player.entry->signInTime;
+    };
+    if (std::ranges::any_of(connectedPlayers_, isOlder))
+        TellHolder<&MPlayerController::Notify>(player.entry->trainer,
+                                               std::string("This account is open twice: close the other window."));
 }
 
 }  // namespace tessary::game

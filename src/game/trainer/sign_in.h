@@ -42,8 +42,6 @@ public:
     /// Ends the attempt, or the play, and tells the player why.
     void End(const std::string& why);
 
-    /// The player service has received the sign-in, but play has not begun.
-    bool IsBeingAnswered() const { return stage_ == Stage::Asked; }
     bool IsPlaying() const { return stage_ == Stage::Playing; }
     bool IsCreatingAccount() const { return accountCreation_ && !accountCreation_->IsCompleted(); }
     /// Whether the last list of worlds had any; none without a network.

@@ -207,8 +207,8 @@ private:
     void FillSpherePool();
     engine::Routine SendSpheres(ObjectRef from);
     engine::Routine MoveSphereToUI(Vector3 from, ObjectRef targetUI, float delay);
-    engine::Routine AlertOncePlaying(std::string text);
     engine::Routine CoolDownInBattle(ObjectRef button);
+    void ShowAlert(std::string_view text, double seconds) const;
 
     engine::Routine UseSelectionSoon();
     engine::Routine LookOverShoulder();

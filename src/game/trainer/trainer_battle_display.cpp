@@ -292,19 +292,15 @@ void MPlayerController::SendBattleMoveNotification(const std::string& type, cons
 }
 
 void MPlayerController::Notify(const std::string& text) {
-    if (signIn_->IsBeingAnswered()) {
-        StartSequence(AlertOncePlaying(text));
-    } else if (const auto lines = FindOne<Notifications>(GetEngine())) {
-        lines->Notify(text);
-    }
+    constexpr size_t longestLine = 50;  // a floating line is gone after a second and a half
+    if (text.size() > longestLine) return ShowAlert(text, 8);
+    if (const auto lines = FindOne<Notifications>(GetEngine())) lines->Notify(text);
 }
 
-/// A floating line would pass behind the sign-in panel, and too quickly for a message that nobody expects.
-engine::Routine MPlayerController::AlertOncePlaying(std::string text) {
-    while (!IsPlaying()) co_await engine::NextFrame();
+void MPlayerController::ShowAlert(std::string_view text, double seconds) const {
     engine::Dialogue& story = GetEngine().Get<engine::Dialogue>();
     story.Set("Alert", ToValidUtf8(text));
-    story.PlaySequence("ShowAlert(8)");
+    story.PlaySequence(Format("ShowAlert({0})", seconds));
 }
 
 void MPlayerController::ShowTimeSlider(ObjectRef targetObject) {

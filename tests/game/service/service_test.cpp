@@ -235,7 +235,9 @@ TEST_F(PlayerServiceTest, WhoOpensAnAccountThatIsOpenGetsInAndIsTold) {
     SignIn(first, "anna@x");
     SignIn(other, "ben@x");
     EXPECT_THAT(SignIn(second, "anna@x"), Contains(StartsWith("in ")));
-    Run();
+    Run(5);
+    EXPECT_EQ(second.trainer->notice, "") << "the other may have crashed a moment ago";
+    Run(3);
     EXPECT_THAT(second.trainer->notice, HasSubstr("open twice"));
     EXPECT_EQ(first.trainer->notice + other.trainer->notice, "");
 }

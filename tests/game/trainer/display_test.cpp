@@ -268,6 +268,15 @@ TEST_F(Playing, TheDeathOfTheCompanionAndATransportMoveTheTrainerInTheDark) {
     EXPECT_EQ(Told("var#Alert"), 0u);
 }
 
+TEST_F(Playing, ALongNoticeStaysLongEnoughToRead) {
+    Trainer().Notify("You have no apple...");
+    EXPECT_EQ(Line(), "You have no apple...");
+    const std::string warning = "This account is open twice: close the other window.";
+    Trainer().Notify(warning);
+    player->Rest(5);
+    EXPECT_EQ(player->Read("Alert"), warning);
+}
+
 TEST_F(Playing, ACompanionsReturnClosesBagChestAndConversation) {
     ChestItems& chest = game->Create("Chest").Add<ChestItems>();
     const std::pair<const char*, std::function<void()>> screens[] = {

@@ -242,20 +242,6 @@ TEST_F(SigningIn, ALostConnectionAndAnotherAccountMixNothingUp) {
     EXPECT_EQ(story.Get("clock"), engine::LuaValue());
 }
 
-TEST_F(SigningIn, ANoticeThatComesWithTheSignInIsShownOncePlayHasBegun) {
-    StartGameServer();
-    StartPlayer();
-    player->Fill("Sign In/Email/emailInput", "mira@example.com");
-    player->Press("Sign In/connectButton");
-    player->WaitForServers("the answer", [&] { return Told("Address: ") == 1; });
-    TellHolder<&MPlayerController::Notify>(TrainerAtServer(), std::string("Open twice; close one (or both)."));
-    player->Rest(1);
-    EXPECT_FALSE(player->Sees("Alert"));
-    player->WaitForPlay();
-    player->Rest(5);
-    EXPECT_EQ(player->Read("Alert"), "Open twice; close one (or both).");
-}
-
 class SigningInAtRandom : public SigningIn, public testing::WithParamInterface<int> {};
 
 TEST_P(SigningInAtRandom, PlayerAndServiceAgreeWhateverEndsWhenever) {
