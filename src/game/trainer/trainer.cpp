@@ -196,7 +196,7 @@ engine::RoutineHandle MPlayerController::StartSequence(engine::Routine routine) 
 
 void MPlayerController::EndSequences() {
     if (const auto story = FindOne<GvlDialogueSync>(GetEngine())) story->PauseTracking();
-    GetEngine().Get<engine::Dialogue>().EndConversation();
+    CloseScreens();
     ClearBattleUI(false);
     companion = nullptr;
     companionAuthority_.Reset();

@@ -242,6 +242,17 @@ TEST_F(SigningIn, ALostConnectionAndAnotherAccountMixNothingUp) {
     EXPECT_EQ(story.Get("clock"), engine::LuaValue());
 }
 
+TEST_F(SigningIn, ARestartOfTheGameServerClosesTheBag) {
+    StartPlaying();
+    player->Press("mobileCanvas/Bag");
+    EXPECT_TRUE(player->Sees("InventoryManager/Panel"));
+    gameServer = nullptr;
+    StartGameServer();
+    player->WaitToRead("Alert", "Waiting for the game server...");
+    EXPECT_FALSE(player->Sees("InventoryManager/Panel"));
+    player->WaitForPlay();
+}
+
 class SigningInAtRandom : public SigningIn, public testing::WithParamInterface<int> {};
 
 TEST_P(SigningInAtRandom, PlayerAndServiceAgreeWhateverEndsWhenever) {
