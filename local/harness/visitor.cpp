@@ -26,8 +26,13 @@ void Visitor::SignIn(std::string_view address) {
 }
 
 void Visitor::WaitForPlay() {
-    WaitForServers("the companion", [&] { return Sees("mobileCanvas") || Sees("errorDialog"); });
-    if (Sees("errorDialog")) throw Exception("The sign-in failed: " + Read("errorDialog/Text"));
+    WaitForServers("the companion", [&] { return Sees("mobileCanvas") || IsRefused(); });
+    if (IsRefused()) throw Exception("The sign-in failed: " + Read("errorDialog/Text"));
+}
+
+/// While a sign-in runs, the same dialog shows what it is waiting for.
+bool Visitor::IsRefused() const {
+    return Sees("errorDialog") && At("Sign In/connectButton").Get<engine::Control>()->IsUsable();
 }
 
 void Visitor::WaitForANewGameServer() {

@@ -29,6 +29,8 @@ public:
     /// Without an address, it signs in to the account that the device remembers.
     void SignIn(std::string_view address = {});
     void WaitForPlay();
+    /// Whether the sign-in has ended with a message.
+    bool IsRefused() const;
     void WaitForANewGameServer();
     void AskForTheQuest();
     void HearThePraise();

@@ -1,8 +1,10 @@
 #include "game/trainer/sign_in.h"
 
 #include "cloud/cloud_service.h"
-#include "cloud/core/request_exception.h"
+#include "cloud/core/auth_client.h"
+#include "cloud/core/request_factory.h"
 #include "cloud/services/worlds_service.h"
+#include "core/client_core.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/event_system.h"
 #include "foundation/log/console.h"
@@ -28,6 +30,8 @@ namespace {
 const char* const emailKey = "email";
 const char* const passwordKey = "password";  ///< where earlier versions kept it in the clear
 const char* const protectedPasswordKey = "protected.password";
+const char* const sessionEnd = "Your session has ended. Press Play to begin another.";
+constexpr double patience = 4;  ///< seconds after which a player wants to know why nothing happens
 
 struct NewAccount {
     struct Message {
@@ -82,15 +86,15 @@ std::string Harmless(std::string text, const std::string& password) {
     return ToValidUtf8(Trim(text).substr(0, 200));
 }
 
-std::string WhyRefused(const HttpResponse& response) {
-    if (response.status == 0) return "The account service does not answer: " + response.error;
+/// Returns what the player can do something about: the service's own words, unless it has failed.
+std::string RefusalIn(const HttpResponse& response) {
     try {
         const auto refusal = TessaryJson::DeserializeObject<AccountRefusal>(response.body);
-        if (!refusal.message.empty()) return refusal.message;
+        if (response.status < 500 && !refusal.message.empty()) return refusal.message;
     } catch (const JsonException&) {
-        // Then the status has to do.
+        // Then it has failed.
     }
-    return Format("The account service has answered {0} {1}.", response.status, HttpReason(response.status));
+    return cloudFailure;
 }
 
 }  // namespace
@@ -126,10 +130,11 @@ void SignIn::ReachControl(const Ref<SceneObject>& object) const {
         events->Reach(control);
 }
 
-/// Back is disabled too, because it would change the inputs that a running attempt still reads.
+/// The other controls change the inputs, which each sign-in reads again.
 void SignIn::AllowConnecting(bool isAllowed) const {
-    for (const auto& button : {trainer_.connectButton, trainer_.backButton})
-        if (const Ref<engine::Control> control = PartOf<engine::Control>(button)) control->isInteractable = isAllowed;
+    for (const auto& object : {trainer_.connectButton, trainer_.manualLoginButton, trainer_.backButton,
+                               trainer_.emailInput, trainer_.passwordInput})
+        if (const Ref<engine::Control> control = PartOf<engine::Control>(object)) control->isInteractable = isAllowed;
 }
 
 void SignIn::ShowPasswordLogin() {
@@ -138,6 +143,7 @@ void SignIn::ShowPasswordLogin() {
         ShowGroupOf(input, true);
     }
     trainer_.isCreateAccount = false;
+    for (const auto& hidden : {trainer_.manualLoginButton, trainer_.errorDialog}) Show(hidden, false);
     Show(trainer_.backButton, true);
     ReachControl(trainer_.emailInput);
 }
@@ -160,6 +166,7 @@ void SignIn::Connect() {
     trainer_.EndSequences();
     stage_ = Stage::Connecting;
     trainer_.StartSequence(WaitForCloudService(0));
+    explanation_ = trainer_.StartSequence(ExplainTheWait(patience));
 }
 
 void SignIn::UseBridge(TessaryBridge& bridge) {
@@ -182,8 +189,17 @@ engine::Routine SignIn::WaitForCloudService(int32_t waitTime) {
     Enable(trainer_.Animal(), false);
     if (waitTime > 0) co_await engine::Seconds(waitTime);
     const std::shared_ptr<CloudService> cloud = bridge_ ? bridge_->CloudService() : nullptr;
-    if (!cloud) co_return End("The cloud cannot be reached.");
-    co_await cloud->Worlds().WaitForLogin();
+    if (!cloud) co_return End(cloudFailure);
+    bool isOpenTwice = false;  // then nothing logs in again by itself
+    const Subscription onError = cloud->AuthClient().OnError.Subscribe(
+        [&](const LoginError& error) { isOpenTwice |= error.Type == ErrorType::ConcurrentConnection; });
+    cloud->AuthClient().LoginForWaitingPlayer();
+    for (; !cloud->IsLoggedIn(); co_await engine::NextFrame()) {
+        if (isOpenTwice) co_return End(sessionEnd);
+        if (!cloud->RequestFactory().HasSocket())
+            co_return End("The cloud refuses this version of the game. Update it.");
+    }
+    while (cloud->Worlds().GetFetchWorldsCooldown() > TimeSpan::zero()) co_await engine::NextFrame();
     const auto fetch = cloud->Worlds().WaitForFetchWorlds();
     co_await fetch;
     OnWorldsFetched(fetch.Response());
@@ -191,12 +207,11 @@ engine::Routine SignIn::WaitForCloudService(int32_t waitTime) {
 
 void SignIn::OnWorldsFetched(const RequestResponse<std::vector<WorldData>>& response) {
     if (!response.IsSuccess()) {
-        const std::string why = "Error fetching Worlds: " + response.Exception->Message();
-        EngineConsole::Error(why);
-        // The cloud ends a guest's session when the same device opens another.
-        const auto* const refusal = dynamic_cast<const RequestException*>(response.Exception.get());
-        const bool isThrownOut = refusal && refusal->StatusCode() == 401;
-        return End(isThrownOut ? "Is the game open twice? Close it and start it again." : why);
+        EngineConsole::Error("Error fetching Worlds: " + response.Exception->Message());
+        const auto* const refusal = response.FailureAs<RequestException>();
+        if (!refusal || refusal->StatusCode() != StatusCodes::Unauthorized) return End(cloudFailure);
+        bridge_->CloudService()->AuthClient().Logout();
+        return End(sessionEnd);
     }
     hasWorlds_ = !response.Result.empty();
     if (!hasWorlds_) {
@@ -213,39 +228,63 @@ void SignIn::OnWorldsFetched(const RequestResponse<std::vector<WorldData>>& resp
 /// or an error ends this routine first.
 engine::Routine SignIn::WatchJoin() {
     do co_await engine::NextFrame();
-    while (bridge_ && (bridge_->IsConnecting() || bridge_->IsConnected()));
-    End("The world could not be joined.");
+    while (HasConnection());
+    End("The world could not be joined. Press Play again.");
+}
+
+/// True also while the connection is being opened.
+bool SignIn::HasConnection() const {
+    const ClientCore* const client = bridge_ ? bridge_->Client() : nullptr;
+    return client && (client->IsConnected() || client->IsAttemptingToConnect());
 }
 
 void SignIn::OnConnected(const Ref<TessaryBridge>& connected) {
     if (connected && !bridge_) UseBridge(*connected);
-    Begin();
+    Begin(patience);
 }
 
 /// A restarted player service has no signed-in players.
 void SignIn::OnUpdate() {
     if (stage_ < Stage::Asked || signedInAt_ || !bridge_ || !bridge_->IsConnected()) return;
-    Begin();
-    trainer_.StartSequence(ExplainTheWait());
+    Begin(0);
 }
 
-engine::Routine SignIn::ExplainTheWait() {
-    while (stage_ != Stage::Playing) {
-        trainer_.GetEngine().Get<engine::Dialogue>().PlaySequence(
-            "SetVariable(Alert,Waiting for the game server...); ShowAlert(0.6)");
+engine::Routine SignIn::ExplainTheWait(double secondsInSilence) {
+    co_await engine::Seconds(secondsInSilence);
+    for (;;) {
+        const std::string text = Format("Waiting for {0}", Awaited());
+        // The sign-in panel would cover an alert.
+        if (trainer_.connectButton && trainer_.connectButton->IsActive()) {
+            ShowMessage(text);
+        } else {
+            trainer_.ShowAlert(text, 0.6);
+        }
         co_await engine::Seconds(0.5);
     }
 }
 
-void SignIn::Begin() {
+void SignIn::ShowMessage(const std::string& text) const {
+    SetText(ChildAt(trainer_.errorDialog, "Text"), text);
+    Show(trainer_.errorDialog, true);
+}
+
+std::string_view SignIn::Awaited() const {
+    if (IsCreatingAccount()) return "your new account...";
+    if (bridge_->IsConnected()) return "the game server...";
+    return bridge_->CloudService()->IsLoggedIn() ? "the world. Check the network." : "the cloud. Check the network.";
+}
+
+void SignIn::Begin(double secondsInSilence) {
     trainer_.EndSequences();
     stage_ = Stage::Connecting;
     AllowConnecting(false);
+    Show(trainer_.errorDialog, false);
     Enable(trainer_.Animal(), false);
     trainer_.inventory.clear();
     trainer_.ShowCounters();
     trainer_.GetEngine().Get<engine::Dialogue>().Reset();
     trainer_.StartSequence(Run());
+    explanation_ = trainer_.StartSequence(ExplainTheWait(secondsInSilence));
 }
 
 engine::Routine SignIn::Run() {
@@ -282,13 +321,17 @@ Task<> SignIn::CreateAccount(std::string newEmail) {
     request.headers.Set("Content-Type", "application/json");
     request.body = TessaryJson::SerializeObject(NewAccount{{newEmail, password}});
     const HttpResponse response = co_await HttpClient::SendAsync(std::move(request), std::chrono::seconds(30));
-    if (response.status / 100 != 2) throw Exception(Harmless(WhyRefused(response), password));
-
-    EngineConsole::Log("Account created successfully: " + Harmless(response.body, password));
-    trainer_.isCreateAccount = false;
+    const std::string answer = Harmless(response.body, password);
+    if (response.status / 100 != 2) {
+        EngineConsole::Log(Format("Account not created: {0} {1}{2}", response.status, response.error, answer));
+        throw Exception(Harmless(RefusalIn(response), password));
+    }
+    EngineConsole::Log("Account created successfully: " + answer);
+    StoreSignIn(newEmail, password);
+    // Meanwhile the attempt may have ended, and the player may be signing in to another account.
+    if (!std::exchange(trainer_.isCreateAccount, false)) co_return;
     PutTextIn(trainer_.emailInput, newEmail);
     PutTextIn(trainer_.passwordInput, password);
-    StoreSignIn(newEmail, password);
 }
 
 bool SignIn::TrySendLogin(const std::string& password) {
@@ -301,6 +344,7 @@ bool SignIn::TrySendLogin(const std::string& password) {
 }
 
 void SignIn::OnAccepted() {
+    explanation_.Stop();
     Show(trainer_.errorDialog, false);
     Show(trainer_.manualLoginButton, false);
     trainer_.StartSequence(StartPlay());
@@ -324,14 +368,13 @@ void SignIn::End(const std::string& why) {
     EngineConsole::Log("Login Error: " + why);
     trainer_.EndSequences();
     trainer_.AllowInput(false);
-    SetText(ChildAt(trainer_.errorDialog, "Text"), why);
-    Show(trainer_.errorDialog, true);
+    ShowMessage(why);
     PlaySound(trainer_.GetObject(), "SFX/error");
     AllowConnecting(true);
     Show(trainer_.manualLoginButton, true);
     trainer_.onSignedOut.Raise();
     ReachFirstControl();
-    if (bridge_ && (bridge_->IsConnected() || bridge_->IsConnecting())) bridge_->Disconnect();
+    if (HasConnection()) bridge_->Disconnect();
 }
 
 }  // namespace tessary::game

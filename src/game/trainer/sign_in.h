@@ -57,8 +57,12 @@ private:
     engine::Routine WaitForCloudService(int32_t waitTime);
     void OnWorldsFetched(const RequestResponse<std::vector<WorldData>>& response);
     engine::Routine WatchJoin();
-    void Begin();
-    engine::Routine ExplainTheWait();
+    bool HasConnection() const;
+    void Begin(double secondsInSilence);
+    /// Shows what the player is waiting for.
+    engine::Routine ExplainTheWait(double secondsInSilence);
+    std::string_view Awaited() const;
+    void ShowMessage(const std::string& text) const;
     engine::Routine Run();
     Task<> CreateAccount(std::string newEmail);
     bool TrySendLogin(const std::string& password);
@@ -67,6 +71,7 @@ private:
     MPlayerController& trainer_;
     Stage stage_ = Stage::Idle;
     engine::Ref<PlayerHandler> signedInAt_;
+    engine::RoutineHandle explanation_;  ///< of the wait
     engine::Ref<TessaryBridge> bridge_;
     bool hasWorlds_ = false;
     std::optional<Task<>> accountCreation_;  ///< outlasts its attempt, for it alone knows the new password

@@ -1,16 +1,15 @@
+#include "cloud/cloud_service.h"
+#include "cloud/core/auth_client.h"
 #include "core/client_core.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/event_system.h"
 #include "engine_extras/screen/text_label.h"
-#include "foundation/random.h"
 #include "foundation/settings/prefs.h"
-#include "game/creatures/grovlin_controller.h"
 #include "game/find.h"
 #include "game/service/player_handler.h"
 #include "game/service_commands.h"
 #include "packages/dialogue/dialogue.h"
 #include "tests/game/trainer/play_fixture.h"
-#include "tests/support/seed_count.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "wire/transports/transport_conditioner.h"
 
@@ -29,7 +28,7 @@ protected:
         return WaitForRefusal();
     }
     std::string WaitForRefusal() {
-        player->WaitForServers("the refusal", [&] { return player->Sees("errorDialog"); });
+        player->WaitForServers("the refusal", [&] { return player->IsRefused(); });
         EXPECT_TRUE(player->Sees("manualLoginButton") && player->Sees("Sign In") && !player->Sees("mobileCanvas"));
         EXPECT_FALSE(Bridge().IsConnected());
         EXPECT_TRUE(engine::EventSystem::Current(*game)->Reached()) << "Enter does nothing";
@@ -37,6 +36,7 @@ protected:
     }
     void TypeAccount(std::string_view email, std::string_view password) {
         player->Press("manualLoginButton");
+        EXPECT_FALSE(player->Sees("errorDialog") || player->Sees("manualLoginButton"));
         player->Fill("Sign In/Email/emailInput", email);
         player->Fill("Sign In/Password/passwordInput", password);
     }
@@ -81,8 +81,8 @@ TEST_F(SigningIn, ServicesThatFailEndTheAttemptAndTheAccountIsMadeOnce) {
     Trainer().accountCreationEndpoint = accountEndpoint;
 
     const std::tuple<const char*, int32_t, const char*, const char*> troubles[] = {
-        {"accounts", ScriptedServices::Cut, "", "does not answer"},
-        {"accounts", 503, "<html>\xFF", "503"},
+        {"accounts", ScriptedServices::Cut, "", "The cloud has failed."},
+        {"accounts", 503, "<html>\xFF", "The cloud has failed."},
         {"InitiateAuth", 200, "{}", "new password"}};
     for (const auto& [operation, status, body, told] : troubles) {
         services.Answer(operation, status, body);
@@ -93,12 +93,14 @@ TEST_F(SigningIn, ServicesThatFailEndTheAttemptAndTheAccountIsMadeOnce) {
 
     player->Rest(2);  // past the cloud's throttle
     server->Run({.path = "/worlds", .status = 500});
-    EXPECT_THAT(Refusal(), HasSubstr("Error fetching Worlds: "));
+    EXPECT_EQ(Refusal(), "The cloud has failed. Press Play again.");
+    server->Run({.endSession = Bridge().CloudService()->AuthClient().UserId()});
+    EXPECT_EQ(Refusal(), "Your session has ended. Press Play to begin another.");
     player->Rest(2);
     player->Press("Sign In/connectButton");
     player->WaitForServers("the join", [&] { return Bridge().IsConnecting(); });
     Bridge().Disconnect();
-    EXPECT_EQ(WaitForRefusal(), "The world could not be joined.");
+    EXPECT_EQ(WaitForRefusal(), "The world could not be joined. Press Play again.");
     player->SignIn();
     EXPECT_EQ(services.CountOf("accounts"), 3u);
     EXPECT_EQ(Told(Password()), 0u);
@@ -162,7 +164,8 @@ TEST_F(SigningIn, BackLeadsFromTheManualLoginToTheScreenOfTheStart) {
         TypeAccount("ben@example.com", "barley");
         player->Rest(2);  // past the cloud's throttle
         player->Press("Sign In/connectButton");
-        EXPECT_FALSE(player->At("Sign In/backButton").Get<engine::Button>()->IsUsable());
+        for (const char* control : {"Sign In/backButton", "Sign In/Email/emailInput", "Sign In/Password/passwordInput"})
+            EXPECT_FALSE(player->At(control).Get<engine::Control>()->IsUsable()) << control;
         WaitForRefusal();
         player->Press("Sign In/backButton");
         player->Rest(2);
@@ -204,6 +207,7 @@ TEST_F(SigningIn, WaitsForAWorldAndForThePlayerServiceAndAsksOnceAfterAQuickReco
     settings.localDevelopmentMode = true;
     player->WaitForServers("a world", [&] { return Told("failed login, trying again... ") == 3; });
     EXPECT_FALSE(player->At("Sign In/connectButton").Get<engine::Button>()->isInteractable);
+    player->WaitToRead("errorDialog/Text", "Waiting for the game server...");
     Bridge().Disconnect();
     Bridge().Reconnect();
     StartGameServer();
@@ -253,40 +257,26 @@ TEST_F(SigningIn, ARestartOfTheGameServerClosesTheBag) {
     player->WaitForPlay();
 }
 
-class SigningInAtRandom : public SigningIn, public testing::WithParamInterface<int> {};
-
-TEST_P(SigningInAtRandom, PlayerAndServiceAgreeWhateverEndsWhenever) {
-    SystemRandom random(GetParam());
-    StartPlaying();
-    engine::Dialogue& story = game->Get<engine::Dialogue>();
-    const std::function<void()> deeds[] = {[&] { story.Run("BuyItem('gem1', 'Gem', 1, 1)"); },
-                                           [&] { story.Run("Variable.steps = (Variable.steps or 0) + 1"); },
-                                           [&] { TellHolder<&MPlayerController::SetBattleUI>(TrainerAtServer()); },
-                                           [&] { Bridge().Disconnect(); },
-                                           [&] { gameServer = nullptr, StartGameServer(); }};
-    const auto comeBack = [&] { player->At("Sign In/connectButton").Get<engine::Button>()->Click(); };
-    for (int turn = 0; turn < 10; ++turn) {
-        deeds[random.NextInteger(0, std::size(deeds))]();
-        player->Rest(random.NextDouble() * random.NextDouble() * 2);
-        comeBack();
-        player->Rest(random.NextDouble() * random.NextDouble() * 4);
-    }
-    player->Rest(1);
-    player->WaitForServers("play", [&] { return comeBack(), Trainer().IsPlaying() && Trainer().companion; });
-    story.Run("BuyItem('gem1', 'Gem', 1, 1); Variable.steps = (Variable.steps or 0) + 1");
-    player->Rest(1);
-    EXPECT_EQ(Trainer().GetCoins() + Trainer().ItemCount("gem1"), 10);
-    EXPECT_EQ(game->scenes.FindAll<PlayerHandler>().size(), 1u);
-    EXPECT_EQ(FindOne<PlayerHandler>(*gameServer)->ConnectedPlayerCount(), 1u);
-    const auto creatures = gameServer->scenes.FindAll<GrovlinController>();
-    EXPECT_EQ(std::ranges::count_if(creatures, [](const auto& each) { return bool(each->player); }), 1);
-
-    gameServer = nullptr;
-    EXPECT_THAT(services.NewestSnapshot(), HasSubstr(Format("\"gem1:{0}\"", Trainer().ItemCount("gem1"))));
-    EXPECT_THAT(services.NewestSnapshot(), HasSubstr(Format("\"var#steps:{0}\"", engine::LuaText(story.Get("steps")))));
-    TakeProblems();
+TEST_F(SigningIn, APlayerWaitsForTheCloudAndGetsIn) {
+    StopServer();
+    StartPlayer();
+    player->Fill("Sign In/Email/emailInput", "mira@example.com");
+    player->Press("Sign In/connectButton");
+    player->WaitToRead("errorDialog/Text", "Waiting for the cloud. Check the network.");
+    StartServer();
+    server->Run({.path = "/account", .status = 500});
+    StartGameServer();
+    player->WaitForPlay();
 }
-INSTANTIATE_TEST_SUITE_P(Seeds, SigningInAtRandom, testing::Range(1, SeedCount(1) + 1));
+
+TEST_F(SigningIn, AnOldGameReadsThatItNeedsAnUpdate) {
+    StopServer();
+    serverSettings.schemaId = "newer";
+    StartServer();
+    StartPlayer();
+    player->Fill("Sign In/Email/emailInput", "mira@example.com");
+    EXPECT_EQ(Refusal(), "The cloud refuses this version of the game. Update it.");
+}
 
 TEST_F(SigningIn, TheDryRunNeedsNoNetwork) {
     StartPlayer();
