@@ -129,6 +129,8 @@ HttpResponse ScriptedServices::Work(const std::string& operation, const std::str
     } else if (operation == "GetUser") {
         const std::string email = request["AccessToken"].get<std::string>().substr(scriptedTokenPrefix.size());
         answer["UserAttributes"][0] = {{"Name", "custom:username"}, {"Value", email.substr(0, email.find('@'))}};
+    } else if (request["message"]["email"] == "") {
+        return ScriptedRefusal(400, "InvalidParameterException", "Type an e-mail address first.");
     } else if (!passwords_.emplace(request["message"]["email"], request["message"]["pwd"]).second) {
         return ScriptedRefusal(409, "UsernameExistsException", "This address has an account already.");
     }
