@@ -79,9 +79,7 @@ protected:
         for (const int32_t button : {0, 1}) Input().mouse.Report(button, false);
         boredAt_ = std::numeric_limits<double>::max();
 
-        player->WaitFor(
-            "play", [&] { return TidyUp(); }, 120);
-        player->Rest(secondsOfQuiet);
+        ComeToRest();
         EXPECT_THAT(ShownOverPlay(), testing::IsEmpty());
 
         // The trainer may have come to rest anywhere.
@@ -95,16 +93,16 @@ protected:
         player->WaitFor("the answer to an order", [&] {
             player->Press("mobileCanvas/Tackle");
             player->Rest(0.5);
-            return !player->At("Notifications").GetAll<engine::TextLabel>(engine::Where::Children).empty();
+            return Trainer().isInBattle() ||
+                   !player->At("Notifications").GetAll<engine::TextLabel>(engine::Where::Children).empty();
         });
-        player->Rest(secondsOfQuiet);
+        ComeToRest();
 
         const std::string items = player->LookIntoTheBag();
         EXPECT_THAT(items, testing::Not(testing::HasSubstr("-")));
         const std::vector<std::string> texts = Texts();
         Enter();
-        player->WaitFor("play", [&] { return TidyUp(); });
-        player->Rest(secondsOfQuiet);
+        ComeToRest();
         EXPECT_EQ(player->LookIntoTheBag(), items);
         EXPECT_EQ(Texts(), texts) << "the record differs from what the player saw";
         EXPECT_THAT(TakeProblems(), testing::Each(testing::HasSubstr("could not upload")));
@@ -190,6 +188,12 @@ private:
         Bridge().Client()->DebugSetNetworkCondition({.sendDropRate = rate, .receiveDropRate = rate});
     }
 
+    void ComeToRest() {
+        constexpr double secondsForAFight = 120;
+        player->WaitFor(
+            "play", [&] { return TidyUp(); }, secondsForAFight);
+        player->Rest(secondsOfQuiet);
+    }
     /// Signs in, leaves the fight and closes what the player has opened. Returns whether nothing is left to do.
     bool TidyUp() {
         if (player->Sees("Sign In") && !player->Sees("Sign In/backButton")) SignIn();
