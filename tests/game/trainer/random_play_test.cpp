@@ -23,9 +23,8 @@ using engine::SceneObject;
 
 constexpr double secondsOfPlay = 120, secondsOfQuiet = 15;
 constexpr const char* screens[] = {"Dialogue", "InventoryManager/Panel", "ChestController/NewItemOverlay"};
-constexpr Key keys[] = {Key::W,      Key::A,      Key::S, Key::D,     Key::Alpha1, Key::Alpha2, Key::Alpha3,
-                        Key::Q,      Key::F,      Key::B, Key::T,     Key::E,      Key::Space,  Key::Return,
-                        Key::Escape, Key::Alpha1, Key::T, Key::Space, Key::Tab,    Key::E,      Key::B};
+constexpr Key keys[] = {Key::W, Key::A, Key::S, Key::D, Key::Alpha1, Key::Alpha2, Key::Alpha3, Key::Q,
+                        Key::F, Key::B, Key::T, Key::E, Key::Space,  Key::Return, Key::Escape, Key::Tab};
 
 /// A player who mixes purposeful play with random keys and clicks, while anything may fail at any moment. Each seed
 /// plays half of the deeds and half of the troubles.
@@ -105,7 +104,9 @@ protected:
         ComeToRest();
         EXPECT_EQ(player->LookIntoTheBag(), items);
         EXPECT_EQ(Texts(), texts) << "the record differs from what the player saw";
-        EXPECT_THAT(TakeProblems(), testing::Each(testing::HasSubstr("could not upload")));
+        // A report may name a creature that has gone while it travelled.
+        EXPECT_THAT(TakeProblems(), testing::Each(testing::AnyOf(testing::HasSubstr("could not upload"),
+                                                                 "[AddStat] Failed to find gvl object")));
     }
 
 private:
@@ -133,34 +134,34 @@ private:
         Frame();
         if (Now() > boredAt_) throw Boredom();
     }
-    /// For some seconds at most, and then leaves it half done.
+    /// Breaks the deed off after some seconds.
     void Do(const std::function<void()>& deed) {
         boredAt_ = Now() + random_.NextDouble() * 15;
         try {
             deed();
             player->Rest(random_.NextDouble());
         } catch (const Boredom&) {
-            // What the keys and the pointer have begun goes on.
+            // The keys and buttons that it has pressed stay down.
         }
     }
 
-    /// With some things, at one of the places where something can happen.
+    /// The player returns with some items, near the guide, the tree, the shop, the chest or wild creatures.
     void RememberAnAccount() {
         constexpr Vector2 places[] = {{424, 465}, {426, 471}, {448, 474}, {458, 468}, {490, 465}, {565, 464}};
         const Vector2 place = places[Draw(std::size(places))];
-        services.AddAccount(email, "sesame");
-        Prefs::SetString("email", email);
+        services.AddAccount(email_, "sesame");
+        Prefs::SetString("email", email_);
         Prefs::SetString("password", "sesame");
         services.AddSnapshot(
-            Format(R"({"{0}":{"pos":[{1},2,{2}],"items":["apple1:{3}","coin1:{4}"],"companion.exp":{5}}})", email,
+            Format(R"({"{0}":{"pos":[{1},2,{2}],"items":["apple1:{3}","coin1:{4}"],"companion.exp":{5}}})", email_,
                    place.x, place.y, Draw(3), Draw(20), Draw(30)));
     }
     void SignIn() {
         engine::TextField& address = *player->At("Sign In/Email/emailInput").Get<engine::TextField>();
-        if (player->Sees("Sign In/Email")) address.text = email;
+        if (player->Sees("Sign In/Email")) address.text = email_;
         hands_->Click(player->At("Sign In/connectButton"));
     }
-    /// Often the same one twice.
+    /// Often taps the same key twice.
     void StrikeKeys() {
         Key key = Key::None;
         for (int32_t count = Draw(6); count >= 0; --count) {
@@ -212,7 +213,7 @@ private:
         return Trainer().IsPlaying() && Trainer().companion && !Trainer().isInBattle() && !player->Sees("Fade");
     }
 
-    /// What covers the world besides the plates and the play buttons.
+    /// Returns the paths of all visible elements but the two plates and the play buttons.
     std::vector<std::string> ShownOverPlay() const {
         std::vector<std::string> found;
         for (const engine::ScreenElement& element : game->Get<engine::Screen>().LayOut()) {
@@ -234,7 +235,7 @@ private:
         return texts;
     }
 
-    const std::string email = "mira@example.com";
+    const std::string email_ = "mira@example.com";
     SystemRandom random_{static_cast<uint64_t>(GetParam())};
     std::optional<engine::Hands> hands_;
     double boredAt_ = std::numeric_limits<double>::max();
