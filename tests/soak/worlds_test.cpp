@@ -24,7 +24,7 @@ TEST_P(BridgedWorlds, EndInAgreement) { PlayBridgedWorld(GetParam(), {}); }
 // The later seeds met rare faults: a unique group that had lost a child, and children whose group ended while their
 // owner had no object for them.
 class MixedWorlds : public testing::TestWithParam<uint32_t> {};
-INSTANTIATE_TEST_SUITE_P(Seeds, MixedWorlds, testing::Values(1, 2, 3, 4, 5, 6, 7, 13, 29, 72));
+INSTANTIATE_TEST_SUITE_P(Seeds, MixedWorlds, testing::Values(1, 2, 3, 4, 5, 6, 7, 13, 29, 72, 2192));
 TEST_P(MixedWorlds, EndInAgreement) {
     for (const Features features : {Features::All, Features::RandomHalf}) PlayMixedWorld(GetParam(), features, {});
 }

@@ -103,7 +103,12 @@ void ParentLink::Detach(const Transform& ending) {
     if (!sync_.IsSynchronizedWithNetwork()) return sync_.HandleConnected();
     // At once, while the old parent can still be measured.
     if (!isRemote) return SendConnectedEntity();
-    if (sync_.HasLeftGroup()) sync_.LeaveGroup();
+    if (sync_.HasLeftGroup()) {
+        // If the group was only out of sight, it comes back with another object for this id. The group itself is not
+        // forgotten: if this peer gains the child first, it must tell the server that the child has left.
+        sync_.uniquenessType = UniquenessType::AllowDuplicates;
+        sync_.SetManualUniqueId({});
+    }
     linkedParent_ = nullptr;
     if (std::exchange(connected_, nullptr)) didChangeParent_ = true;
     TransformSamplesCoordinateSystem(oldSpace, {}, !isPending_);  // the newest sample came with the waiting link
