@@ -33,14 +33,16 @@ public:
 
     /// The entity's value, made by default when there is none.
     T& operator[](Entity entity) {
-        if (T* found = Find(entity)) return *found;
-        return Add(entity, T{});
+        if (slots_.size() < 2 * (entries_.size() + 1)) Grow();
+        uint32_t& position = slots_[Search(entity)];
+        if (position == Free) {
+            entries_.push_back({entity, T{}});
+            position = static_cast<uint32_t>(entries_.size() - 1);
+        }
+        return entries_[position].value;
     }
     /// Adds the value or replaces the present one.
-    T& Set(Entity entity, T value) {
-        if (T* found = Find(entity)) return *found = std::move(value);
-        return Add(entity, std::move(value));
-    }
+    T& Set(Entity entity, T value) { return (*this)[entity] = std::move(value); }
     bool Remove(Entity entity) {
         const size_t slot = FindSlot(entity);
         if (slot == None) return false;
@@ -80,30 +82,22 @@ private:
         while (slots_[slot] != position) slot = Next(slot);
         return slot;
     }
+    /// The entity's slot, or the free one that it would take.
+    size_t Search(Entity entity) const {
+        size_t slot = Home(entity);
+        while (slots_[slot] != Free && !entries_[slots_[slot]].entity.Equals(entity)) slot = Next(slot);
+        return slot;
+    }
     size_t FindSlot(Entity entity) const {
-        if (slots_.empty()) return None;
-        for (size_t slot = Home(entity);; slot = Next(slot)) {
-            if (slots_[slot] == Free) return None;
-            if (entries_[slots_[slot]].entity.Equals(entity)) return slot;
-        }
-    }
-
-    T& Add(Entity entity, T value) {
-        if (slots_.size() < 2 * (entries_.size() + 1)) Grow();
-        entries_.push_back({entity, std::move(value)});
-        Place(static_cast<uint32_t>(entries_.size() - 1));
-        return entries_.back().value;
-    }
-
-    void Place(uint32_t position) {
-        size_t slot = Home(entries_[position].entity);
-        while (slots_[slot] != Free) slot = Next(slot);
-        slots_[slot] = position;
+        if (entries_.empty()) return None;
+        const size_t slot = Search(entity);
+        return slots_[slot] == Free ? None : slot;
     }
 
     void Grow() {
         slots_.assign(std::bit_ceil(std::max<size_t>(32, 4 * (entries_.size() + 1))), Free);
-        for (uint32_t position = 0; position < entries_.size(); ++position) Place(position);
+        for (uint32_t position = 0; position < entries_.size(); ++position)
+            slots_[Search(entries_[position].entity)] = position;
     }
 
     void RemoveSlot(size_t slot) {
@@ -138,9 +132,9 @@ public:
     bool Contains(Entity entity) const { return map_.Contains(entity); }
     /// Whether it was new.
     bool Add(Entity entity) {
-        if (map_.Contains(entity)) return false;
-        map_.Set(entity, {});
-        return true;
+        const size_t countBefore = Count();
+        map_[entity];
+        return Count() > countBefore;
     }
     bool Remove(Entity entity) { return map_.Remove(entity); }
     void Clear() { map_.Clear(); }

@@ -19,21 +19,9 @@ template <class T>
 class Pooled {
 public:
     Pooled() = default;
-    Pooled(Pooled&&) noexcept = default;
-    Pooled& operator=(Pooled&& other) noexcept {
-        if (this != &other) {
-            Return();
-            item_ = std::move(other.item_);
-            pool_ = other.pool_;
-        }
-        return *this;
-    }
-    ~Pooled() { Return(); }
 
     /// Hands the object back now.
-    void Return() {
-        if (item_) pool_->TakeBack(std::move(item_));
-    }
+    void Return() { item_.reset(); }
     T* Get() const { return item_.get(); }
     T& operator*() const { return *item_; }
     T* operator->() const { return item_.get(); }
@@ -41,9 +29,12 @@ public:
 
 private:
     friend class Pool<T>;
-    Pooled(std::unique_ptr<T> item, Pool<T>* pool) : item_(std::move(item)), pool_(pool) {}
-    std::unique_ptr<T> item_;
-    Pool<T>* pool_ = nullptr;
+    struct ReturnToPool {
+        Pool<T>* pool = nullptr;
+        void operator()(T* item) const { pool->TakeBack(item); }
+    };
+    Pooled(T* item, Pool<T>* pool) : item_(item, {pool}) {}
+    std::unique_ptr<T, ReturnToPool> item_;
 };
 
 /// An object pool, for objects that are needed often and can be reused. Rent gives out the most recently returned
@@ -104,7 +95,7 @@ public:
 
     Pooled<T> Rent() {
         std::unique_ptr<T> stored = Take();
-        Pooled<T> item(stored ? std::move(stored) : Generate(), this);
+        Pooled<T> item((stored ? std::move(stored) : Generate()).release(), this);
         for (const Action& action : rentActions_) action(*item);
         return item;
     }
@@ -137,10 +128,10 @@ private:
         return item;
     }
 
-    void TakeBack(std::unique_ptr<T> item) {
+    void TakeBack(T* item) {
         for (const Action& action : returnActions_) action(*item);
         auto guard = Lock();
-        storage_.push_back(std::move(item));
+        storage_.emplace_back(item);
         Unlock(std::move(guard));
     }
 

@@ -22,7 +22,7 @@ uint64_t ReleaseOrder(const IncomingUpdateHandle& update) {
     for (const ComponentRecord& record : update->Components.Updates())
         if (record.HasRefFields()) record.VisitEntityRefs([&](Entity) { ++references; });
     const uint64_t rank = ranks[static_cast<size_t>(update->Meta.Operation) & 3];
-    return rank << 48 | uint64_t{references} << 32 | (references ? update->Entity().Packed() : 0);
+    return rank << 48 | uint64_t{references} << 32 | (references ? uint32_t{update->Entity().Index} << 8 | update->Entity().Version : 0);
 }
 
 bool GivesAuthority(const CommandRecord& command) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <string>
 
@@ -9,7 +10,7 @@ namespace tessary {
 
 /// The id of a networked entity. The wire and the client core use relative ids. Absolute ids occur only in the mapping
 /// operations of records.
-struct Entity {
+struct alignas(uint32_t) Entity {
     static constexpr uint16_t MaxIndex = 65535, EndOfEntities = 65535, MaxIndices = 65533, MaxID = 65534;
     static constexpr uint16_t ClientInitialIndex = 32768;  ///< smaller indices are given out by the replication server
     static constexpr int NumIndexBits = 16, NumVersionBits = 4;
@@ -42,7 +43,7 @@ struct Entity {
     /// Fails for two ids of different kinds; Equals does not.
     friend bool operator==(Entity a, Entity b) {
         AssertSameType(a, b);
-        return a.Index == b.Index && a.Version == b.Version;
+        return a.Equals(b);
     }
     constexpr bool Equals(Entity other) const { return Packed() == other.Packed(); }
     /// By index, then by version.
@@ -50,8 +51,8 @@ struct Entity {
         return Index != other.Index ? (Index < other.Index ? -1 : 1) : int{Version} - int{other.Version};
     }
 
-    /// Index, version and kind in one number: the key of maps and sets.
-    constexpr uint32_t Packed() const { return uint32_t{Index} << 16 | uint32_t{Version} << 8 | uint32_t{IsAbsolute}; }
+    /// All three fields in one number, whose order means nothing: the key of maps and sets.
+    constexpr uint32_t Packed() const { return std::bit_cast<uint32_t>(*this); }
     constexpr int32_t GetHashCode() const {
         return static_cast<int32_t>(((Index ^ 0x050C5D1Fu) * 16777619u ^ Version) * 16777619u ^ uint32_t{IsAbsolute});
     }
