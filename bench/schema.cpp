@@ -171,10 +171,10 @@ template <class Fields>
 ComponentRecord MakeRecord() {
     Packet packet;
     packet.Fill([&](OutProtocolBitStream& out) { Fields().Write(out); });
-    std::optional<ComponentRecord> record;
+    std::vector<ComponentRecord> records;
     packet.Parse(
-        [&](InBitStream& bits) { record = Definition::ReadComponentUpdate(Fields::Component.id, Reference, bits); });
-    return std::move(*record);
+        [&](InBitStream& bits) { Definition::ReadComponentUpdate(Fields::Component.id, Reference, bits, records); });
+    return std::move(records.front());
 }
 
 template <class Fields>
@@ -188,16 +188,21 @@ void WriteRecord(benchmark::State& state) {
         });
 }
 
-/// As packets are read: a new record each time.
+/// As packets are read: a new record at the end of a list.
 template <class Fields>
 void ReadRecord(benchmark::State& state) {
     Packet packet;
     packet.Fill([&](OutProtocolBitStream& out) { Fields().Write(out); });
+    std::vector<ComponentRecord> records;
+    records.reserve(1);
     AllocationCounter allocations(state);
-    for (auto _ : state)
+    for (auto _ : state) {
+        records.clear();
         packet.Parse([&](InBitStream& bits) {
-            benchmark::DoNotOptimize(Definition::ReadComponentUpdate(Fields::Component.id, Reference, bits));
+            Definition::ReadComponentUpdate(Fields::Component.id, Reference, bits, records);
         });
+        benchmark::DoNotOptimize(records.data());
+    }
 }
 
 template <class Fields>

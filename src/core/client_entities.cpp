@@ -14,7 +14,12 @@ ClientEntities::ClientEntities(ClientCore& client)
                           [this](const DeliveryInfo& info) { out_.OnDeliveryInfo(info); });
     subscriptions_.Listen(out_.OnPacketSent,
                           [this](const PacketSentDebugInfo& info) { client_.DebugOnPacketSent.Raise(info); });
-    subscriptions_.Listen(out_.OnEntityAcked, [this](Entity entity) { client_.DebugOnEntityAcked.Raise(entity); });
+    subscriptions_.Listen(out_.OnUpdatesAcked, [this](const EntityMap<OutgoingUpdateHandle>& updates) {
+        if (!client_.DebugOnEntityAcked.HasHandlers()) return;
+        const Epoch::Watch watch(epoch_);
+        for (size_t i = 0; i < updates.Count() && !watch.HasEnded(); ++i)
+            client_.DebugOnEntityAcked.Raise(updates.At(i).entity);
+    });
     subscriptions_.Listen(out_.OnAuthorityTransferred,
                           [this](Entity entity) { client_.OnAuthorityTransferred.Raise(entity); });
 }
@@ -24,14 +29,9 @@ AuthorityType ClientEntities::AuthorityOver(Entity entity) const {
     return authority ? *authority : AuthorityType::None;
 }
 
-bool ClientEntities::SetAuthority(Entity entity, AuthorityType authority) {
-    if (AuthorityOver(entity) == authority) return false;
-    if (authority == AuthorityType::None) {
-        authority_.Remove(entity);
-    } else {
-        authority_.Set(entity, authority);
-    }
-    return true;
+AuthorityType ClientEntities::SetAuthority(Entity entity, AuthorityType authority) {
+    if (authority == AuthorityType::None) return authority_.Take(entity);
+    return std::exchange(authority_[entity], authority);
 }
 
 AuthorityType ClientEntities::GivenAway(Entity entity) const {
@@ -126,11 +126,12 @@ bool ClientEntities::LetGo(Entity entity, ClientID newAuthority, AuthorityType t
     }
     const AuthorityType remaining = Subtract(current, type);
     const Epoch::Watch watch(epoch_);
-    const bool hasChanged = SetAuthority(entity, remaining);
+    SetAuthority(entity, remaining);
     givenAway_.Set(entity,
                    GivenAway(entity) == AuthorityType::None || GivenAway(entity) == type ? type : AuthorityType::Full);
     out_.HoldChangesForEntity(entity);
-    if (hasChanged) client_.Raise(client_.OnAuthorityChange, "OnAuthorityChange", AuthorityChange{entity, remaining});
+    if (remaining != current)
+        client_.Raise(client_.OnAuthorityChange, "OnAuthorityChange", AuthorityChange{entity, remaining});
     return !watch.HasEnded();
 }
 
@@ -199,8 +200,8 @@ void ClientEntities::HandleUpdate(Entity entity, IncomingEntityUpdate& update) {
     client_.Raise(client_.OnEntityUpdated, "OnEntityUpdated", entity, update);
     // The handler may have destroyed the entity, or given it away.
     if (watch.HasEnded() || !Exists(entity)) return;
-    const AuthorityType before = AuthorityOver(entity), authority = Subtract(told, GivenAway(entity));
-    if (!SetAuthority(entity, authority)) return;
+    const AuthorityType authority = Subtract(told, GivenAway(entity)), before = SetAuthority(entity, authority);
+    if (before == authority) return;
     // Only when authority is taken away: a client that gives it away must still deliver its last changes.
     if (ControlsState(before) && !ControlsState(authority)) out_.ForgetChangesOf(entity);
     client_.Raise(client_.OnAuthorityChange, "OnAuthorityChange", AuthorityChange{entity, authority});

@@ -40,8 +40,8 @@ private:
     void HandleCreate(Entity entity, IncomingEntityUpdate& update);
     void HandleUpdate(Entity entity, IncomingEntityUpdate& update);
     void HandleDestroy(Entity entity, DestroyReason reason);
-    /// Returns whether it changed.
-    bool SetAuthority(Entity entity, AuthorityType authority);
+    /// Returns the former one.
+    AuthorityType SetAuthority(Entity entity, AuthorityType authority);
     /// Takes out of the update's flags what this client has given away and the server has not yet heard of.
     void DiscountGivenAuthority(IncomingEntityUpdate& update);
     AuthorityType GivenAway(Entity entity) const;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <tuple>
 
 #include "core/entity_map.h"
 #include "foundation/text.h"
@@ -11,8 +10,9 @@
 namespace tessary {
 namespace {
 
-auto SortKey(const ComponentRecord& record) {
-    return std::tuple(record.GetComponentOrder(), record.GetComponentType());
+/// By component order, then by type.
+int64_t SortKey(const ComponentRecord& record) {
+    return int64_t{record.GetComponentOrder()} << 32 | record.GetComponentType();
 }
 
 /// With a digit for each field but the first.
@@ -46,7 +46,11 @@ Vector3 ClampToFloats(const Vector3d& value) {
 }
 
 std::vector<ComponentRecord>::iterator ComponentChanges::Place(const ComponentRecord& record) {
-    return std::ranges::lower_bound(updates_, SortKey(record), {}, SortKey);
+    // From the end, because records mostly come in their order.
+    const int64_t key = SortKey(record);
+    auto place = updates_.end();
+    while (place != updates_.begin() && SortKey(place[-1]) >= key) --place;
+    return place;
 }
 
 bool ComponentChanges::Contains(uint32_t componentType) const {
@@ -75,6 +79,15 @@ void ComponentChanges::Update(const ComponentRecord& newer) {
     } else {
         Update(newer.Clone());
     }
+}
+
+void ComponentChanges::ReadUpdate(uint32_t componentType, AbsoluteSimulationFrame referenceFrame, InBitStream& stream) {
+    Definition::ReadComponentUpdate(componentType, referenceFrame, stream, updates_);
+    const auto last = std::prev(updates_.end());
+    if (destroys_.empty() && (last == updates_.begin() || SortKey(last[-1]) < SortKey(*last))) return;
+    ComponentRecord misplaced = std::move(*last);
+    updates_.pop_back();
+    Update(std::move(misplaced));
 }
 
 void ComponentChanges::Remove(uint32_t componentType) {

@@ -12,6 +12,7 @@
 namespace tessary {
 
 class EntitySet;
+class InBitStream;
 
 /// Puts the invalid entity in place of those that are gone. The record carries the same fields as before.
 void ClearReferences(ComponentRecord& record, const std::function<bool(Entity)>& isGone);
@@ -42,6 +43,8 @@ public:
     /// Merges a newer record into the one of its type, or adds it. Takes back a removal.
     void Update(ComponentRecord&& newer);
     void Update(const ComponentRecord& newer);
+    /// The same with the record whose body comes next.
+    void ReadUpdate(uint32_t componentType, AbsoluteSimulationFrame referenceFrame, InBitStream& stream);
     void Remove(uint32_t componentType);
     /// Forgets the changed record; a removal stays.
     void DropUpdate(uint32_t componentType);

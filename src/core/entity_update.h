@@ -17,6 +17,7 @@ struct IncomingEntityUpdate {
     ComponentChanges Components;
     /// What all the earlier records that were merged into this one said the receiver has.
     AuthorityType earlierAuthority = AuthorityType::Full;
+    uint64_t releaseOrder = 0;  ///< among the updates that ReceiveChangeBuffer releases together
 
     /// What the receiver has according to each of the records, without a break.
     AuthorityType UnbrokenAuthority() const;

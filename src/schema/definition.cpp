@@ -99,16 +99,14 @@ bool Definition::IsSendOrderedComponent(uint32_t componentType) {
     return type && type->traits.sendOrdered;
 }
 
-ComponentRecord Definition::ReadComponentUpdate(uint32_t componentType,
-                                                AbsoluteSimulationFrame referenceSimulationFrame, InBitStream& stream) {
+void Definition::ReadComponentUpdate(uint32_t componentType, AbsoluteSimulationFrame referenceSimulationFrame,
+                                     InBitStream& stream, std::vector<ComponentRecord>& records) {
     const ComponentType* type = FindComponentType(componentType);
     if (!type)
         throw ArgumentOutOfRangeException(
             "componentType", Format("Missing serialization implementation for a component: {0}", componentType));
-    ComponentRecord record(*type);
     InProtocolBitStream fields(stream);
-    record.Deserialize(fields, referenceSimulationFrame);
-    return record;
+    records.emplace_back(*type).Deserialize(fields, referenceSimulationFrame);
 }
 
 CommandRecord Definition::ReadCommand(InBitStream& stream) {

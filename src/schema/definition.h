@@ -47,9 +47,9 @@ struct Definition {
     // Reading. An unknown type id fails with ArgumentOutOfRangeException, a body that ends early with
     // EndOfStreamException.
 
-    /// The body of one component; frames of fields count from the reference frame.
-    static ComponentRecord ReadComponentUpdate(uint32_t componentType, AbsoluteSimulationFrame referenceSimulationFrame,
-                                               InBitStream& stream);
+    /// Appends one component, whose body comes next; frames of fields count from the reference frame.
+    static void ReadComponentUpdate(uint32_t componentType, AbsoluteSimulationFrame referenceSimulationFrame,
+                                    InBitStream& stream, std::vector<ComponentRecord>& records);
     /// One command: target, routing, type id and body.
     static CommandRecord ReadCommand(InBitStream& stream);
     /// A count in 8 bits and so many commands.

@@ -79,7 +79,7 @@ TEST(DefinitionTest, UnknownTypesCannotBeRead) {
         out.WriteLong(5);
     });
     EXPECT_THAT(
-        [&] { Definition::ReadComponentUpdate(200, 0, *packet.in); },
+        [&] { ReadComponent(200, 0, *packet.in); },
         ThrowsMessage<ArgumentOutOfRangeException>("Missing serialization implementation for a component: 200"));
     EXPECT_EQ(packet.in->Position(), 0u);
     InBitStream commands = *packet.in;
@@ -193,8 +193,7 @@ TEST(DefinitionTest, TakesAnyInput) {
                     command.VisitEntityRefs([](Entity) {});
             } else {
                 const auto type = random.Below(200);
-                const ComponentRecord record =
-                    Definition::ReadComponentUpdate(type, static_cast<int64_t>(random.Number()), stream);
+                const ComponentRecord record = ReadComponent(type, static_cast<int64_t>(random.Number()), stream);
                 ToText(record);
                 const TestPacket again([&](auto& out) { record.Serialize(out, true, reference, logger); });
             }

@@ -24,7 +24,7 @@ TEST(RecordsTest, EveryComponentIsWrittenReadMergedAndCloned) {
                     EXPECT_EQ(Definition::WriteComponentUpdate(written, type.id, true, reference, out, logger), 0u);
                 },
                 isTagged);
-            EXPECT_EQ(Definition::ReadComponentUpdate(type.id, reference, *packet.in), written);
+            EXPECT_EQ(ReadComponent(type.id, reference, *packet.in), written);
             EXPECT_TRUE(packet.in->IsEof());
         }
 
@@ -215,8 +215,7 @@ TEST(RecordsTest, ReadingTakesValuesAsTheyCome) {
         out.WriteBits(0b0001'11111, 9);
         out.WriteBits(0, 15);
     });
-    const ComponentRecord state =
-        Definition::ReadComponentUpdate(Component(creatureAnimator).id, reference, *animator.in);
+    const ComponentRecord state = ReadComponent(Component(creatureAnimator).id, reference, *animator.in);
     EXPECT_EQ(state.Get(FindField<int32_t>(creatureAnimator, "State")), 26);
     EXPECT_EQ(state.FieldsMask, 4u);
     EXPECT_TRUE(animator.in->IsEof());
@@ -224,7 +223,7 @@ TEST(RecordsTest, ReadingTakesValuesAsTheyCome) {
     ComponentRecord scale(FindComponent("GenericScale"));
     scale.Set(FindField<Vector3>("GenericScale", "value"), {1, 2, 3}, 7);
     TestPacket packet([&](auto& out) { scale.Serialize(out, false, 500, logger); });
-    const auto read = Definition::ReadComponentUpdate(17, AbsoluteSimulationFrame::Invalid, *packet.in);
+    const ComponentRecord read = ReadComponent(17, AbsoluteSimulationFrame::Invalid, *packet.in);
     EXPECT_EQ(read.GetMinSimulationFrame(), AbsoluteSimulationFrame::Invalid);
 }
 

@@ -5,8 +5,7 @@
 #include <ostream>
 #include <string>
 
-#include "schema/record/command_record.h"
-#include "schema/record/component_record.h"
+#include "schema/definition.h"
 #include "wire/streams/field_streams.h"
 
 /// Helpers for the record tests: sample values for every field, and packets written as strings of bits.
@@ -89,6 +88,12 @@ public:
 private:
     OutOctetStream octets_{2048};
 };
+
+inline ComponentRecord ReadComponent(uint32_t type, AbsoluteSimulationFrame referenceFrame, InBitStream& stream) {
+    std::vector<ComponentRecord> records;
+    Definition::ReadComponentUpdate(type, referenceFrame, stream, records);
+    return std::move(records.front());
+}
 
 /// Expands a text of bits: blanks only group them, and a word that begins with x is hexadecimal.
 inline std::string Bits(std::string_view pattern) {

@@ -425,7 +425,9 @@ TEST_P(MembersOnBothPaths, ACopyRecoversFromRandomRecords) {
             try {
                 const int64_t reference =
                     random() % 2 ? bert.bridge->NetworkTime()->ClientSimulationFrame().Frame : random();
-                changes.Update(Definition::ReadComponentUpdate(type.id, reference, bits));
+                std::vector<ComponentRecord> records;
+                Definition::ReadComponentUpdate(type.id, reference, bits, records);
+                changes.Update(std::move(records.front()));
             } catch (const EndOfStreamException&) {
             }
         }

@@ -16,13 +16,14 @@ bool IsPartial(const IncomingEntityUpdate& update, const ReferenceResolver& reso
 
 /// Creates, destroys, updates, records without an operation; among equals the one with the fewest references, then
 /// by id, which puts a parent that is older in front of its child.
-uint64_t ReleaseOrder(const IncomingUpdateHandle& update) {
+uint64_t ReleaseOrder(const IncomingEntityUpdate& update) {
     constexpr uint32_t ranks[] = {3, 0, 2, 1};  // by operation
     uint32_t references = 0;
-    for (const ComponentRecord& record : update->Components.Updates())
+    for (const ComponentRecord& record : update.Components.Updates())
         if (record.HasRefFields()) record.VisitEntityRefs([&](Entity) { ++references; });
-    const uint64_t rank = ranks[static_cast<size_t>(update->Meta.Operation) & 3];
-    return rank << 48 | uint64_t{references} << 32 | (references ? uint32_t{update->Entity().Index} << 8 | update->Entity().Version : 0);
+    const uint64_t rank = ranks[static_cast<size_t>(update.Meta.Operation) & 3];
+    return rank << 48 | uint64_t{references} << 32 |
+           (references ? uint32_t{update.Entity().Index} << 8 | update.Entity().Version : 0);
 }
 
 bool GivesAuthority(const CommandRecord& command) {
@@ -72,12 +73,13 @@ void ReceiveChangeBuffer::TakeUpdates(std::vector<IncomingUpdateHandle>& taken, 
         if (isDestroy && !resolver.IsKnown(entity)) {
             update.Return();
         } else if (isDestroy || (!IsPartial(*update, resolver) && resolver.IsResolvable(entity))) {
+            update->releaseOrder = ReleaseOrder(*update);
             taken.push_back(std::move(update));
         }
     }
     for (size_t i = updates_.Count(); i-- > 0;)
         if (!updates_.At(i).value) updates_.Remove(updates_.At(i).entity);
-    std::ranges::sort(taken, {}, ReleaseOrder);
+    std::ranges::sort(taken, {}, [](const IncomingUpdateHandle& update) { return update->releaseOrder; });
 }
 
 void ReceiveChangeBuffer::TakeCommands(std::vector<CommandRecord>& taken, const ReferenceResolver& resolver,

@@ -3,10 +3,10 @@
 namespace tessary {
 
 OutNetworkChannel::OutNetworkChannel(PeerKnowledge& peer, ChangeStore::DescribeEntity describe,
-                                     const Event<Entity>& onEntityAcked, std::shared_ptr<Stats> stats,
+                                     const UpdatesEvent& onUpdatesAcked, std::shared_ptr<Stats> stats,
                                      const Logger& logger)
     : changes_(peer, std::move(describe)),
-      onEntityAcked_(onEntityAcked),
+      onUpdatesAcked_(onUpdatesAcked),
       stats_(std::move(stats)),
       logger_(logger.With<OutNetworkChannel>()) {}
 
@@ -40,14 +40,7 @@ void OutNetworkChannel::OnDeliveryInfo(const DeliveryInfo& info) {
         return;
     }
     changes_.OnDelivered(*packet);
-    const Epoch::Watch watch(epoch_);
-    for (size_t i = 0; i < packet->updates.Count() && !watch.HasEnded(); ++i)
-        onEntityAcked_.Raise(packet->updates.At(i).entity);
-}
-
-void OutNetworkChannel::Reset() {
-    epoch_.End();
-    changes_.Reset();
+    onUpdatesAcked_.Raise(packet->updates);
 }
 
 }  // namespace tessary

@@ -2,7 +2,6 @@
 
 #include "core/outgoing/change_store.h"
 #include "core/stats.h"
-#include "foundation/epoch.h"
 
 namespace tessary {
 
@@ -30,8 +29,10 @@ public:
 /// The channel for entity changes and unordered commands.
 class OutNetworkChannel final : public IOutNetworkChannel {
 public:
-    /// The event is raised for each entity of which the peer has acknowledged a change.
-    OutNetworkChannel(PeerKnowledge& peer, ChangeStore::DescribeEntity describe, const Event<Entity>& onEntityAcked,
+    using UpdatesEvent = Event<const EntityMap<OutgoingUpdateHandle>&>;
+
+    /// The event is raised with the updates of each packet that the peer has acknowledged.
+    OutNetworkChannel(PeerKnowledge& peer, ChangeStore::DescribeEntity describe, const UpdatesEvent& onUpdatesAcked,
                       std::shared_ptr<Stats> stats, const Logger& logger);
 
     ChangeStore& Changes() { return changes_; }
@@ -43,14 +44,13 @@ public:
     void DropDraft() override { changes_.DropDraft(); }
     const EntityMap<OutgoingUpdateHandle>* MarkAsSent(SequenceId packet) override;
     void OnDeliveryInfo(const DeliveryInfo& info) override;
-    void Reset() override;
+    void Reset() override { changes_.Reset(); }
 
 private:
     ChangeStore changes_;
-    const Event<Entity>& onEntityAcked_;
+    const UpdatesEvent& onUpdatesAcked_;
     std::shared_ptr<Stats> stats_;
     Logger logger_;
-    Epoch epoch_;
 };
 
 }  // namespace tessary

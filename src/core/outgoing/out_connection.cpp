@@ -9,7 +9,7 @@ OutConnection::OutConnection(IOutConnection& connection, ChangeStore::DescribeEn
                              std::shared_ptr<Stats> stats, const Logger& logger)
     : connection_(connection),
       logger_(logger.With<OutConnection>()),
-      defaultChannel_(std::make_shared<OutNetworkChannel>(peer_, std::move(describe), OnEntityAcked, stats, logger)) {
+      defaultChannel_(std::make_shared<OutNetworkChannel>(peer_, std::move(describe), OnUpdatesAcked, stats, logger)) {
     AddChannel(ChannelID::Default, defaultChannel_);
     AddChannel(ChannelID::Ordered, std::make_shared<OutOrderedNetworkChannel>(stats, logger));
 }

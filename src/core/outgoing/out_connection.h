@@ -25,7 +25,7 @@ public:
     ~OutConnection();
 
     Event<const PacketSentDebugInfo&> OnPacketSent;
-    Event<Entity> OnEntityAcked;
+    OutNetworkChannel::UpdatesEvent OnUpdatesAcked;  ///< for each packet that the peer has acknowledged
     Event<Entity> OnAuthorityTransferred;
 
     void AddChannel(ChannelID id, std::shared_ptr<IOutNetworkChannel> channel);

@@ -73,7 +73,7 @@ void ReadComponents(InBitStream& stream, AbsoluteSimulationFrame entityFrame, Co
         if (state == ComponentState::Destruct) {
             components.Remove(type);
         } else if (state == ComponentState::Update) {
-            components.Update(Definition::ReadComponentUpdate(type, entityFrame, stream));
+            components.ReadUpdate(type, entityFrame, stream);
         } else {
             throw ArgumentOutOfRangeException(
                 "state",
