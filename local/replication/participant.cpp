@@ -34,7 +34,7 @@ void Clean(ComponentChanges& components) {
             components.DropUpdate(FindComponent("WorldPosition").id);
     }
     for (ComponentRecord& record : components.Updates())
-        if (record.GetMinSimulationFrame() == AbsoluteSimulationFrame(0))
+        if (const auto* frame = record.GetMinSimulationFrame(); frame && frame->Frame == 0)
             record.ResetFrame(AbsoluteSimulationFrame::Invalid);
 }
 

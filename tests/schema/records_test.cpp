@@ -224,7 +224,7 @@ TEST(RecordsTest, ReadingTakesValuesAsTheyCome) {
     scale.Set(FindField<Vector3>("GenericScale", "value"), {1, 2, 3}, 7);
     TestPacket packet([&](auto& out) { scale.Serialize(out, false, 500, logger); });
     const ComponentRecord read = ReadComponent(17, AbsoluteSimulationFrame::Invalid, *packet.in);
-    EXPECT_EQ(read.GetMinSimulationFrame(), AbsoluteSimulationFrame::Invalid);
+    EXPECT_EQ(*read.GetMinSimulationFrame(), AbsoluteSimulationFrame::Invalid);
 }
 
 TEST(RecordsTest, APositionThatIsNotFiniteIsReported) {
@@ -277,16 +277,16 @@ TEST(RecordsTest, TextsOfOneRecordDoNotDisturbEachOther) {
 
 TEST(RecordsTest, FramesBelongToTheFields) {
     ComponentRecord scale(FindComponent("GenericScale"));
-    EXPECT_EQ(scale.GetMinSimulationFrame(), std::nullopt);
+    EXPECT_EQ(scale.GetMinSimulationFrame(), nullptr);
     scale.ResetFrame(600);
-    EXPECT_EQ(scale.GetMinSimulationFrame(), AbsoluteSimulationFrame(600));
+    EXPECT_EQ(*scale.GetMinSimulationFrame(), AbsoluteSimulationFrame(600));
     EXPECT_THAT(scale.GetSimulationFrames(), ElementsAre(600));
 
     ComponentRecord animator(Component(creatureAnimator));
     animator.ResetFrame(600);
     EXPECT_EQ(animator.FieldsMask, 262143u);
     EXPECT_EQ(animator.GetFrame(FindField<int32_t>(creatureAnimator, "StateExitStatus")), 600);
-    EXPECT_EQ(animator.GetMinSimulationFrame(), std::nullopt);
+    EXPECT_EQ(animator.GetMinSimulationFrame(), nullptr);
     EXPECT_TRUE(animator.GetSimulationFrames().empty());
 }
 

@@ -28,13 +28,13 @@ EntityFrame FindEntityFrame(const ComponentChanges& components, AbsoluteSimulati
     AbsoluteSimulationFrame oldest = packetFrame;
     bool hasFrame = false;
     for (const ComponentRecord& record : components.Updates()) {
-        const auto frame = record.GetMinSimulationFrame();
+        const AbsoluteSimulationFrame* frame = record.GetMinSimulationFrame();
         if (!frame) continue;
         if (frame->Frame == 0) {
             logger.Error(Error::SerializeSimulationFrameZero, {{"component", record}});
             return {packetFrame, false};
         }
-        if (!hasFrame || frame->Frame < oldest.Frame) oldest = frame->Frame;
+        if (!hasFrame || *frame < oldest) oldest = *frame;
         hasFrame = true;
     }
     return {oldest};

@@ -68,10 +68,9 @@ public:
     /// Always fails.
     [[noreturn]] int32_t DiffWith(const ComponentRecord& other) const;
 
-    /// The frame of a type whose one field travels with its frame, while that field is present.
-    std::optional<AbsoluteSimulationFrame> GetMinSimulationFrame() const {
-        if (!Type().traits.frames || !(FieldsMask & 1)) return std::nullopt;
-        return Frames()[0];
+    /// The frame of a type whose one field travels with its frame, while that field is present; otherwise none.
+    const AbsoluteSimulationFrame* GetMinSimulationFrame() const {
+        return Type().traits.frames && FieldsMask & 1 ? Frames() : nullptr;
     }
     /// The frames of all fields; empty for a type whose fields travel without.
     std::span<const AbsoluteSimulationFrame> GetSimulationFrames() const;

@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
 
 #include "foundation/numbers.h"
@@ -52,15 +51,13 @@ struct Address {
     }
 };
 
-std::error_code LastError() { return {errno, std::generic_category()}; }
-
 void Check(int result) {
-    if (result < 0) throw SocketException(LastError());
+    if (result < 0) throw SocketException(errno);
 }
 
 Socket::Transfer Result(ssize_t count) {
-    if (count < 0) return {0, LastError()};
-    return {static_cast<size_t>(count), {}};
+    if (count < 0) return {0, errno};
+    return {static_cast<size_t>(count)};
 }
 
 /// For options that only make things better; the socket works without them.
@@ -87,7 +84,7 @@ void Socket::Close() {
 void Socket::Bind(const IPEndpoint& local) {
     Address address(local);
     if (bind(handle_, address.Get(), address.size) == 0) return;
-    const std::error_code error = LastError();
+    const int error = errno;
     throw SocketException(error, Format("Cannot listen on {0}", local));
 }
 
@@ -97,17 +94,16 @@ IPEndpoint Socket::LocalEndpoint() const {
     return address.ToEndpoint();
 }
 
-std::error_code Socket::Connect(const IPEndpoint& remote) {
+int Socket::Connect(const IPEndpoint& remote) {
     Address address(remote);
-    if (connect(handle_, address.Get(), address.size) == 0 || errno == EINPROGRESS) return {};
-    return LastError();
+    return connect(handle_, address.Get(), address.size) == 0 || errno == EINPROGRESS ? 0 : errno;
 }
 
-std::error_code Socket::TakeError() {
+int Socket::TakeError() {
     int error = 0;
     socklen_t size = sizeof error;
     Check(getsockopt(handle_, SOL_SOCKET, SO_ERROR, &error, &size));
-    return {error, std::generic_category()};
+    return error;
 }
 
 bool Socket::WaitUntilWritable(TimeSpan timeout) const {

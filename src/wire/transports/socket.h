@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cerrno>
 #include <cstddef>
 #include <span>
 #include <system_error>
@@ -12,23 +13,24 @@
 
 namespace tessary {
 
-/// A socket error reported by the operating system.
+/// A socket error reported by the operating system, as an errno.
 class SocketException : public Exception {
 public:
-    explicit SocketException(std::error_code code) : Exception(code.message()) {}
-    SocketException(std::error_code code, const std::string& failure) : Exception(failure + ": " + code.message()) {}
+    explicit SocketException(int error) : Exception(TextOf(error)) {}
+    SocketException(int error, const std::string& failure) : Exception(failure + ": " + TextOf(error)) {}
+    static std::string TextOf(int error) { return std::generic_category().message(error); }
 };
 
 /// Owns an operating-system socket and closes it on destruction. Creating and binding throw SocketException on failure.
-/// Sending and receiving return their error instead, because some errors are expected. Only WaitUntilWritable blocks,
+/// The other calls return their errno instead, or 0, because some errors are expected. Only WaitUntilWritable blocks,
 /// and no write raises a signal. Several threads may send and receive at once, as long as none closes the socket.
 class Socket {
 public:
     enum class Kind { Datagram, Stream };
     struct Transfer {
         size_t count = 0;
-        std::error_code error;
-        bool WouldBlock() const { return error == std::errc::operation_would_block; }
+        int error = 0;
+        bool WouldBlock() const { return error == EWOULDBLOCK; }
     };
 
     Socket() = default;
@@ -48,8 +50,8 @@ public:
     IPEndpoint LocalEndpoint() const;
 
     /// For a stream this only starts: once the socket is writable, TakeError tells the result.
-    std::error_code Connect(const IPEndpoint& remote);
-    std::error_code TakeError();
+    int Connect(const IPEndpoint& remote);
+    int TakeError();
     /// False when the socket cannot be written to within that time.
     bool WaitUntilWritable(TimeSpan timeout) const;
 

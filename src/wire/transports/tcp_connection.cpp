@@ -91,7 +91,7 @@ void TcpConnection::Write(Octets octets) {
 void TcpConnection::Flush() {
     Socket::Transfer sent = socket_.Send(unsent_);
     unsent_.erase(unsent_.begin(), unsent_.begin() + static_cast<ptrdiff_t>(sent.count));
-    if (unsent_.size() > maxUnsentSize) sent.error = std::make_error_code(std::errc::no_buffer_space);
+    if (unsent_.size() > maxUnsentSize) sent.error = ENOBUFS;
     if (!sent.error || sent.WouldBlock()) return;
     isSending_ = false;
     unsent_.clear();
@@ -142,7 +142,7 @@ void TcpConnection::TakePackets(std::vector<ReceivedPacket>& buffer) {
     std::memmove(received_.data(), rest.data(), receivedCount_ = rest.size());
 }
 
-void TcpConnection::FailReceiving(const std::string& message, std::error_code cause) {
+void TcpConnection::FailReceiving(const std::string& message, int cause) {
     isReceiving_ = false;
     const std::lock_guard guard(lock_);
     failure_ = {message, cause};

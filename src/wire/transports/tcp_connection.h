@@ -3,7 +3,6 @@
 #include <mutex>
 #include <optional>
 #include <string>
-#include <system_error>
 #include <vector>
 
 #include "wire/transports/socket.h"
@@ -14,7 +13,7 @@ namespace tessary {
 /// The failure that ended a TCP stream. It converts to false if there was none.
 struct StreamFailure {
     std::string message;
-    std::error_code cause;  ///< none when the peer broke the rules
+    int cause = 0;  ///< an errno; 0 when the peer broke the rules
     explicit operator bool() const { return !message.empty(); }
 };
 
@@ -50,7 +49,7 @@ private:
     void Flush();
     bool Read();
     void TakePackets(std::vector<ReceivedPacket>& buffer);
-    void FailReceiving(const std::string& message, std::error_code cause = {});
+    void FailReceiving(const std::string& message, int cause = 0);
 
     const std::shared_ptr<Pool<InOctetStream>> streamPool_ = MakeReceivePool();
     IPEndpoint peer_;

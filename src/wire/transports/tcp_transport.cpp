@@ -12,7 +12,7 @@ void TcpTransport::Open(const EndpointData& endpoint, const ConnectionSettings& 
     silence_.Start(settings.DisconnectTimeout());
     connecting_ = Socket(Socket::Kind::Stream, server_);
     state_ = TransportState::Opening;
-    if (const std::error_code error = connecting_.Connect(server_)) {
+    if (const int error = connecting_.Connect(server_)) {
         connecting_.Close();
         RaiseFailure("TCP connection failure", error);
     }
@@ -22,7 +22,7 @@ void TcpTransport::FinishConnecting() {
     if (!connecting_.IsOpen()) return;
     const bool isDone = connecting_.WaitUntilWritable(TimeSpan::zero());
     if (!isDone && !IsServerSilent(false)) return;
-    if (const auto error = isDone ? connecting_.TakeError() : std::make_error_code(std::errc::timed_out)) {
+    if (const int error = isDone ? connecting_.TakeError() : ETIMEDOUT) {
         connecting_.Close();
         return RaiseFailure("TCP connection failure", error);
     }
@@ -54,8 +54,7 @@ void TcpTransport::Receive(std::vector<ReceivedPacket>& buffer) {
         stats_->TrackIncomingPacket(buffer[i].stream->Length() + TcpConnection::HeaderSize);
 
     if (failure) return RaiseFailure(failure.message, failure.cause);
-    if (IsServerSilent(buffer.size() > countBefore))
-        RaiseFailure("Receive failure", std::make_error_code(std::errc::timed_out));
+    if (IsServerSilent(buffer.size() > countBefore)) RaiseFailure("Receive failure", ETIMEDOUT);
 }
 
 /// Without a limit it may be silent for ever.
@@ -63,12 +62,11 @@ bool TcpTransport::IsServerSilent(bool hasArrived) {
     return silence_.HasExpired(hasArrived) && silence_.Limit() > TimeSpan::zero();
 }
 
-void TcpTransport::RaiseFailure(const std::string& message, std::error_code cause) {
+void TcpTransport::RaiseFailure(const std::string& message, int cause) {
     const auto inner = cause ? std::make_shared<SocketException>(cause) : nullptr;
-    if (cause == std::errc::timed_out) {
+    if (cause == ETIMEDOUT) {
         OnError.Raise(ConnectionTimeoutException(silence_.Limit(), message, inner));
-    } else if (cause == std::errc::connection_reset || cause == std::errc::connection_aborted ||
-               cause == std::errc::broken_pipe) {
+    } else if (cause == ECONNRESET || cause == ECONNABORTED || cause == EPIPE) {
         OnError.Raise(ConnectionClosedException(message, inner));
     } else {
         OnError.Raise(ConnectionException(message, inner));

@@ -34,7 +34,7 @@ public:
 private:
     void FinishConnecting();
     bool IsServerSilent(bool hasArrived);
-    void RaiseFailure(const std::string& message, std::error_code cause);
+    void RaiseFailure(const std::string& message, int cause);
 
     const std::shared_ptr<ITrafficCounter> stats_;
     const Logger logger_;

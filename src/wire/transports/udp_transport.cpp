@@ -57,7 +57,7 @@ void UdpTransport::Open(const EndpointData& endpoint, const ConnectionSettings& 
         local_.isIPv6 = server.isIPv6;
         socket.Bind(local_);
         if (variant_.isConnected)
-            if (const std::error_code error = socket.Connect(server)) throw SocketException(error);
+            if (const int error = socket.Connect(server)) throw SocketException(error);
         server_ = server;
         return socket;
     });
@@ -118,7 +118,7 @@ void UdpTransport::SendDatagram(OutOctetStream& packet, const IPEndpoint& to, ui
     Socket::Transfer sent = socket_.SendTo(to, packet.Written());
     // This error tells of an earlier datagram. It has taken the place of this one, which will cause it again, for
     // Receive to report.
-    if (sent.error == std::errc::connection_refused) sent = socket_.SendTo(to, packet.Written());
+    if (sent.error == ECONNREFUSED) sent = socket_.SendTo(to, packet.Written());
     if (!socket_.IsOpen()) throw SocketException(sent.error);
     // A full buffer, a firewall or a missing route lose datagrams here as elsewhere. If that lasts, the time-out tells,
     // and TCP may still get through.
@@ -145,7 +145,8 @@ void UdpTransport::Receive(std::vector<ReceivedPacket>& buffer) {
 
     if (variant_.isConnected && received.error && !received.WouldBlock()) {
         hasFailed_ = true;
-        OnError.Raise(ConnectionException(Format("Receive error: {0}, From: {1}", received.error.message(), server_)));
+        OnError.Raise(ConnectionException(
+            Format("Receive error: {0}, From: {1}", SocketException::TextOf(received.error), server_)));
         return;
     }
     if (server_ && silence_.HasExpired(buffer.size() > countBefore)) {
