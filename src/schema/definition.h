@@ -22,7 +22,7 @@ struct Definition {
     /// Peers with another id cannot connect. Choose a new one whenever the record types change, and store the
     /// fingerprint of the new types with it, which the compiler then prints.
     static constexpr std::string_view schemaId = "92f82edabf446ba42e31c884059ee7705f945197";
-    static constexpr uint32_t schemaFingerprint = 2771080427;
+    static constexpr uint32_t schemaFingerprint = 755080797;
 
     /// How the toolkit announces the commands 0 to 64. Each command carries its own routing all the same.
     static constexpr auto CommandRoutingByType = [] {

@@ -54,22 +54,25 @@ AbsoluteSimulationFrame ReadEntityFrame(InBitStream& stream, AbsoluteSimulationF
     return delta == invalidFrameDelta ? AbsoluteSimulationFrame::Invalid : SaturateAdd(packetFrame.Frame, delta);
 }
 
-void ReadMeta(InBitStream& stream, uint16_t index, EntityMeta& meta) {
-    meta.HasMeta = true;
-    meta.EntityId = Entity(index, static_cast<uint8_t>(stream.ReadBits(Entity::NumVersionBits)), Entity::Relative);
-    meta.HasStateAuthority = stream.ReadBits(1) != 0;
-    meta.HasInputAuthority = stream.ReadBits(1) != 0;
-    meta.IsOrphan = stream.ReadBits(1) != 0;
-    meta.LOD = stream.ReadBits(lodBits);
-    meta.Operation = static_cast<EntityOperation>(stream.ReadBits(operationBits));
-    if (meta.IsDestroyed()) meta.DestroyReason = static_cast<DestroyReason>(stream.ReadBits(destroyReasonBits));
+// Writes to an OutBitStream or reads from an InBitStream.
+
+/// All but the index.
+void TransferMeta(auto& stream, auto& meta) {
+    stream.Transfer(BitField{meta.EntityId.Version, Entity::NumVersionBits}, BitField{meta.HasStateAuthority, 1},
+                    BitField{meta.HasInputAuthority, 1}, BitField{meta.IsOrphan, 1}, BitField{meta.LOD, lodBits},
+                    BitField{meta.Operation, operationBits});
+    if (meta.IsDestroyed()) stream.Transfer(BitField{meta.DestroyReason, destroyReasonBits});
+}
+void TransferComponentHeader(auto& stream, auto& state, auto& type) {
+    stream.Transfer(BitField{state, componentStateBits}, BitField{type, componentTypeBits});
 }
 
 void ReadComponents(InBitStream& stream, AbsoluteSimulationFrame entityFrame, ComponentChanges& components) {
     const uint32_t count = stream.ReadBits(componentCountBits);
     for (uint32_t i = 0; i < count; ++i) {
-        const auto state = static_cast<ComponentState>(stream.ReadBits(componentStateBits));
-        const uint32_t type = stream.ReadBits(componentTypeBits);
+        ComponentState state;
+        uint32_t type;
+        TransferComponentHeader(stream, state, type);
         if (state == ComponentState::Destruct) {
             components.Remove(type);
         } else if (state == ComponentState::Update) {
@@ -145,19 +148,9 @@ void EntityUpdateWriter::End() {
 void EntityUpdateWriter::WriteRecord(const EntityMeta& meta, const ComponentChanges& components) {
     WriteDelta(stream_, int32_t{meta.EntityId.Index} - int32_t{lastIndex_});
     lastIndex_ = meta.EntityId.Index;
-    WriteMeta(meta);
-    if (!meta.IsDestroyed()) WriteComponents(components);
-}
-
-void EntityUpdateWriter::WriteMeta(const EntityMeta& meta) {
     stream_.WriteBits(1, 1);  // meta follows
-    stream_.WriteBits(meta.EntityId.Version & 15, Entity::NumVersionBits);
-    stream_.WriteBits(meta.HasStateAuthority, 1);
-    stream_.WriteBits(meta.HasInputAuthority, 1);
-    stream_.WriteBits(meta.IsOrphan, 1);
-    stream_.WriteBits(meta.LOD, lodBits);
-    stream_.WriteBits(static_cast<uint32_t>(meta.Operation), operationBits);
-    if (meta.IsDestroyed()) stream_.WriteBits(static_cast<uint32_t>(meta.DestroyReason), destroyReasonBits);
+    TransferMeta(stream_, meta);
+    if (!meta.IsDestroyed()) WriteComponents(components);
 }
 
 void EntityUpdateWriter::WriteComponents(const ComponentChanges& components) {
@@ -167,17 +160,17 @@ void EntityUpdateWriter::WriteComponents(const ComponentChanges& components) {
     const size_t removalCount = std::min(count_, components.Destroys().size());
     OutProtocolBitStream fields(stream_, writer_.Log());
     for (const ComponentRecord& record : components.Updates().first(count_ - removalCount)) {
-        writer_.SetComponent(record.GetComponentType());
-        stream_.WriteBits(static_cast<uint32_t>(ComponentState::Update), componentStateBits);
-        stream_.WriteBits(record.GetComponentType(), componentTypeBits);
+        WriteComponentHeader(ComponentState::Update, record.GetComponentType());
         Definition::WriteComponentUpdate(record, record.GetComponentType(), entity.isValid, entity.frame, fields,
                                          writer_.Log());
     }
-    for (const uint32_t type : components.Destroys().first(removalCount)) {
-        writer_.SetComponent(type);
-        stream_.WriteBits(static_cast<uint32_t>(ComponentState::Destruct), componentStateBits);
-        stream_.WriteBits(type, componentTypeBits);
-    }
+    for (const uint32_t type : components.Destroys().first(removalCount))
+        WriteComponentHeader(ComponentState::Destruct, type);
+}
+
+void EntityUpdateWriter::WriteComponentHeader(ComponentState state, uint32_t type) {
+    writer_.SetComponent(type);
+    TransferComponentHeader(stream_, state, type);
 }
 
 void ReadEntityUpdates(InBitStream& stream, AbsoluteSimulationFrame packetFrame, const Vector3& floatingOriginDelta,
@@ -189,7 +182,11 @@ void ReadEntityUpdates(InBitStream& stream, AbsoluteSimulationFrame packetFrame,
         lastIndex = index;
 
         IncomingUpdateHandle update = pool.Rent();
-        if (stream.ReadBits(1) != 0) ReadMeta(stream, index, update->Meta);
+        if (stream.ReadBits(1) != 0) {
+            update->Meta.HasMeta = true;
+            update->Meta.EntityId = Entity(index, 0, Entity::Relative);
+            TransferMeta(stream, update->Meta);
+        }
         if (!update->Meta.IsDestroyed()) {
             const AbsoluteSimulationFrame entityFrame = ReadEntityFrame(stream, packetFrame);
             // A record without meta counts as an update; one of unknown operation has no components.

@@ -36,8 +36,8 @@ private:
     bool Begin();
     Result TryWrite(const EntityMeta& meta, const ComponentChanges& components);
     void WriteRecord(const EntityMeta& meta, const ComponentChanges& components);
-    void WriteMeta(const EntityMeta& meta);
     void WriteComponents(const ComponentChanges& components);
+    void WriteComponentHeader(ComponentState state, uint32_t type);
     uint32_t LargestRecordBits() const;
     uint32_t EndOfEntitiesBits() const { return writer_.SizeOf(3, 3); }
 

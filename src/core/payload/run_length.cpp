@@ -15,12 +15,9 @@ constexpr Width widths[] = {{7, 3}, {255, 8}, {65534, 16}};
 }  // namespace
 
 void WriteRle(OutBitStream& stream, uint32_t value) {
+    constexpr uint32_t end = 0;
     for (const Width& width : widths) {
-        if (value <= width.max) {
-            stream.WriteBits(0, 1);
-            stream.WriteBits(value, width.bits);
-            return;
-        }
+        if (value <= width.max) return stream.Transfer(BitField{end, 1}, BitField{value, width.bits});
         stream.WriteBits(1, 1);
     }
 }

@@ -46,17 +46,23 @@ void WithFieldType(FieldKind kind, Visit&& visit) {
 /// Texts and byte arrays vary in length; all other values have a fixed size.
 constexpr bool IsText(FieldKind kind) { return kind == KindOf<std::string_view>() || kind == KindOf<Octets>(); }
 
-/// Numbers of up to 32 bits differ only in the figures of their FieldSpec.
+/// Of how many numbers of up to 32 bits a value consists. These differ only in the figures of their FieldSpec. All
+/// other values have none.
 template <class T>
-inline constexpr bool isNumber = std::is_arithmetic_v<T> && sizeof(T) <= 4;
+consteval uint8_t CountNumbers() {
+    if (std::is_same_v<T, Vector2> || std::is_same_v<T, Vector3> || std::is_same_v<T, Color>)
+        return sizeof(T) / sizeof(float);
+    return std::is_arithmetic_v<T> && sizeof(T) <= 4;
+}
 
 struct FieldSpec {
     std::string_view name;
     FieldKind kind;
-    uint16_t size;          ///< octets in the packed record
-    uint16_t position = 0;  ///< where the value begins in the packed record
+    uint16_t size;            ///< octets in the packed record
+    uint16_t position = 0;    ///< where the value begins in the packed record
+    uint8_t numberCount = 0;  ///< as CountNumbers gives it
     /// A number goes out as value - offset in so many bits, after it was brought within [min, max]. All but int32_t
-    /// count as the unsigned number that their octets make. Other values have 0 bits here.
+    /// count as the unsigned number that their octets make.
     uint8_t bits = 0;
     int64_t min = 0, max = 0, offset = 0;
 };
@@ -64,8 +70,9 @@ struct FieldSpec {
 template <class T>
 consteval FieldSpec Field(std::string_view name) {
     FieldSpec field{name, KindOf<T>(), std::is_same_v<T, char16_t> ? 4 : sizeof(T)};
-    if constexpr (isNumber<T>) {
-        field.bits = std::is_same_v<T, bool> ? 1 : 8 * sizeof(T);
+    field.numberCount = CountNumbers<T>();
+    if constexpr (CountNumbers<T>() > 0) {
+        field.bits = std::is_same_v<T, bool> ? 1 : 8 * sizeof(T) / CountNumbers<T>();
         if constexpr (std::is_same_v<T, int32_t>) field.min = field.offset = std::numeric_limits<T>::min();
         field.max = field.min + (int64_t{1} << field.bits) - 1;
     }

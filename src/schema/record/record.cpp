@@ -6,10 +6,9 @@
 namespace tessary {
 namespace {
 
-constexpr FloatMeta uncompressed = FloatMeta::NoCompression();
 constexpr int32_t quaternionBits = 32;
 
-/// How the values travel that are no numbers of up to 32 bits. Texts are read into the record's own memory.
+/// How the values travel that do not consist of numbers of up to 32 bits. Texts are read into the record's own memory.
 struct OtherValue {
     using Out = OutProtocolBitStream;
     using In = InProtocolBitStream;
@@ -20,14 +19,8 @@ struct OtherValue {
     static void Read(In& in, uint64_t& value) { value = in.ReadULong(); }
     static void Write(Out& out, double value) { out.WriteDouble(value); }
     static void Read(In& in, double& value) { value = in.ReadDouble(); }
-    static void Write(Out& out, const Vector2& value) { out.WriteVector2(value, uncompressed); }
-    static void Read(In& in, Vector2& value) { value = in.ReadVector2(uncompressed); }
-    static void Write(Out& out, const Vector3& value) { out.WriteVector3(value, uncompressed); }
-    static void Read(In& in, Vector3& value) { value = in.ReadVector3(uncompressed); }
     static void Write(Out& out, const Quaternion& value) { out.WriteQuaternion(value, quaternionBits); }
     static void Read(In& in, Quaternion& value) { value = in.ReadQuaternion(quaternionBits); }
-    static void Write(Out& out, const Color& value) { out.WriteColor(value, uncompressed); }
-    static void Read(In& in, Color& value) { value = in.ReadColor(uncompressed); }
     static void Write(Out& out, Entity value) { out.WriteEntity(value); }
     static void Read(In& in, Entity& value) { value = in.ReadEntity(); }
     static void Write(Out& out, std::string_view value) { out.WriteShortString(value); }
@@ -73,7 +66,7 @@ void Record::StoreText(const FieldSpec& field, std::string_view text) {
 
 void Record::WriteOtherField(OutProtocolBitStream& stream, const FieldSpec& field) const {
     WithFieldType(field.kind, [&]<class T>(std::type_identity<T>) {
-        if constexpr (!isNumber<T>) OtherValue::Write(stream, Load<T>(field));
+        if constexpr (CountNumbers<T>() == 0) OtherValue::Write(stream, Load<T>(field));
     });
 }
 
@@ -87,7 +80,7 @@ void Record::ReadOtherField(InProtocolBitStream& stream, const FieldSpec& field)
                 stream.ReadShortString(texts_);
             }
             StorePlain(field, uint64_t{texts_.size() - start});
-        } else if constexpr (!isNumber<T>) {
+        } else if constexpr (CountNumbers<T>() == 0) {
             T value;
             OtherValue::Read(stream, value);
             Store(field, value);

@@ -137,17 +137,20 @@ protected:
 
     template <class OutStream>
     void WriteField(OutStream& stream, const FieldSpec& field) const {
-        if (field.bits == 0) return WriteOtherField(stream, field);
-        const uint32_t bits = LoadNumber(field);
-        const int64_t value = field.kind == KindOf<int32_t>() ? int64_t{static_cast<int32_t>(bits)} : int64_t{bits};
-        const int64_t clamped = value < field.min ? field.min : value > field.max ? field.max : value;
-        stream.WriteBits(static_cast<uint32_t>(clamped - field.offset), field.bits);
+        if (field.numberCount == 0) return WriteOtherField(stream, field);
+        for (uint32_t i = 0; i < field.numberCount; ++i) {
+            const uint32_t bits = LoadNumber(field, i);
+            const int64_t value = field.kind == KindOf<int32_t>() ? int64_t{static_cast<int32_t>(bits)} : int64_t{bits};
+            const int64_t clamped = value < field.min ? field.min : value > field.max ? field.max : value;
+            stream.WriteBits(static_cast<uint32_t>(clamped - field.offset), field.bits);
+        }
     }
     /// Fields are read in their order into a record without texts.
     template <class InStream>
     void ReadField(InStream& stream, const FieldSpec& field) {
-        if (field.bits == 0) return ReadOtherField(stream, field);
-        StoreNumber(field, stream.ReadBits(field.bits) + static_cast<uint32_t>(field.offset));
+        if (field.numberCount == 0) return ReadOtherField(stream, field);
+        for (uint32_t i = 0; i < field.numberCount; ++i)
+            StoreNumber(field, i, stream.ReadBits(field.bits) + static_cast<uint32_t>(field.offset));
     }
 
     const RecordType* type_;
@@ -158,25 +161,26 @@ private:
         block_.Clear();
         texts_.clear();
     }
+    /// The value, or one of several equal parts.
     template <class T>
-    T LoadPlain(const FieldSpec& field) const {
+    T LoadPlain(const FieldSpec& field, size_t part = 0) const {
         T value;
-        std::memcpy(&value, block_.Data() + field.position, sizeof(T));
+        std::memcpy(&value, block_.Data() + field.position + part * sizeof(T), sizeof(T));
         return value;
     }
     template <class T>
-    void StorePlain(const FieldSpec& field, const T& value) {
-        std::memcpy(block_.Data() + field.position, &value, sizeof(T));
+    void StorePlain(const FieldSpec& field, const T& value, size_t part = 0) {
+        std::memcpy(block_.Data() + field.position + part * sizeof(T), &value, sizeof(T));
     }
-    uint32_t LoadNumber(const FieldSpec& field) const {
+    uint32_t LoadNumber(const FieldSpec& field, uint32_t i) const {
         if (field.size == 1) return LoadPlain<uint8_t>(field);
         if (field.size == 2) return LoadPlain<uint16_t>(field);
-        return LoadPlain<uint32_t>(field);
+        return LoadPlain<uint32_t>(field, i);
     }
-    void StoreNumber(const FieldSpec& field, uint32_t value) {
+    void StoreNumber(const FieldSpec& field, uint32_t i, uint32_t value) {
         if (field.size == 1) return StorePlain(field, static_cast<uint8_t>(value));
         if (field.size == 2) return StorePlain(field, static_cast<uint16_t>(value));
-        StorePlain(field, value);
+        StorePlain(field, value, i);
     }
     void WriteOtherField(OutProtocolBitStream& stream, const FieldSpec& field) const;
     void ReadOtherField(InProtocolBitStream& stream, const FieldSpec& field);

@@ -17,6 +17,13 @@ constexpr uint32_t debugTypeBitCount = 3, debugBitCountBitCount = 7;
 /// Bits that the tags of so many writes take.
 constexpr uint32_t DebugBitsSize(uint32_t writes) { return writes * (debugTypeBitCount + debugBitCountBitCount); }
 
+/// One of several values that travel together.
+template <class T>
+struct BitField {
+    T& value;
+    uint32_t count;
+};
+
 class InBitStream;
 
 /// Writes bits, starting at the current position of an octet stream. A full packet never makes it throw: it counts the
@@ -42,6 +49,18 @@ public:
     void WriteRawBits(uint32_t value, uint32_t count) {
         CheckValue(value, count);
         Append(value, count);
+    }
+    /// The same as WriteBits for each value, in one go when they need no tags. Together they have at most 32 bits.
+    template <class... T>
+    void Transfer(BitField<T>... fields) {
+        if (isTagged_) [[unlikely]] {
+            (WriteBits(static_cast<uint32_t>(fields.value), fields.count), ...);
+            return;
+        }
+        (CheckValue(static_cast<uint32_t>(fields.value), fields.count), ...);
+        uint64_t values = 0;
+        ((values = values << fields.count | static_cast<uint32_t>(fields.value)), ...);
+        Append(static_cast<uint32_t>(values), (fields.count + ...));
     }
     void WriteUint8(uint8_t value) { WriteBits(value, 8); }
     void WriteUint16(uint16_t value) { WriteBits(value, 16); }
@@ -143,6 +162,18 @@ public:
         std::memcpy(&word, data_ + position / 8, 8);
         word = __builtin_bswap64(word) << (position % 8);
         return static_cast<uint32_t>(word >> 32 >> (32 - count));
+    }
+    /// Reads what OutBitStream::Transfer has written.
+    template <class... T>
+    void Transfer(BitField<T>... fields) {
+        if (isTagged_) [[unlikely]] {
+            ((fields.value = static_cast<T>(ReadBits(fields.count))), ...);
+            return;
+        }
+        uint32_t rest = (fields.count + ...);
+        const uint64_t values = ReadRawBits(rest);
+        ((rest -= fields.count, fields.value = static_cast<T>(values >> rest & ((uint64_t{1} << fields.count) - 1))),
+         ...);
     }
     uint8_t ReadUint8() { return static_cast<uint8_t>(ReadBits(8)); }
     uint16_t ReadUint16() { return static_cast<uint16_t>(ReadBits(16)); }
