@@ -13,7 +13,6 @@ void Stats::Collector::TrackPacket(uint32_t octetCount) {
 }
 
 void Stats::Collector::TrackMessages(MessageType type, int32_t count) {
-    const std::lock_guard guard(lock_);
     current_.MessageCount += count;
     if (type == MessageType::EcsWorldUpdate) current_.ChangeCount += count;
     if (type == MessageType::Command) current_.CommandCount += count;

@@ -41,11 +41,11 @@ private:
     class Collector {
     public:
         void TrackPacket(uint32_t octetCount);
-        void TrackMessages(MessageType type, int32_t count);
+        void TrackMessages(MessageType type, int32_t count);  // main thread only, as TakeAndClear
         SimpleStats TakeAndClear(int32_t stamp, TimeSpan duration);
 
     private:
-        std::mutex lock_;
+        std::mutex lock_;  // guards the counts of packets
         SimpleStats current_;
     };
     Collector in_, out_;

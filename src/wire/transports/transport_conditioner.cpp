@@ -28,12 +28,14 @@ TransportConditioner::TransportConditioner(std::shared_ptr<ITransport> transport
                       .Build()) {}
 
 bool TransportConditioner::CanSend() const {
+    if (!configuration_->hasChanged_) return true;
     const std::lock_guard guard(configuration_->lock_);
     return configuration_->settings_.CanSend;
 }
 
 /// Callbacks run outside the lock, because they may change the settings.
 void TransportConditioner::Pass(OutgoingPacket packet) {
+    if (!configuration_->hasChanged_) return Forward(std::move(packet));
     const auto reportSent = [configuration = configuration_] {
         std::function<void()> callback;
         configuration->Change([&](Settings& settings) { callback.swap(settings.OnNextPacketSentOneShot); });
@@ -96,6 +98,7 @@ void TransportConditioner::ReleaseAllHeldOutgoingPackets() {
 
 void TransportConditioner::Receive(std::vector<ReceivedPacket>& buffer) {
     const auto self = weak_from_this().lock();  // a handler may drop this transport
+    if (!configuration_->hasChanged_) return transport_->Receive(buffer);
     const DateTime now = clock_->UtcNow();
     {
         const std::lock_guard guard(configuration_->lock_);

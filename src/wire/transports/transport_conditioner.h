@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <functional>
 #include <mutex>
@@ -38,17 +39,20 @@ public:
         std::shared_ptr<IRandom> Random = std::make_shared<SystemRandom>();
     };
 
-    /// The settings of all conditioners that a client makes in its life. Any thread may change them.
+    /// The settings of all conditioners that a client makes in its life. Any thread may change them. Until the first
+    /// change, the conditioners pass everything on without a lock.
     class Configuration {
     public:
         template <class Edit>
         void Change(Edit edit) {
             const std::lock_guard guard(lock_);
+            hasChanged_ = true;
             edit(settings_);
         }
 
     private:
         friend class TransportConditioner;
+        std::atomic<bool> hasChanged_{false};
         std::mutex lock_;  ///< also guards the queues of the conditioners
         Settings settings_;
     };

@@ -52,6 +52,7 @@ void WebTransport::Close() {
 }
 
 void WebTransport::Send(PooledOutStream packet) {
+    const std::lock_guard guard(sendLock_);
     bridge_.WebSend(interopId_, packet->Written());
     if (stats_) stats_->TrackOutgoingPacket(packet->Position());
 }

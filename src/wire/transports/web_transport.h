@@ -1,5 +1,6 @@
 #pragma once
 
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -35,6 +36,7 @@ private:
     const std::shared_ptr<Pool<InOctetStream>> streamPool_;
     TransportState state_ = TransportState::Closed;
     std::vector<ReceivedPacket> received_;
+    std::mutex sendLock_;  ///< the keep-alive sends from its own thread
     int32_t interopId_ = -1;
 };
 

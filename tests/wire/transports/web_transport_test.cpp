@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "foundation/platform.h"
 #include "tests/support/log_lines.h"
 #include "tests/support/transport_support.h"
@@ -76,6 +78,18 @@ TEST_F(WebPageTest, ExchangesPacketsOfItsOwnConnection) {
     reportError(7, "not even read");
     EXPECT_THAT(calls, ElementsAre("7 http://a.example:80/ 3 key 4  eu s", "open", "7 sends 2", "7 ends"));
     EXPECT_THAT(log.lines, IsEmpty());
+}
+
+using ConcurrentWebPageTest = WebPageTest;
+
+TEST_F(ConcurrentWebPageTest, GetsOnePacketAtATime) {
+    const auto send = [this] {
+        for (int i = 0; i < 1000; ++i) transport->Send(MakePacket(*transport, {1}));
+    };
+    std::jthread keepAlive(send);
+    send();
+    keepAlive.join();
+    EXPECT_EQ(calls.size(), 2000u);
 }
 
 TEST_F(WebPageTest, ErrorReportsBecomeExceptions) {
