@@ -38,7 +38,7 @@ void SystemStopwatch::Stop() {
 
 const std::shared_ptr<SystemDateTimeProvider>& SystemDateTimeProvider::Instance() {
     static const auto& instance =
-        *new auto(std::make_shared<SystemDateTimeProvider>());  // outlives its callers at exit
+        *new auto(std::make_shared<SystemDateTimeProvider>());  // never destroyed, because it is used at exit too
     return instance;
 }
 

@@ -19,8 +19,8 @@ public:
     virtual int64_t ElapsedMilliseconds() const = 0;
     virtual TimeSpan Elapsed() const = 0;
     virtual void Start() = 0;
-    virtual void Reset() = 0;    ///< stops and zeroes
-    virtual void Restart() = 0;  ///< zeroes and runs
+    virtual void Reset() = 0;    ///< stops the watch and sets it to 0
+    virtual void Restart() = 0;  ///< sets the watch to 0 and starts it
     virtual void Stop() = 0;
 };
 

@@ -12,13 +12,14 @@ namespace tessary {
 class CommandLine {
 public:
     static const std::vector<std::string>& Arguments();
-    /// Replaces the arguments, for tests and for hosts that build their own. Main thread, before others read them.
+    /// Replaces the arguments, for tests and for hosts that build their own. Call it on the main thread, before other
+    /// threads read them.
     static void SetArguments(std::vector<std::string> arguments);
 
-    /// The value of the option's first occurrence; none when the option is absent or the last argument.
+    /// Returns the value of the option's first occurrence, or none if the option is missing or is the last argument.
     static std::optional<std::string> FindValue(std::string_view option);
 
-    /// Calls visit(argument, next) for every argument in order, values included; next is null behind the last one.
+    /// Calls visit(argument, next) for every argument in order, including values. `next` is null for the last one.
     template <class Visit>
     static void ForEach(Visit&& visit) {
         const std::vector<std::string>& arguments = Arguments();

@@ -18,7 +18,7 @@ struct EnumEntry {
 
 namespace detail {
 
-/// Reads the entries out of the text of an enumeration's body: "None, Vertical = 4, Horizontal".
+/// Parses the text of an enumeration's body: "None, Vertical = 4, Horizontal".
 template <size_t Capacity>
 struct EnumTable {
     std::array<EnumEntry, Capacity> entries{};
@@ -78,7 +78,7 @@ concept NamedEnum = std::is_enum_v<T> && requires(T value) {
     { EnumEntries(value) } -> std::convertible_to<std::span<const EnumEntry>>;
 };
 
-/// The member's name, or an empty text when no member has this value.
+/// Returns the member's name, or an empty text if no member has this value.
 template <NamedEnum T>
 constexpr std::string_view EnumName(T value) {
     const std::span<const EnumEntry> entries = EnumEntries(value);
@@ -90,7 +90,7 @@ constexpr std::string_view EnumName(T value) {
     return {};
 }
 
-/// The member of that name, or the one with that decimal number; none for any other text.
+/// Returns the member with this name or decimal number, or none.
 template <NamedEnum T>
 std::optional<T> ParseEnum(std::string_view text, bool ignoreCase = false) {
     auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };

@@ -30,7 +30,7 @@ AggregateException::AggregateException(std::string message, std::vector<Exceptio
     : Exception(std::move(message), inners.empty() ? nullptr : inners.front()), inners_(std::move(inners)) {}
 
 ExceptionRef CurrentException() {
-    // The object of an exception lives as long as an exception_ptr to it, so that pointer is what the result owns.
+    // An exception object lives as long as an exception_ptr to it, so the result owns such a pointer.
     auto current = std::make_shared<std::exception_ptr>(std::current_exception());
     try {
         std::rethrow_exception(*current);

@@ -24,7 +24,7 @@ public:
     const char* what() const noexcept override { return message_.c_str(); }
     const std::string& Message() const { return message_; }
     const ExceptionRef& Inner() const { return inner_; }
-    /// "ClassName: message", followed by the inner errors behind " ---> ".
+    /// Returns "ClassName: message", followed by the inner errors, each after " ---> ".
     std::string ToString() const;
 
 private:
@@ -32,7 +32,7 @@ private:
     ExceptionRef inner_;
 };
 
-/// An argument that cannot be used. ParamName is the parameter's name, empty when none is to blame.
+/// Reports an invalid argument. ParamName is the parameter's name, or empty if the error concerns no single one.
 class ArgumentException : public Exception {
 public:
     explicit ArgumentException(std::string message, std::string paramName = {}, ExceptionRef inner = nullptr);
@@ -65,7 +65,7 @@ TESSARY_EXCEPTION(TimeoutException, Exception);
 TESSARY_EXCEPTION(IOException, Exception);
 TESSARY_EXCEPTION(OperationCanceledException, Exception);
 
-/// Several errors at once.
+/// Contains several errors.
 class AggregateException : public Exception {
 public:
     AggregateException(std::string message, std::vector<ExceptionRef> inners);
@@ -75,8 +75,8 @@ private:
     std::vector<ExceptionRef> inners_;
 };
 
-/// The exception that is being handled, as an object that can be kept, for use inside a catch block.
-/// Errors of foreign libraries are wrapped into an Exception with their text.
+/// Returns the exception that is being handled, as an object that can be stored. Call it inside a catch block. Other
+/// libraries' exceptions are converted to an Exception with the same message.
 ExceptionRef CurrentException();
 
 /// Finds an error of kind T: the error itself, one of an aggregate's errors, or one further down the inner causes.

@@ -33,7 +33,7 @@ public:
         Sweep(guard);
     }
 
-    /// The first listener and the last.
+    /// Returns the first and the last listener.
     std::pair<Listener*, Listener*> BeginWalk() {
         const std::lock_guard guard(lock_);
         ++walkCount_;
@@ -108,7 +108,8 @@ Subscription EventBase::Add(detail::Listener* listener) {
     detail::ListenerList* list = list_;
     if (!list) {
         auto made = std::make_unique<detail::ListenerList>();
-        if (list_.compare_exchange_strong(list, made.get())) list = made.release();  // else another thread was first
+        if (list_.compare_exchange_strong(list, made.get()))
+            list = made.release();  // otherwise another thread was faster
     }
     list->Add(listener);
     return Subscription(owned.release());

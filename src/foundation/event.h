@@ -52,12 +52,12 @@ public:
 
 protected:
     EventBase() = default;
-    /// Takes the handlers along; their subscriptions stay good.
+    /// Moves the handlers. Their subscriptions stay valid.
     EventBase(EventBase&& other) noexcept;
     EventBase& operator=(EventBase&& other) noexcept;
     ~EventBase();
 
-    /// Takes over a listener that was made with new.
+    /// Takes ownership of a listener that was created with new.
     Subscription Add(detail::Listener* listener);
 
     /// Iterates over the listeners that were subscribed when a raise began, and skips those that unsubscribe before
@@ -88,19 +88,19 @@ class Event : public EventBase {
 public:
     using Handler = std::function<void(Args...)>;
 
-    /// Takes anything that can be called with the arguments.
+    /// Subscribes a handler: anything that can be called with the arguments.
     template <class Callable>
     Subscription Subscribe(Callable handler) {
         return Add(new ListenerWith<Callable>(std::move(handler)));
     }
 
-    /// Calls the handlers. The first exception skips the later ones and reaches the caller.
+    /// Calls the handlers. The first exception skips the remaining ones and is thrown to the caller.
     void Raise(Args... args) const {
         Walk walk(*this);
         while (detail::Listener* listener = walk.Next()) static_cast<TypedListener*>(listener)->Call(args...);
     }
 
-    /// Calls the handlers. The first exception skips the later ones and is handed to onError(const Exception&), once.
+    /// Calls the handlers. The first exception skips the remaining ones and is passed to onError(const Exception&).
     template <class OnError>
     void RaiseGuarded(OnError&& onError, Args... args) const {
         try {

@@ -12,7 +12,7 @@
 namespace tessary {
 
 FileLock::FileLock(const std::filesystem::path& path, bool waits) {
-    std::error_code ignored;  // opening tells
+    std::error_code ignored;  // opening the file reports the error
     std::filesystem::create_directories(path.parent_path(), ignored);
     handle_ = ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (handle_ >= 0) {

@@ -10,7 +10,7 @@ namespace tessary {
 /// IOException.
 class FileLock {
 public:
-    /// Waits until it is free.
+    /// Waits until the lock is free, and takes it.
     explicit FileLock(const std::filesystem::path& path) : FileLock(path, true) {}
     /// Returns null if the lock is already held.
     static std::unique_ptr<FileLock> TryTake(const std::filesystem::path& path);

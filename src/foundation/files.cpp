@@ -32,7 +32,7 @@ private:
 };
 
 void WriteNewFile(const std::string& path, std::string_view content) {
-    ::unlink(path.c_str());  // what a crash left behind may have other permissions
+    ::unlink(path.c_str());  // a file left behind by a crash may have other permissions
     const Descriptor file(path, O_WRONLY | O_CREAT | O_EXCL);
     if (file < 0) Fail("create", path);
     while (!content.empty()) {
@@ -47,7 +47,7 @@ void WriteNewFile(const std::string& path, std::string_view content) {
 void KeepBackup(const std::string& path) {
     const std::string backup = path + ".bak";
     if (::chmod(path.c_str(), 0600) != 0) {
-        if (errno == ENOENT) return;  // nothing to keep yet
+        if (errno == ENOENT) return;  // there is no previous content
         Fail("protect", path);
     }
     ::unlink(backup.c_str());
@@ -74,7 +74,7 @@ std::string ReadFile(const std::filesystem::path& path) {
 
 void ReplaceFile(const std::filesystem::path& path, std::string_view content, bool keepBackup) {
     const std::string temporary = path.string() + ".tmp";
-    // Several clients on one machine may save at the same moment, and the temporary file is the same for all.
+    // Several clients on one machine may save at the same time, and they share the temporary file.
     const Descriptor folder(path.has_parent_path() ? path.parent_path() : ".", O_RDONLY | O_DIRECTORY);
     ::flock(folder, LOCK_EX);
 

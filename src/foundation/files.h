@@ -9,8 +9,8 @@ namespace tessary {
 
 std::string ReadFile(const std::filesystem::path& path);
 
-/// Gives the file new content in one step: until everything is on the disk the previous file stays as it was. Only the
-/// owner may read the new file. With keepBackup the previous content stays beside it under the name ".bak".
+/// Replaces the file atomically: the previous content stays until the new content is on the disk. Only the owner may
+/// read the new file. With keepBackup, the previous content is kept beside it with the extension ".bak".
 void ReplaceFile(const std::filesystem::path& path, std::string_view content, bool keepBackup = false);
 
 }  // namespace tessary

@@ -17,7 +17,7 @@ namespace {
 const unsigned char* Octets(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
 unsigned char* Octets(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
-/// The library counts octets in signed 32-bit numbers.
+/// Returns the length as the signed 32-bit number that the library expects.
 int Length(std::string_view octets) {
     if (octets.size() > std::numeric_limits<int>::max() / 2) throw OverflowException("The input is too long.");
     return static_cast<int>(octets.size());
@@ -49,7 +49,7 @@ bool EqualsInConstantTime(std::string_view a, std::string_view b) {
 }
 
 std::string ToBase64(std::string_view octets) {
-    std::string text((octets.size() + 2) / 3 * 4 + 1, '\0');  // the library ends it with a zero
+    std::string text((octets.size() + 2) / 3 * 4 + 1, '\0');  // the library appends a zero octet
     text.resize(static_cast<size_t>(EVP_EncodeBlock(Octets(text), Octets(octets), Length(octets))));
     return text;
 }
@@ -57,7 +57,7 @@ std::string ToBase64(std::string_view octets) {
 std::string FromBase64(std::string_view text) {
     std::string digits(text);
     std::erase_if(digits, [](char c) { return c == ' ' || c == '\t' || c == '\r' || c == '\n'; });
-    // The library takes padding anywhere and decodes it as zeros.
+    // The library accepts padding anywhere and decodes it as zeros.
     const size_t padding = digits.ends_with("==") ? 2 : digits.ends_with('=') ? 1 : 0;
     std::string octets(digits.size() / 4 * 3, '\0');
     if (digits.find('=') < digits.size() - padding || digits.size() % 4 != 0 ||

@@ -41,7 +41,7 @@ public:
 private:
     static constexpr size_t MaxDepth = 128;
 
-    /// The place of the next value.
+    /// Returns the place for the next value.
     Json& Next() {
         if (open_.empty()) return root;
         Json& parent = *open_.back();
@@ -73,7 +73,7 @@ private:
 
 [[noreturn]] void FailForRange() { throw JsonException("Number out of range"); }
 
-/// The text as the library keeps it; fails for any other value.
+/// Returns the library's string. Throws if the value is not a string.
 const std::string& GetString(const Json& json) {
     if (!json.is_string()) FailFor(json, JsonToken::String);
     return json.get_ref<const std::string&>();
@@ -157,7 +157,7 @@ void JsonRecord::WriteName(std::string_view name) {
 
 const Json* JsonRecord::Find(std::string_view name, std::string_view formerName) const {
     const auto& members = source_->get_ref<const Json::object_t&>();
-    // From the end, so that of a repeated name the later value counts.
+    // From the end, so that the last value of a repeated name counts.
     const auto member = std::find_if(members.rbegin(), members.rend(), [&](const auto& m) {
         return m.first == name || (!formerName.empty() && m.first == formerName);
     });
@@ -254,7 +254,7 @@ void WriteJson(std::string& out, const T& value) {
     out += '"';
 }
 
-/// What stands behind the last component is ignored.
+/// Reads the components. Ignores any text after the last one.
 template <JsonComponents T>
 void ReadJson(const Json& json, T& value) {
     const std::string& text = GetString(json);

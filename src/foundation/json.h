@@ -31,9 +31,10 @@ namespace tessary {
 /// Any JSON value. Include <nlohmann/json.hpp> to look inside it.
 using Json = nlohmann::ordered_json;
 
-/// JSON that does not fit the value to be read. Texts may hold secrets, so messages name only members and kinds.
+/// Reports JSON that does not match the expected type. Messages name only members and types, because texts may contain
+/// secrets.
 TESSARY_EXCEPTION(JsonException, Exception);
-/// A text that is not JSON.
+/// Reports a text that is not JSON.
 TESSARY_EXCEPTION(JsonSyntaxException, JsonException);
 
 enum class JsonFormatting : uint8_t { None, Indented };
@@ -45,7 +46,7 @@ struct TessaryJson {
     static Json DeserializeObject(std::string_view text);
     template <class T>
     static T DeserializeObject(std::string_view text);
-    /// Reads into an object that exists. When that fails, some members may have changed.
+    /// Reads into an existing object. If this throws, some members may have changed.
     template <class T>
     static void DeserializeObject(std::string_view text, T& value);
 
@@ -55,9 +56,9 @@ private:
 };
 
 struct JsonOptions {
-    bool omitEmpty = false;       ///< leave the member out while it has the default value of its type
-    bool enumName = false;        ///< write an enumeration's name in place of its number; reading takes both
-    std::string_view formerName;  ///< is read too, and never written; of the two the later in the text counts
+    bool omitEmpty = false;       ///< omit the member if it has the default value of its type
+    bool enumName = false;        ///< write an enumeration's name instead of its number; both can be read
+    std::string_view formerName;  ///< also read, but never written; if both are present, the last one counts
 };
 
 /// The visitor to which DescribeJson lists the members of a struct, both for writing and for reading.
@@ -71,15 +72,16 @@ public:
 
 private:
     void WriteName(std::string_view name);
-    const Json* Find(std::string_view name, std::string_view formerName) const;  ///< null when there is no such member
+    const Json* Find(std::string_view name,
+                     std::string_view formerName) const;  ///< returns null if there is no such member
     [[noreturn]] static void FailAt(std::string_view name, const JsonException& error);
 
     std::string* target_ = nullptr;
     const Json* source_ = nullptr;
 };
 
-// What has a JSON form besides records, enumerations, optionals, lists and maps. Other types join in with overloads of
-// their own.
+// The other types that can be converted, besides records, enumerations, optionals, lists and maps. Add overloads for
+// your own types.
 inline void WriteJson(std::string& out, std::nullptr_t) { out += "null"; }
 void WriteJson(std::string& out, bool value);
 void WriteJson(std::string& out, int64_t value);
@@ -96,7 +98,7 @@ void ReadJson(const Json& json, double& value);
 void ReadJson(const Json& json, std::string& value);
 void ReadJson(const Json& json, Json& value);
 
-/// Vectors, rotations and colours are one text of their components: "1.5,-2,0".
+/// Vectors, rotations and colours are written as one text with their components: "1.5,-2,0".
 struct Color;
 struct Color32;
 template <class T>
@@ -158,12 +160,13 @@ void WriteJson(std::string& out, const T& value) {
     } else {
         out += '{';
         JsonRecord record(out);
-        const_cast<T&>(value).DescribeJson(record);  // one description for both directions; this one only reads
+        const_cast<T&>(value).DescribeJson(
+            record);  // writing does not change the object, but shares the non-const function with reading
         out += '}';
     }
 }
 
-/// The key of a map from the name of a member.
+/// Converts the name of a member to the key of a map.
 template <class Key>
 Key ParseJsonName(const std::string& name) {
     if constexpr (std::integral<Key>) {

@@ -7,7 +7,7 @@
 /// Saturating conversions and arithmetic, which clamp a result to the range of its type instead of overflowing.
 namespace tessary {
 
-/// Converts a number that may come from a peer or a file: what does not fit becomes the nearest value that does,
+/// Converts a number that may come from a peer or a file. A value out of range becomes the nearest valid one, and
 /// not-a-number becomes 0.
 template <std::integral To, class From>
 constexpr To SaturateCast(From value) {
@@ -23,7 +23,7 @@ constexpr To SaturateCast(From value) {
     return static_cast<To>(value);
 }
 
-/// a + b, held at the limits of the type instead of overflowing.
+/// Returns a + b, limited to the range of the type.
 template <std::signed_integral T>
 constexpr T SaturateAdd(T a, T b) {
     T sum;
@@ -31,7 +31,7 @@ constexpr T SaturateAdd(T a, T b) {
     return b < 0 ? std::numeric_limits<T>::min() : std::numeric_limits<T>::max();
 }
 
-/// a - b, held at the limits of the type instead of overflowing.
+/// Returns a - b, limited to the range of the type.
 template <std::signed_integral T>
 constexpr T SaturateSubtract(T a, T b) {
     T difference;

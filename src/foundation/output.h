@@ -13,14 +13,14 @@ void Say(std::string_view pattern, const Args&... args) {
     WriteLine(stdout, Format(pattern, args...));
 }
 
-/// For programs whose output another one reads line by line: warnings and errors go there too.
+/// Also sends warnings and errors to standard output, for programs whose output is read by another program.
 inline void SendConsoleToOutput() {
     EngineConsole::SetSink([](const ConsoleEntry& entry) { WriteLine(stdout, entry.text); });
 }
 
 constexpr std::string_view troubleMark = "! ";
 
-/// The same for the programs that the playground runs: it recognises warnings and errors by their mark.
+/// Like SendConsoleToOutput, but marks warnings and errors, so that the playground can recognise them.
 inline void SendMarkedConsoleToOutput() {
     EngineConsole::SetSink([](const ConsoleEntry& entry) {
         Say("{0}{1}", entry.type == ConsoleEntryType::Log ? "" : troubleMark, entry.text);

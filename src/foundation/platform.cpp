@@ -13,7 +13,7 @@ fs::path UserDataFolder() {
     return fs::temp_directory_path();
 }
 
-/// The content lies beside the program or, when that was built inside the repository, in a folder above it.
+/// Finds the content folder: beside the program or, if that was built inside the repository, in a parent folder.
 fs::path FindContent(const fs::path& applicationPath) {
     std::error_code ignored;
     for (fs::path folder = applicationPath; folder.has_relative_path(); folder = folder.parent_path())

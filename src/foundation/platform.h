@@ -16,15 +16,15 @@ struct Platform {
     static Platform& Current();
 
     RunningPlatform running = RunningPlatform::Player;
-    bool isBatchMode = false;    ///< no window, no player
-    bool hasWebSocket = true;    ///< without it the cloud is reached over HTTP alone
-    bool isGameRunning = false;  ///< from before the first scene wakes until the end
+    bool isBatchMode = false;    ///< whether it runs without a window and a player
+    bool hasWebSocket = true;    ///< if false, the cloud client uses only HTTP
+    bool isGameRunning = false;  ///< true from before the first scene wakes until the game ends
     int32_t targetFrameRate = 60;
     std::string engineVersion = "1.0.0";
 
     std::filesystem::path persistentDataPath;  ///< the user's own folder for this game; it may not exist yet
     std::filesystem::path applicationPath;     ///< the folder of the program
-    std::filesystem::path contentPath;         ///< the files that come with the game, read only
+    std::filesystem::path contentPath;         ///< the read-only files of the game
 
     bool IsWebGL() const { return running == RunningPlatform::WebGL; }
 

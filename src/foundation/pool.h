@@ -20,7 +20,7 @@ class Pooled {
 public:
     Pooled() = default;
 
-    /// Hands the object back now.
+    /// Returns the object now.
     void Return() { item_.reset(); }
     T* Get() const { return item_.get(); }
     T& operator*() const { return *item_; }
@@ -59,17 +59,17 @@ public:
             rentActions_.push_back(std::move(action));
             return *this;
         }
-        /// Handles return their objects in their destructors, so this must not throw.
+        /// The action runs in the destructors of handles, so it must not throw.
         PoolBuilder& WithReturnAction(Action action) {
             returnActions_.push_back(std::move(action));
             return *this;
         }
-        /// Clears each object that comes back with its own ResetState.
+        /// Calls ResetState on each returned object.
         PoolBuilder& WithReusables() {
             returnActions_.insert(returnActions_.begin(), [](T& item) { item.ResetState(); });
             return *this;
         }
-        /// Any thread may rent and return.
+        /// Makes renting and returning thread-safe.
         PoolBuilder& Concurrent() {
             isConcurrent_ = true;
             return *this;
@@ -120,7 +120,7 @@ private:
         return item;
     }
 
-    /// Reserves the place that the object needs when it comes back, so that returning never allocates.
+    /// Creates an object, and reserves the space for its return, so that returning never allocates.
     std::unique_ptr<T> Generate() {
         std::unique_ptr<T> item = generator_();
         const auto guard = Lock();
@@ -135,14 +135,14 @@ private:
         Unlock(std::move(guard));
     }
 
-    /// The owners have let go.
+    /// Called when the last owner has released the pool.
     void Release() {
         auto guard = Lock();
         isReleased_ = true;
         Unlock(std::move(guard));
     }
 
-    /// The pool lives until its owners have let go and every object is back.
+    /// Unlocks the pool, and deletes it if it has no owners and every object has been returned.
     void Unlock(std::unique_lock<std::mutex> guard) {
         const bool isUnused = isReleased_ && storage_.size() == generatedCount_;
         if (guard) guard.unlock();

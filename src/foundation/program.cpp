@@ -25,7 +25,7 @@ namespace {
 
 std::atomic<bool> isProgramStopping = false;
 
-// What the log, the runtime settings, simulators, game servers and transports look for on the command line.
+// The options that the log, the runtime settings, simulators, game servers and transports read from the command line.
 constexpr std::string_view systemSwitches[] = {"--tessary-simulator", "--tessary-simulation-server", "--dev-blockudp"};
 constexpr std::string_view systemOptions[] = {"--tessary-log-file-path",
                                               "--tessary-file-log-level",
@@ -61,7 +61,7 @@ void StartUpProcess() {
     }
 }
 
-/// The message of an error and that of its first cause, without the names of their classes.
+/// Returns the messages of an error and of its first cause, without class names.
 std::string MessagesOf(const Exception& error) {
     const Exception* cause = &error;
     while (cause->Inner()) cause = cause->Inner().get();
@@ -105,8 +105,8 @@ Program& Program::CatchStopSignals() {
     const auto stop = [](int) { isProgramStopping = true; };
     std::signal(SIGINT, stop);
     std::signal(SIGTERM, stop);
-    std::signal(SIGPIPE, stop);  // only for our output: every socket is written to without this signal
-    if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) std::signal(SIGHUP, stop);  // under nohup it stays ignored
+    std::signal(SIGPIPE, stop);  // affects only our output, because writing to a socket never raises this signal
+    if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) std::signal(SIGHUP, stop);  // keep ignoring it under nohup
     return *this;
 }
 

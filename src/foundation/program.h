@@ -28,12 +28,14 @@ public:
     explicit Program(std::string about);
     ~Program();
 
-    /// Takes a value over; false for one that is not allowed.
+    /// Stores the value of an option. Returns false if the value is invalid.
     using Reader = std::function<bool(const std::string& value)>;
-    /// The form is "--name VALUE", or "--name" for a switch, or without dashes an argument that must be given.
+    /// Declares an option. The form is "--name VALUE", "--name" for a switch, or a name without dashes for a required
+    /// argument.
     Program& Option(std::string_view form, std::string help, Reader read);
 
-    // These store into a variable, which must live until Run. What it holds now is the default, and --help says so.
+    // These store the value in a variable, which must exist until Run. Its present value is the default, and --help
+    // shows it.
     Program& Option(std::string_view form, std::string help, bool& isGiven);
     Program& Option(std::string_view form, std::string help, std::string& text);
     Program& Option(std::string_view form, std::string help, double& number);  ///< finite and not negative
@@ -48,8 +50,8 @@ public:
         });
     }
 
-    /// For programs that check IsStopping in their loop: Ctrl+C, SIGTERM, a closed terminal and a closed output pipe no
-    /// longer kill them.
+    /// Lets Ctrl+C, SIGTERM, a closed terminal and a closed output pipe set IsStopping instead of killing the process.
+    /// The program must check IsStopping in its loop.
     Program& CatchStopSignals();
     static bool IsStopping();
 

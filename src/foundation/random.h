@@ -10,11 +10,12 @@ namespace tessary {
 class IRandom {
 public:
     virtual ~IRandom() = default;
-    /// Uniform in [0, 1).
+    /// Returns a uniformly distributed number in [0, 1).
     virtual double NextDouble() = 0;
-    /// Always takes two draws.
+    /// Returns a normally distributed number. Always calls NextDouble twice.
     virtual double NextNormalDistribution(double mean, double deviation);
-    /// Uniform in [least, bound), by one draw; least when that is empty.
+    /// Returns a uniformly distributed integer in [least, bound), or least if the range is empty. Calls NextDouble
+    /// once.
     int32_t NextInteger(int32_t least, int32_t bound);
 };
 
@@ -29,9 +30,9 @@ private:
     std::mt19937_64 generator_;
 };
 
-/// A new random GUID, as 32 lower-case hexadecimal digits. Any thread.
+/// Returns a new random GUID as 32 lower-case hexadecimal digits. Thread-safe.
 std::string NewGuid();
-/// The same in five groups, joined by hyphens.
+/// Like NewGuid, but in five groups separated by hyphens.
 std::string NewHyphenatedGuid();
 
 }  // namespace tessary

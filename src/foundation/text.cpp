@@ -34,14 +34,14 @@ struct Character {
     bool isValid;
 };
 
-/// The character at the start of the text. A damaged one ends before the first octet that cannot belong to it.
+/// Reads the character at the start of the text. An invalid one ends before the first octet that cannot belong to it.
 Character FirstCharacter(std::string_view text) {
     const auto isWithin = [&](size_t i, unsigned char first, unsigned char last) {
         return i < text.size() && static_cast<unsigned char>(text[i] - first) <= last - first;
     };
     if (isWithin(0, 0, 0x7F)) return {1, true};
-    // The second octet has fewer values behind some first ones: the others would be a longer form of a shorter
-    // character, half a surrogate pair or above the last character.
+    // After some first octets, the second one has a smaller range. The other values would encode a shorter character,
+    // half of a surrogate pair, or a number above the last character.
     constexpr struct {
         unsigned char first, last, secondFirst, secondLast;
         size_t length;

@@ -83,7 +83,7 @@ std::string ToText(const T& value) {
 }
 
 namespace detail {
-/// Formatting and logging share this one function for each type.
+/// Converts any value to text. Formatting and logging share this one function for each type.
 template <class T>
 void AppendTextOf(std::string& out, const void* value) {
     AppendText(out, *static_cast<const T*>(value));
@@ -97,21 +97,21 @@ std::string FormatArguments(std::string_view pattern, const FormatArgument* argu
 
 template <class T>
 std::optional<T> ParseNumber(std::string_view text) {
-    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);  // the library takes no plus
+    if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);  // the library accepts no plus sign
     T value{};
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
     return error == std::errc{} && end == text.data() + text.size() ? std::optional(value) : std::nullopt;
 }
 }  // namespace detail
 
-/// Fills {0}, {1} ... of the pattern with the text forms of the arguments. Other braces stay as they are.
+/// Replaces {0}, {1} and so on in the pattern by the arguments. Keeps other braces.
 template <class... Args>
 std::string Format(std::string_view pattern, const Args&... args) {
     const detail::FormatArgument arguments[] = {{&args, &detail::AppendTextOf<Args>}..., {}};
     return detail::FormatArguments(pattern, arguments, sizeof...(Args));
 }
 
-/// Reads a whole text as a number, in the same plain form in which numbers are written; none when anything is left.
+/// Parses a number in the form in which numbers are written. Returns none if any other text precedes or follows it.
 template <std::integral T>
 std::optional<T> ParseInteger(std::string_view text) {
     return detail::ParseNumber<T>(text);
@@ -120,12 +120,12 @@ std::optional<float> ParseFloat(std::string_view text);
 std::optional<double> ParseDouble(std::string_view text);
 
 std::string_view Trim(std::string_view text);
-std::string ToLower(std::string_view text);  ///< changes the letters A to Z alone
+std::string ToLower(std::string_view text);  ///< changes only the letters A to Z
 
-/// The bits of a mask, the highest first, with zeros in front up to so many digits.
+/// Returns the bits of a mask, the highest first, with leading zeros up to minDigits.
 std::string ToBinary(uint32_t mask, size_t minDigits);
 
-/// The pieces between the separators, empty ones included. An empty text is one empty piece.
+/// Splits a text at the separators. Keeps empty pieces, and returns one for an empty text.
 std::vector<std::string_view> Split(std::string_view text, char separator);
 
 /// Joins the text forms of a range's values.
@@ -141,8 +141,8 @@ std::string Join(const Range& values, std::string_view separator) {
     return out;
 }
 
-/// The text with U+FFFD in place of what is not valid UTF-8: one for each damaged or cut character, one for any other
-/// octet. Texts of peers pass through here once.
+/// Replaces invalid UTF-8 by U+FFFD: one for each invalid or incomplete character, and one for any other octet. Call it
+/// once for each text from a peer.
 std::string ToValidUtf8(std::string_view text);
 bool IsValidUtf8(std::string_view text);
 

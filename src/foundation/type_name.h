@@ -17,10 +17,10 @@ constexpr std::string_view TypeName() {
     return colons == std::string_view::npos ? name : name.substr(colons + 2);
 }
 
-/// The same for the class that an object really has. The text lives as long as the process.
+/// Returns the name of an object's dynamic class. The text is valid until the process exits.
 std::string_view TypeName(const std::type_info& type);
 
-/// A type's name with its template arguments, all without namespaces: "vector<ClientID>".
+/// Returns a type's name with its template arguments, without namespaces: "vector<ClientID>".
 std::string WithoutNamespaces(std::string_view typeName);
 template <class T>
 std::string ToStringWithGenericArguments() {

@@ -25,13 +25,13 @@ struct Color {
     float r = 0, g = 0, b = 0, a = 0;
     friend constexpr bool operator==(const Color&, const Color&) = default;
 };
-/// The same with an octet each.
+/// Like Color, with one octet for each component.
 struct Color32 {
     uint8_t r = 0, g = 0, b = 0, a = 0;
     friend constexpr bool operator==(const Color32&, const Color32&) = default;
 };
 
-/// A position that needs more range than single precision, above all the floating origin.
+/// A position that exceeds single precision, such as the floating origin.
 struct Vector3d {
     double x = 0, y = 0, z = 0;
     static const Vector3d zero;
@@ -45,16 +45,16 @@ struct Vector3d {
         return {a.x - b.x, a.y - b.y, a.z - b.z};
     }
     friend constexpr bool operator==(const Vector3d&, const Vector3d&) = default;
-    /// Every component lies within [-range, range]; false for not-a-number.
+    /// Whether every component is within [-range, range]. False for not-a-number.
     constexpr bool IsWithinRange(double range) const {
         return -range <= x && x <= range && -range <= y && y <= range && -range <= z && z <= range;
     }
-    /// The single-precision vector; fails when a component does not fit.
+    /// Converts to single precision. Throws if a component is out of range.
     Vector3 ToCoreVector3() const;
 };
 inline constexpr Vector3d Vector3d::zero{};
 
-/// The four-vector in which rotations are smoothed.
+/// A four-dimensional vector, used to smooth rotations.
 struct Vector4d {
     double x = 0, y = 0, z = 0, w = 0;
     static const Vector4d zero;
@@ -66,7 +66,7 @@ struct Vector4d {
     friend constexpr bool operator==(const Vector4d&, const Vector4d&) = default;
 
     static double Magnitude(const Vector4d& v);
-    static Vector4d Normalize(const Vector4d& v);  ///< zero for a magnitude up to 1e-5
+    static Vector4d Normalize(const Vector4d& v);  ///< returns zero for a magnitude up to 1e-5
     static constexpr double Dot(const Vector4d& a, const Vector4d& b) {
         return ((a.x * b.x + a.y * b.y) + a.z * b.z) + a.w * b.w;
     }
@@ -75,7 +75,7 @@ struct Vector4d {
 };
 inline constexpr Vector4d Vector4d::zero{};
 
-// Text forms: "(1, 2.5, 3)". They stand in the math library's namespace, where ToText finds them.
+// Conversion to text: "(1, 2.5, 3)". These are in the math library's namespace, so that ToText finds them.
 }  // namespace tessary
 namespace glm {
 void AppendText(std::string& out, const vec2& value);

@@ -8,7 +8,7 @@
 namespace tessary {
 namespace {
 
-/// Takes the text up to one of the ends from its front.
+/// Removes the start of the text, up to one of the end characters, and returns it.
 std::string_view TakeUntil(std::string_view& text, auto isEnd) {
     const size_t length = std::find_if(text.begin(), text.end(), isEnd) - text.begin();
     const std::string_view taken = text.substr(0, length);

@@ -13,18 +13,20 @@ namespace tessary {
 
 /// Range checks for values that enter or leave the game. They correct the value or log a warning, and never throw.
 struct Bounds {
-    /// Corrects each component as SanitizeNanAndInfinity does, with one warning that shows the position as it was.
+    /// Corrects each component like SanitizeNanAndInfinity. Logs one warning with the original position.
     static void CheckPositionForNanAndInfinity(Vector3& position, const Logger& logger);
-    /// Not-a-number becomes 0, an infinity the largest number of its sign. Sets the flag on a change, never clears it.
+    /// Replaces not-a-number by 0, and an infinity by the largest number with its sign. Sets the flag if the value
+    /// changes, but never clears it.
     static void SanitizeNanAndInfinity(float& value, bool& hasNanOrInfinity);
 
-    /// The maximum wins over a minimum above it.
+    /// Limits a value to a range. If the minimum is greater than the maximum, returns the maximum.
     template <std::integral T>
     static constexpr T Clamp(T value, std::type_identity_t<T> min, std::type_identity_t<T> max) {
         return std::min(std::max(value, min), max);
     }
 
-    /// Warns about a value outside [min, max]. A float may lie 0.001 outside; not-a-number is never outside.
+    /// Logs a warning if the value is outside of [min, max]. A float may be outside by 0.001. Not-a-number causes no
+    /// warning.
     template <class T>
     static void Check(T value, std::type_identity_t<T> min, std::type_identity_t<T> max, std::string_view variableName,
                       const Logger& logger) {
@@ -39,7 +41,7 @@ struct Bounds {
 inline constexpr double EpsilonDouble = 0.001;
 inline constexpr float EpsilonFloat = 0.001f;
 
-/// Whether two numbers lie further apart than the tolerance; not-a-number never does.
+/// Whether the difference of two numbers exceeds the tolerance. Always false for not-a-number.
 inline bool DiffersFrom(double a, double b, double epsilon = EpsilonDouble) { return std::abs(a - b) > epsilon; }
 inline bool DiffersFrom(float a, float b, float epsilon = EpsilonFloat) { return std::abs(a - b) > epsilon; }
 /// Whether any component of two vectors or rotations differs.

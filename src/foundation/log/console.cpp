@@ -16,7 +16,7 @@ struct ConsoleState {
     std::shared_ptr<const EngineConsole::Sink> sink;
 };
 ConsoleState& TheConsole() {
-    static ConsoleState& state = *new ConsoleState;  // destructors write during shutdown too
+    static ConsoleState& state = *new ConsoleState;  // never destroyed, because destructors write at exit too
     return state;
 }
 

@@ -14,9 +14,9 @@ namespace tessary {
 class LogContextObject {
 public:
     virtual ~LogContextObject() = default;
-    /// False from the moment the object is destroyed, even while its memory lives on.
+    /// Whether the object exists. False after its destruction, even if its memory is still valid.
     virtual bool IsAlive() const { return true; }
-    /// Safe for a destroyed object too.
+    /// Returns the object's name. Also works for a destroyed object.
     virtual std::string ToString() const = 0;
 };
 using LogContext = std::weak_ptr<const LogContextObject>;
@@ -25,7 +25,7 @@ TESSARY_ENUM(ConsoleEntryType, uint8_t, Log = 0, Warning = 1, Error = 2)
 
 struct ConsoleEntry {
     ConsoleEntryType type;
-    std::string_view text;  ///< taken literally
+    std::string_view text;  ///< printed without formatting
     LogContext context;
     bool withStackTrace = false;  ///< only for the type Log
 };
@@ -39,7 +39,7 @@ public:
     static void Warning(std::string_view text) { Write({ConsoleEntryType::Warning, text, {}}); }
     static void Error(std::string_view text) { Write({ConsoleEntryType::Error, text, {}}); }
 
-    /// Replaces the place where entries go, by default standard output and standard error; an empty sink restores that.
+    /// Receives the entries. The default sink writes to standard output and standard error; an empty one restores it.
     using Sink = std::function<void(const ConsoleEntry&)>;
     static void SetSink(Sink sink);
 };

@@ -12,7 +12,7 @@ struct CurrentContext {
     std::string text;
 };
 CurrentContext& TheContext() {
-    static CurrentContext& context = *new CurrentContext;  // objects are made during shutdown too
+    static CurrentContext& context = *new CurrentContext;  // never destroyed, because objects are created at exit too
     return context;
 }
 
@@ -41,7 +41,7 @@ void DisposalTracker::DisposeForgotten(std::string_view className,
                         {"InitializationStackTrace", InitializationStackTrace},
                         {"Exception", CurrentException()}});
         } catch (...) {
-            // This runs in a destructor.
+            // Ignored, because this runs in a destructor.
         }
     }
 }

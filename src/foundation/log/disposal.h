@@ -21,15 +21,15 @@ public:
     static constexpr std::string_view InitializationStackTrace = "<Stack trace available only in debug mode>";
 
     DisposalTracker();
-    /// What the program is doing, for the reports of objects made from now on.
+    /// Sets a description of the program's current work, which the reports of objects created from now on contain.
     static void SetCurrentInitializationContext(std::string context);
 
     const std::string& InitializationContext() const { return context_; }
     bool IsDisposed() const { return isDisposed_; }
 
-    /// Whether the object had been disposed; from now on it is.
+    /// Marks the object as disposed. Returns whether it already was.
     bool OnDisposed() { return std::exchange(isDisposed_, true); }
-    /// Whether the object had been disposed; if not, disposes it. Never throws.
+    /// Disposes the object if necessary. Returns whether it already was disposed. Never throws.
     template <class T>
     bool OnFinalized(T& object) {
         if (isDisposed_) return true;

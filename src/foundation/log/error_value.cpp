@@ -19,7 +19,7 @@ TessaryError::~TessaryError() {
     try {
         Log(ReportText() + ToString());
     } catch (...) {
-        // The error goes either way, on whatever thread let go of it last.
+        // Ignored, because this runs in a destructor, on any thread.
     }
 }
 

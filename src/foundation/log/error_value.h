@@ -12,8 +12,8 @@
 
 namespace tessary {
 
-/// An error that an operation returns to its caller instead of throwing it. Its holders share ownership. If the last
-/// one releases it and it was never observed, the error logs itself.
+/// An error that an operation returns to its caller instead of throwing it. Its owners share it. If the last one
+/// releases it and it was never observed, the error logs itself.
 class TessaryError {
 public:
     explicit TessaryError(tessary::Error error, bool observed = false)
@@ -39,7 +39,7 @@ public:
     void Log(std::string_view text) const;
 
 protected:
-    /// The name stands in front of the message.
+    /// The name precedes the message.
     TessaryError(std::string name, std::string message, tessary::Error error, bool observed);
 
 private:
@@ -73,7 +73,7 @@ private:
     const T type_;
 };
 
-/// No error equals no code.
+/// A null error is equal to no code.
 template <class T>
 bool operator==(const std::shared_ptr<TypedTessaryError<T>>& error, T code) {
     return error && *error == code;

@@ -13,7 +13,7 @@
 namespace tessary {
 namespace {
 
-/// Which sources may log. Every record asks, so the usual case, no filter, costs one load.
+/// Decides which sources may log. It is checked for every record, so without a filter it costs only one load.
 class SourceFilter {
 public:
     void Set(std::vector<std::string> sources, LogFilterMode mode) {
@@ -40,7 +40,7 @@ struct LogState {
     SourceFilter filter;
     std::atomic<const IDateTimeProvider*> clock{nullptr};
 
-    std::mutex lock;  // guards what follows; no foreign code runs under it
+    std::mutex lock;  // protects the members below; no other code runs while it is held
     std::unique_ptr<LogSettings> settings;
     Subscription settingsSaved;
     bool isCommandLineRead = false;
@@ -51,11 +51,11 @@ struct LogState {
     Log::Source loggerSource;
 };
 LogState& TheState() {
-    static LogState& state = *new LogState;  // destructors log during shutdown too
+    static LogState& state = *new LogState;  // never destroyed, because destructors log at exit too
     return state;
 }
 
-/// Brings the shared targets in line with the settings.
+/// Updates the shared targets to match the settings.
 void ApplySettings(LogState& state) {
     const LogSettings& settings = *state.settings;
     state.filter.Set(settings.GetSourceFilter().value_or(std::vector<std::string>()), settings.FilterMode);
@@ -74,12 +74,12 @@ void ApplySettings(LogState& state) {
         }
         state.fileTarget->SetLevel(settings.FileLogLevel);
     } else if (state.fileTarget) {
-        std::erase(state.targets, state.fileTarget);  // loggers made earlier go on writing to it
+        std::erase(state.targets, state.fileTarget);  // existing loggers continue to write to it
         state.fileTarget = nullptr;
     }
 }
 
-/// Tells once that the level asks for records which this build leaves out.
+/// Logs one warning if the level includes records that are not compiled into this build.
 void WarnOfMissingSwitches(LogLevel level) {
     if (!keepsTraceRecords && level <= LogLevel::Trace) Log::GetLogger<Log>().Warning(Warning::MissingTraceDefine);
     if (!keepsDebugRecords && level <= LogLevel::Debug) Log::GetLogger<Log>().Warning(Warning::MissingDebugDefine);
@@ -143,7 +143,7 @@ void LogValue::AppendTo(std::string& out) const {
                     out += object->ToString();
                 }
             } catch (...) {
-                out += "<no text>";  // one argument must not cost the record
+                out += "<no text>";  // log the record even if one argument fails
             }
             break;
     }
@@ -181,7 +181,7 @@ struct Logger::State {
     struct PrefixArg {
         std::string key;
         LogValue value;
-        std::unique_ptr<const std::string> text;  ///< what the value views, when it is no number
+        std::unique_ptr<const std::string> text;  ///< the text to which the value refers, unless it is a number
     };
     std::string source;
     LogContext context;
@@ -190,7 +190,7 @@ struct Logger::State {
     std::vector<PrefixArg> prefixArgs;
     bool useWatermark = true;
 
-    /// Those of the parents first.
+    /// Appends the arguments, those of the parents first.
     void GatherPrefixArgs(std::vector<LogArg>& args) const {
         if (parent) parent->GatherPrefixArgs(args);
         for (const PrefixArg& arg : prefixArgs) args.push_back({arg.key, arg.value});

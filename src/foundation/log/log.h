@@ -23,7 +23,7 @@ namespace tessary {
 TESSARY_ENUM(LogLevel, int32_t, Trace = 0, Debug = 1, Info = 2, Warning = 3, Error = 4)
 
 namespace detail {
-/// Pointers and optional values: the log shows what they hold, or that they are empty.
+/// Pointers and optional values. The log shows their content, or that they are empty.
 template <class T>
 concept PointsToValue = !HasToString<T> && requires(const T& value) {
     static_cast<bool>(value);
@@ -44,7 +44,7 @@ public:
     constexpr LogValue() = default;
     constexpr LogValue(std::nullptr_t) {}
     template <class T>
-    LogValue(const T& value) {  // NOLINT: an argument is written as it is
+    LogValue(const T& value) {  // NOLINT: callers pass the value itself
         if constexpr (std::same_as<T, bool>) {
             kind_ = Kind::Bool;
             unsigned_ = value;
@@ -90,11 +90,11 @@ public:
     }
 
     Kind GetKind() const { return kind_; }
-    /// The text form; nothing for an absent value.
+    /// Appends the value as text, or nothing if it is absent.
     void AppendTo(std::string& out) const;
-    /// Numbers, flags and characters in their JSON form, null for an absent value, anything else as a JSON text.
+    /// Appends the value as JSON: a number, a boolean, null if it is absent, or a string.
     void AppendJson(std::string& out) const;
-    /// The engine's object, when the value is one; otherwise none.
+    /// Returns the engine object, or none if the value is something else.
     LogContext Context() const;
 
 private:
@@ -123,7 +123,7 @@ class Logger;
 class ILogTarget {
 public:
     virtual ~ILogTarget() = default;
-    virtual LogLevel Level() const = 0;  ///< the lowest level that it takes
+    virtual LogLevel Level() const = 0;  ///< the lowest level that it accepts
     virtual void SetLevel(LogLevel level) = 0;
     virtual void Log(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) = 0;
 };
@@ -136,7 +136,7 @@ public:
     static constexpr std::string_view IDArg = "logId";
     using Args = std::initializer_list<LogArg>;
 
-    Logger();  ///< without a source and without targets
+    Logger();  ///< creates a logger without source and targets
     Logger(std::string source, LogContext context, std::vector<std::shared_ptr<ILogTarget>> targets);
 
     void Info(std::string_view text, Args args = {}) const;
@@ -144,33 +144,33 @@ public:
     void Warning(tessary::Warning id, std::string_view text, Args args = {}) const;
     void Error(tessary::Error id, Args args = {}) const;
     void Error(tessary::Error id, std::string_view text, Args args = {}) const;
-    /// One record without an event. Trace and Debug go through the macros below.
+    /// Writes a record without an event. Use the macros below for Trace and Debug.
     void LogImpl(LogLevel level, std::string_view text, LogArgs args) const;
 
-    /// A logger for another source, with this one as its parent.
+    /// Creates a logger for another source, with this one as its parent.
     Logger With(std::string source) const;
     template <class T>
     Logger With() const {
         return With(std::string(TypeName<T>()));
     }
-    /// Adds an argument to every record of this logger and its children, or replaces the one of that key.
-    /// The value is read during this call. An engine object that comes first becomes the context instead.
+    /// Adds an argument to every record of this logger and its children, or replaces the argument with this key. The
+    /// value is read during this call. If the first argument is an engine object, it becomes the context instead.
     Logger& WithArg(std::string key, const LogValue& value);
     Logger& NoWatermark();
     Logger& SetContext(LogContext context);
 
-    const std::string& Source() const;  ///< empty when there is none
+    const std::string& Source() const;  ///< empty if there is none
     bool UseWatermark() const;
-    LogContext Context() const;  ///< the nearest context, from here up through the parents
+    LogContext Context() const;  ///< the context of this logger or its nearest parent with one
     std::span<const std::shared_ptr<ILogTarget>> LogTargets() const;
     void AddLogTarget(std::shared_ptr<ILogTarget> target);
-    /// Empties this logger's list of targets. The targets are shared and stay open.
+    /// Removes the targets from this logger. They are shared and stay open.
     void Dispose();
 
     /// Appends the prefix arguments as " key=value", those of the parents first.
     void AppendPrefixArgs(std::string& out) const;
 
-    /// Raised for every record that passed the source filter; filtered tells that no target took it.
+    /// A record that has passed the source filter. `filtered` means that no target has accepted it.
     struct Record {
         LogLevel level;
         bool filtered;
@@ -202,16 +202,16 @@ public:
     static Logger GetLogger(std::string source, LogContext context = {});
     static LogSettings& GetSettings();
 
-    /// Makes the loggers; a host may install its own. An empty function restores the default.
+    /// Creates the loggers. A host may install its own function; an empty one restores the default.
     using Source = std::function<Logger(std::string source, std::vector<std::shared_ptr<ILogTarget>> sharedTargets)>;
     static void SetLoggerSource(Source source);
 
-    /// The time that records carry.
+    /// Returns the time for new records.
     static DateTime UtcNow();
-    /// Replaces the system's clock, for tests; null restores it. The clock stays the caller's.
+    /// Replaces the system's clock, for tests. Null restores it. The caller keeps ownership.
     static void SetClock(const IDateTimeProvider* clock);
 
-    /// Forgets settings, targets and parsed options, for tests.
+    /// Resets settings, targets and parsed options, for tests.
     static void Reset();
 };
 

@@ -28,13 +28,13 @@ enum class Warning : int32_t {
 std::span<const EnumEntry> EnumEntries(Error);
 std::span<const EnumEntry> EnumEntries(Warning);
 
-/// The default text of each event. A number outside the enumeration fails.
+/// Returns the default text of each event. Throws for an unknown number.
 struct LogTextMap {
     static std::string_view GetText(Error id);
     static std::string_view GetText(Warning id);
 };
 
-/// Numbers of the replication server's own log.
+/// The numbers of events in the replication server's own log.
 TESSARY_ENUM(RSError, int32_t, HTTPAPIResponse = 6, HTTPAPIStatusError = 7, ErrorEntityManagerCreateEntityRequest = 37,
              EntityManagerDestroyEntityRequest = 38, ReplicationRunError = 122)
 TESSARY_ENUM(RSWarning, int32_t, KestinFrequencyConnectionThrottled = 12)

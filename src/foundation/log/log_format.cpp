@@ -23,7 +23,7 @@ void AppendMilliseconds(std::string& out, DateTime time) {
     out += text;
 }
 
-/// 2024-05-01T18:04:59.023+02:00
+/// Appends a time such as 2024-05-01T18:04:59.023+02:00.
 void AppendRfc3339(std::string& out, DateTime time) {
     const std::tm local = ToLocalTime(time);
     char text[32];

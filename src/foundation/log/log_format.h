@@ -13,10 +13,10 @@ struct LogFormatter {
     static void AppendTimeOfDay(std::string& out, DateTime time);  ///< the same of another time, to the second
     static void AppendLevel(std::string& out, LogLevel level);     ///< [Warning]
     static void AppendPrefix(std::string& out, bool useWatermark, std::string_view source);  ///< (tessary) ClientCore
-    /// The separator, then "key=value" of each argument that has a key, with blanks between them.
+    /// Appends the separator, then "key=value" for each argument with a key, separated by blanks.
     static void AppendArgs(std::string& out, LogArgs args, char separator);
 
-    /// The whole line of a plain console.
+    /// Returns the complete line for a plain console.
     static std::string BuildDefaultLog(LogLevel level, std::string_view text, LogArgs args, const Logger& logger);
 };
 

@@ -14,7 +14,7 @@ namespace tessary {
 
 class JsonRecord;
 
-/// Whether the named sources are the only ones that log, or the ones that do not.
+/// Whether only the listed sources log, or all others.
 TESSARY_ENUM(LogFilterMode, int32_t, Include = 0, Exclude = 1)
 
 /// The settings that decide which records go to which target. Log owns the settings of the process. Changes take effect
@@ -23,7 +23,7 @@ struct LogSettings {
     static constexpr std::string_view DefaultFilePath = "Logs/player_logs.txt";
 
     tessary::LogLevel EditorLogLevel = tessary::LogLevel::Info;  ///< for editing tools
-    tessary::LogLevel LogLevel = tessary::LogLevel::Info;        ///< of the console
+    tessary::LogLevel LogLevel = tessary::LogLevel::Info;        ///< for the console
     LogFilterMode FilterMode = LogFilterMode::Include;
     bool LogStackTrace = false;
     std::string SourceFilters;  ///< names of sources, separated by commas
@@ -31,22 +31,23 @@ struct LogSettings {
     std::string LogFilePath{DefaultFilePath};
     tessary::LogLevel FileLogLevel = tessary::LogLevel::Debug;
 
-    /// Raised after every Save, also after one that failed.
+    /// Raised after every Save, even if it has failed.
     Event<> OnSaved;
 
     explicit LogSettings(std::string savePath = {}) : savePath_(std::move(savePath)) {}
-    /// Reads the file, or makes it with the defaults when it is missing. A file that cannot be read is left as it is:
-    /// the console gets a warning and the caller the defaults.
+    /// Reads the file, or creates it with the defaults if it is missing. If the file cannot be read, prints a warning,
+    /// returns the defaults and does not change the file.
     static std::unique_ptr<LogSettings> Load(const std::string& path);
-    /// Any thread may save, and ask for the filter, at any time; the members above are changed by one alone.
+    /// Writes the file. Save and GetSourceFilter are thread-safe, but only one thread may change the members above.
     void Save();
 
-    /// Takes the log options of the process: the last one of a kind wins. Fails for an option without its value.
+    /// Applies the log options of the process. If an option is repeated, the last one counts. Throws if an option has
+    /// no value.
     void ReadCommandLine();
 
     void DescribeJson(JsonRecord& json);
 
-    /// The names of SourceFilters as of the last Save or Load; none while SourceFilters is empty.
+    /// Returns the names in SourceFilters at the last Save or Load, or none if SourceFilters is empty.
     std::optional<std::vector<std::string>> GetSourceFilter() const;
 
 private:
@@ -54,12 +55,12 @@ private:
     void Write();
 
     std::string savePath_;
-    mutable std::mutex lock_;  ///< for the filter and the file
+    mutable std::mutex lock_;  ///< protects the filter and the file
     std::vector<std::string> sourceFilter_;
 };
 
-/// Sets the log up now, with this level for the console, and not with its first use. Fails for a wrong log option on
-/// the command line and for a log file that cannot be opened.
+/// Initialises the log with this level for the console, instead of on its first use. Throws if a log option on the
+/// command line is invalid or the log file cannot be opened.
 void StartLog(LogLevel consoleLevel);
 
 }  // namespace tessary

@@ -18,7 +18,7 @@ void BuiltInTarget::Log(LogLevel level, std::string_view message, LogArgs args, 
     try {
         Write(level, message, args, logger);
     } catch (...) {
-        // Callers rely on logging never to throw.
+        // Ignored, because logging must not throw.
     }
 }
 
@@ -49,7 +49,7 @@ void ConsoleTarget::Write(LogLevel level, std::string_view message, LogArgs args
 
 FileTarget::FileTarget(const std::string& path) {
     const std::filesystem::path folder = std::filesystem::path(path).parent_path();
-    std::error_code ignored;  // opening the file tells
+    std::error_code ignored;  // opening the file reports the error
     if (!folder.empty()) std::filesystem::create_directories(folder, ignored);
     file_ = ::open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
     if (file_ < 0) throw IOException(Format("Cannot open the log file {0}: {1}", path, std::strerror(errno)));
@@ -68,7 +68,7 @@ void FileTarget::Write(LogLevel level, std::string_view message, LogArgs args, c
     for (std::string_view rest = line; !rest.empty();) {
         const ssize_t written = ::write(file_, rest.data(), rest.size());
         if (written < 0 && errno == EINTR) continue;
-        if (written <= 0) {  // a full disk
+        if (written <= 0) {  // the disk is full
             isLineTorn_ = isLineTorn_ || rest.size() < line.size();
             return;
         }

@@ -42,7 +42,7 @@ class ConsoleTarget final : public BuiltInTarget {
 /// only the one that it was just writing may lack its end. Several writers may share one path.
 class FileTarget final : public BuiltInTarget {
 public:
-    /// Opens the file; makes its folder when that is missing. Fails when the file cannot be written.
+    /// Opens the file, and creates its folder if necessary. Throws if the file cannot be written.
     explicit FileTarget(const std::string& path);
     ~FileTarget() override;
 
@@ -51,7 +51,7 @@ private:
 
     std::mutex lock_;
     int file_;
-    bool isLineTorn_ = false;  ///< The file ends in the middle of a line.
+    bool isLineTorn_ = false;  ///< whether the file ends in the middle of a line
 };
 
 }  // namespace tessary

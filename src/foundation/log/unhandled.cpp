@@ -10,7 +10,7 @@ void LogUnhandled(std::string_view source, const Exception& error) noexcept {
         Log::GetLogger(std::string(source))
             .Error(Error::UnobservedError, "Unhandled exception", {{"exception", error}});
     } catch (...) {
-        // Getting a logger fails while a log option on the command line lacks its value.
+        // Creating a logger throws if a log option on the command line has no value.
         try {
             EngineConsole::Error(Format("{0}: Unhandled exception: {1}", source, error));
         } catch (...) {

@@ -7,10 +7,10 @@
 /// Logs exceptions that have no caller left to handle them.
 namespace tessary {
 
-/// Logs the error with the source's name. Never fails, any thread.
+/// Logs the error with the source's name. Thread-safe, and never throws.
 void LogUnhandled(std::string_view source, const Exception& error) noexcept;
 
-/// Makes the call and logs what it throws.
+/// Calls a function and logs its exceptions.
 template <class Call>
 void GuardedCall(std::string_view source, Call&& call) noexcept {
     try {

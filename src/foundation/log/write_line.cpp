@@ -6,7 +6,7 @@
 namespace tessary {
 
 void WriteLine(std::FILE* file, std::string_view text) {
-    static std::mutex& lock = *new std::mutex;  // destructors write during shutdown too
+    static std::mutex& lock = *new std::mutex;  // never destroyed, because destructors write at exit too
     const std::string line = std::string(text) + '\n';
     const std::lock_guard guard(lock);
     std::fwrite(line.data(), 1, line.size(), file);

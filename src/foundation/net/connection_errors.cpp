@@ -5,7 +5,7 @@
 namespace tessary {
 namespace {
 
-/// [-][d:]h:mm:ss[.f], without zeros at the end of the fraction.
+/// Formats a time as [-][d:]h:mm:ss[.f], without trailing zeros in the fraction.
 std::string ShortText(TimeSpan span) {
     const bool isNegative = span.count() < 0;
     const uint64_t ticks = isNegative ? 0 - static_cast<uint64_t>(span.count()) : static_cast<uint64_t>(span.count());

@@ -15,10 +15,10 @@ public:
         : Exception(inner ? inner->Message() + ": " + message : message, inner) {}
 };
 
-/// The peer or the socket closed the connection.
+/// Reports that the peer or the socket has closed the connection.
 TESSARY_EXCEPTION(ConnectionClosedException, ConnectionException);
 
-/// Nothing arrived for the time After.
+/// Reports that nothing was received for the time After.
 class ConnectionTimeoutException : public ConnectionException {
 public:
     explicit ConnectionTimeoutException(TimeSpan after, const std::string& message = {},
@@ -29,7 +29,7 @@ private:
     TimeSpan after_;
 };
 
-/// The server refused the connection.
+/// Reports that the server has refused the connection.
 class ConnectionDeniedException : public ConnectionException {
 public:
     explicit ConnectionDeniedException(ConnectionCloseReason reason, const std::string& message = {},

@@ -21,7 +21,7 @@ class ConnectionSettings {
 public:
     static constexpr uint16_t DEFAULT_MTU = 1280;
 
-    bool UseDebugStreams = false;  ///< every value on the wire is preceded by a tag of its type
+    bool UseDebugStreams = false;  ///< whether each value on the wire is preceded by a tag with its type
     PingSettings Ping;
     uint16_t Mtu = DEFAULT_MTU;
 
@@ -31,7 +31,7 @@ public:
     TimeSpan DisconnectTimeout() const {
         return TimeSpan(SaturateCast<int64_t>(double{disconnectTimeoutMs_} * 10'000));
     }
-    /// Takes negative spans too: such a connection has timed out at once.
+    /// Sets the timeout. With a negative one, the connection times out at once.
     void SetDisconnectTimeout(TimeSpan value) { disconnectTimeoutMs_ = static_cast<float>(value.count() / 10'000.0); }
 
 private:

@@ -16,7 +16,7 @@ namespace {
 struct Uri {
     std::string scheme;
     std::string host;  ///< an IPv6 address keeps its brackets
-    std::string path;  ///< with what follows it
+    std::string path;  ///< including anything after it
 };
 
 bool IsIPv6(const std::string& text) {
@@ -24,7 +24,7 @@ bool IsIPv6(const std::string& text) {
     return inet_pton(AF_INET6, text.c_str(), &address) == 1;
 }
 
-/// Splits "[scheme://]host[:port][/path]" in lower case; checks nothing.
+/// Splits "[scheme://]host[:port][/path]" and converts it to lower case, without validation.
 Uri SplitUri(std::string_view text) {
     Uri uri{"http", "", ""};
     if (const size_t end = text.find("://"); end != std::string_view::npos) {
@@ -52,7 +52,7 @@ bool IsHostName(std::string_view host) {
            std::all_of(host.begin(), host.end(), isAllowed);
 }
 
-/// What stands between the name and the next comma.
+/// Returns the text between the name and the next comma.
 std::optional<std::string_view> FindParameter(std::string_view text, std::string_view name) {
     const size_t at = text.find(name);
     if (at == std::string_view::npos) return std::nullopt;

@@ -24,17 +24,17 @@ struct EndpointData {
     int32_t port = 0;
     std::string authToken;
     std::string runtimeKey;
-    uint16_t roomId = 0;        ///< inside the server
-    uint64_t uniqueRoomId = 0;  ///< in the whole cloud
+    uint16_t roomId = 0;        ///< unique on the server
+    uint64_t uniqueRoomId = 0;  ///< unique in the whole cloud
     uint64_t worldId = 0;       ///< 0 for a room
     std::string region;
     std::string schemaId;
     std::string simulatorType;
     std::string roomSecret;
     std::string rsVersion;
-    bool customLocalToken = false;  ///< the caller brings its own token for a local server
+    bool customLocalToken = false;  ///< whether authToken is kept for a local server instead of being replaced
 
-    /// Whether a client can connect with this, and if not, what is missing. Unless ignoreIpAddressValidation is set,
+    /// Returns whether a client can connect with this data, and if not, why. Unless ignoreIpAddressValidation is set,
     /// the host must be an address of this machine.
     std::pair<bool, std::string> Validate(bool ignoreIpAddressValidation) const;
 
@@ -42,7 +42,7 @@ struct EndpointData {
     std::string GetHostAndPort() const;  ///< "http://host:port/"
     std::string WorldIdString() const;   ///< empty for a room
 
-    /// Reads the text form back; none unless all its members are there.
+    /// Parses the result of ToString. Returns none if a member is missing.
     static std::optional<EndpointData> TryParse(std::string_view text);
 
     struct HostAndPort {
@@ -50,13 +50,13 @@ struct EndpointData {
         uint16_t port = 0;
         uint16_t roomId = 0;
     };
-    /// Reads "host:port" or "host:port:roomId".
+    /// Parses "host:port" or "host:port:roomId".
     static std::optional<HostAndPort> TryGetHostAndPort(std::string_view text);
 
     static bool IsValidDomain(std::string_view text);
     /// Whether the text is one of GetAllLocalIPAddresses.
     static bool IsValidIpAddress(std::string_view text);
-    /// The IPv4 addresses of the network interfaces that are up.
+    /// Returns the IPv4 addresses of the active network interfaces.
     static std::vector<std::string> GetAllLocalIPAddresses();
 };
 

@@ -12,7 +12,7 @@ namespace tessary {
 /// operations of records.
 struct alignas(uint32_t) Entity {
     static constexpr uint16_t MaxIndex = 65535, EndOfEntities = 65535, MaxIndices = 65533, MaxID = 65534;
-    static constexpr uint16_t ClientInitialIndex = 32768;  ///< smaller indices are given out by the replication server
+    static constexpr uint16_t ClientInitialIndex = 32768;  ///< smaller indices are assigned by the replication server
     static constexpr int NumIndexBits = 16, NumVersionBits = 4;
     static constexpr uint8_t MaxVersions = 16;
     static constexpr bool Absolute = true, Relative = false;
@@ -40,18 +40,18 @@ struct alignas(uint32_t) Entity {
         if (a.IsAbsolute != b.IsAbsolute) b.FailKind();
     }
 
-    /// Fails for two ids of different kinds; Equals does not.
+    /// Throws if one id is relative and the other absolute. Equals does not throw.
     friend bool operator==(Entity a, Entity b) {
         AssertSameType(a, b);
         return a.Equals(b);
     }
     constexpr bool Equals(Entity other) const { return Packed() == other.Packed(); }
-    /// By index, then by version.
+    /// Compares the indices, then the versions.
     constexpr int CompareTo(Entity other) const {
         return Index != other.Index ? (Index < other.Index ? -1 : 1) : int{Version} - int{other.Version};
     }
 
-    /// All three fields in one number, whose order means nothing: the key of maps and sets.
+    /// Returns all three fields as one number, the key in maps and sets. Its order has no meaning.
     constexpr uint32_t Packed() const { return std::bit_cast<uint32_t>(*this); }
     constexpr int32_t GetHashCode() const {
         return static_cast<int32_t>(((Index ^ 0x050C5D1Fu) * 16777619u ^ Version) * 16777619u ^ uint32_t{IsAbsolute});
@@ -75,7 +75,7 @@ TESSARY_ENUM(DestroyReason, uint8_t, BadReason = 0, ClientDestroy = 1, Duplicate
              MaxEntitiesReached = 4, MaxQueriesReached = 5)
 TESSARY_ENUM(ComponentState, int32_t, Construct = 1, Update = 2, Destruct = 3)
 
-/// What two successive operations on an entity amount to.
+/// Combines two successive operations on an entity.
 constexpr EntityOperation Merge(EntityOperation current, EntityOperation newer) {
     if (newer == EntityOperation::Destroy) return newer;
     return current == EntityOperation::Create ? current : newer;

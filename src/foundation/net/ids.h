@@ -42,7 +42,7 @@ inline constexpr ChannelID ChannelID::Default{0};
 inline constexpr ChannelID ChannelID::Ordered{1};
 
 TESSARY_ENUM(MessageType, int32_t, EcsWorldUpdate = 8, Command = 17, Input = 19, EndOfMessages = 255)
-/// The member's name; fails for any other value.
+/// Returns the member's name. Throws for an unknown value.
 std::string_view AsString(MessageType messageType);
 
 /// Selects the peers that run a command.
@@ -56,7 +56,7 @@ TESSARY_ENUM(ConnectionCloseReason, uint8_t, Unknown = 0, InvalidChallenge = 1, 
              ReceiveFrequencyExceeded = 9, PersistenceNotReady = 10, VersionIncompatible = 11, ServerHighLoad = 12,
              SocketClosedByPeer = 13)
 
-/// Flags: what a peer controls of an entity.
+/// Flags for the kinds of authority that a peer has over an entity.
 TESSARY_ENUM(AuthorityType, uint8_t, None = 0, State = 1, Input = 2, Full = 3)
 
 constexpr bool ControlsState(AuthorityType a) { return a == AuthorityType::State || a == AuthorityType::Full; }
@@ -64,11 +64,11 @@ constexpr bool ControlsInput(AuthorityType a) { return a == AuthorityType::Input
 constexpr bool Contains(AuthorityType a, AuthorityType b) {
     return a == b || (a == AuthorityType::Full && (b == AuthorityType::State || b == AuthorityType::Input));
 }
-/// Whether the holder of a may give b away.
+/// Whether a peer with authority a may transfer authority b.
 constexpr bool CanTransfer(AuthorityType a, AuthorityType b) {
     return a != AuthorityType::None && (a == b || ControlsState(a));
 }
-/// a without the authority of b.
+/// Returns a without the authority in b.
 AuthorityType Subtract(AuthorityType a, AuthorityType b);
 constexpr AuthorityType GetAuthorityType(bool hasState, bool hasInput) {
     return static_cast<AuthorityType>((hasState ? 1 : 0) | (hasInput ? 2 : 0));

@@ -14,12 +14,12 @@ struct AuthToken {
     std::string playUserId;
     ConnectionType connectionType = ConnectionType::Client;
 
-    /// A token for a fresh random user.
+    /// Creates a token for a new random user.
     static std::string ForLocalDevelopment(ConnectionType connectionType, std::string_view secret);
-    /// A token for this user, signed with the secret of the development settings.
+    /// Creates a token for this user, signed with the secret in the development settings.
     static std::string ForLocalDevelopment(std::string_view playUserId, ConnectionType connectionType);
     static std::string Custom(std::string_view playUserId, ConnectionType connectionType, std::string_view secret);
-    /// What the token says, or nothing unless it was signed with this secret for a local server.
+    /// Returns the content of a token, or none unless it was signed with this secret for a local server.
     static std::optional<AuthToken> Verify(std::string_view token, std::string_view secret);
 };
 

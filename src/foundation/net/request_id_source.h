@@ -14,7 +14,7 @@ public:
     RequestIdSource();
 
     std::string Next();
-    std::string Next(int32_t& counter);  ///< also tells the number behind the colon, which is never 0
+    std::string Next(int32_t& counter);  ///< `counter` receives the number after the colon, which is never 0
     LogArg IdBaseLogParam() const { return {"connId", idBase_}; }
 
 private:

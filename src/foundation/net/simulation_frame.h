@@ -26,7 +26,7 @@ struct AbsoluteSimulationFrame {
 };
 inline constexpr AbsoluteSimulationFrame AbsoluteSimulationFrame::Invalid{-1};
 
-/// Frames in so many milliseconds, at 16 ms a frame.
+/// Converts milliseconds to frames of 16 ms.
 constexpr int64_t FromElapsedMilliseconds(int64_t milliseconds) { return milliseconds / 16; }
 
 }  // namespace tessary

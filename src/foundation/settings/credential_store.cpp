@@ -27,7 +27,8 @@ std::string RandomOctets(size_t count) {
 
 std::string LoadOrMakeCipherKey() {
     const std::filesystem::path path = Platform::Current().persistentDataPath / "credentials.key";
-    const FileLock lock(path.string() + ".lock");  // else two first starts encrypt with two keys
+    const FileLock lock(path.string() +
+                        ".lock");  // otherwise two processes that start for the first time could create different keys
     std::string key = std::filesystem::exists(path) ? ReadFile(path) : std::string();
     if (key.size() != cipherKeySize) ReplaceFile(path, key = RandomOctets(cipherKeySize));
     return key;
@@ -35,7 +36,7 @@ std::string LoadOrMakeCipherKey() {
 
 enum class CipherDirection { Open = 0, Seal = 1 };
 
-/// Changes the text in place. Sealing writes the tag, opening checks it.
+/// Encrypts or decrypts the text in place. Encryption writes the tag, and decryption checks it.
 bool RunCipher(CipherDirection direction, std::string_view name, std::string_view nonce, std::string& tag,
                std::string& text) {
     const std::string key = LoadOrMakeCipherKey();

@@ -10,9 +10,9 @@ namespace tessary {
 /// encryption key is random, and is kept in a file that only the user can read. Like other preferences, the values are
 /// persisted by Prefs::Save and removed by Prefs::DeleteKey. Main thread only.
 struct CredentialStore {
-    /// Fails with an IOException when the cipher's key cannot be kept.
+    /// Stores a secret. Throws an IOException if the encryption key cannot be saved.
     static void SetString(const std::string& key, std::string_view secret);
-    /// None also for a value that was changed, moved to another key or written on another device.
+    /// Returns a secret. Returns none if the value was changed, moved to another key or written on another device.
     static std::optional<std::string> GetString(const std::string& key);
 };
 

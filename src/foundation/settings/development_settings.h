@@ -14,16 +14,16 @@ class JsonRecord;
 /// secrets are never logged.
 struct DevelopmentSettings {
     std::string LocalDevelopmentSecret;  ///< signs the tokens for a local replication server
-    std::string LocalRoomSecret;         ///< of the rooms that a game makes on such a server
+    std::string LocalRoomSecret;         ///< the secret of the rooms that a game creates on such a server
 
     static std::filesystem::path DefaultPath() { return Platform::Current().contentPath / "settings/development.json"; }
-    /// Fails when the file is missing or says nothing of a secret.
+    /// Loads the settings. Throws if the file or one of the secrets is missing.
     static DevelopmentSettings Load(const std::filesystem::path& path = DefaultPath());
 
     void DescribeJson(JsonRecord& json);
 };
 
-/// The token of a client for a server on this machine, which knows the same secret.
+/// Creates a client's token for a server on this machine, which uses the same secret.
 std::string MakeLocalToken(ConnectionType type);
 
 }  // namespace tessary

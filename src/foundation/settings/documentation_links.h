@@ -24,7 +24,7 @@ struct DocumentationLinks {
     static std::string GetDocsUrl(DocumentationKeys key);
     static std::string GetDocsBaseUrl();
     static std::string GetUnpublishedDocsBaseUrl();
-    static std::vector<DocumentationKeys> ActiveKeys();  ///< those that have a page
+    static std::vector<DocumentationKeys> ActiveKeys();  ///< returns the keys that have a page
 };
 
 }  // namespace tessary

@@ -10,7 +10,7 @@
 namespace tessary {
 namespace {
 
-/// Files written with another table cannot be read, so this formula never changes.
+/// The table that obfuscates the file. Never change this formula, because existing files could not be read any more.
 constexpr std::array<char, 256> xorTable = [] {
     std::array<char, 256> table{};
     uint32_t state = 20240607;
@@ -22,11 +22,12 @@ constexpr std::array<char, 256> xorTable = [] {
 }();
 
 std::unique_ptr<IPrefsImplementation>& TheImplementation() {
-    static auto& implementation = *new std::unique_ptr<IPrefsImplementation>;  // saved to during shutdown too
+    static auto& implementation =
+        *new std::unique_ptr<IPrefsImplementation>;  // never destroyed, because it is used at exit too
     return implementation;
 }
 
-/// Masks a text, and unmasks it again.
+/// Obfuscates a text. A second call restores it.
 std::string Mask(std::string octets) {
     for (size_t i = 0; i < octets.size(); ++i) octets[i] ^= xorTable[i % xorTable.size()];
     return octets;
@@ -46,7 +47,8 @@ FilePrefs::FilePrefs(std::filesystem::path prefsFilePath) : prefsFilePath_(std::
 FilePrefs::FilePrefs() : FilePrefs(Platform::Current().applicationPath / "Prefs/prefs.bin") {}
 
 bool FilePrefs::Save() {
-    const FileLock lock(prefsFilePath_.string() + ".lock");  // no other save between our read and write
+    const FileLock lock(prefsFilePath_.string() +
+                        ".lock");  // so that no other process saves between our read and write
     Reload();
     if (prefsByKey_.empty()) {
         std::filesystem::remove(prefsFilePath_);
@@ -63,7 +65,7 @@ void FilePrefs::Reload() {
         if (std::filesystem::exists(prefsFilePath_))
             TessaryJson::DeserializeObject(Mask(ReadFile(prefsFilePath_)), stored);
     } catch (const JsonSyntaxException&) {
-        return;  // what we know is better than nothing
+        return;  // keep the values in memory
     }
     for (const std::string& key : unsavedKeys_) {
         stored.erase(key);
@@ -95,7 +97,7 @@ const IPrefsImplementation::PrefsObject* FilePrefs::Find(const std::string& key)
 std::unique_ptr<IPrefsImplementation> PrefsFactory::Create() {
     const Platform& platform = Platform::Current();
     switch (platform.running) {
-        case RunningPlatform::Editor:  // which runs in the folder of the project
+        case RunningPlatform::Editor:  // runs in the project's folder
             return std::make_unique<FilePrefs>("Library/tessary/prefs.bin");
         case RunningPlatform::NintendoSwitch:
             return std::make_unique<DummyPrefs>();

@@ -18,9 +18,10 @@ class IPrefsImplementation {
 public:
     virtual ~IPrefsImplementation() = default;
 
-    /// Writes the store out; nothing lasts without it. False when there was nothing to write.
+    /// Writes the changes to the disk. Changes that are not saved are lost. Returns false if there was nothing to
+    /// write.
     virtual bool Save() = 0;
-    /// Takes in what other processes have saved. Changes that are not saved yet stay.
+    /// Reads the values that other processes have saved. Keeps unsaved changes.
     virtual void Reload() {}
     virtual void DeleteAll() = 0;
     virtual void DeleteKey(const std::string& key) = 0;
@@ -67,12 +68,13 @@ private:
 /// secrets before you store them.
 class FilePrefs final : public IPrefsImplementation {
 public:
-    /// Makes the folder of the path and reads the file. A file that is not JSON counts as empty.
+    /// Creates the file's folder and reads the file. An invalid file counts as empty.
     explicit FilePrefs(std::filesystem::path prefsFilePath);
-    FilePrefs();  ///< in the folder "Prefs" beside the program
+    FilePrefs();  ///< uses the folder "Prefs" beside the program
 
-    /// Keeps the file's previous content under the name ".bak". An empty store deletes the file. After a failure the
-    /// file is as it was. Several processes may share the file: each changes only the keys that it has changed.
+    /// Writes the file, and keeps its previous content with the extension ".bak". An empty store deletes the file. A
+    /// failure does not change it. Several processes may share the file, because each writes only the keys that it has
+    /// changed.
     bool Save() override;
     void Reload() override;
     void DeleteAll() override;
@@ -84,7 +86,7 @@ private:
 
     std::filesystem::path prefsFilePath_;
     std::map<std::string, PrefsObject> prefsByKey_;
-    std::set<std::string> unsavedKeys_;  ///< set or deleted
+    std::set<std::string> unsavedKeys_;  ///< keys that have been set or deleted since the last Save
 };
 
 /// A store that keeps nothing, for platforms without persistent storage.
@@ -100,7 +102,7 @@ private:
 };
 
 struct PrefsFactory {
-    /// The store of the running platform.
+    /// Creates the store for the current platform.
     static std::unique_ptr<IPrefsImplementation> Create();
 };
 
@@ -108,7 +110,7 @@ struct PrefsFactory {
 struct Prefs {
     static IPrefsImplementation& Implementation();
     static void SetImplementation(std::unique_ptr<IPrefsImplementation> implementation);
-    /// Forgets the store, so that the next use chooses again. First step of start-up.
+    /// Resets the store, so that the next use creates it again. This is the first step of the start-up.
     static void ResetPoolInOrvel() { SetImplementation(nullptr); }
 
     static bool Save() { return Implementation().Save(); }

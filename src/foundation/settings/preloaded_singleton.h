@@ -13,17 +13,17 @@ namespace tessary {
 template <class T>
 class PreloadedSingleton {
 public:
-    /// Fails, with advice, when no such asset was loaded.
+    /// Returns the instance. If no such asset was loaded, throws an error that says how to add one.
     static T& Instance() {
         if (!instance_) FailMissingSingleton(TypeName<T>());
         return *instance_;
     }
-    static T* InstanceUnsafe() { return instance_; }  ///< null when there is none
+    static T* InstanceUnsafe() { return instance_; }  ///< null if there is none
 
     bool IsActiveInstance() const { return instance_ == this; }
 
-    /// Makes this the instance. False when there is one already: then the owner has to destroy this object, but only
-    /// after the call.
+    /// Makes this object the instance. Returns false if there already is another one. The owner must then destroy this
+    /// object, but not during the call.
     virtual bool OnEnable() {
         if (!instance_) instance_ = static_cast<T*>(this);
         return IsActiveInstance();
@@ -34,7 +34,7 @@ public:
 
 protected:
     PreloadedSingleton() = default;
-    PreloadedSingleton(const PreloadedSingleton&) {}  // a copy is another object, and not the instance
+    PreloadedSingleton(const PreloadedSingleton&) {}  // a copy is never the instance
     PreloadedSingleton& operator=(const PreloadedSingleton&) { return *this; }
     ~PreloadedSingleton() {
         if (IsActiveInstance()) instance_ = nullptr;

@@ -26,7 +26,7 @@ struct Constants {
     static constexpr int32_t localHttpServerPort = 42006;
     static constexpr std::string_view localHttpServerHost = "localhost";
     static constexpr std::string_view apiEndpoint = "https://play.tessary.example/v1/play";
-    /// Between attempts to reach the cloud.
+    /// The shortest and the longest delay between attempts to connect to the cloud.
     static constexpr std::chrono::milliseconds minBackoff{1'050}, maxBackoff{10'000};
 };
 
@@ -41,18 +41,18 @@ struct VersionInfo {
     const std::string& SdkRevisionOrVersion() const { return sdkRevisionHash.empty() ? sdk : sdkRevisionHash; }
 };
 
-/// How a local replication server's suspended threads are found and resumed.
+/// Configures how suspended threads of a local replication server are found and resumed.
 struct ThreadResumerSettings {
     static inline bool SteamDetected = false;
 
     bool Enabled = SteamDetected;
     uint32_t SearchIntervalMs = 50;
-    uint32_t LongSearchWarnThresholdMs = 50;  ///< 0: never warn
+    uint32_t LongSearchWarnThresholdMs = 50;  ///< 0 means never
     bool WarnOnSuspension = true;
 };
 
 struct AdvancedSettings {
-    static bool Enabled();  ///< what ThreadResumerSettings::SteamDetected said when it was first asked
+    static bool Enabled();  ///< the value of ThreadResumerSettings::SteamDetected at the first call
     ThreadResumerSettings ThreadResumer;
 };
 
@@ -63,7 +63,7 @@ TESSARY_ENUM(DefaultTransportMode, int32_t, UDPWithTCPFallback = 0, UDPOnly = 1,
 /// override them. Code that only reads them should take a const reference, so that tests can pass in their own.
 class RuntimeSettings : public PreloadedSingleton<RuntimeSettings> {
 public:
-    // Stored. The comments name what older assets call a field.
+    // Stored members. Some comments give the name of a member in older assets.
     std::string schemaID;
     std::optional<VersionInfo> versionInfo;
     std::string runtimeKey;
@@ -90,23 +90,23 @@ public:
     std::vector<SchemaAsset> schemas;
     std::vector<SchemaAsset> extraSchemas;  ///< for tools
     DefaultTransportMode defaultTransportMode =
-        DefaultTransportMode::UDPWithTCPFallback;  ///< replaced by transportType
+        DefaultTransportMode::UDPWithTCPFallback;  ///< obsolete; see transportType
     bool defaultTransportModeMigrated = false;
 
-    // Of this run alone.
-    std::string CombinedSchemaText;  ///< all schemas, made by Init
-    std::string webSocketEndpoint;   ///< follows from playApiEndpoint, made by Init
+    // Not stored.
+    std::string CombinedSchemaText;  ///< the text of all schemas, set by Init
+    std::string webSocketEndpoint;   ///< derived from playApiEndpoint by Init
     bool disableKeepAlive = false;
 
     static bool IsWebGL();
 
-    /// Also applies the command line and derives what follows from the settings.
+    /// Also applies the command-line options and calls Init.
     bool OnEnable() override;
     void LoadCliOverrides();
     void Init();
 
-    // These derive again. An empty endpoint or a port of 0 restores the default and leaves the rest as it is; an empty
-    // key or id is ignored.
+    // These change a setting and call Init. An empty endpoint or a port of 0 restores its default. An empty key or id
+    // is ignored.
     void SetApiEndpoint(std::string_view endpoint);
     void SetApiPort(int32_t port);
     void SetRuntimeKey(std::string_view key) { SetAndInit(runtimeKey, key); }

@@ -21,8 +21,8 @@ struct BaseDefinition {
 };
 
 struct ComponentMemberDescription {
-    std::string variableName;           ///< in the schema
-    std::string generatedVariableName;  ///< in generated code
+    std::string variableName;           ///< the name in the schema
+    std::string generatedVariableName;  ///< the name in generated code
     std::string typeName;
     std::string generatedTypeName;
     std::string bitMask;
@@ -86,7 +86,7 @@ struct SchemaAsset {
     std::string identifier;
     tessary::SchemaDefinition SchemaDefinition;
 
-    /// Orders assets by identifier; a missing one equals all.
+    /// Compares the identifiers. A null asset counts as equal.
     int CompareTo(const SchemaAsset* other) const { return other ? identifier.compare(other->identifier) : 0; }
 };
 
@@ -97,7 +97,7 @@ struct IdOffsets {
     int32_t InputId = -1;
 };
 
-// What the tools know of the synced members and commands of object templates.
+// Descriptions of the synced members and commands of object templates, for tools.
 
 struct ComponentMember {
     std::string MemberNameInComponentData;

@@ -28,32 +28,32 @@ public:
     static Type SimulatorType();
     static std::string Region();
     static std::string Ip();
-    static int32_t Port();            ///< 0 when not given
-    static int32_t RoomId();          ///< -1 when not given
+    static int32_t Port();            ///< 0 if not given
+    static int32_t RoomId();          ///< -1 if not given
     static uint64_t UniqueRoomId();   ///< 0 when not given
     static uint64_t WorldId();        ///< 0 when not given
     static int32_t HttpServerPort();  ///< -1 when not given
     static std::string AuthToken();
-    static std::vector<std::string> RoomTags();          ///< fails when the option is damaged
+    static std::vector<std::string> RoomTags();          ///< throws if the option is invalid
     static std::map<std::string, std::string> RoomKV();  ///< fails when the option is damaged
 
     static bool HasSimulatorCommandLineParameter();
-    /// All cloud services of the process share the credentials that its starter gave it.
+    /// Whether all cloud services of the process share the credentials that were passed on its command line.
     static bool UseSharedCloudCredentials() { return !AuthToken().empty(); }
     static bool IsCloudSimulator() { return UseSharedCloudCredentials() && Region() != LocalRegionParameter; }
     static bool IsSimulator();
-    /// Makes the process behave as a simulator without the option.
+    /// Makes the process behave as a simulator, even without the option.
     static void SetIsSimulator(bool value);
     static bool IsInvokedInCommandLine();
 
-    /// Adds an option as if it stood on the command line; fails when it does already.
+    /// Adds an option as if it were on the command line. Throws if it already is.
     static void AddArgument(const std::string& option, const std::string& value);
-    /// UDP, the only transport that the cloud's simulators have; logs when that is not what was asked for.
+    /// Returns UDP, the only transport of the cloud's simulators. Logs a warning if another one was requested.
     static TransportType EnsureCorrectCloudSimulatorTransport(const Logger& logger, TransportType transportType);
-    /// What the options say, without the token.
+    /// Lists the options, without the token.
     static std::string ToString();
 
-    /// Reads the command line again on the next use, for tests.
+    /// Makes the next use parse the command line again, for tests.
     static void Reset();
 };
 

@@ -20,11 +20,11 @@ public:
     int WriteEnd() const { return writeEnd_; }
     void CloseWriteEnd();
 
-    /// How many octets can be read without waiting.
+    /// Returns how many octets can be read without blocking.
     size_t Available() const;
-    /// Waits until something is there and takes so many octets of it at most. False at the end of the pipe.
+    /// Blocks until there is data, and reads at most the given number of octets. Returns false at the end of the pipe.
     bool Read(size_t most = 4096);
-    /// Reports the last line, which may lack its end.
+    /// Reports the last line, which may have no line break.
     void Flush();
 
 private:
@@ -33,7 +33,7 @@ private:
 
     std::function<void(std::string_view)> onLine_;
     int readEnd_ = -1, writeEnd_ = -1;
-    std::string line_;  ///< its beginning, until its end has arrived
+    std::string line_;  ///< the incomplete last line
     bool endedWithReturn_ = false;
 };
 

@@ -10,7 +10,8 @@
 namespace tessary {
 
 MainThreadQueue& MainThreadQueue::Instance() {
-    static MainThreadQueue& instance = *new MainThreadQueue;  // other threads post until the process is gone
+    static MainThreadQueue& instance =
+        *new MainThreadQueue;  // never destroyed, because other threads post until the process exits
     return instance;
 }
 
@@ -28,7 +29,7 @@ void MainThreadQueue::PostAfter(TimeSpan delay, std::function<void()> entry, std
 }
 
 size_t MainThreadQueue::Drain() {
-    std::vector<Entry> batch = std::move(spare_);  // an entry may drain too; it then gets a batch of its own
+    std::vector<Entry> batch = std::move(spare_);  // an entry may call Drain itself, which then uses another batch
     {
         const std::lock_guard guard(lock_);
         if (delayed_.empty()) {
@@ -39,7 +40,7 @@ size_t MainThreadQueue::Drain() {
     }
     size_t count = 0;
     for (Entry& posted : batch) {
-        const Entry entry = std::exchange(posted, {});  // what it holds goes before the next one runs
+        const Entry entry = std::exchange(posted, {});  // destroyed before the next entry runs
         if (entry.cancellation.stop_requested()) continue;
         ++count;
         GuardedCall("MainThreadQueue", entry.run);
@@ -61,7 +62,7 @@ void MainThreadQueue::TakeDueEntries(std::vector<Entry>& batch) {
 void MainThreadQueue::Clear() {
     std::vector<Entry> posted;
     std::vector<DelayedEntry> delayed;
-    const std::lock_guard guard(lock_);  // released first: what the entries hold may post while it goes
+    const std::lock_guard guard(lock_);  // declared after the entries, so that their destructors may call Post
     posted.swap(posted_);
     delayed.swap(delayed_);
 }

@@ -16,20 +16,20 @@ class IDateTimeProvider;
 /// in the next drain. If an entry throws, the exception is logged and the next entry runs.
 class MainThreadQueue {
 public:
-    /// The queue of the process. Tests drain it by hand.
+    /// Returns the queue of the process. Tests drain it explicitly.
     static MainThreadQueue& Instance();
 
-    /// Any thread. An entry whose token is stopped by the time it would run is dropped.
+    /// Posts an entry. Thread-safe. The entry is dropped if the token has been stopped before its turn.
     void Post(std::function<void()> entry, std::stop_token cancellation = {});
-    /// The same for the first drain after the delay, ahead of what was posted without one.
+    /// Posts an entry for the first drain after the delay. It runs before entries that were posted without a delay.
     void PostAfter(TimeSpan delay, std::function<void()> entry, std::stop_token cancellation = {});
-    /// Main thread only. Returns how many entries ran.
+    /// Runs the entries and returns their number. Main thread only.
     size_t Drain();
     void Clear();
 
-    /// Replaces the clock of the delays, for tests; null restores the system's. The clock stays the caller's.
+    /// Replaces the clock for delays, for tests. Null restores the system's clock. The caller keeps ownership.
     void SetClock(const IDateTimeProvider* clock);
-    /// The time that delays go by. Main thread only.
+    /// Returns the time on which delays are based. Main thread only.
     DateTime UtcNow() const;
 
 private:
@@ -45,9 +45,9 @@ private:
 
     std::mutex lock_;
     std::vector<Entry> posted_;
-    std::vector<DelayedEntry> delayed_;  ///< by due time
+    std::vector<DelayedEntry> delayed_;  ///< sorted by due time
     const IDateTimeProvider* clock_ = nullptr;
-    std::vector<Entry> spare_;  ///< main thread only; keeps the room of the last drain
+    std::vector<Entry> spare_;  ///< keeps the memory of the last drain; main thread only
 };
 
 }  // namespace tessary

@@ -22,7 +22,7 @@ public:
     explicit Runner(io_context& context)
         : context_(context), work_(context.get_executor()), ended_(std::async(std::launch::async, [this] { Run(); })) {}
 
-    /// Lets posted work finish, such as the last octets of a connection, but does not wait for ever.
+    /// Waits for posted work, such as the last octets of a connection, but only for a limited time.
     ~Runner() {
         work_.reset();
         if (ended_.wait_for(std::chrono::milliseconds(100)) != std::future_status::ready) context_.stop();
@@ -49,8 +49,8 @@ private:
 }  // namespace
 
 io_context& NetworkContext() {
-    static auto& context = *new io_context(1);  // sockets and timers that outlive the thread still refer to it
-    // What starts first ends last, and the thread encrypts until its end.
+    static auto& context = *new io_context(1);  // never destroyed, because sockets and timers may outlive the thread
+    // Initialised before the thread starts, so that the library is cleaned up after the thread has ended.
     [[maybe_unused]] static const int crypto = ::OPENSSL_init_crypto(OPENSSL_INIT_LOAD_CRYPTO_STRINGS, nullptr);
     static Runner runner(context);
     return context;
@@ -58,7 +58,7 @@ io_context& NetworkContext() {
 
 void NetworkThread::Post(std::function<void()> work) { boost::asio::post(NetworkContext(), std::move(work)); }
 
-/// The timer itself is used on the network thread alone.
+/// The state of a timer. Only the network thread uses the timer itself.
 struct RepeatingTimer::State : std::enable_shared_from_this<State> {
     State(TimeSpan p, std::function<void()> t) : period(p), tick(std::move(t)) {}
 

@@ -12,7 +12,7 @@ namespace tessary {
 /// foundation/tasks/network_context.h, in .cpp files only.
 class NetworkThread {
 public:
-    /// Any thread. Work that throws is logged; the thread goes on.
+    /// Runs work on the network thread. Thread-safe. Exceptions are logged.
     static void Post(std::function<void()> work);
 };
 
@@ -24,8 +24,8 @@ public:
     RepeatingTimer() = default;
     RepeatingTimer(TimeSpan period, std::function<void()> tick);
 
-    /// The timer does not keep its owner alive and falls silent with it. During a call it does hold the owner, whose
-    /// destructor may therefore run on the network thread.
+    /// The timer does not keep its owner alive, and stops when the owner is destroyed. During a call it shares
+    /// ownership, so the owner's destructor may run on the network thread.
     template <class Owner, class Tick>
     RepeatingTimer(TimeSpan period, std::weak_ptr<Owner> owner, Tick tick)
         : RepeatingTimer(period, [owner = std::move(owner), tick = std::move(tick)] {

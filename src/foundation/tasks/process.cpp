@@ -53,11 +53,12 @@ pid_t Spawn(ProcessStart& start, const LineReader& output, const LineReader* err
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_adddup2(&files, start.outputTo.value_or(output.WriteEnd()), STDOUT_FILENO);
     if (errors) posix_spawn_file_actions_adddup2(&files, errors->WriteEnd(), STDERR_FILENO);
-    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);  // sockets and log files stay ours
+    posix_spawn_file_actions_addclosefrom_np(&files,
+                                             STDERR_FILENO + 1);  // so that it does not inherit sockets and log files
 
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK);  // the signals that we block must still reach it
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK);  // so that it does not inherit our blocked signals
 
     pid_t id = 0;
     const int failure = posix_spawnp(&id, start.executable.c_str(), &files, &attributes, Pointers(arguments).data(),
@@ -70,7 +71,7 @@ pid_t Spawn(ProcessStart& start, const LineReader& output, const LineReader* err
 
 }  // namespace
 
-/// Shared with the thread that watches the process.
+/// The state that is shared with the thread that watches the process.
 struct ChildProcess::State {
     explicit State(ProcessStart& start) : output(std::move(start.onOutput)), onExit(std::move(start.onExit)) {
         if (start.onErrors) errors = std::make_unique<LineReader>(std::move(start.onErrors));
@@ -95,8 +96,8 @@ struct ChildProcess::State {
     int exitCode = 0;
 };
 
-/// Reads until both pipes are closed. A process of the process may hold them open for ever, so after the end a second
-/// has to do.
+/// Reads until both pipes are closed. After the process has exited, it waits for only one more second, because a
+/// grandchild may keep the pipes open for ever.
 void ChildProcess::State::Watch() {
     std::array<pollfd, 2> pipes{{{output.ReadEnd(), POLLIN, 0}, {errors ? errors->ReadEnd() : -1, POLLIN, 0}}};
     std::optional<Clock::time_point> deadline;
@@ -122,7 +123,7 @@ void ChildProcess::State::Send(int signal) {
     if (!hasExited) kill(id, signal);
 }
 
-/// Takes the exit code. The id is free for another process only after that, so Send holds the same lock.
+/// Reads the exit code. After that the system may reuse the process id, so Send holds the same lock.
 bool ChildProcess::State::Collect(bool mayWait) {
     siginfo_t info{};
     while (waitid(P_PID, id, &info, WEXITED | WNOWAIT | (mayWait ? 0 : WNOHANG)) != 0 && errno == EINTR) continue;
@@ -176,7 +177,7 @@ std::string ProcessUtil::CommandFromExecutableAndArguments(std::string_view exec
 
 std::string ProcessUtil::QuoteArgument(std::string_view argument) {
     std::string quoted = "\"";
-    size_t backslashes = 0;  // those in front of a quote count double
+    size_t backslashes = 0;  // backslashes before a quote must be doubled
     for (const char c : argument) {
         if (c == '"') quoted.append(backslashes + 1, '\\');
         backslashes = c == '\\' ? backslashes + 1 : 0;
@@ -192,7 +193,7 @@ std::vector<std::string> ProcessUtil::SplitArguments(std::string_view text) {
         if (isBlank(text[i])) continue;
         std::string& argument = arguments.emplace_back();
         for (bool isQuoted = false; i < text.size() && (isQuoted || !isBlank(text[i])); ++i) {
-            if (text[i] == '\\') {  // in front of a quote, two make one and a single one makes the quote plain
+            if (text[i] == '\\') {  // before a quote, two backslashes stand for one, and a single one escapes the quote
                 const size_t end = std::min(text.find_first_not_of('\\', i), text.size());
                 const size_t count = end - i;
                 const bool isBeforeQuote = end < text.size() && text[end] == '"';
@@ -217,7 +218,7 @@ ProcessUtil::Result ProcessUtil::RunProcess(const std::string& application, std:
         std::mutex lock;
         std::string output, errors;
     };
-    const auto collected = std::make_shared<Collected>();  // the process may outlive this call
+    const auto collected = std::make_shared<Collected>();  // shared, because the process may outlive this call
     const auto collectInto = [&](std::string Collected::*text) {
         return [collected, text](std::string_view line) {
             const std::lock_guard guard(collected->lock);

@@ -18,29 +18,30 @@ namespace tessary {
 struct ProcessStart {
     using LineHandler = std::function<void(std::string_view line)>;
 
-    std::string executable;  ///< a path, or a name that PATH leads to
+    std::string executable;  ///< a path, or a name that is found through PATH
     std::vector<std::string> arguments;
-    std::map<std::string, std::string> environment;  ///< besides what this process has
-    std::optional<int> outputTo;                     ///< a file or pipe that takes the output in place of onOutput
+    std::map<std::string, std::string> environment;  ///< added to the environment of this process
+    std::optional<int> outputTo;                     ///< a file or pipe that receives the output instead of onOutput
 
-    // Called on a thread of the process's own. Each exists before the first line, so that none is missed.
-    LineHandler onOutput;                      ///< without one, the lines are read and dropped
-    LineHandler onErrors;                      ///< without one, they go where those of this process go
-    std::function<void(int exitCode)> onExit;  ///< once, behind the last line; a signal n gives 128 + n
+    // Called on a separate thread for this process. Set them before the start, so that no line is missed.
+    LineHandler onOutput;                      ///< if empty, the lines are dropped
+    LineHandler onErrors;                      ///< if empty, the child shares our standard error
+    std::function<void(int exitCode)> onExit;  ///< called once, after the last line; a signal n gives 128 + n
 };
 
 /// A running child process. The process keeps running if this object is destroyed, and is reaped when it exits.
 class ChildProcess {
 public:
-    /// Fails with an IOException when the executable cannot be run.
+    /// Starts the process. Throws an IOException if the executable cannot be run.
     explicit ChildProcess(ProcessStart start);
 
     int32_t Id() const;
-    /// Waits for the end of the process, then for the rest of its output, a second at most. False when it still runs.
+    /// Waits for the process to exit, then for the rest of its output, for at most a second. Returns false if the
+    /// process is still running.
     bool Wait(TimeSpan timeout) const;
-    void RequestExit();  ///< sends the polite signal, which the process may ignore
+    void RequestExit();  ///< sends SIGTERM, which the process may ignore
     void Kill();
-    /// Fails while the process runs.
+    /// Returns the exit code. Throws if the process is still running.
     int ExitCode() const;
 
 private:
@@ -51,21 +52,22 @@ private:
 struct ProcessUtil {
     static std::unique_ptr<ChildProcess> RunOutsideTerminal(const std::string& executable, std::string_view arguments,
                                                             ProcessStart handlers = {});
-    /// There is no terminal to open on this platform: always fails.
+    /// Always throws, because there is no terminal to open on this platform.
     [[noreturn]] static void RunInTerminal(std::string_view command, std::string_view projectPath = {});
     static std::string CommandFromExecutableAndArguments(std::string_view executable, std::string_view arguments);
-    /// Puts a text between quotes, so that SplitArguments gives it back as one argument, whatever it holds.
+    /// Quotes a text, so that SplitArguments returns it as one argument, regardless of its content.
     static std::string QuoteArgument(std::string_view argument);
-    /// Splits a command line at its blanks. Double quotes keep a piece together; a backslash takes away their meaning.
+    /// Splits a command line at its blanks. Text in double quotes is one argument, and a backslash escapes a quote.
     static std::vector<std::string> SplitArguments(std::string_view arguments);
 
     struct Result {
         int exitCode;
-        std::string output, errors;  ///< without the white space at the end
+        std::string output, errors;  ///< without trailing white space
     };
-    /// Runs a program to its end. Fails when that takes longer; the program then goes on.
+    /// Runs a program and waits for its end. Throws if that takes longer than waitTimeMs; the program then keeps
+    /// running.
     static Result RunProcess(const std::string& application, std::string_view arguments, int32_t waitTimeMs = 5000);
-    /// Lets everyone run the file, and its owner change it.
+    /// Makes the file executable for everyone and writable for its owner.
     static void FixUnixPermissions(const std::filesystem::path& path);
 };
 

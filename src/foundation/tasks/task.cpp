@@ -10,7 +10,8 @@ namespace {
 
 /// The suspended coroutines. They own themselves, because their callers may discard the Task.
 std::unordered_set<std::shared_ptr<TaskState>>& Parked() {
-    static auto& parked = *new std::unordered_set<std::shared_ptr<TaskState>>;  // some still wait when the process ends
+    static auto& parked =
+        *new std::unordered_set<std::shared_ptr<TaskState>>;  // never destroyed, because some may still wait at exit
     return parked;
 }
 
@@ -96,7 +97,7 @@ bool TaskState::WaitFor(TaskState& other, std::coroutine_handle<> coroutine) {
     Continuation resume = [waiting = weak_from_this()](const auto&) {
         if (const auto live = waiting.lock()) live->Resume();
     };
-    if (!other.TryAdd(resume)) {  // it has ended on another thread since
+    if (!other.TryAdd(resume)) {  // it has just ended on another thread
         parked_ = nullptr;
         return false;
     }
@@ -107,13 +108,13 @@ bool TaskState::WaitFor(TaskState& other, std::coroutine_handle<> coroutine) {
 void TaskState::Resume() {
     const std::shared_ptr<TaskState> self = shared_from_this();
     const std::coroutine_handle<> coroutine = std::exchange(parked_, nullptr);
-    if (!coroutine) return;  // dropped
+    if (!coroutine) return;  // the task was dropped
     Parked().erase(self);
     coroutine.resume();
 }
 
 void TaskState::Drop() {
-    isDropped_ = true;  // if it is running right now, it goes at its next wait
+    isDropped_ = true;  // a running coroutine is destroyed at its next wait
     if (!parked_) return;
     const std::shared_ptr<TaskState> self = shared_from_this();
     Parked().erase(self);

@@ -57,7 +57,7 @@ public:
     /// Claims the task and ends it with an OperationCanceledException.
     bool Cancel();
 
-    // For the task of a coroutine, which it parks while it waits.
+    // For the tasks of coroutines, which own themselves while they wait.
     bool WaitFor(TaskState& other, std::coroutine_handle<> coroutine);
     void Drop();
 
@@ -131,17 +131,19 @@ public:
     bool IsCompleted() const { return state_->IsCompleted(); }
     /// Returns why the task failed or was cancelled, or null. The failure then counts as observed and is not logged.
     ExceptionRef Error() const { return state_->Error(); }
-    /// The result of a task that has ended; throws what the task threw.
+    /// Returns the result of a task that has ended, or throws the exception of the task.
     decltype(auto) Result() const {
         if (!IsCompleted()) throw InvalidOperationException("The task has not ended.");
         state_->ThrowIfFailed();
         if constexpr (!std::is_void_v<T>) return std::as_const(*state_->value);
     }
 
-    /// Waiting gives the result, or throws what the task threw. A result that cannot be copied is there only once.
+    /// Waits for the task. Returns its result or throws its exception. A result that cannot be copied can be taken only
+    /// once.
     detail::TaskWait<T> operator co_await() const { return {state_}; }
 
-    /// Calls action() or action(task) in a drain of the main-thread queue, once the task has ended in any way.
+    /// Calls action() or action(task) in a drain of the main-thread queue after the task has ended, even if it has
+    /// failed.
     template <class Action>
     void Then(Action action, std::stop_token cancellation = {}) const {
         state_->OnCompleted([action = std::move(action), cancellation = std::move(cancellation)](const auto& ended) {
@@ -156,7 +158,7 @@ public:
         });
     }
 
-    /// A task that ends like this one, or is cancelled once the token is stopped. The work itself goes on.
+    /// Returns a task that ends like this one, or is cancelled when the token is stopped. The work itself continues.
     Task WaitAsync(std::stop_token cancellation) const { return WaitFor(*this, std::move(cancellation)); }
 
 private:
@@ -173,7 +175,7 @@ class TaskSource {
 public:
     Task<T> GetTask() const { return Task<T>(state_); }
 
-    /// Takes the result; nothing when T is void.
+    /// Completes the task with its result. There is no argument if T is void.
     template <class... Value>
     bool SetResult(Value&&... value) const {
         static_assert(sizeof...(Value) == (std::is_void_v<T> ? 0 : 1));
@@ -194,9 +196,9 @@ private:
     std::shared_ptr<detail::TaskResult<T>> state_ = std::make_shared<detail::TaskResult<T>>();
 };
 
-/// Ends at the next drain: "co_await Yield()" lets a frame pass.
+/// Waits for the next drain, so "co_await Yield()" waits for a frame.
 Task<> Yield();
-/// Ends with the first drain after the delay; at once when there is none. Stopping the token cancels it.
+/// Waits for the first drain after the delay. Does not wait if the delay is 0 or less. Stopping the token cancels it.
 Task<> Delay(TimeSpan delay, std::stop_token cancellation = {});
 
 /// Ties the lifetime of coroutines to an object. Declare it after the members that the coroutines use, and name it at
@@ -227,7 +229,7 @@ public:
     template <class Promise>
     bool await_suspend(std::coroutine_handle<Promise> coroutine) const {
         owner_.Add(coroutine.promise().state);
-        return false;  // goes on at once
+        return false;  // continue at once
     }
     void await_resume() const {}
 
