@@ -18,23 +18,24 @@ struct ArchetypeMath {
         bool operator==(const Range&) const = default;
     };
 
-    /// Only 32-bit integers, floats and doubles have limits.
+    /// Returns the limits of a type, or none unless it is a 32-bit integer, a float or a double.
     static std::optional<Limits> TryGetTypeLimits(const engine::ValueType* valueType);
     static Limits GetTypeLimits(const engine::ValueType* valueType);
-    /// The nearest whole number that the type holds.
+    /// Returns the nearest integer in the range of the type.
     static int64_t ClampWithinTypeLimits(double value, const engine::ValueType* valueType, bool& clamped);
     static std::string_view GetSimpleTypeAlias(const engine::ValueType* valueType);
 
     static uint64_t GetTotalRangeByBitsAndPrecision(int32_t bits, double precision);
-    /// Around 0; an odd total has the step more at its upper end.
+    /// Returns the range around 0. If the number of steps is odd, the upper end has one more.
     static Range GetRangeByBitsAndPrecision(int32_t bits, double precision);
     static double GetPrecisionByBitsAndRange(int32_t bits, uint64_t range);
-    /// A power of ten that is at least as coarse; 0 when the precision is above 1.
+    /// Returns the precision, rounded up to a power of ten, or 0 if it is greater than 1.
     static double GetRoundedPrecisionByBitsAndRange(int32_t bits, uint64_t range);
     static double GetTruncatedFloatErrorPercentageByBits(int32_t bits);
 
     static int32_t GetBitsMultiplier(SchemaType schemaType);
-    /// One too many for some spans that are a power of two; stored data counts on that.
+    /// Returns the number of bits for a range. It is one too many for some ranges whose size is a power of two, but
+    /// stored data relies on that.
     static int32_t GetBitsForIntValue(int64_t minRangeInclusive, int64_t maxRangeInclusive);
     static std::optional<int32_t> TryGetBitsForFixedFloatValue(int64_t minRange, int64_t maxRange, double precision);
     static bool CanOverride(SchemaType schemaType);

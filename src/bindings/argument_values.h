@@ -10,7 +10,7 @@ namespace tessary {
 /// Storage for the arguments of a method, zero-initialised. A received command fills it and then calls the method.
 class ArgumentValues {
 public:
-    /// All parameters must be of types that can be made; those that can travel are.
+    /// Creates a value for each parameter. Their types must be constructible, as all types that can be sent are.
     explicit ArgumentValues(const engine::Method& method) {
         arguments_.reserve(method.parameters.size());
         for (const auto& parameter : method.parameters)

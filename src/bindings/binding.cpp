@@ -79,7 +79,7 @@ const Descriptor* Binding::FindDescriptor() const {
 }
 
 std::string Binding::FullName() const {
-    GetDescriptor();  // the stored name may be a former one
+    GetDescriptor();  // because the stored name may be a former one
     return component ? TypeUtils::CommandName(component->GetClass(), Name()) : Name();
 }
 
@@ -143,7 +143,8 @@ bool Binding::CreateArchetypeData(SchemaType type, int32_t maxLods) {
 std::shared_ptr<Binding> Binding::Copy(const engine::ObjectMap& copies) const {
     auto copy = std::make_shared<Binding>();
     engine::CopyMembers(copy.get(), this, Class(), copies);
-    copy->descriptor_ = GetDescriptor();  // looked up once for a template, not once for each copy
+    copy->descriptor_ =
+        GetDescriptor();  // so that the descriptor is looked up once for the template, not for each copy
     return copy;
 }
 

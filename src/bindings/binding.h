@@ -29,44 +29,47 @@ public:
     Binding() = default;
     Binding(const Descriptor& descriptor, engine::Component& component);
 
-    /// Null when the component has nothing public of that name. Once found it stays, also when the component goes.
+    /// Returns null if the component has no public member or method with this name. The result is cached, and stays
+    /// valid after the destruction of the component.
     const Descriptor* GetDescriptor() const { return descriptor_ ? descriptor_ : FindDescriptor(); }
     const std::string& Name() const { return descriptor_ ? descriptor_->Name : name; }
-    /// "PlayerHandler.BuyItem", by which commands are addressed; the name alone once the component is gone.
+    /// Returns the name by which commands are addressed, such as "PlayerHandler.BuyItem". Without the component,
+    /// returns only the last part.
     std::string FullName() const;
     bool IsValid() const { return static_cast<bool>(component); }
     bool IsMethod() const;
-    /// The method of a command. Null, with a warning, when there is none.
+    /// Returns the method of a command. If there is none, logs a warning and returns null.
     const engine::Method* GetMethodInfo() const;
 
     MessageTarget Routing() const;
     SyncMode GetSyncMode() const;
     bool IsCurrentlyPredicted(const BindingOwner& owner) const;
-    /// For tools: whether a synced placement belongs on this object, and if not, the reason. It is synced either way.
+    /// For tools: whether a position, rotation or scale should be synced on this object, and if not, why. It is synced
+    /// in either case.
     std::pair<bool, std::string> IsBindingValid() const;
     /// For tools: warns if the member is not synced but names a callback for received values.
     void ValidateNotBound() const;
-    /// Makes the level-of-detail data with so many steps. False when there is some already.
+    /// Creates the level-of-detail data with this number of steps. Returns false if there already is some.
     bool CreateArchetypeData(SchemaType type, int32_t maxLods);
 
-    /// Raised for each received value, predicted or not: value, whether it has come to rest, and its frame.
+    /// Raised for each received value, even of a predicted member. The arguments are the value, whether it has stopped
+    /// changing, and its frame.
     Event<const std::any&, bool, AbsoluteSimulationFrame> OnNetworkSampleReceived;
 
-    /// The same for a copy of the object: what is stored, and the descriptor.
+    /// Copies the binding for a copy of the object: the stored members and the descriptor.
     std::shared_ptr<Binding> Copy(const engine::ObjectMap& copies) const;
 
     engine::Ref<engine::Component> component;
     std::string name;
-    std::string signature;  ///< picks one of several methods of that name: "(System.Int32)"
-    std::string guid;       ///< 32 hexadecimal digits, the same on all peers; the list makes one up when it is empty
-    std::optional<MessageTarget> routing;  ///< without one, that of the descriptor
-    std::optional<SyncMode> syncMode;      ///< likewise
+    std::string signature;  ///< selects one of several methods with this name: "(System.Int32)"
+    std::string guid;       ///< 32 hexadecimal digits, the same on all peers; if empty, the list generates them
+    std::optional<MessageTarget> routing;  ///< if none, the descriptor's routing is used
+    std::optional<SyncMode> syncMode;      ///< if none, the descriptor's mode is used
     PredictionMode predictionMode = PredictionMode::Never;
     engine::Ref<InterpolationSettings> interpolationSettings;  ///< none means no interpolation
     std::optional<BindingArchetypeData> archetypeData;
 
-    // The field in which a script lets the member travel. Each object bakes its own; without one it takes a generic
-    // record.
+    // The record in which the script of the object sends this member. Without one, a generic record is used.
     const ComponentType* bakedRecord = nullptr;
     uint8_t bakedField = 0;
 

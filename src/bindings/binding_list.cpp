@@ -43,7 +43,7 @@ Binding* BindingList::AddBinding(engine::Component& component, const Descriptor&
 }
 
 Binding& BindingList::Append(std::shared_ptr<Binding> binding) {
-    // Commands travel under their guid, so each peer must come to the same one by itself.
+    // Commands are sent with their guid, so each peer must generate the same one.
     for (int twin = 0; binding->guid.empty(); ++twin) {
         const std::string_view owner =
             binding->component ? binding->component->GetClass().fullName : std::string_view();

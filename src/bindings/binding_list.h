@@ -19,25 +19,26 @@ public:
     bool empty() const { return entries_.empty(); }
     Binding& operator[](size_t index) const { return *entries_[index]; }
 
-    /// Binds a member, an animator parameter or a method by its name, or gives the binding that it has. Throws
-    /// ArgumentException when the component has nothing of that name that can be bound.
+    /// Returns the binding of a member, animator parameter or method, and creates it if necessary. Throws an
+    /// ArgumentException if the component has no bindable member or method with this name.
     Binding& Bind(engine::Component& component, std::string_view name, std::string_view signature = {});
-    /// Null when there is such a binding already.
+    /// Returns null if there already is such a binding.
     Binding* AddBinding(engine::Component& component, const Descriptor& descriptor);
-    /// Binds what is marked as synced or as a command, on this object and on those below it that have no networked
-    /// object of their own.
+    /// Binds everything that is marked as synced or as a command, on this object and on its children without a
+    /// TessarySync of their own.
     void AddRequired(const engine::SceneObject& object);
     bool RemoveBinding(const engine::Component& component, const Descriptor& descriptor);
 
-    // The look-ups pass over bindings whose component is gone, and answer null for none.
+    // These skip bindings whose component has been destroyed, and return null if there is no match.
     Binding* GetBindingForDescriptor(const Descriptor& descriptor, const engine::Component& component) const;
-    /// By the exact class of the component.
+    /// Finds a binding by the exact class of its component.
     Binding* TryGetBinding(const engine::ClassInfo& componentType, std::string_view bindingName) const;
     Binding* TryGetBindingByGuid(std::string_view guid) const;
     Binding* Find(const engine::Component& component, std::string_view bindingName) const;
     Binding* Find(PlacementPart placement) const;
 
-    /// Moves with each change of the list. Call MarkChanged after changing the settings of a living object's binding.
+    /// Increases with each change of the list. Call MarkChanged after changing the settings of a binding that is in
+    /// use.
     uint32_t Version() const { return version_; }
     void MarkChanged() { ++version_; }
 

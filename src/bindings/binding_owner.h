@@ -17,16 +17,16 @@ public:
     virtual const std::string& ObjectName() const = 0;
     virtual Logger GetLogger() const = 0;
     virtual bool HasInputAuthority() const = 0;
-    /// The TessarySync on that object; null when it has none.
+    /// Returns the TessarySync on an object, or null.
     virtual engine::Component* SyncOn(const engine::SceneObject& object) const = 0;
-    /// The TessarySync of that entity; null while it has none here.
+    /// Returns the TessarySync of an entity, or null if this peer has no object for it.
     virtual engine::Component* SyncOf(Entity entity) const = 0;
-    /// The entity of a TessarySync; invalid while it has none.
+    /// Returns the entity of a TessarySync, or the invalid one.
     virtual Entity EntityOf(const engine::Component& sync) const = 0;
 
-    /// The TessarySync that a reference of this kind stands for; null for none and for what is not networked.
+    /// Returns the TessarySync to which a reference of this kind refers, or null if its target is not networked.
     engine::Component* SyncBehind(engine::Object* target, ReferenceKind kind) const;
-    /// The id in which a reference travels, and the way back.
+    // Convert a reference to the id that is sent for it, and back.
     Entity MapToEntityId(engine::Object* target, ReferenceKind kind) const;
     engine::Object* MapToOrvelObject(Entity entity, ReferenceKind kind) const;
 

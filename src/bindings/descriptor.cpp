@@ -14,10 +14,10 @@ using engine::ClassInfo;
 using engine::Member;
 using engine::Method;
 
-/// The descriptor under that key; describe(descriptor) fills it when it is new. Each caller has a map of its own.
+/// Returns the descriptor with this key. describe(descriptor) initialises a new one. Each caller has its own map.
 template <class Key, class Describe>
 const Descriptor& DescribeOnce(Key key, Describe describe) {
-    static std::recursive_mutex lock;  // a log target may come back here
+    static std::recursive_mutex lock;  // recursive, because a log target may call this function again
     static std::map<Key, Descriptor> all;
     const std::lock_guard guard(lock);
     const auto [entry, isNew] = all.try_emplace(std::move(key));

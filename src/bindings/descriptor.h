@@ -14,35 +14,36 @@ class Descriptor {
 public:
     enum class Kind : uint8_t { Field = 4, Method = 8, Property = 16, Custom = 64 };
 
-    /// The owner is the class of the component; the member may belong to one of its bases.
+    /// Returns the descriptor of a member. The owner is the component's class, and the member may belong to one of its
+    /// bases.
     static const Descriptor& Of(const engine::ClassInfo& owner, const engine::Member& member);
     static const Descriptor& Of(const engine::ClassInfo& owner, const engine::Method& method);
     static const Descriptor& OfAnimatorParameter(std::string_view name, const engine::ValueType& type);
 
     bool IsMethod() const { return MemberType == Kind::Method; }
-    /// "speed (float)", "Flash(float, bool)"
+    /// Returns a text such as "speed (float)" or "Flash(float, bool)".
     std::string Signature() const;
-    /// Only what places an object is worth interpolating by default.
+    /// Whether the member is not interpolated by default, as all except position, rotation and scale.
     bool ShouldDefaultToNoneInterpolation() const;
 
     std::string Name;
     const engine::ClassInfo* OwnerType = nullptr;
     Kind MemberType = Kind::Custom;
-    bool Required = false;  ///< it carries a SyncAttribute or a CommandAttribute
+    bool Required = false;  ///< whether it has a SyncAttribute or a CommandAttribute
 
-    // Of a value.
-    const engine::Member* member = nullptr;  ///< null for a parameter of an animator
+    // For values.
+    const engine::Member* member = nullptr;  ///< null for an animator parameter
     const engine::ValueType* valueType = nullptr;
-    const TypeData* typeData = nullptr;  ///< null when the type cannot travel
+    const TypeData* typeData = nullptr;  ///< null if values of the type cannot be sent
     ReferenceKind referenceKind = ReferenceKind::None;
     PlacementPart placement = PlacementPart::None;
     const engine::Method* valueSyncCallback = nullptr;
     SyncMode DefaultSyncMode = SyncMode::Always;
     int32_t ParameterHash = 0;
 
-    // Of a command.
+    // For commands.
     const engine::Method* method = nullptr;
-    std::string parameterTypes;  ///< "(System.StringSystem.Int32)"
+    std::string parameterTypes;  ///< for example "(System.StringSystem.Int32)"
     MessageTarget DefaultRouting = MessageTarget::AuthorityOnly;
     TypeUtils::MethodCompatibility MethodCompatibility = TypeUtils::MethodCompatibility::None;
 };

@@ -9,7 +9,7 @@ namespace {
 using Args = GenericNetworkCommandArgs;
 using engine::ValueType;
 
-/// How one value is packed, for both directions. Objects, texts and byte arrays begin with a flag for "absent".
+/// Reads or writes one value. Objects, texts and byte arrays begin with a flag that says whether they are absent.
 struct PackedValue {
     using Out = OutProtocolBitStream;
     using In = InProtocolBitStream;
@@ -73,7 +73,7 @@ struct PackedValue {
     }
 };
 
-/// A bare entity id can be a member of a record, but no argument.
+/// Whether a type can be an argument. An entity id can only be a member of a record.
 bool IsPackable(const ValueType* type) {
     return TypeUtils::IsTypeSupported(type) && type != &engine::valueType<Entity>;
 }
@@ -106,7 +106,7 @@ void PackArgument(OutProtocolBitStream& out, const engine::Argument& argument, c
     });
 }
 
-/// Takes its id from the front of the list. False when there is none left.
+/// Reads an argument. A reference takes its id from the front of the list. Returns false if the list is empty.
 bool UnpackArgument(InProtocolBitStream& in, const ValueType& type, void* value, const BindingOwner& owner,
                     std::span<const Entity>& entityIDs) {
     if (const ReferenceKind kind = TypeUtils::GetReferenceKind(&type); kind != ReferenceKind::None) {

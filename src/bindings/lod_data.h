@@ -26,24 +26,24 @@ struct BindingLODStepData {
 
     static const engine::ClassInfo& Class();
     BindingLODStepData() = default;
-    /// The defaults of the data's type, verified against its range.
+    /// Creates a step with the defaults of the data's type, limited to its range.
     BindingLODStepData(const BindingArchetypeData& data, int32_t level);
 
     bool IsFloatType() const;
     int32_t TotalBits() const;
     bool IsOverriding() const;
-    /// Whether that changed it.
+    /// Sets the precision. Returns whether it has changed.
     bool SetPrecision(double value);
     void SetDefaultOverrides(SchemaType ofType);
     void SetToData(const BindingArchetypeData& data, int32_t newLevel);
-    /// The same, and back to the defaults when the type changes.
+    /// Updates the step to match the data, and resets it if the type has changed.
     void UpdateModel(const BindingArchetypeData& model, int32_t newLevel, bool forceUpdate);
-    /// Makes bits and precision fit each other and the range.
+    /// Adjusts bits and precision to each other and to the range.
     void Verify(int64_t minRange, int64_t maxRange);
 
     SchemaType type = SchemaType::Unknown;
-    int32_t bits = 0;      ///< of one component
-    double precision = 0;  ///< the step; the error in percent for truncated floats, degrees for rotations
+    int32_t bits = 0;      ///< bits of one component
+    double precision = 0;  ///< the step size; for truncated floats the error in percent, for rotations in degrees
     FloatCompression floatCompression = FloatCompression::None;
     int32_t level = 0;  ///< not stored
 
@@ -62,7 +62,7 @@ struct BindingArchetypeData {
     BindingArchetypeData(SchemaType type, const engine::ValueType* valueType, bool isMethod);
 
     bool IsFloatType() const { return IsFloatBased(type); }
-    /// Whether a remote copy holds the value within the range.
+    /// Whether remote copies limit the value to the range.
     bool IsRangeType() const;
     bool CanOverride() const;
     uint64_t TotalRange() const;
@@ -72,31 +72,31 @@ struct BindingArchetypeData {
     }
     void SetRangesToDefaultValues(const engine::ValueType* valueType);
 
-    // These two tell whether anything changed.
+    // These two return whether anything has changed.
     bool Update(SchemaType newType, const engine::ValueType* valueType, int32_t lodSteps);
-    /// Appends steps until there are at least so many.
+    /// Appends steps until there are at least lodStep.
     bool AddLODStep(int32_t lodStep);
     void RemoveLODLevel(int32_t lodStep, int32_t maxLods);
-    /// The last step serves all levels beyond it; null without steps.
+    /// Returns the step for a level. The last step is used for all higher levels. Returns null if there are no steps.
     const BindingLODStepData* GetLODstep(int32_t lodStep) const;
     int32_t GetTotalBitsOfLOD(int32_t lodStep) const;
-    /// All but the sample rate and IsMethod.
+    /// Copies everything except the sample rate and IsMethod.
     void CopyFrom(const BindingArchetypeData& other);
 
     void ResetValuesToDefault(const engine::ValueType* valueType, bool resetRanges, bool resetBitsAndPrecision);
     void ResetRanges(const engine::ValueType* valueType);
     void ResetBitsAndPrecision();
-    /// What all steps can hold.
+    /// Returns the range that all steps can represent.
     ArchetypeMath::Range GetRangeByLODs() const;
-    /// Gives steps that were stored without bits their defaults, and tells whether there were any.
+    /// Initialises steps that were stored without bits. Returns whether there were any.
     bool FixSerializedDataInFields();
 
     bool IsMethod = false;  ///< not stored
     SchemaType type = SchemaType::Unknown;
     int64_t minRange = 0, maxRange = 0;
-    float sampleRate = DefaultSampleRate;  ///< in a second
+    float sampleRate = DefaultSampleRate;  ///< samples per second
     FloatCompression floatCompression = FloatCompression::None;
-    std::vector<BindingLODStepData> fields;  ///< by level
+    std::vector<BindingLODStepData> fields;  ///< one step for each level
 };
 
 /// One level of an archetype.

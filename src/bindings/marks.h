@@ -12,12 +12,13 @@
 ///     .Method<&Lamp::Flash>("Flash", "seconds").Mark(CommandAttribute{})
 namespace tessary {
 
-/// A member that is sent at creation only neither sends nor receives after its object's first Send stage.
+/// When a member is synced. With CreationOnly, it is neither sent nor received after the first Send stage of its
+/// object.
 TESSARY_ENUM(SyncMode, int32_t, Always = 0, CreationOnly = 1)
-/// When a remote copy leaves a member to its own simulation and takes no received values.
+/// When remote copies simulate a member themselves and ignore received values.
 TESSARY_ENUM(PredictionMode, int32_t, Never = 0, Always = 1, InputAuthority = 2)
 
-/// The member is synced on every networked object that has the component. Its earlier names are those of FormerName.
+/// Marks a member that is synced on every networked object with the component. Use FormerName for its earlier names.
 struct SyncAttribute {
     SyncMode DefaultSyncMode = SyncMode::Always;
 };
@@ -29,7 +30,7 @@ struct OnValueSyncedAttribute {
     bool SuppressParamOrderError = false;
 };
 
-/// The method is a command on every networked object that has the component.
+/// Marks a method that is a command on every networked object with the component.
 struct CommandAttribute {
     MessageTarget defaultRouting = MessageTarget::All;
     std::string OldName;  ///< stored bindings may still use it
@@ -37,13 +38,13 @@ struct CommandAttribute {
     std::string OldParams;
 };
 
-/// On a class: nothing of it is bound.
+/// Marks a class whose members and methods cannot be bound.
 struct NonBindableAttribute {};
 
-/// On a member or method: it cannot be bound any more.
+/// Marks a member or method that can no longer be bound.
 struct ObsoleteAttribute {};
 
-/// On the three properties of the networked object that travel in records of their own.
+/// Marks the three properties of a TessarySync that are sent in their own records.
 TESSARY_ENUM(PlacementPart, uint8_t, None, Position, Rotation, Scale)
 
 }  // namespace tessary

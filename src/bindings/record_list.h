@@ -11,7 +11,7 @@ namespace tessary {
 /// and its records are reused.
 class RecordList {
 public:
-    /// An empty record. The reference ends with the next Add.
+    /// Adds an empty record. The reference is valid until the next Add.
     ComponentRecord& Add(const ComponentType& type) {
         if (count_ == records_.size()) records_.emplace_back(type);
         ComponentRecord& record = records_[count_++];

@@ -18,7 +18,7 @@ public:
         return true;
     }
     void ClearSampleTime() { lastSampledTime_ = 0; }
-    /// It stays shut until then, but for rounding.
+    /// Returns when the next sample is due, apart from rounding errors.
     double NextTime() const { return lastSampledTime_ + interval_; }
 
 private:

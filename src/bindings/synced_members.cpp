@@ -11,7 +11,7 @@
 namespace tessary {
 namespace {
 
-/// Calls visit(live, known) with the two values of a plain member in their type, and gives its answer.
+/// Calls visit(live, known) with the two values of a plain member in their own type, and returns its result.
 template <class Visit>
 bool WithPlainValues(FieldKind kind, void* live, std::byte* known, Visit visit) {
     bool answer = false;
@@ -22,7 +22,8 @@ bool WithPlainValues(FieldKind kind, void* live, std::byte* known, Visit visit) 
     return answer;
 }
 
-/// Not 0 when the bits of any live value are not the known ones. Without a branch, for this is what a frame does most.
+/// Returns 0 unless the bits of a live value differ from the known ones. It has no branches, because it takes most of
+/// the time of a frame.
 template <class Bits, class Member>
 uint32_t ChangedBits(const Member* first, const Member* end) {
     uint32_t changed = 0;
@@ -42,7 +43,7 @@ const ComponentType& RecordOf(PlacementPart placement) {
                                                                                  : "GenericScale");
 }
 
-/// Empty when it can travel.
+/// Returns why the value cannot be sent, or an empty text if it can.
 std::string WhyUnsupported(const Binding& binding, const Descriptor& descriptor) {
     const bool isBareId = descriptor.valueType == &engine::valueType<Entity>;
     if (!descriptor.typeData || isBareId) return Format("unexpected type: {0}", descriptor.valueType->fullName());
@@ -56,7 +57,7 @@ std::string WhyUnsupported(const Binding& binding, const Descriptor& descriptor)
     return {};
 }
 
-/// Whether a binding is a value that can travel. Says why one cannot.
+/// Whether a binding is a value that can be sent. Logs the reason if it cannot.
 bool IsSyncable(const Binding& binding) {
     if (binding.IsMethod()) return false;
     const Descriptor* descriptor = binding.GetDescriptor();
@@ -82,7 +83,7 @@ inline std::span<SyncedMembers::Member> SyncedMembers::MembersToVisit(const Reco
     return {all + (isUntouched ? group.octetsEnd : group.first), all + group.end};
 }
 
-/// A loop over the members in which game code runs.
+/// Protects an iteration over the members that calls game code.
 class SyncedMembers::Walk {
 public:
     explicit Walk(SyncedMembers& members) : members_(members), watch_(members.epoch_) {
@@ -118,7 +119,7 @@ public:
         }
     }
     double NextTime() const { return nextTime_; }
-    bool isAllSent;  ///< once the pass is over
+    bool isAllSent;  ///< valid after the pass
 
 private:
     bool HasChanged(Member& member) {
@@ -140,13 +141,14 @@ private:
         ComponentRecord& record = Record(group);
         const auto write = [&]<class T>(const T& live, T& known) {
             record.Set<T>({group.type, member.field}, known = live, frame_);
-            return !rules::DiffersFrom(live, known);  // not-a-number goes out each time
+            return !rules::DiffersFrom(live, known);  // not-a-number is sent each time
         };
         member.isSent = WithPlainValues(member.kind, member.live, members_.KnownValue(member), write);
         isAllSent &= member.isSent;
     }
 
-    /// A member that fails must not take the changes of the others along, which count as sent already.
+    /// Sends a member that is not plain. An exception must not discard the changes of the others, which already count
+    /// as sent.
     void SendOther(const RecordGroup& group, const Member& member, const Source& source) try {
         if (!IsDue(source.value->gate)) return;
         const ValueBinding::Change change = source.value->IsDirty(frame_);
@@ -170,7 +172,8 @@ private:
     const bool isForced_;
     bool isPlainDue_;
     double nextTime_ = std::numeric_limits<double>::infinity();
-    ComponentRecord* record_ = nullptr;  ///< of the group at hand, once something of it has changed
+    ComponentRecord* record_ =
+        nullptr;  ///< the record of the current group, created when one of its members has changed
 };
 
 SyncedMembers::SyncedMembers(const BindingList& bindings, const BindingOwner& owner)
@@ -199,7 +202,8 @@ void SyncedMembers::EndInitialSync() {
         members_[i].isRetired = sources_[i].binding->GetSyncMode() == SyncMode::CreationOnly;
 }
 
-/// Generic records are numbered over the whole list, whatever has become of a member, so that all peers agree.
+/// Assigns the records. Generic ones are numbered over the whole list, including members that no longer exist, so that
+/// all peers agree.
 std::vector<SyncedMembers::Source> SyncedMembers::AssignRecords() const {
     std::vector<Source> sources;
     sources.reserve(bindings_.size());
@@ -246,7 +250,7 @@ void SyncedMembers::Rebuild() {
         if (next->binding) AddGroup({next, wanted.end()}, formerMembers, formerSources);
 }
 
-/// Takes the first of the wanted members, and all that share its record, out of the list.
+/// Moves the first of the wanted members, and all others that share its record, from the list to a new group.
 void SyncedMembers::AddGroup(std::span<Source> wanted, std::span<Member> formerMembers,
                              std::span<Source> formerSources) {
     RecordGroup group{wanted[0].record, wanted[0].binding->component};
@@ -320,7 +324,7 @@ void SyncedMembers::ForEachDiffering(Visit visit) {
         for (const Member& member : MembersToVisit(group, true)) {
             if (member.isRetired) continue;
             visit(IndexOf(member));
-            if (member.live) continue;  // no game code has run
+            if (member.live) continue;  // a plain member calls no game code
             if (walk.HasEnded()) return;
             if (!group.component) break;
         }
@@ -337,7 +341,7 @@ void SyncedMembers::GetComponentUpdates(RecordList& updates, double time, Absolu
                                         bool forceSerialize) {
     if (!forceSerialize && !IsAnyDue(time)) return;
     const Walk walk(*this);
-    if (time < std::exchange(lastSendTime_, time)) {  // the clock has jumped back
+    if (time < std::exchange(lastSendTime_, time)) {  // the clock has been set back
         ClearAllSampleTimes();
         forceSerialize = true;
     }
@@ -419,7 +423,8 @@ bool SyncedMembers::Receive(const ComponentRecord& record, AbsoluteSimulationFra
         } else {
             sources_[i].value->ReceiveComponentData(record, member.field, clientFrame, floatingOriginDelta);
         }
-        if (member.isRetired && group->component && !walk.HasEnded()) SetToLastSample(i);  // no stage visits it
+        if (member.isRetired && group->component && !walk.HasEnded())
+            SetToLastSample(i);  // the stages no longer update it
     }
     return true;
 }
@@ -428,7 +433,7 @@ void SyncedMembers::ReceivePlain(size_t index, const ComponentRecord& record) {
     Member& member = members_[index];
     const Binding& binding = *sources_[index].binding;
     member.isReceived = true;
-    // The component may be gone, so the place of the known value stands in for the live one.
+    // The component may have been destroyed, so the known value is passed as the live one too.
     WithPlainValues(member.kind, KnownValue(member), KnownValue(member), [&]<class T>(const T&, T& known) {
         const FieldRef<T> field{&record.Type(), member.field};
         known = record.Get(field);
@@ -470,7 +475,7 @@ void SyncedMembers::InvokeWaitingCallbacks() {
     for (const Source& source : sources_) {
         if (source.value && source.binding->IsValid()) source.value->InvokeValueSyncCallback();
         if (!walk.HasEnded()) continue;
-        hasCallbacks_ = true;  // the others go on waiting
+        hasCallbacks_ = true;  // the others still wait
         return;
     }
 }

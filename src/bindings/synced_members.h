@@ -21,12 +21,13 @@ public:
     SyncedMembers(const BindingList& bindings, const BindingOwner& owner);
     ~SyncedMembers();
 
-    /// Reads the bindings and their settings anew; nothing is known, sent or received.
+    /// Reads the bindings and their settings again, and resets all state.
     void Activate(bool usingReflection);
-    /// For another entity: all is sent again, also what is sent at creation only, and nothing has been received.
+    /// Prepares the members for another entity: all are sent again, including those that are sent only at creation, and
+    /// no value counts as received.
     void Restart();
-    /// From now on, members that are sent at creation only neither send nor receive, save a first value that
-    /// is still to come: the creation of a large entity takes several packets.
+    /// Ends the creation: members that are sent only at creation are no longer sent or received. A first value may
+    /// still arrive, because the creation of a large entity takes several packets.
     void EndInitialSync();
 
     // With state authority.
@@ -34,62 +35,64 @@ public:
     void Sample(double time) {
         if (!interpolated_.empty() || NeedsRebuild()) SampleInterpolated(time);
     }
-    /// Appends a record for each group in which a member that is due has changed or come to rest. Forced, all are due.
+    /// Appends a record for each group in which a due member has changed or stopped changing. With forceSerialize, all
+    /// members are due.
     void GetComponentUpdates(RecordList& updates, double time, AbsoluteSimulationFrame frame, bool forceSerialize);
-    /// False when GetComponentUpdates would test no member, as in two frames of three.
+    /// Whether GetComponentUpdates would test any member. In two of three frames it would not.
     bool IsAnyDue(double time) const {
         constexpr double rounding = 1e-6;
         return time >= nextSendTime_ - rounding || time < lastSendTime_ || NeedsRebuild();
     }
-    /// These go out with the next records, changed or not: the members of a component, or a part of the placement.
+    // These mark members to be sent with the next records even if they have not changed.
     void MarkAsReadyToSend(const engine::Component& component);
     void MarkAsReadyToSend(PlacementPart part);
-    /// On gaining authority: what was received counts as sent.
+    /// Call it on gaining authority. Received values then count as sent.
     void ResetLastSentData();
-    /// On losing it: references stay what the others were told, also when their targets get new entities.
+    /// Call it on losing authority. Keeps references as last sent, even if their targets get new entities.
     void KeepSentReferences();
 
     // On a remote copy.
 
-    /// False when no member travels in such a record.
+    /// Applies a record. Returns false if no member uses this type of record.
     bool Receive(const ComponentRecord& record, AbsoluteSimulationFrame clientFrame,
                  const Vector3& floatingOriginDelta);
-    /// Writes the members that differ from what was received, also when game code has changed them.
+    /// Updates the members that differ from the received values, even if game code has changed them.
     void Interpolate(double time);
     void InvokeCallbacks() {
         if (hasCallbacks_) InvokeWaitingCallbacks();
     }
-    /// Gives the members of a component their newest received values at once.
+    /// Sets the members of a component to their newest received values at once.
     void SetToLastSample(const engine::Component& component);
-    /// Forgets what was received.
+    /// Drops the received values.
     void ResetInterpolation(bool setToLastSamples);
 
-    /// Null when that is not synced. Good until the next call of another operation.
+    /// Returns the binding of the position, rotation or scale, or null if it is not synced. The result is valid until
+    /// the next call of another function.
     ValueBinding* Find(PlacementPart placement);
 
 private:
     /// Most members are plain: a field of up to 16 octets that needs only be compared and copied. The walks over them
     /// are bound by memory, so four of these share a cache line.
     struct Member {
-        void* live = nullptr;                ///< the value itself; null for a member that goes through its ValueBinding
-        alignas(4) std::byte known[4] = {};  ///< what was last sent, or on a remote copy last received
+        void* live = nullptr;                ///< the value itself; null for a member with a ValueBinding
+        alignas(4) std::byte known[4] = {};  ///< the value last sent or, on a remote copy, last received
         FieldKind kind{};
-        uint8_t field = 0;  ///< of the group's record
-        uint8_t width = 0;  ///< of a plain member, in octets
+        uint8_t field = 0;  ///< the index of the field in the group's record
+        uint8_t width = 0;  ///< the size of a plain member in octets
         bool isSent : 1 = false;
         bool isReceived : 1 = false;
         bool isRetired : 1 = false;
-        bool hasValue : 1 = false;  ///< one has been sent or received for this entity
+        bool hasValue : 1 = false;  ///< whether a value has been sent or received for this entity
     };
-    /// What the walks over plain members need not see. It has the index of its member.
+    /// The data that the loops over plain members do not need. It has the same index as its member.
     struct Source {
         std::shared_ptr<Binding> binding;
         const ComponentType* record;
         std::unique_ptr<ValueBinding> value;      ///< null for a plain member
         alignas(8) std::byte wideKnown[16] = {};  ///< for a plain member that is wider than Member::known
     };
-    /// The members of one record. They lie side by side and belong to one component: first the plain ones of four
-    /// octets, then those of one, then all others.
+    /// The members of one record. They are adjacent and belong to one component: first the plain ones of four octets,
+    /// then those of one octet, then all others.
     struct RecordGroup {
         const ComponentType* type;
         engine::Ref<engine::Component> component;
@@ -107,10 +110,10 @@ private:
     std::vector<Source> AssignRecords() const;
     void AddGroup(std::span<Source> wanted, std::span<Member> formerMembers, std::span<Source> formerSources);
     void Add(Source source, Member* formerMember, Source* formerSource);
-    uint8_t PlainWidth(const Source& source) const;  ///< 0 for a member that is not plain
+    uint8_t PlainWidth(const Source& source) const;  ///< returns 0 for a member that is not plain
     bool IsPlain(const Binding& binding) const;
     void ReceivePlain(size_t index, const ComponentRecord& record);
-    /// The members of a group that need a closer look.
+    /// Returns the members of a group that may have changed.
     std::span<Member> MembersToVisit(const RecordGroup& group, bool mayBeSkipped);
     std::byte* KnownValue(Member& member) {
         return member.width <= sizeof(member.known) ? member.known : sources_[IndexOf(member)].wideKnown;
@@ -130,20 +133,20 @@ private:
     std::vector<Member> members_;
     std::vector<RecordGroup> groups_;
     std::vector<Source> sources_;
-    std::vector<uint16_t> interpolated_;  ///< indices of members
+    std::vector<uint16_t> interpolated_;  ///< the indices of the interpolated members
 
     SampleGate plainGate_;
-    double nextSendTime_ = 0;  ///< no member is due before
+    double nextSendTime_ = 0;  ///< the earliest time at which a member is due
     double lastSendTime_ = 0;
 
     const BindingList& bindings_;
     const BindingOwner& owner_;
     uint32_t version_ = 0;
     int walks_ = 0;
-    bool isStale_ = true;  ///< the members are to be made anew, with nothing of their state
+    bool isStale_ = true;  ///< whether the members must be created again, without their state
     bool usingReflection_ = true;
     bool isInitialSyncDone_ = false;
-    bool isAllSent_ = false;  ///< no plain member has to go out unchanged
+    bool isAllSent_ = false;  ///< whether no plain member must be sent unchanged
     bool hasCallbacks_ = false;
     Epoch epoch_;
 };

@@ -13,13 +13,13 @@ namespace {
 
 using engine::Object;
 
-/// Reads and writes a member that holds a T.
+/// Reads and writes a member of type T.
 template <class T>
 class MemberAccess {
 public:
     MemberAccess(const Descriptor& descriptor, const BindingOwner&) : member_(descriptor.member) {}
 
-    /// A property is read into a value that is kept, so that a long text needs no new memory.
+    /// Returns the value. A property is read into a reused variable, so that a long text needs no new memory.
     const T& Get(Object* component, void* address) {
         if (address) return *static_cast<const T*>(address);
         member_->get(component, &kept_);
@@ -29,7 +29,7 @@ public:
         if (!address) return member_->set(component, &value);
         *static_cast<T*>(address) = value;
     }
-    /// What a callback gets.
+    /// Returns the arguments for a callback.
     std::pair<const void*, const void*> AsArguments(const T& oldValue, const T& newValue) {
         return {&oldValue, &newValue};
     }
@@ -39,7 +39,7 @@ private:
     T kept_{};
 };
 
-/// A Ref of a member's type, which only the description knows.
+/// A Ref whose type is known only from the member's description.
 class AnyRef {
 public:
     explicit AnyRef(const engine::ValueType& type) : ref_(type.create(), type.release) {}
@@ -49,7 +49,7 @@ private:
     std::unique_ptr<void, void (*)(void*)> ref_;
 };
 
-/// A reference reads as the id of its target's entity.
+/// Reads and writes a reference as the entity id of its target.
 template <>
 class MemberAccess<Entity> {
 public:
@@ -86,12 +86,12 @@ private:
     const engine::ValueType& type_;
     const BindingOwner& owner_;
     AnyRef kept_, old_, new_;
-    int64_t targetId_ = 0;  ///< whose components were searched last, and what was found
+    int64_t targetId_ = 0;  ///< the last target whose components were searched, and the result
     engine::Ref<engine::Component> targetSync_;
     Entity entity_;
 };
 
-/// For the field type FieldT of records.
+/// The binding for record fields of type FieldT.
 template <class FieldT>
 class TypedValueBinding final : public ValueBinding {
     using T = MemberValue<FieldT>;
@@ -120,7 +120,7 @@ public:
     }
 
     void WriteComponentData(ComponentRecord& record, uint32_t field, AbsoluteSimulationFrame frame) const override {
-        // The packet writer would find out too late: it could only drop the packet, with all else in it.
+        // Checked here, because the packet writer could only drop the whole packet.
         if constexpr (std::same_as<FieldT, Octets>) {
             if (lastChecked_.size() > OutProtocolBitStream::BytesListMaxLength)
                 throw ArgumentException(Format("An array of {0} bytes is too long to be sent.", lastChecked_.size()));
@@ -129,7 +129,7 @@ public:
     }
 
     void ResetLastSentData() override {
-        // A predicted member keeps no samples, so what the other peers have is unknown.
+        // A predicted member keeps no samples, so the values of the other peers are unknown.
         const T* const last = LastSample();
         performedInitialSync_ = last != nullptr;
         if (!last) return;
@@ -210,7 +210,7 @@ private:
         return last ? &last->Value : nullptr;
     }
 
-    /// Not-a-number is no value to end at. It differs from itself.
+    /// Whether there is a value that the interpolation can reach. Not-a-number is none, because it differs from itself.
     bool HasGoal() const {
         const T* const last = LastSample();
         return last && !rules::DiffersFrom(*last, *last);
@@ -249,7 +249,8 @@ private:
         Unsettle();
         known_ = interpolator_->PerformInterpolation(current, time);
         isSettled_ = interpolator_->HasSettled();
-        if (isSettled_ && HasGoal()) known_ = *LastSample();  // a spring stalls a rounding error short of its goal
+        if (isSettled_ && HasGoal())
+            known_ = *LastSample();  // a spring stops slightly before its goal because of rounding
         rules::ApplyRange(known_, Quantisation());
     }
 
@@ -257,7 +258,7 @@ private:
         if (std::exchange(isSettled_, false)) interpolator_->Resume(known_, lastStageTime_);
     }
 
-    /// The setter is game code, so it comes last.
+    /// Sets the member. The setter is game code, so it is called last.
     bool Show(const T& current, const T& value) {
         if (!rules::DiffersFrom(current, value)) return false;
         const bool hasCallback = descriptor_.valueSyncCallback;
@@ -294,10 +295,10 @@ private:
     }
 
     MemberAccess<T> access_;
-    std::unique_ptr<BindingInterpolator<T>> interpolator_;  ///< null for the settings "None"
-    T known_{};  ///< the result of the last interpolation; without one, the newest sample
+    std::unique_ptr<BindingInterpolator<T>> interpolator_;  ///< null if the settings are "None"
+    T known_{};  ///< the result of the last interpolation or, without one, the newest sample
     bool isKnown_ = false;
-    bool isSettled_ = false;  ///< the interpolator would only give known_ again
+    bool isSettled_ = false;  ///< whether the interpolator would return known_ again
     bool valueSyncPrepared_ = false;
     double lastStageTime_ = 0;
     T lastChecked_{};

@@ -15,12 +15,12 @@ class ComponentRecord;
 /// member's component exists. Times are in seconds of network time.
 class ValueBinding {
 public:
-    /// The binding must describe a value that can travel. Ranges and quantisation keys act only off the reflection
-    /// path.
+    /// Creates the state for a binding, which must describe a value that can be sent. Ranges and quantisation are
+    /// ignored with usingReflection.
     static std::unique_ptr<ValueBinding> Create(Binding& binding, const BindingOwner& owner, bool usingReflection);
     virtual ~ValueBinding() = default;
 
-    /// Whether the binding still has the settings that it was made with.
+    /// Whether the binding still has the interpolation settings with which this object was created.
     bool IsUpToDate() const { return settings_ == binding_.interpolationSettings; }
     virtual bool IsInterpolated() const = 0;
 
@@ -28,29 +28,30 @@ public:
 
     virtual void SampleValue(double time) = 0;
     enum class Change { None, Dirty, JustStopped };
-    /// What it reports counts as sent. An interpolated value reports once that it has come to rest.
+    /// Returns whether the value has changed. A reported change counts as sent. An interpolated value reports once that
+    /// it has stopped changing.
     virtual Change IsDirty(AbsoluteSimulationFrame frame) = 0;
-    /// The value that IsDirty has tested.
+    /// Writes the value that IsDirty has tested.
     virtual void WriteComponentData(ComponentRecord& record, uint32_t field, AbsoluteSimulationFrame frame) const = 0;
-    /// The next test finds it dirty.
+    /// Makes the next IsDirty report a change.
     void MarkAsReadyToSend();
-    /// The newest received value counts as sent.
+    /// Makes the newest received value count as sent.
     virtual void ResetLastSentData() = 0;
-    /// Of a reference, the entity that was sent last counts as received.
+    /// For a reference, makes the last sent entity count as received.
     virtual void KeepSentReference() = 0;
 
     // On a remote copy.
 
-    /// The delta is added to the object's own position and to nothing else.
+    /// Receives a value. The delta is added only to the object's own position.
     virtual void ReceiveComponentData(const ComponentRecord& record, uint32_t field,
                                       AbsoluteSimulationFrame clientFrame, const Vector3& floatingOriginDelta) = 0;
-    // These two write the member where it differs, and tell whether a callback waits because of that.
+    // These two set the member if it differs. They return whether a callback is due because of that.
     virtual bool Interpolate(double time) = 0;
     virtual bool SetToLastSample() = 0;
     virtual void InvokeValueSyncCallback() = 0;
     virtual void ResetInterpolation() = 0;
 
-    // For the position or the rotation, when the space changes in which they are measured.
+    // For position and rotation, when their coordinate space changes.
 
     virtual void ShiftSamples(const Vector3& delta) = 0;
     virtual void TransformSamples(const glm::mat4& matrix, bool transformLastSampleToo) = 0;
@@ -63,10 +64,10 @@ public:
 protected:
     ValueBinding(Binding& binding, const BindingOwner& owner, bool usingReflection);
 
-    /// Null where ranges and keys do not act.
+    /// Returns the quantisation settings, or null if they are ignored.
     const BindingArchetypeData* Quantisation() const;
     bool IsPredicted() const;
-    /// Logs what the callback throws.
+    /// Calls the callback and logs its exceptions.
     void CallBack(const void* oldValue, const void* newValue) const;
 
     Binding& binding_;
@@ -77,10 +78,10 @@ protected:
     const engine::Ref<InterpolationSettings> settings_;
     const bool usingReflection_;
     bool performedInitialSync_ = false;
-    bool stopped_ = false;  ///< as last sent or received
+    bool stopped_ = false;  ///< the last sent or received state
 };
 
-/// Where the value of a field or an animator parameter lies; null for a property. The component must live.
+/// Returns the address of a field or an animator parameter, or null for a property. The component must exist.
 void* AddressOfValue(const Binding& binding);
 
 }  // namespace tessary

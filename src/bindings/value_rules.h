@@ -11,7 +11,8 @@ namespace tessary::rules {
 template <class T>
 concept FloatVector = std::same_as<T, Vector2> || std::same_as<T, Vector3>;
 
-/// Exact but for colours. 0 equals -0, not-a-number differs from itself, a rotation from its negation.
+/// Whether two values differ. Only colours have a tolerance. 0 is equal to -0, not-a-number differs from itself, and a
+/// rotation differs from its negation.
 template <class T>
 bool DiffersFrom(const T& a, const T& b) {
     if constexpr (std::same_as<T, Color>) {
@@ -31,7 +32,7 @@ bool DiffersFrom(const T& a, const T& b) {
 template <class T>
 concept Clamped = std::same_as<T, int32_t> || std::same_as<T, uint32_t> || std::same_as<T, float> || FloatVector<T>;
 
-/// Not-a-number passes.
+/// Limits a value to its range. Keeps not-a-number.
 template <Clamped T>
 T ClampToRange(T value, int64_t min, int64_t max) {
     if constexpr (FloatVector<T>) {
@@ -44,7 +45,7 @@ T ClampToRange(T value, int64_t min, int64_t max) {
     }
 }
 
-/// What a remote copy shows of a received value.
+/// Returns what a remote copy shows for a received value.
 template <class T>
 void ApplyRange(T& value, const BindingArchetypeData* data) {
     if constexpr (Clamped<T>)
@@ -54,7 +55,7 @@ void ApplyRange(T& value, const BindingArchetypeData* data) {
 template <class T>
 concept Keyed = std::floating_point<T> || FloatVector<T> || std::same_as<T, Quaternion> || std::same_as<T, Color>;
 
-/// Whether the key of a T can be something else than the value.
+/// Whether the key of a T can differ from the value.
 template <class T>
 bool HasKey(const BindingArchetypeData* data) {
     if (!Keyed<T> || !data || data->fields.empty()) return false;
@@ -62,7 +63,8 @@ bool HasKey(const BindingArchetypeData* data) {
            data->fields[0].floatCompression != FloatCompression::None;
 }
 
-/// By step 0, which must exist. Settings that the wire could not carry are an ArgumentOutOfRangeException.
+/// Returns the key of a value according to step 0, which must exist. Throws an ArgumentOutOfRangeException for invalid
+/// settings.
 template <Keyed T>
 T GetCompressedValue(T value, const BindingArchetypeData& data) {
     const BindingLODStepData& step = data.fields[0];

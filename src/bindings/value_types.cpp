@@ -69,12 +69,12 @@ bool IsMethodCompatible(const Method& method) {
            std::ranges::all_of(method.parameters, TypeUtils::IsTypeSupported, &Method::Parameter::type);
 }
 
-/// The base classes of the engine, whose methods are never commands.
+/// Whether it is a base class of the engine, whose methods are never commands.
 bool IsObscuredType(const engine::ClassInfo& type) { return engine::Component::Class().IsA(type); }
 
 SchemaType SchemaTypeNamed(std::string_view name) { return ParseEnum<SchemaType>(name).value_or(SchemaType::Unknown); }
 
-/// The first letter may be a capital.
+/// Whether a name begins with one of these words. The first letter may be a capital.
 bool BeginsWithOneOf(std::string name, std::initializer_list<std::string_view> words) {
     name.replace(0, 1, ToLower(name.substr(0, 1)));
     return std::ranges::any_of(words, [&](std::string_view word) { return name.starts_with(word); });

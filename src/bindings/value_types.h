@@ -21,15 +21,14 @@ TESSARY_ENUM(SchemaType, int32_t, Unknown = 0, Int = 1, Int64 = 2, Bool = 3, Flo
 TESSARY_ENUM(InputFieldType, int32_t, Axis2D = 0, Button = 1, Axis = 2, String = 3, Axis3D = 4, Rotation = 5,
              Integer = 6)
 
-/// Whether a method can be a command, or the first reason why not. Class descriptions list no accessors or operators
-/// as methods, so none of their methods is a SpecialName.
+/// Whether a method can be a command, or the first reason why it cannot. Class descriptions do not list accessors and
+/// operators as methods, so SpecialName does not occur.
 TESSARY_ENUM(BindingState, int32_t, Valid = 0, UnsuppotedType = 1, Incompatible = 2, Obsolete = 3, SpecialName = 4)
 
-/// The references that travel as the id of an entity: Ref<SceneObject>, Ref<Transform>, Ref<Rectangle> and
-/// Ref<TessarySync>.
+/// The references that are sent as entity ids: Ref<SceneObject>, Ref<Transform>, Ref<Rectangle> and Ref<TessarySync>.
 enum class ReferenceKind : uint8_t { None, SceneObject, Transform, Rectangle, Sync };
 
-/// What a member holds when a record's field holds a T: records give views of texts and byte arrays.
+/// The type of a member for a record field of type T. Records return texts and byte arrays as views.
 template <class T>
 using MemberValue = std::conditional_t<std::same_as<T, std::string_view>, std::string,
                                        std::conditional_t<std::same_as<T, Octets>, std::vector<uint8_t>, T>>;
@@ -47,56 +46,57 @@ void AssignField(MemberValue<T>& value, const T& field) {
 struct TypeData {
     SchemaType schemaType;
     FieldKind kind;
-    const engine::ValueType* valueType;  ///< Entity stands for the references too
+    const engine::ValueType* valueType;  ///< Entity also represents the references
     std::string_view niceName;
-    std::string_view family;  ///< of the generic records in which members without a script travel
-    int32_t fieldSize;        ///< in bytes, of a field in an interop record
-    int32_t defaultBits;      ///< of one component
+    std::string_view family;  ///< the generic records that are used for members without a script
+    int32_t fieldSize;        ///< the size in bytes of a field in an interop record
+    int32_t defaultBits;      ///< the bits of one component
     int32_t bitsMultiplier;
     double defaultPrecision;
 
-    /// The generic records of the type; one object can sync that many members of it by name.
+    /// Returns the generic records of the type. Their number limits how many such members one object can sync by name.
     std::span<const ComponentType> GenericRecords() const;
 };
 
 struct TypeUtils {
     static constexpr std::string_view SyncClassName = "Tessary.Toolkit.TessarySync";
 
-    /// Null for a type that cannot travel.
+    /// Returns null for a type whose values cannot be sent.
     static const TypeData* Find(const engine::ValueType* type);
     static const TypeData* Find(SchemaType type);
     static const TypeData& Of(FieldKind kind);
     static bool IsTypeSupported(const engine::ValueType* type) { return Find(type) != nullptr; }
     static SchemaType GetSchemaType(const engine::ValueType* type);
     static ReferenceKind GetReferenceKind(const engine::ValueType* type);
-    /// The unsigned integers, and the character.
+    /// Whether the type is an unsigned integer or a character.
     static bool IsUnsigned(const engine::ValueType* type);
 
-    /// The size of such a field in bytes. Fails for Unknown.
+    /// Returns the size of a field in bytes. Throws for Unknown.
     static int32_t GetFieldOffsetForSchemaType(SchemaType type);
-    /// Null when no schema type has that name.
+    /// Returns null if no schema type has this name.
     static const engine::ValueType* GetValueTypeForSchemaType(std::string_view name);
-    /// Axis2D when no kind of input has that schema type.
+    /// Returns the kind of input with this schema type, or Axis2D if there is none.
     static InputFieldType GetInputTypeForSchemaType(std::string_view name);
     static SchemaType GetSchemaTypeForInputType(InputFieldType type);
 
-    /// "float", "Vector3"; "unknown" for none.
+    /// Returns a name such as "float" or "Vector3", or "unknown" for null.
     static std::string_view GetNiceTypeString(const engine::ValueType* type);
-    /// "PlayerHandler.BuyItem"
+    /// Returns a name such as "PlayerHandler.BuyItem".
     static std::string CommandName(const engine::ClassInfo& type, std::string_view methodName);
-    /// The same with the class that declares the method.
+    /// Like CommandName, with the class that declares the method.
     static std::string NamespacedMethodName(const engine::Method& method);
-    /// All 32 binary digits.
+    /// Returns all 32 binary digits.
     static std::string GetStringifiedBitMask(int32_t mask);
-    /// "(System.StringSystem.Int32)", which tells overloads apart; prettified with ", " between the names.
+    /// Returns a text such as "(System.StringSystem.Int32)", which distinguishes overloads. With prettify, the names
+    /// are separated by ", ".
     static std::string ObjectTypesAsString(std::span<const engine::ValueType* const> types, bool prettify);
     static std::string ObjectTypesAsString(std::span<const engine::Argument> arguments, bool prettify);
     static std::string ObjectTypesAsString(const engine::Method& method, bool prettify);
 
     static bool IsNonBindableType(const engine::ClassInfo& type);
-    /// Public, readable, writable, not obsolete and of a type that can travel.
+    /// Whether the member is public, readable, writable and not obsolete, and has a type that can be sent.
     static bool IsValidBinding(const engine::Member& member);
-    /// Public, not static, and in the state Valid.
+    /// Whether the method is public, not static and in the state Valid.
     static bool IsValidBinding(const engine::Method& method);
     static BindingState GetBindingState(const engine::Method& method);
 
@@ -108,12 +108,12 @@ struct TypeUtils {
         Full = -1,
         FullWithoutReflected = Full & ~Reflected
     };
-    /// Whether the method can be a command, and on which path.
+    /// Returns whether the method can be a command, and how it is called.
     static MethodCompatibility GetMethodCompatibility(const engine::Method& method, std::string_view componentName);
 
     static bool IsBindingSupportingCallbacks(const engine::ValueType* memberType);
     static bool CallbackHasValidSignature(const engine::Method& method, const engine::ValueType* memberType);
-    /// What suggests that the two parameters are not (old value, new value); empty when nothing does.
+    /// Checks that the two parameters seem to be (old value, new value). Returns a warning, or an empty text.
     static std::string CheckCallbackParameterOrder(const engine::Method& method);
 };
 
