@@ -14,7 +14,7 @@ using namespace tessary;
 
 namespace {
 
-/// Key, schema and ports are those that the game reads.
+/// Uses the runtime key, schema id and ports from the game's settings.
 void TakeFromProject(local::CloudServerSettings& settings, bool takesGamePorts) {
     const ProjectSettings project;
     const RuntimeSettings& game = project.Get();

@@ -20,7 +20,7 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
-/// A walker is an entity with a name and a place, and a greeting as its one command.
+/// A walker is an entity with a name and a position. Its only command is a greeting.
 namespace avatar {
 
 constexpr auto place = FindField<Vector3>("WorldPosition", "value");
@@ -62,12 +62,12 @@ struct Avatar {
     }
 };
 
-/// The other walkers, as far as one of them has heard.
+/// The other walkers that this client has received.
 class Crowd {
 public:
     void Read(Entity entity, const ComponentChanges& changes) {
         const ComponentRecord* named = changes.Find(FindComponent("GenericFieldString0").id);
-        if (!named && !avatars_.Contains(entity)) return;  // something else
+        if (!named && !avatars_.Contains(entity)) return;  // not a walker
         Avatar& avatar = avatars_[entity];
         if (named) avatar.name = ToValidUtf8(named->Get(name));
         if (const ComponentRecord* moved = changes.Find(FindComponent("WorldPosition").id))
@@ -130,7 +130,7 @@ public:
         client_->Connect(endpoint);
     }
 
-    /// One frame, 60 times a second.
+    /// Runs one frame. Call it 60 times a second.
     void Update(double time) {
         MainThreadQueue::Instance().Drain();
         client_->NetworkTime().Step(time);
@@ -147,7 +147,7 @@ public:
         octetsIn_ += in.OctetTotalSize;
         octetsOut_ += out.OctetTotalSize;
     }
-    /// False when there was no connection to end.
+    /// Disconnects. Returns false if there was no connection.
     bool Leave() {
         const bool wasConnected = client_->IsConnected() && !hasEnded_;
         if (!wasConnected && !hasEnded_) Say("{0}: cannot connect: the server has not answered", name_);
@@ -190,7 +190,7 @@ private:
     Subscriptions subscriptions_;
 };
 
-/// Gives the exit code: 1 when there was no connection, or when it ended before the time.
+/// Returns the exit code: 1 if the client could not connect or was disconnected early.
 int Walk(const std::string& name, const EndpointData& endpoint, TransportType transport, double seconds) {
     Walker walker(name, transport);
     walker.Connect(endpoint);

@@ -32,7 +32,7 @@ std::string WithAdvice(const std::string& failure) {
     return failure;
 }
 
-/// What it means when a program ends.
+/// How the playground reacts when a program ends.
 enum class Part { Needed, Restarted, Player };
 
 /// A program that the playground runs.
@@ -47,11 +47,11 @@ struct Member {
     std::string greetingLine;
     std::string fatalError;
 
-    /// One that ends right after a restart would only fail again.
+    /// False for a program that has ended soon after a restart, because it would only fail again.
     bool IsWorthARestart() const {
         return part == Part::Restarted && (!restartedAt || Clock::now() > *restartedAt + std::chrono::seconds(5));
     }
-    /// A program that fails prints "NAME: why" as its last error.
+    /// Returns how the last error of a failing program begins: "NAME: ".
     std::string FatalErrorPrefix() const {
         return Format("{0}{1}: ", troubleMark, std::filesystem::path(start.executable).filename().string());
     }
@@ -63,13 +63,14 @@ struct Member {
     }
 };
 
-/// The programs that the playground has started. They end with it, the youngest first.
+/// The programs that the playground has started. It stops them in reverse order.
 class Cast {
 public:
     explicit Cast(bool isVerbose) : isVerbose_(isVerbose) {}
     ~Cast() { Stop(); }
 
-    /// Returns when the program has printed its greeting, or the playground is stopped. Throws if it ends first.
+    /// Starts a program. Returns when it has printed its greeting or the playground is stopped. Throws if it ends
+    /// before that.
     const Member& Start(Member member) {
         Launch(members_.emplace_back(std::move(member)));
         return members_.back();
@@ -81,13 +82,14 @@ public:
     void Follow(Clock::time_point end) {
         const auto isPlaying = [](const Member& member) { return member.part == Part::Player && member.process; };
         while (std::ranges::any_of(members_, isPlaying) && Clock::now() < end && Listen()) {
-            // The oldest first, because the others need it.
+            // In the order of their start, because later programs need earlier ones.
             for (Member& member : members_)
                 if (member.process && member.process->HasExited() && !Program::IsStopping()) OnEnded(member);
         }
     }
 
-    /// Ends all programs and returns the exit code. Throws if a server fails in doing so, as when it cannot save.
+    /// Stops all programs and returns the exit code. Throws if a server fails meanwhile, for example because it cannot
+    /// save.
     int Finish() {
         Stop();
         for (Member& member : members_ | std::views::reverse) {
@@ -113,7 +115,7 @@ private:
         }
     }
 
-    /// For a moment. False when the playground is stopped.
+    /// Handles the output of the programs for a short time. Returns false if the playground is stopped.
     bool Listen() {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         if (Program::IsStopping()) return false;
@@ -122,7 +124,7 @@ private:
         return true;
     }
 
-    /// Passes on the story, which the programs mark with "> ", and each warning or error once.
+    /// Prints the lines that a program marks with "> ", and each warning or error once.
     void Hear(Member& member, bool showsLines = true) {
         member.process->ReadOutput();
         while (const auto line = member.process->TakeLine()) {
@@ -171,14 +173,14 @@ private:
     bool isVerbose_;
     bool hasAPlayerFailed_ = false;
     std::list<Member> members_;
-    std::set<std::string> troubles_;  ///< that have been shown
+    std::set<std::string> troubles_;  ///< the warnings and errors that have been printed
 };
 
 ProcessStart Command(const char* program, Arguments arguments) {
     return {.executable = Platform::Current().applicationPath / program, .arguments = std::move(arguments)};
 }
 
-/// The number that follows the label in a server's greeting.
+/// Returns the port that follows the label in a server's greeting.
 uint16_t PortIn(const Member& server, std::string_view label) {
     const size_t at = server.greetingLine.find(label);
     return at == std::string::npos ? 0
@@ -213,7 +215,7 @@ Arguments StartServers(Cast& cast, bool takesAnyPorts) {
     return addresses;
 }
 
-/// Preferences belong to a process, so each further player has a data folder of their own, with their account in it.
+/// Returns a player with a window. Each further player has a separate data folder, which contains their account.
 Member WindowPlayer(size_t player, size_t players, Arguments arguments) {
     const std::string number = ToText(player + 1);
     if (players > 1) arguments.insert(arguments.end(), {"--window", number});
@@ -222,7 +224,7 @@ Member WindowPlayer(size_t player, size_t players, Arguments arguments) {
     return {Part::Player, "Player " + number, "", start};
 }
 
-/// The player is new each time and leaves the user's accounts alone.
+/// Returns an automated player, who is new each time and does not use the user's accounts.
 Member WalkthroughPlayer(size_t player, const std::string& pictures, Arguments arguments) {
     const std::filesystem::path folder = Platform::Current().persistentDataPath / "walkthrough" / playerNames[player];
     std::filesystem::remove_all(folder);
@@ -268,7 +270,7 @@ int main() {
         const std::chrono::duration<double> limit(seconds > 0 ? std::min(seconds, 1e9) : 1e9);
         const Clock::time_point end = Clock::now() + std::chrono::duration_cast<Clock::duration>(limit);
         for (size_t i = 0; i < players; ++i) {
-            // One after the other, for the meadow has one wild creature at a time.
+            // One after the other, because the meadow has only one wild creature at a time.
             if (isWalkthrough) cast.Follow(std::min(end, Clock::now() + std::chrono::seconds(16)));
             if (Program::IsStopping() || Clock::now() >= end) break;
             cast.Start(isWalkthrough ? WalkthroughPlayer(i, pictures, arguments) : WindowPlayer(i, players, arguments));

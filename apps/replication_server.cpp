@@ -16,11 +16,13 @@ using namespace tessary;
 
 namespace {
 
-constexpr auto noLevel = static_cast<LogLevel>(static_cast<int>(LogLevel::Error) + 1);  // above all records
+constexpr auto noLevel =
+    static_cast<LogLevel>(static_cast<int>(LogLevel::Error) + 1);  // higher than the level of any record
 
-/// "console:plain:info" or "file:json:debug:path". A console that wants JSON is written like a file.
+/// Adds a log target, such as "console:plain:info" or "file:json:debug:path".
 void AddLogTarget(const std::string& text) {
-    static auto& files = *new std::vector<std::shared_ptr<ILogTarget>>;  // loggers are made during shutdown too
+    static auto& files =
+        *new std::vector<std::shared_ptr<ILogTarget>>;  // never destroyed, because loggers are created at exit too
     const std::vector<std::string_view> parts = Split(text, ':');
     const LogLevel level = parts.size() < 3 ? noLevel : ParseEnum<LogLevel>(parts[2], true).value_or(noLevel);
     const bool isConsole = parts[0] == "console", isFile = parts[0] == "file" && parts.size() > 3 && !parts[3].empty();
@@ -74,7 +76,7 @@ void AddOptions(Program& program, local::ServerSettings& settings, std::vector<s
         program.Option(form, "passed by the launcher; ignored", [](const std::string&) { return true; });
 }
 
-/// The launcher says 0 where it leaves the choice to the server.
+/// Replaces the settings that the launcher has left at 0 by defaults.
 void Complete(local::ServerSettings& settings) {
     const local::ServerSettings defaults;
     const bool rooms = settings.servesRooms;
@@ -100,7 +102,7 @@ void Serve(const local::ServerSettings& settings) {
 }  // namespace
 
 int main() {
-    SendConsoleToOutput();  // where the launcher reads
+    SendConsoleToOutput();  // the launcher reads standard output
     local::ServerSettings settings;
     std::vector<std::string> logTargets;
     Program program("The replication server for a developer's machine.");

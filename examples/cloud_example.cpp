@@ -25,7 +25,7 @@ Task<> Visit(CloudService& cloud) {
     co_await cloud.WaitForCloudServiceLoginAsync();
     Say("logged in as the guest {0}", cloud.AuthClient().UserId());
 
-    // Storage operations do not throw: they come back, to be asked. On the first visit there is no diary.
+    // Storage operations do not throw. They return an object with the result or the error. At first there is no diary.
     CloudStorage& storage = cloud.GameServices().CloudStorage();
     const StorageObjectId id("diary", 1);
     const auto before = co_await storage.LoadObjectAsync<Diary>(id);
@@ -36,7 +36,7 @@ Task<> Visit(CloudService& cloud) {
     if (after.HasFailed()) after.Error()->Throw();
     Say("stored and loaded back: this is visit {0}", after.Result().visits);
 
-    // The other services give plain tasks, which throw when they fail.
+    // The other services return tasks, which throw after a failure.
     const CreateLobbyOptions options{.Region = "local", .Tag = "example", .MaxPlayers = 4};
     const auto lobby = co_await cloud.Rooms().LobbyService().CreateLobbyAsync(options);
     Say("opened the lobby {0} for {1} players", lobby->LobbyData().Id, lobby->LobbyData().MaxPlayers);
@@ -52,7 +52,7 @@ int main() {
             MainThreadQueue::Instance().Drain();
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
-        visit.Result();  // throws what it has failed with
+        visit.Result();  // throws the exception of the task
         return 0;
     });
 }

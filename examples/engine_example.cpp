@@ -10,7 +10,7 @@
 using namespace tessary;
 using namespace tessary::engine;
 
-/// Walks ahead and tells when it has come far enough.
+/// Walks ahead and raises an event when it has arrived.
 struct Walker : Component {
     static const ClassInfo& Class();
 

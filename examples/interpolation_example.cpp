@@ -12,7 +12,7 @@
 using namespace tessary;
 
 struct Packet {
-    int arrival;    ///< the frame of this program in which it is there
+    int arrival;    ///< the frame of this program in which it arrives
     int64_t frame;  ///< the network's frame in which it was sent
     float value;
     bool stopped;
@@ -40,7 +40,7 @@ void Show() {
         const bool isResting = value == OwnersValue(frame - 3);
         if (frame % 3 == 0 && !(isResting && hasStopped) && random.NextDouble() > 0.1) {  // a tenth is lost
             network.push_back({frame + 4 + static_cast<int>(4 * random.NextDouble()), clock, value, isResting});
-            hasStopped = isResting;  // a rest is told once
+            hasStopped = isResting;  // the end of a movement is sent once
         }
 
         std::string line(64, ' ');

@@ -9,7 +9,7 @@ using namespace tessary::engine;
 
 class Lamp : public Component {
 public:
-    // The marks are all it takes: on an object with a TessarySync these members follow, and Dim is a command.
+    // The marks are sufficient: on an object with a TessarySync, these members are synced and Dim is a command.
     static const ClassInfo& Class() {
         // clang-format off
         static const ClassInfo info = Describe<Lamp, Component>("Lamp")
@@ -30,7 +30,8 @@ public:
 };
 
 Routine Play(TwoPlayers& players) {
-    // Anna makes an object from the template content/examples/Lamp.json, so she holds its state. Ben gets a copy.
+    // Anna creates an object from the template content/examples/Lamp.json, so she has authority over it. Ben gets a
+    // copy.
     Ref<TessarySync> remote;
     players.ben.Listen(players.ben.onNetworkEntityCreated, [&](auto, const auto& entity) { remote = entity.Sync; });
     const Ref<TessarySync> own = players.Config("examples/LampConfig").GetInstance({.bridge = players.anna});

@@ -37,7 +37,7 @@ engine::Routine Rehearsal::Run(engine::Ref<engine::AIBrain> brain) {
         co_await engine::Seconds(1);
         animal->ActivateMode(mode);
     }
-    animal->StartRoutine(FallAndRise(animal));  // death ends this state, and getting up plays it again
+    animal->StartRoutine(FallAndRise(animal));  // death ends this state, and a revived animal plays it again
 }
 
 void Enliven(Stage& stage, Rehearsal& rehearsal) {

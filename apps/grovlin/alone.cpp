@@ -25,13 +25,13 @@ double SecondsSince(WallClock::time_point start) {
     return std::chrono::duration<double>(WallClock::now() - start).count();
 }
 
-/// What the whole process has allocated and not given back.
+/// Returns how much memory the process has allocated and not freed.
 std::string MemoryInUse() {
     const struct mallinfo2 heap = mallinfo2();
     return ToFixed(static_cast<double>(heap.uordblks + heap.hblkhd) / (1 << 20), 1) + " MB";
 }
 
-/// The mean of what was added.
+/// Calculates the mean of the added values.
 struct Mean {
     void Add(double value) {
         sum += value;
@@ -42,7 +42,7 @@ struct Mean {
     double sum = 0, count = 0;
 };
 
-/// What must outlast a restart, as the player sees it.
+/// The player's progress, which must survive a restart, as shown on the screen.
 struct Belongings {
     explicit Belongings(Visitor& visitor)
         : place(visitor.PlaceOf("Trainer")),
@@ -125,7 +125,7 @@ private:
         player->Attack();
         player->WaitFor("a hit", [&] { return player->SeesAHit(); });
         KillGameServer();
-        player->Rest(1);  // so soon that the world still holds all that the dead one has made
+        player->Rest(1);  // a short time, so that the world still has the entities of the killed game server
         StartGameServer();
         player->WaitForANewGameServer();
         before.ExpectAt(*player);
@@ -181,7 +181,7 @@ private:
         if (!window || !window->IsOpen()) return;
         const auto start = WallClock::now();
         const engine::Picture picture = window->TakePicture();
-        // The first of a window also makes its shaders and meshes.
+        // The first picture of a window also creates its shaders and meshes.
         if (name != "signin") drawing_.Add(SecondsSince(start));
         picture.Save(lastPicture_ = pictures_ / Format("{0}-{1}.png", chapter_, name));
     }
@@ -218,7 +218,7 @@ private:
     std::ofstream lines_;
     int chapter_ = 0;
     std::deque<std::string> lastLines_;
-    std::string trouble_;  ///< the first warning or error
+    std::string trouble_;  ///< the first logged warning or error
     engine::Ref<TessaryBridge> bridge_;
     Mean serverFrame_, playerFrame_, drawing_, octetsIn_, octetsOut_;
 };

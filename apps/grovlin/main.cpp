@@ -37,7 +37,7 @@ Routine QuitAfter(int32_t frames, Engine& engine, std::string title) {
     engine.Quit();
 }
 
-/// Each replaces the address in the content, if it is given.
+/// Addresses from the command line. Each replaces the one in the content.
 struct Addresses {
     uint16_t worldPort = 0;
     std::string accounts;
@@ -52,7 +52,7 @@ void Begin(Engine& engine, std::string_view scene, const Addresses& addresses) {
     RoutineRunner::StartRoutine(engine, QuitWhenAsked(engine));
 }
 
-/// Until it is stopped or has no world any more.
+/// Runs the game server until it is stopped or its world has closed.
 void Serve(const std::string& deploymentFile, bool logsStats, const Addresses& addresses) {
     SimulatorUtility::SetIsSimulator(true);
     std::string failure;
@@ -81,7 +81,7 @@ void Serve(const std::string& deploymentFile, bool logsStats, const Addresses& a
     if (!failure.empty() && !Program::IsStopping()) throw Exception(failure);
 }
 
-/// One of several windows shows its number and does not hide the others.
+/// Returns the settings of one of several windows, which shows its number and is offset from the others.
 WindowSettings SettingsOfWindow(int32_t number) {
     WindowSettings settings;
     if (number == 0) return settings;
@@ -90,7 +90,7 @@ WindowSettings SettingsOfWindow(int32_t number) {
     return settings;
 }
 
-/// Until the window is closed, or has shown that many frames.
+/// Runs the game until the window is closed or has drawn this many frames.
 void Play(std::string_view scene, const WindowSettings& window, int32_t frames, const Addresses& addresses) {
     Engine engine({.content = Platform::Current().contentPath});
     if (!engine.Get<Window>().Open(window))
@@ -98,7 +98,7 @@ void Play(std::string_view scene, const WindowSettings& window, int32_t frames, 
     engine.Get<Loudspeaker>().Open();
     Begin(engine, scene, addresses);
     if (frames > 0) RoutineRunner::StartRoutine(engine, QuitAfter(frames, engine, window.title));
-    // Making a track's samples takes most of a second, by which the first battle's music would be late.
+    // Synthesising a track takes most of a second, so the music of the first battle would be late.
     for (const auto& [path, track] : engine.assets.LoadAll<AudioClip>("Music"))
         engine.Get<Loudspeaker>().Prepare(*track);
     const auto start = std::chrono::steady_clock::now();

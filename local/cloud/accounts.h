@@ -27,11 +27,11 @@ struct Account {
     std::string loginName;  ///< for a guest, this is half of the credentials
     std::string passwordSalt, passwordHash;
     int32_t passwordHashRounds = 0;
-    std::vector<Session> sessions;  ///< the newest last; the others are about to end
+    std::vector<Session> sessions;  ///< the newest last; the others end soon
     std::vector<KvPair> kv;
     std::vector<PayloadStorageObject> objects;
 
-    /// The name that other players may see.
+    /// Returns the name that other players see.
     std::string PublicName() const;
     void DescribeJson(JsonRecord& json);
 };
@@ -40,24 +40,24 @@ struct Account {
 /// valid. A refused request throws an ApiError.
 class AccountStore {
 public:
-    /// Reads the folder. A file that cannot be read is logged, and left as it is.
+    /// Reads the folder. Logs unreadable files and does not change them.
     AccountStore(const CloudServerSettings& settings, std::shared_ptr<const IDateTimeProvider> clock, Logger logger);
 
     const Account* Find(const std::string& id) const;
-    const Account* FindBySession(std::string_view token) const;  ///< null unless the session is alive
+    const Account* FindBySession(std::string_view token) const;  ///< returns null if the session has ended
     size_t Count() const { return accounts_.size(); }
 
-    /// The one way to change an account. The change is on the disk when this returns; when it or the disk fails, the
-    /// account stays as it was.
+    /// Changes an account. The change is on the disk when this returns. If `change` or the disk fails, the account
+    /// stays unchanged.
     void Change(const Account& account, const std::function<void(Account&)>& change);
 
     struct SignedIn {
         const Account& account;
         std::string sessionToken;
     };
-    /// Checks or makes the account, and gives it a session in place of all others.
+    /// Checks or creates the account, and replaces its sessions by a new one.
     SignedIn LogIn(const LoginRequest& request);
-    /// The older sessions live on for a minute, in case the answer is lost.
+    /// Creates a new session. The older ones stay valid for a minute, because the response may be lost.
     SignedIn RenewSession(const Account& account);
     void EndSessions(const Account& account);
 
@@ -72,7 +72,7 @@ private:
     const CloudServerSettings settings_;
     const std::shared_ptr<const IDateTimeProvider> clock_;
     const Logger logger_;
-    std::map<std::string, Account> accounts_;  ///< by id
+    std::map<std::string, Account> accounts_;  ///< the keys are ids
     std::map<std::pair<LoginType, std::string>, const Account*> byName_;
     std::map<std::string, const Account*> byTokenHash_;
 };

@@ -8,18 +8,18 @@
 namespace tessary::local {
 namespace {
 
-// Each login hashes a password, slowly on purpose, on the thread that also runs the replication servers.
+// Each login hashes a password, which is slow by design, on the thread that also runs the replication servers.
 constexpr int loginsPerUpdate = 2;
 constexpr size_t maxWaitingLogins = 256;
 
-/// The answer that a script gives in place of the operation's.
+/// Returns the response of a script, if it replaces that of the operation.
 std::optional<ApiAnswer> ScriptedAnswer(const CloudScript& script) {
     if (script.body) return ApiAnswer{script.status ? script.status : 200, *script.body};
     if (script.status == 0) return {};
     return ApiError(script.status, ErrorCodeOf(script.errorCode), script.userMessage, script.retry).answer;
 }
 
-/// For a catch block.
+/// Returns the response for the current exception. Call it in a catch block.
 ApiAnswer AnswerToException() {
     try {
         throw;
@@ -103,7 +103,7 @@ void CloudServer::AddSessionRoutes() {
     };
     const auto note = [this](ApiCall& call) {
         const auto event = call.Body<AnalyticsRequest>();
-        // As JSON, so that it stays one line whatever a stranger sends.
+        // As JSON, so that it is one line, regardless of what the client sends.
         const auto quoted = [](const std::string& text) { return TessaryJson::SerializeObject(text.substr(0, 40)); };
         logger_.Info("analytics", {{"event", quoted(event.EventName)}, {"sdk", quoted(event.SDKVersion)}});
         return std::string();
@@ -248,7 +248,7 @@ void CloudServer::Run(CloudScript script) {
     if (script.times > 0) scripts_.push_back(std::move(script));
 }
 
-/// One that does nothing when none fits.
+/// Returns the script for a request, or one that does nothing.
 CloudScript CloudServer::TakeScript(std::string_view method, std::string_view path) {
     const auto found = std::ranges::find_if(scripts_, [&](const CloudScript& script) {
         return (script.method.empty() || script.method == method) && path.starts_with(script.path);
@@ -261,7 +261,7 @@ CloudScript CloudServer::TakeScript(std::string_view method, std::string_view pa
 
 ApiCall::Responder CloudServer::Disturbed(const ApiCall& call, const CloudScript& script) {
     return [this, script, respond = call.respond, connection = call.connection](ApiAnswer answer) {
-        // An exchange of HTTP ends when its responder goes.
+        // Destroying the responder of an HTTP request ends the request.
         delayed_.emplace(Now() + std::chrono::milliseconds(script.delayMs), [=, this] {
             if (script.drop) {
                 connections_.Abort(connection);

@@ -24,16 +24,16 @@ class CloudServer {
 public:
     static constexpr std::string_view ApiPath = "/play/api/v1", SocketPath = "/play/ws/v1", ScriptPath = "/script";
 
-    /// Fails when a port is taken, but for those of the world: there the developer's own server may run.
+    /// Throws if a port is in use. Those of the world may be, because the developer's own server may run there.
     CloudServer(const CloudServerSettings& settings, const Logger& logger,
                 std::shared_ptr<IDateTimeProvider> clock = SystemDateTimeProvider::Instance());
     ~CloudServer();
 
-    /// With the ports that the system has chosen.
+    /// Returns the settings, with the ports that the system has chosen.
     const CloudServerSettings& Settings() const { return settings_; }
     void Update();
     void Run(CloudScript script);
-    /// Raised for each request, before anything is done about it.
+    /// Raised for each request before it is handled.
     Event<const ApiCall&> OnRequest;
 
     // For the features.
@@ -43,9 +43,9 @@ public:
     AccountStore& Accounts() { return accounts_; }
     CloudConnections& Connections() { return connections_; }
     Server& RoomServer() { return *rooms_; }
-    Server* WorldServer() { return world_.get(); }  ///< null when the world is the developer's own
+    Server* WorldServer() { return world_.get(); }  ///< null if the developer's own server runs the world
 
-    /// Is lost when the player has no socket.
+    /// Sends a push to a player. It is lost if the player has no socket.
     void Push(const std::string& userId, std::string_view path, std::string body);
     /// The current time while the player has a socket; otherwise the time of their last request, or at which their
     /// socket closed. None if they have not been seen since the server started.

@@ -46,12 +46,13 @@ void CloudConnections::Receive(uint64_t number, const std::string& text) {
     call.respond(ApiError(StatusCodes::TooManyRequests, ErrorCode::TooManyRequests, {}, /*retry*/ true).answer);
 }
 
-/// The socket keeps the id that it presents, because it may end before the client has learnt a new one.
+/// Lets a socket resume the player of an earlier one. It keeps the same resume id, because the connection may end
+/// before the client has received a new one.
 void CloudConnections::Resume(uint64_t number, const std::string& resumeId) {
     const auto found = userByResumeId_.find(resumeId);
     if (found == userByResumeId_.end()) return;
     const std::string userId = found->second;
-    Abort(Of(userId));  // the client has given it up, though we may not have noticed yet
+    Abort(Of(userId));  // the client no longer uses it, even if the server has not noticed yet
     Find(number)->resumeId = resumeId;
     Assign(number, userId);
 }
@@ -63,7 +64,7 @@ void CloudConnections::Send(uint64_t number, ResponseMeta meta, std::string body
     meta.resumeId = connection->resumeId;
     CloudFrame<ResponseMeta> frame{std::move(meta), std::move(body)};
     std::string text = frame.ToString();
-    if (text.size() > WebSocket::MaxMessageSize) {  // the client would lose its connection
+    if (text.size() > WebSocket::MaxMessageSize) {  // the client would close the connection
         if (frame.meta.id == 0) return;
         frame.meta.code = 413;
         frame.body = ApiError(frame.meta.code, "The answer is too large.").answer.body;

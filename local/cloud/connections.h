@@ -28,11 +28,11 @@ public:
     void Accept(HttpExchange& upgrade);
     size_t Count() const { return connections_.size(); }
 
-    /// Makes it the player's connection; an empty id leaves it unassigned.
+    /// Assigns a connection to a player. An empty id leaves it unassigned.
     void Assign(uint64_t connection, const std::string& userId);
-    /// No new socket can take up the player's last one any more.
+    /// Invalidates the player's resume id.
     void ForgetResumeId(const std::string& userId);
-    /// 0 if the player has no connection.
+    /// Returns the player's connection, or 0.
     uint64_t Of(const std::string& userId) const;
 
     // These do nothing for a connection that has ended.
@@ -41,7 +41,7 @@ public:
     void Abort(uint64_t connection);
 
     void ForEach(const std::function<void(uint64_t connection)>& visit) const;
-    /// Sends the text as it is, whether it is a frame or not.
+    /// Sends the text unchanged, even if it is not a valid frame.
     void SendText(uint64_t connection, std::string text);
 
 private:
@@ -62,7 +62,8 @@ private:
     const OnCall onCall_;
     std::map<uint64_t, Connection> connections_;
     std::map<std::string, uint64_t> byUser_;
-    std::map<std::string, std::string> userByResumeId_;  ///< the last id of each player; it outlasts the socket
+    std::map<std::string, std::string>
+        userByResumeId_;  ///< the last id of each player, which stays valid after the socket has closed
     uint64_t lastNumber_ = 0;
 };
 

@@ -10,7 +10,7 @@ namespace {
 
 std::string HashOfServerSecret(std::string_view secret) { return ToBase64(HmacSha256("game server", secret)); }
 
-/// An empty text, 0 and false do not filter.
+/// Whether a server matches the options. An empty text, 0 and false match any.
 bool ServerFits(const GameServerData& server, const GameServerListOptions& wanted) {
     const auto fits = []<class T>(const T& value, const T& filter) { return filter == T{} || value == filter; };
     return fits(server.Region, wanted.Region) && fits(server.Slug, wanted.Slug) && fits(server.Tag, wanted.Tag) &&

@@ -16,7 +16,7 @@ struct ApiCall;
 /// one requires its secret. They are stored in their own file and survive a restart.
 class GameServers final : public CloudFeature {
 public:
-    static constexpr size_t MaxRecordSize = 4096, MaxListLength = 200;  ///< so that a list fits one answer
+    static constexpr size_t MaxRecordSize = 4096, MaxListLength = 200;  ///< so that a list fits into one response
 
     explicit GameServers(CloudServer& server);
 
@@ -40,9 +40,9 @@ private:
     std::string Delete(ApiCall& call);
 
     const Record& Find(const ApiCall& call) const;
-    /// The id of the server that the path names, when the body has its secret.
+    /// Returns the id of the server in the path. Throws if the body does not contain its secret.
     uint64_t Authorize(const ApiCall& call) const;
-    /// The change is on the disk when this returns, or has not happened.
+    /// Changes the records. The change is on the disk when this returns. After an exception, nothing has changed.
     void Change(const std::function<void(Records&)>& change);
     int32_t UnixSeconds() const;
 

@@ -28,7 +28,8 @@ bool IsValidAttribute(const CloudAttribute& attribute) {
     return KindOfSlot(*attribute.index) == attribute.value.index() && (aggregate == "owner" || (isNumber && addsUp));
 }
 
-/// Each counts as four octets at least, or a lobby full of tiny ones would not fit an answer.
+/// Checks the size of the attributes. Each counts as at least four octets, because many tiny ones would exceed the size
+/// of a response.
 void CheckAttributeSize(const CloudAttributes& attributes, size_t limit) {
     size_t size = 0;
     for (const CloudAttribute& each : attributes)
@@ -36,7 +37,7 @@ void CheckAttributeSize(const CloudAttributes& attributes, size_t limit) {
     if (size > limit) throw ApiError(400, ErrorCode::LobbyAttributeSizeLimit);
 }
 
-/// What the list would be with these changes. Of several changes with one key the first counts, as in the clients.
+/// Returns the list with these changes. If several have the same key, the first one counts, as in the clients.
 CloudAttributes Changed(CloudAttributes list, const std::optional<CloudAttributes>& changes, size_t limit) {
     if (!changes) return list;
     if (!std::ranges::all_of(*changes, IsValidAttribute)) throw ApiError(400, ErrorCode::LobbyInvalidAttribute);
@@ -49,7 +50,7 @@ CloudAttributes Changed(CloudAttributes list, const std::optional<CloudAttribute
     return list;
 }
 
-/// The changes as they stand in the list, each of them once.
+/// Returns the changed attributes as they are in the list, each of them once.
 CloudAttributes Among(CloudAttributes list, const CloudAttributes& changes) {
     std::erase_if(list, [&](const CloudAttribute& each) { return !FindAttribute(changes, each.Key); });
     return list;
@@ -135,7 +136,7 @@ LobbyData LobbyList::View(const LobbyData& lobby, const std::string& userId) con
     LobbyData view = lobby.Clone();
     if (lobby.RoomId != 0) view.RoomData = rooms_.View(lobby.RoomId, userId);
     if (lobby.FindPlayer(userId)) return view;
-    // The way into the room would be a way around the lobby's secret.
+    // Access to the room would bypass the lobby's secret.
     if (lobby.IsPrivate) {
         view.RoomData.reset();
         view.RoomId = 0;
@@ -202,7 +203,7 @@ std::string LobbyList::Join(const ApiCall& call) {
     return Answer(lobby, call);
 }
 
-/// Nothing changes for a member, whose first answer may have been lost.
+/// Adds a player. Does nothing for a member, because the response to an earlier request may have been lost.
 void LobbyList::Admit(Lobby& lobby, const Account& account, const std::optional<CloudAttributes>& attributes) {
     if (lobby.FindPlayer(account.id)) return;
     if (lobby.Closed) RefuseLobbyAction();
@@ -264,7 +265,7 @@ std::string LobbyList::PassOnMessages(const ApiCall& call) {
     const std::string& senderId = call.Caller().id;
     const auto time = static_cast<int32_t>(server_.Now().time_since_epoch() / std::chrono::seconds(1));
     const std::string body = TessaryJson::SerializeObject(MessagesReceived{lobby.Id, senderId, time, request.Messages});
-    // Serialised again it may be longer than it arrived, and would end the connection of every recipient.
+    // The serialised text may be longer than the received one, and would close the connection of every recipient.
     if (body.size() > ApiAnswer::MaxBodySize) throw ApiError(413, "The messages are too long.");
     for (const Player& member : lobby.Players())
         if (request.Targets ? std::ranges::count(*request.Targets, member.UserId) > 0 : member.UserId != senderId)
@@ -331,7 +332,7 @@ std::vector<std::string> LobbyList::LobbiesOf(const std::string& userId) const {
     return ids;
 }
 
-/// A player counts once, however many of the lobbies they are in.
+/// Counts the players in the matching lobbies. Each player counts once.
 int32_t LobbyList::CountMembers(const std::function<bool(const LobbyData&)>& counts) const {
     std::set<std::string_view> members;
     for (const Lobby& lobby : lobbies_)

@@ -25,7 +25,8 @@ public:
     void CompleteLogin(const Account& account, LoginResponse& response) override;
 
 private:
-    /// Its players stand in the order in which they came. RoomId is the room's unique id; the room itself is not kept.
+    /// One lobby. Its players are in the order in which they joined. RoomId is the room's unique id; the room itself is
+    /// not stored.
     struct Lobby : LobbyData {
         std::string secret;
     };
@@ -42,7 +43,7 @@ private:
     std::string PassOnMessages(const ApiCall& call);
     std::string Play(const ApiCall& call);
 
-    // The lobby that the path names, and what the caller has to be in it.
+    // These return the lobby with this id, and throw if the caller lacks the required role.
     Lobby& Find(const std::string& id);
     Lobby& AsMember(const ApiCall& call);
     Lobby& AsOwner(const ApiCall& call);

@@ -35,7 +35,7 @@ const CloudAttribute* FindInSlot(const CloudAttributes& attributes, const std::s
     return found == attributes.end() ? nullptr : &*found;
 }
 
-/// Of numbers, and of at least one.
+/// Aggregates at least one number.
 LobbyValue Aggregate(const std::vector<int64_t>& numbers, const std::string& aggregate) {
     if (aggregate == "min") return std::ranges::min(numbers);
     if (aggregate == "max") return std::ranges::max(numbers);
@@ -44,7 +44,8 @@ LobbyValue Aggregate(const std::vector<int64_t>& numbers, const std::string& agg
                                                    : std::clamp<__int128>(sum, INT64_MIN, INT64_MAX));
 }
 
-/// The lobby's own attribute, or else the players' values, aggregated as the earliest member with an aggregator says.
+/// Returns the lobby's own attribute or, without one, the players' values. The earliest member with an aggregator
+/// decides how they are aggregated.
 LobbyValue ValueOfSlot(const LobbyData& lobby, const std::string& slot) {
     if (const CloudAttribute* own = FindInSlot(lobby.Attributes(), slot)) return own->value;
     std::optional<std::string> aggregate;
@@ -66,7 +67,7 @@ LobbyValue ValueOfKey(const LobbyData& lobby, const std::string& key) {
     return builtIn ? builtIn->valueOf(lobby) : ValueOfSlot(lobby, key);
 }
 
-/// No member of the enumeration for an unknown text.
+/// Returns an invalid value for an unknown text.
 FilterOperator OperatorOf(const LobbyFilter& filter) {
     const auto& texts = LobbyFilter::filterToStringMapping;
     return static_cast<FilterOperator>(std::ranges::find(texts, *filter.logicOperator) - texts);
@@ -78,7 +79,8 @@ bool TakesSoMany(FilterOperator op, size_t count) {
     return !EnumName(op).empty() && count == (op == Between ? 2 : 1);
 }
 
-/// The budget counts filters and values, each of which is work for every lobby.
+/// Whether a filter is valid. The budget limits the number of filters and values, because each is checked for every
+/// lobby.
 bool MakesSense(const LobbyFilter& filter, int64_t& budget) {
     if (--budget < 0) return false;
     if (filter.IsFilterGroup())
@@ -121,7 +123,7 @@ bool Passes(const LobbyData& lobby, const LobbyFilter& filter) {
     return !holds_alternative<std::monostate>(value) && Compare(value, OperatorOf(filter), **filter.values);
 }
 
-/// What is equal in all keys stays in the order of its age.
+/// Sorts the lobbies. Those that are equal in all keys stay in the order of their creation.
 void SortLobbies(std::vector<const LobbyData*>& lobbies, const std::vector<LobbySortOption>& sort) {
     std::vector<std::pair<int64_t, const LobbyData*>> byAge;
     for (const LobbyData* lobby : lobbies) byAge.emplace_back(byAge.size(), lobby);

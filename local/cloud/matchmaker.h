@@ -29,7 +29,7 @@ private:
     void Join(ApiCall& call);
 
     CloudServer& server_;
-    std::map<std::pair<std::string, std::set<std::string>>, Gathering> gatherings_;  ///< by region and tags
+    std::map<std::pair<std::string, std::set<std::string>>, Gathering> gatherings_;  ///< the keys are region and tags
 };
 
 }  // namespace tessary::local

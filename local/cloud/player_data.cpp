@@ -42,7 +42,7 @@ void SaveObjects(const ApiCall& call, Account& account) {
         object.OwnerId = account.id;
         object.Version = ToText(ParseInteger<uint64_t>(kept.Version.value_or("")).value_or(0) + 1);
         kept = std::move(object);
-        LoadAnswer(account, {kept});  // refuses what could never be loaded
+        LoadAnswer(account, {kept});  // refuses objects that could never be loaded
     }
 }
 
@@ -65,7 +65,7 @@ void SyncPairs(const ApiCall& call, Account& account) {
     }
     account.kv.clear();
     for (const auto& [key, value] : pairs) account.kv.push_back({key, value});
-    JsonWithin(PlayerData::MaxKvSize, account.kv);  // or the player could never log in again
+    JsonWithin(PlayerData::MaxKvSize, account.kv);  // otherwise the player could never log in again
 }
 
 }  // namespace

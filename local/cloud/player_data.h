@@ -10,7 +10,8 @@ namespace tessary::local {
 /// account, and a request cannot name another account. Each request is atomic.
 class PlayerData final : public CloudFeature {
 public:
-    /// In octets of JSON. What is stored must fit the answer that brings it back: a load's, or the login's.
+    /// In octets of JSON. Stored data must fit into the response that returns it, which is that of a load or of the
+    /// login.
     static constexpr size_t MaxLoadSize = 1'000'000, MaxKvSize = 256 * 1024;
 
     explicit PlayerData(CloudServer& server);

@@ -51,7 +51,7 @@ uint64_t RoomList::Open(const RoomCreationRequest& request, const std::string& m
     if (request.MaxClients < 1 || request.MaxClients > MaxPlayers)
         throw ApiError(400, ErrorCode::RoomsInvalidMaxPlayers);
     std::erase_if(entries_, [this](const Entry& entry) { return !View(entry, {}); });
-    // Random, so that a record from before a restart does not lead into another player's room.
+    // Random, so that a client with a record from before a restart cannot enter another player's room.
     const uint64_t uniqueId = 1 + static_cast<uint64_t>(random_.NextDouble() * 0x1p52);
     const Room* const room = server_.RoomServer().OpenRoom({.uniqueId = uniqueId,
                                                             .maxClients = request.MaxClients,

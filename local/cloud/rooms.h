@@ -19,11 +19,12 @@ public:
 
     explicit RoomList(CloudServer& server);
 
-    /// Gives the unique id of the new room.
+    /// Creates a room and returns its unique id.
     uint64_t Open(const RoomCreationRequest& request, const std::string& makerId, bool isListed);
-    /// The room as it is now, and as this player may see it; none once it has ended.
+    /// Returns the present data of a room, without the secret unless this player has created it. Returns none if the
+    /// room has closed.
     std::optional<RoomData> View(uint64_t uniqueId, const std::string& userId) const;
-    /// Those connected to rooms that have all these tags, listed or not.
+    /// Counts the players in the rooms with all these tags, whether the rooms are listed or not.
     int32_t CountPlayers(const std::vector<std::string>& tags) const;
 
 private:
@@ -47,10 +48,10 @@ private:
 
     CloudServer& server_;
     SystemRandom random_;
-    Entries entries_;  ///< the oldest first; some may have ended
+    Entries entries_;  ///< the oldest first; some may have closed
 };
 
-/// An empty text stands for the one region that there is.
+/// Whether the text names the only region. An empty text does too.
 inline bool IsLocalRegion(std::string_view region) { return region.empty() || region == EndpointData::LocalRegion; }
 
 }  // namespace tessary::local

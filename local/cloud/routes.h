@@ -17,13 +17,13 @@ namespace tessary::local {
 struct Account;
 
 struct ApiAnswer {
-    static constexpr size_t MaxBodySize = 1'000'000;  ///< with its head it still fits a frame
+    static constexpr size_t MaxBodySize = 1'000'000;  ///< together with its header it fits into a frame
 
     int32_t status = 200;
     std::string body = "{}";
 };
 
-/// Drops the entries at the end for which an answer has no room.
+/// Removes entries from the end until the list fits into a response.
 template <class T>
 void CutToFitAnAnswer(std::vector<T>& entries) {
     size_t count = 0, size = 0;
@@ -33,7 +33,7 @@ void CutToFitAnAnswer(std::vector<T>& entries) {
     entries.resize(count);
 }
 
-/// What an operation throws to refuse a request. A JsonException counts as one with the status 400.
+/// Operations throw this to refuse a request. A JsonException counts as an ApiError with the status 400.
 class ApiError : public Exception {
 public:
     ApiError(int32_t status, ErrorCode code, std::string userMessage = {}, bool retry = false);
@@ -42,27 +42,27 @@ public:
     ApiAnswer answer;
 };
 
-/// One request. It lives for the call of its operation.
+/// One request. It exists during the call of its operation.
 struct ApiCall {
-    /// Harmless when the connection has gone. It must not outlive the server.
+    /// Sends a response later. Does nothing if the connection has closed. It must not outlive the server.
     using Responder = std::function<void(ApiAnswer)>;
 
     std::string method;
-    std::string target;  ///< path and query, without the path of the endpoint
-    std::string body;    ///< "{}" for an empty one
+    std::string target;  ///< path and query, without the endpoint's own path
+    std::string body;    ///< "{}" if the request has none
     std::string sessionToken;
-    uint64_t connection = 0;           ///< the number of its socket; 0 over HTTP
-    const Account* account = nullptr;  ///< of a live session
-    std::vector<std::string> params;   ///< what stands for the stars of the route, unescaped
+    uint64_t connection = 0;           ///< the number of the WebSocket connection; 0 for HTTP
+    const Account* account = nullptr;  ///< the account of a valid session
+    std::vector<std::string> params;   ///< the parts that match the stars of the route, decoded
     Responder respond;
 
     const Account& Caller() const { return *account; }  ///< for routes that need a session
-    std::string Query(std::string_view name) const;     ///< empty when it is not given
+    std::string Query(std::string_view name) const;     ///< returns an empty text if it is missing
     template <class T>
     T Body() const {
         return TessaryJson::DeserializeObject<T>(body);
     }
-    /// For an operation that answers later; what it returns then does not count.
+    /// Call it in an operation that responds later. Its return value is then ignored.
     Responder Defer() { return std::exchange(respond, nullptr); }
 };
 
@@ -70,12 +70,13 @@ enum class Access : uint8_t { Session, Anybody };
 
 class RouteTable {
 public:
-    /// Returns the body of its answer; nothing stands for "{}".
+    /// Returns the body of the response. An empty text means "{}".
     using Operation = std::function<std::string(ApiCall& call)>;
 
-    /// A star in the path stands for one piece. Of several rows that fit, the one with the fewest stars counts.
+    /// Adds a route. A star in the path matches one segment. If several routes match, the one with the fewest stars is
+    /// used.
     void Add(std::string_view method, std::string_view path, Operation operation, Access access = Access::Session);
-    /// Runs the operation that fits. Fails with an ApiError when there is none, or its session is missing.
+    /// Runs the matching operation. Throws an ApiError if there is none or the request lacks a required session.
     std::string Run(ApiCall& call) const;
 
 private:
@@ -85,7 +86,7 @@ private:
         Access access;
         Operation operation;
     };
-    std::vector<Route> routes_;  ///< by their number of stars
+    std::vector<Route> routes_;  ///< sorted by their number of stars
 };
 
 }  // namespace tessary::local

@@ -14,14 +14,15 @@ struct CloudServerSettings {
 
     std::string bind = "127.0.0.1";
     uint16_t port = 0;
-    uint16_t worldPort = 0, worldApiPort = 0, roomsPort = 0, roomsApiPort = 0;  ///< of the replication servers in it
-    std::filesystem::path dataPath;                                             ///< a folder, for the accounts
+    uint16_t worldPort = 0, worldApiPort = 0, roomsPort = 0,
+             roomsApiPort = 0;       ///< the ports of its replication servers
+    std::filesystem::path dataPath;  ///< the folder for the accounts
 
-    std::string runtimeKey, schemaId;  ///< what clients must present
-    std::string secret;                ///< of local development: for scripts, and for the replication servers
+    std::string runtimeKey, schemaId;  ///< the values that clients must send
+    std::string secret;                ///< the secret of local development, for scripts and for the replication servers
 
     TimeSpan sessionLife = std::chrono::hours(48);
-    double requestsPerSecond = 20, requestBurst = 40;  ///< for each socket
+    double requestsPerSecond = 20, requestBurst = 40;  ///< the limits for each socket
     int32_t passwordHashRounds = 100'000;
 };
 

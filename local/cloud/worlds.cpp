@@ -9,7 +9,7 @@ namespace tessary::local {
 
 WorldList::WorldList(CloudServer& server) {
     WorldData world = WorldData::GetLocalWorld(std::string(Constants::localHost));
-    world.WorldId = 1;  // so that a client can tell it from the world that it finds by itself
+    world.WorldId = 1;  // so that a client can distinguish it from the world that it finds itself
     world.Name = "World";
     world.Host.UDPPort = server.Settings().worldPort;
     server.Routes().Add("GET", "/worlds", [world](ApiCall& call) {

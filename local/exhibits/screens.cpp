@@ -15,7 +15,7 @@ Page::Page(engine::Engine& engine, std::string_view path) : holder_(engine.Creat
     holder_->SetActive(false);
     holder_->Add<engine::EventSystem>();
     canvas_ = Instantiate(engine.assets.Load<engine::SceneObject>(path), {.parent = holder_->GetTransform()});
-    // Only the engine's own components stay; the scripts would look for a game.
+    // Remove all components except the engine's own, because the others need a running game.
     for (const auto& component : canvas_->GetAll<engine::Component>(engine::Where::Children, engine::Inactive::Include))
         if (!component->GetClass().fullName.starts_with("OrvelEngine.")) engine::DestroyNow(component);
     holder_->SetActive(true);

@@ -10,7 +10,7 @@ namespace {
 
 constexpr Act resting{0, 0}, walking{1, 0}, attacking{0, 1}, hurt{0, 3}, fallen{10, 0};
 
-/// The trainer and the companion, seen over the trainer's shoulder.
+/// Returns a view of trainer and companion, over the trainer's shoulder.
 View Walk(std::string name, std::string land, float hour, float sunTurn, Vector3 placeAndTurn,
           std::vector<Actor> others) {
     const Quaternion turn = engine::FromEulerAngles({0, placeAndTurn.z, 0});
@@ -107,7 +107,7 @@ void Stage::Show(const View& view) {
     camera.fieldOfView = view.fieldOfView;
 
     for (const engine::Ref<engine::SceneObject>& actor : std::exchange(actors, {})) engine::DestroyNow(actor);
-    for (int i = 0; i < 12; ++i) engine_.RunFrame(0.25);  // for the fireflies
+    for (int i = 0; i < 12; ++i) engine_.RunFrame(0.25);  // so that the fireflies appear
     for (const Actor& actor : view.actors) Put(actor);
     for (int i = 0; i < 7; ++i) engine_.RunFrame(0.02);
 }
@@ -141,7 +141,7 @@ void Stage::Put(const Actor& actor) {
     auto& animator = object.Add<engine::Animator>();
     animator.Add("State", actor.act.state);
     animator.Add("Mode", actor.act.mode);
-    if (const auto figure = object.Get<engine::Figure>()) figure->Advance();  // its pose begins now
+    if (const auto figure = object.Get<engine::Figure>()) figure->Advance();  // so that its pose begins now
     actors.push_back(object);
 }
 

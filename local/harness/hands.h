@@ -12,7 +12,7 @@ namespace tessary::engine {
 /// Operates the user interface as a player does: through Input, running one frame for each action.
 class Hands {
 public:
-    /// A test with several engines or a clock of its own says how a frame passes.
+    /// Pass runFrame if a test has several engines or its own clock.
     explicit Hands(Engine& engine, std::function<void()> runFrame = {})
         : input_(engine.Get<Input>()),
           screen_(engine.Get<Screen>()),

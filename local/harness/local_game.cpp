@@ -27,7 +27,7 @@ std::unique_ptr<engine::Engine> EngineOfTheGame(uint64_t seed) {
 }  // namespace
 
 LocalGame::LocalGame(double frameSeconds) : frameSeconds(frameSeconds) {
-    settings.disableKeepAlive = true;  // its thread goes by the clock on the wall
+    settings.disableKeepAlive = true;  // the keep-alive thread runs in real time
     connections_ = std::make_unique<SimulatedConnections>(clock);
     eachFrame = [this] { RunPeers(); };
 }

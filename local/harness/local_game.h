@@ -22,30 +22,31 @@ public:
     void StartGameServer();
     /// Simulates a killed process: the game server stores nothing more and sends nothing more.
     void KillGameServer();
-    /// Ends the one that runs, and starts the player's game on the same device.
+    /// Starts the player's game, on the same device. Ends a running one first.
     void StartPlayer();
     MPlayerController& Trainer() const;
 
     const double frameSeconds;
-    DeploymentSettings deployment;  ///< for the next start
-    std::string accountEndpoint;    ///< likewise
-    uint64_t seed = 1;              ///< likewise: of fights and drops
+    DeploymentSettings deployment;  ///< used by the next start
+    std::string accountEndpoint;    ///< used by the next start
+    uint64_t seed = 1;              ///< the random seed for fights and drops; used by the next start
     std::unique_ptr<engine::Engine> gameServer, game;
     std::unique_ptr<Visitor> player;
 
 protected:
     virtual void PreparePlayer(engine::Engine&) {}  ///< before the player's scene loads
     virtual void RunFrameOf(engine::Engine& peer) { peer.RunFrame(frameSeconds); }
-    /// The answers that are not waited for, because a test holds them back.
+    /// The number of pending responses for which the clock does not stop, because a test holds them back.
     virtual size_t HeldAnswers() const { return 0; }
-    /// While the player services are still there, for a game server that ends writes to them.
+    /// Ends all peers. Call it before the player services end, because a game server saves its records when it ends.
     void EndPeers();
 
 private:
     void RunPeers();
     void AwaitAnswers();
 
-    std::vector<std::unique_ptr<engine::Engine>> killed_;  ///< their end would say goodbye, so it waits for ours
+    std::vector<std::unique_ptr<engine::Engine>>
+        killed_;  ///< kept until the end, because destroying them would send a disconnect
     std::unique_ptr<SimulatedConnections> connections_;
 };
 

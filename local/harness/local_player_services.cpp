@@ -9,7 +9,7 @@
 namespace tessary::game {
 namespace {
 
-/// What the thread of the process has heard of its start.
+/// The result of the start, set by the thread that watches the process.
 struct ServicesStart {
     void Hear(std::string_view line) {
         const std::string_view greeting = LocalPlayerServices::Greeting;

@@ -18,17 +18,18 @@ public:
     /// The program prints this, followed by its port, when it is ready.
     static constexpr const char* Greeting = "serving the player services at http://localhost:";
 
-    /// For a caller that runs and watches the program itself.
+    /// Returns the command line, for a caller that runs the program itself.
     static ProcessStart Command(const std::filesystem::path& dataFolder, uint16_t port);
 
-    /// Returns when they answer. Port 0 lets the system choose. Throws, with the program's last words, when it ends.
+    /// Starts the services and waits until they are ready. Port 0 lets the system choose. If the program ends, throws
+    /// its last output.
     explicit LocalPlayerServices(std::filesystem::path dataFolder, uint16_t port = 0);
     ~LocalPlayerServices();
 
     uint16_t Port() const { return port_; }
-    /// For DeploymentSettings::Load, or the game server's --deployment.
+    /// Returns the file for DeploymentSettings::Load or the game server's option --deployment.
     std::filesystem::path DeploymentFile() const { return dataFolder_ / "deployment.json"; }
-    /// For the trainer's accountCreationEndpoint.
+    /// Returns the URL for the trainer's accountCreationEndpoint.
     std::string AccountEndpoint() const;
 
 private:

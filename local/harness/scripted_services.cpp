@@ -12,7 +12,7 @@ namespace {
 constexpr std::string_view scriptedTokenPrefix = "access-token-of-";
 constexpr size_t largestScriptedRow = 400 * 1024;
 
-/// As the real table counts it: the names and the values of all attributes.
+/// Returns the size of a row as the real table counts it: the names and values of all attributes.
 size_t SizeOfRow(const Json& row) {
     size_t size = 0;
     for (const auto& [name, value] : row.items()) size += name.size() + value.front().get<std::string>().size();
@@ -23,7 +23,7 @@ HttpResponse ScriptedRefusal(int32_t status, const char* type, const char* messa
     return {status, Json{{"__type", type}, {"message", message}}.dump()};
 }
 
-/// Exchanges belong to that thread.
+/// Runs work on the network thread, to which all requests belong.
 void RunOnNetworkThread(const std::function<void()>& work) {
     const auto done = std::make_shared<std::promise<void>>();
     NetworkThread::Post([&work, done] {

@@ -17,7 +17,7 @@ namespace tessary::game {
 /// last upload. Like the real table, it refuses a row above 400 KB.
 class ScriptedServices {
 public:
-    static constexpr int32_t Cut = 0;  ///< as a status: the connection ends without an answer
+    static constexpr int32_t Cut = 0;  ///< a status that closes the connection without a response
 
     ScriptedServices();
     ~ScriptedServices();
@@ -25,18 +25,18 @@ public:
     DeploymentSettings Settings() const;
     std::string AccountEndpoint() const;
 
-    /// The user name is what stands before the "@".
+    /// Adds an account. Its user name is the part of the address before the "@".
     void AddAccount(const std::string& email, const std::string& password);
-    /// A row of the table, with the text of all records.
+    /// Adds a row to the table, with the text of all records.
     void AddSnapshot(const std::string& data, int64_t timestamp = 1);
-    /// The text of the newest row; empty without one.
+    /// Returns the text of the newest row, or an empty text.
     std::string NewestSnapshot() const;
-    /// How many requests were answered, well or not.
+    /// Returns how many requests have been answered, successfully or not.
     size_t CountOf(const std::string& operation) const;
 
-    /// Until Mend, this is the answer, and nothing is done.
+    /// Answers all requests with this response, without handling them, until Mend is called.
     void Answer(const std::string& operation, int32_t status, std::string body = {});
-    /// Until Mend, requests wait, and the time of the test goes on.
+    /// Holds all requests back until Mend is called. The clock of the test keeps running.
     void Hold(const std::string& operation);
     /// Restores normal operation, and responds to the requests that were held.
     void Mend();
@@ -50,7 +50,7 @@ private:
     std::map<std::string, std::string> passwords_;
     std::map<int64_t, std::string> rows_;
     std::map<std::string, size_t> counts_;
-    std::map<std::string, std::optional<HttpResponse>> troubles_;  ///< none holds
+    std::map<std::string, std::optional<HttpResponse>> troubles_;  ///< the response, or none to hold the request back
     std::vector<std::shared_ptr<HttpExchange>> held_;
     WebServer server_;
 };

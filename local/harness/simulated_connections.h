@@ -25,7 +25,8 @@ public:
     SimulatedConnections(const SimulatedConnections&) = delete;
     ~SimulatedConnections() {
         KestinServices::Default() = before_;
-        DefaultTransportFactory::ForgetFallback();  // or one test's time-out would put all later tests on TCP
+        DefaultTransportFactory::ForgetFallback();  // otherwise a timeout in one test would make all later tests use
+                                                    // TCP
     }
 
 private:

@@ -14,7 +14,8 @@
 namespace tessary {
 namespace {
 
-/// Loopback delivers at once, so a few turns of the network thread find and handle all that has been sent to it.
+/// Runs the network thread a few times. The loopback interface delivers at once, so this handles everything that was
+/// sent.
 void TurnNetworkThread(int turns, const std::shared_ptr<std::promise<void>>& done) {
     NetworkThread::Post([=] {
         if (turns > 0) {
@@ -74,7 +75,7 @@ TestCloud::TestCloud()
                       .runtimeKey = "test-key",
                       .schemaId = std::string(Definition::schemaId),
                       .secret = DevelopmentSettings::Load().LocalDevelopmentSecret,
-                      .requestBurst = 1e9,  // the clock stands still
+                      .requestBurst = 1e9,  // because the clock does not advance
                       .passwordHashRounds = 1};
     StartServer();
     settings.playApiEndpoint = Format("http://localhost:{0}{1}", serverSettings.port, local::CloudServer::ApiPath);
@@ -138,7 +139,7 @@ void TestCloud::Frame() {
 }
 
 void TestCloud::Settle() {
-    constexpr int quietFrames = 6;  // enough for a connect, and for a chain of tasks that leads to a request
+    constexpr int quietFrames = 6;  // enough for a connect, and for a chain of tasks that ends with a request
     for (int quiet = 0, frames = 0; quiet < quietFrames && frames < 1000; ++frames) {
         const size_t before = private_->requests.size();
         Frame();

@@ -19,42 +19,41 @@ public:
     TestCloud();
     ~TestCloud();
 
-    /// Connected, and logged in as a guest. It is kept, and disposed at the end.
+    /// Returns a client that is connected and logged in as a guest. The TestCloud keeps it and disposes it at the end.
     std::shared_ptr<CloudService> NewPlayer();
-    /// Just made, and not kept.
+    /// Returns a new client, which the caller owns.
     std::shared_ptr<CloudService> NewClient(bool autoLoginAsGuest = false, std::string uniqueId = {}) const;
 
-    /// Lets the sockets work, updates the server and drains the queue. A test with an engine puts its frame in
-    /// eachFrame.
+    /// Runs the sockets, updates the server and drains the queue. A test with an engine runs its frame in eachFrame.
     void Frame();
     std::function<void()> eachFrame;
-    /// Frames, until whatever was on its way has arrived.
+    /// Runs frames until all sent data has arrived.
     void Settle();
-    /// Frames until it holds; the clock stands still. Throws after a long real time.
+    /// Runs frames until the condition holds, without advancing the clock. Throws after a long real time.
     void RunUntil(const std::function<bool()>& holds);
-    /// Settles, moves the clock in one leap, and settles again.
+    /// Calls Settle, advances the clock in one step, and calls Settle again.
     void Advance(TimeSpan span);
-    /// Moves the clock in steps until it holds, and tells how far. Throws when that is further than the limit.
+    /// Advances the clock in steps until the condition holds, and returns by how much. Throws beyond the limit.
     TimeSpan AdvanceUntil(const std::function<bool()>& holds, TimeSpan limit = std::chrono::seconds(60),
                           TimeSpan step = std::chrono::milliseconds(250));
 
-    /// The result of the task, or what it throws.
+    /// Waits for a task. Returns its result or throws its exception.
     template <class T>
     T Await(const Task<T>& task) {
         RunUntil([&] { return task.IsCompleted(); });
         return task.Result();
     }
-    /// The response of a call in its callback form: Call<Rooms>([&](auto done) { rooms.Fetch(done); }).
+    /// Returns the response of a function with a callback: Call<Rooms>([&](auto done) { rooms.Fetch(done); }).
     template <class T>
     RequestResponse<T> Call(const std::function<void(RequestCallback<T>)>& start) {
         const WaitForRequestResponse<T> wait(start);
         RunUntil([&] { return wait.IsDone(); });
         return wait.Response();
     }
-    /// A request of any shape with the player's session, past the throttle.
+    /// Sends any request with the player's session, bypassing the throttle.
     TextResponse Ask(CloudService& player, std::string method, std::string path, std::string body = {});
 
-    /// Like a kill: no client hears a word. The next start has the same ports and accounts.
+    /// Stops the server without notifying any client, like a kill. The next start uses the same ports and accounts.
     void StopServer();
     void StartServer();
 
@@ -62,19 +61,20 @@ public:
         std::string method, target, body, userId;
         bool isOverSocket;
     };
-    /// What has reached the server, of the paths that begin so.
+    /// Returns the requests that the server has received whose paths begin with `path`.
     std::vector<SeenRequest> Requests(std::string_view path = {}) const;
 
-    /// All lines, of clients and server: "Warning RuntimeResponseFailed Response failed path=/rooms ...".
+    /// Returns all log lines of clients and server, such as
+    /// "Warning RuntimeResponseFailed Response failed path=/rooms ...".
     std::string LogText() const;
     size_t CountInLog(std::string_view text) const;
     void ClearLog();
 
     const std::shared_ptr<SettableClock> clock;
-    const std::filesystem::path folder;         ///< holds the server's data and the device's
-    local::CloudServerSettings serverSettings;  ///< for the next start
+    const std::filesystem::path folder;         ///< contains the data of the server and of the device
+    local::CloudServerSettings serverSettings;  ///< used by the next start
     std::unique_ptr<local::CloudServer> server;
-    RuntimeSettings settings;  ///< lead to the server; they are the preloaded ones unless there are others
+    RuntimeSettings settings;  ///< contain the server's address; used as the preloaded settings unless there are others
 
 private:
     struct Private;

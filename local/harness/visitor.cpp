@@ -19,7 +19,7 @@ void Visitor::UseTouch() { engine_.Get<engine::Input>().hasTouch = true; }
 
 void Visitor::SignIn(std::string_view address) {
     if (!address.empty()) Fill("Sign In/Email/emailInput", address);
-    runFrame_();  // the first frame places the sun
+    runFrame_();  // the first frame positions the sun
     onScene("signin");
     Press("Sign In/connectButton");
     WaitForPlay();

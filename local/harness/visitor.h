@@ -19,7 +19,7 @@ public:
     /// Switches from the keys to touch input.
     void UseTouch();
 
-    /// Called at each moment that is worth a picture.
+    /// Called at each moment that should be saved as a picture.
     std::function<void(std::string_view name)> onScene = [](std::string_view) {};
     std::string email = "mira@example.com";  ///< the address with which the story signs in
     float aside = 0;  ///< metres to stop beside the goal of `FollowTheRoadTo`, since other players go there too

@@ -24,7 +24,7 @@ struct AllTypes : engine::Component {
         return info;
     }
 
-    /// Gives every member another value for each n, such that it crosses the wire unchanged.
+    /// Sets every member to a value that depends on n and can be sent without a loss of precision.
     void Fill(int n) {
         const float f = static_cast<float>(n) + 0.25f;
         flag = n % 2;

@@ -56,7 +56,7 @@ protected:
         std::filesystem::remove_all(folder_);
     }
 
-    /// A new engine, which sees the content files written so far.
+    /// Creates a new engine, which can load the content files written so far.
     void Restart() {
         engine.reset();
         engine = std::make_unique<Engine>(EngineSettings{.content = folder_});
@@ -68,7 +68,7 @@ protected:
         std::ofstream(folder_ / (path + ".json")) << json;
     }
 
-    /// An active object with a probe, which knows its plan when it wakes.
+    /// Creates an active object with a probe, whose plan is set before it wakes.
     Ref<Probe> AddProbe(const std::string& name, Probe::Plan plan = {}, const Ref<Transform>& parent = {}) {
         SceneObject& object = engine->Create(name);
         object.SetActive(false);
@@ -78,11 +78,11 @@ protected:
         object.SetActive(true);
         return probe;
     }
-    /// Too short for a fixed step, unless the test says otherwise.
+    /// Runs frames. By default they are too short for a fixed step.
     void RunFrames(int count = 1, double seconds = 0.001) {
         while (count-- > 0) engine->RunFrame(seconds);
     }
-    /// What was called since the last question.
+    /// Returns the calls since the last TakeCalls.
     std::vector<std::string> TakeCalls() { return std::exchange(calls, {}); }
 
     std::vector<std::string> calls;

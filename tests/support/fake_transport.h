@@ -14,10 +14,10 @@ namespace tessary {
 class FakeTransport final : public ITransport {
 public:
     bool opensAtOnce = true;
-    std::function<void()> onOpen;  ///< in place of opening
+    std::function<void()> onOpen;  ///< called instead of opening
     std::function<void()> onSend;
-    std::vector<OctetList> sent;      ///< without the room for the transport's header
-    std::vector<OctetList> arriving;  ///< for the next Receive
+    std::vector<OctetList> sent;      ///< without the space for the transport's header
+    std::vector<OctetList> arriving;  ///< returned by the next Receive
     std::function<void()> onReceive;
     TransportState state = TransportState::Closed;
 

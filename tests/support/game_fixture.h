@@ -19,34 +19,35 @@ namespace tessary::game {
 /// cloud. AddGame and Join give a game without a scene file: a bridge and nothing else, not even ground.
 class GameTest : public NetworkTest {
 protected:
-    static constexpr Vector3 arrival{420, 1.98f, 465};  ///< where the trainers stand
+    static constexpr Vector3 arrival{420, 1.98f, 465};  ///< where the trainers arrive
 
     explicit GameTest(local::ServerSettings settings = {});
     ~GameTest() override;
     void StartEngine(engine::Engine& engine) override;
     void RunFrame() override;
-    /// The time stands still while the player service waits for an answer that is not held back.
+    /// Waits for the player services' responses in real time, while the clock of the test stands still.
     void AwaitServices();
 
-    /// The scene World, connected as a simulator.
+    /// Starts a game server: the scene World, connected as a simulator.
     TestGame& StartGameServer();
-    /// Ends that game in good order; a game server writes its last snapshot.
+    /// Ends a game normally. A game server saves its last snapshot.
     void Stop(TestGame& game);
     /// Ends the game as if its process were killed: it sends nothing more.
     void Kill(TestGame& game);
-    /// The scene Client, connected; it returns when all games in the world have its trainer.
+    /// Starts a player's game: the scene Client, connected. Returns when all games in the world have its trainer.
     TestGame& AddPlayer();
 
-    /// The player service as that game has it; none before it has arrived.
+    /// Returns the player service in a game, or none before it has arrived.
     static engine::Ref<PlayerHandler> ServiceOf(const TestGame& game);
-    /// The trainer that this player holds.
+    /// Returns this player's trainer.
     static engine::Ref<MPlayerController> TrainerOf(const TestGame& player);
     static Sync SyncOf(const engine::Ref<engine::Component>& component);
-    /// What stands for the same entity in another game; none while there is nothing.
+    /// Returns the object for the same entity in another game, or none.
     Sync CopyOf(const Sync& sync, const TestGame& game) const;
 
     ScriptedServices services;
-    /// What games that start get. For the real emulators, load that of a LocalPlayerServices that outlives the games.
+    /// The settings for new games. To use the real emulators, load those of a LocalPlayerServices that outlives the
+    /// games.
     DeploymentSettings deployment = services.Settings();
 };
 

@@ -40,12 +40,12 @@ protected:
         tzset();
     }
 
-    /// As if the process began anew.
+    /// Restarts the log as if the process had just started.
     void Start(std::vector<std::string> arguments) {
         CommandLine::SetArguments(std::move(arguments));
         Log::Reset();
     }
-    /// A logger whose first entry is its own, not one of the start.
+    /// Returns a logger, and drops the entries of the start.
     Logger StartedLogger(std::string source) {
         Logger logger = Log::GetLogger(std::move(source));
         console.clear();

@@ -29,23 +29,23 @@ class World;
 struct TestGame {
     using Sync = engine::Ref<TessarySync>;
 
-    /// The config of a template that the test has added.
+    /// Returns the config of a template that the test has added.
     TessarySyncConfig& Config(std::string_view assetId) const;
-    /// A new object of this peer.
+    /// Creates an object on this peer.
     Sync Spawn(std::string_view assetId, const Vector3& position = {}) const;
-    /// The active objects of a template, in the order of the hierarchy.
+    /// Returns the active objects of a template, in the order of the hierarchy.
     std::vector<Sync> All(std::string_view assetId, engine::Inactive inactive = engine::Inactive::Skip) const;
-    /// The first of them; none when there is none.
+    /// Returns the first active object of a template, or none.
     Sync First(std::string_view assetId) const;
-    /// So many of its packets get lost, in both directions, in a way that the seed repeats.
+    /// Drops this share of its packets, in both directions. The seed makes the losses repeatable.
     void Lose(float rate, uint64_t seed = 1) const;
 
     std::unique_ptr<engine::Engine> engine;
     engine::Scene scene;
     engine::Ref<TessaryBridge> bridge;
     std::shared_ptr<local::TestNetwork> network;
-    bool isFrozen = false;  ///< its process stands still
-    double lateness = 0;    ///< of the end of its last frame, in seconds
+    bool isFrozen = false;  ///< whether its process is frozen
+    double lateness = 0;    ///< how late its last frame ended, in seconds
 };
 
 /// A fixture that runs the local server and any number of games in one process, over real sockets, on a simulated
@@ -65,50 +65,51 @@ protected:
     explicit NetworkTest(local::ServerSettings settings = {});
     ~NetworkTest() override;
 
-    /// Pieces of JSON, each without the brackets around it.
+    /// Parts of a template as JSON, each without the enclosing brackets.
     struct TemplateText {
         std::string sync;        ///< members of its TessarySync
         std::string components;  ///< further components
         std::string object;      ///< members of the object, such as "children"
         std::string config;      ///< members of its config; without "objectProvider" it refers to the template directly
     };
-    /// The template "templates/<id>", named like its id, and its config "configs/<id>", which every game registers.
+    /// Adds the template "templates/<id>", whose name is its id, and its config "configs/<id>", which every game
+    /// registers.
     void AddTemplate(const std::string& assetId, const TemplateText& text = {});
-    /// A file of the games' content folder; the path is without ".json".
+    /// Writes a file of the games' content folder. The path is without ".json".
     void WriteContent(const std::string& path, const std::string& json);
 
-    /// Where the content of the games lies.
+    /// Returns the content folder of the games.
     const std::filesystem::path& Folder() const { return folder_; }
-    /// What comes before the first scene of each game.
+    /// Called before the first scene of each game.
     virtual void StartEngine(engine::Engine& engine);
-    /// A game that has loaded this scene, which has a bridge; it is not connected.
+    /// Adds a game with this scene, which must have a bridge. It is not connected.
     TestGame& AddGameIn(const std::string& scene);
-    /// A game whose bridge has woken, after the setup, and is not connected.
+    /// Adds a game with a bridge, and calls setup before the bridge wakes. It is not connected.
     TestGame& AddGame(const BridgeSetup& setup = {});
-    /// A game that is in the world already.
+    /// Adds a game and connects it.
     TestGame& Join(const BridgeSetup& setup = {});
-    /// Connects, and runs until that is done.
+    /// Connects a game, and runs until it is connected.
     void Connect(TestGame& game, ConnectionType type = ConnectionType::Client);
-    /// A client without engine and bridge, see tests/support/world.h; it is in the world already.
+    /// Adds a connected client without engine and bridge; see tests/support/world.h.
     local::TestClient& JoinPlain();
-    /// With a token for that role.
+    /// Returns the server's endpoint, with a token for this type of connection.
     EndpointData Endpoint(ConnectionType type = ConnectionType::Client) const;
 
     /// Runs all peers frame by frame, at 60 per second, until the condition holds. Returns false on timeout.
     bool RunUntil(const std::function<bool()>& condition, double seconds = 10);
-    /// The default is long enough for anything to travel there and back.
+    /// Runs all peers. The default time is long enough for a round trip.
     void Run(double seconds = 0.5);
-    /// Like a real frame, that of each game ends up to 3 ms early or late. Every run has the same frames.
+    /// Runs a frame of each game. Like a real frame, each ends up to 3 ms early or late, in the same way in every run.
     virtual void RunFrame();
 
-    /// The warnings and errors of log and console since the last question; those of the log hold "logId=Name".
+    /// Returns the warnings and errors of log and console since the last call. Those of the log contain "logId=Name".
     std::vector<std::string> TakeProblems() { return std::exchange(problems_, {}); }
 
-    std::unique_ptr<RuntimeSettings> runtimeSettings;  ///< those of all games
+    std::unique_ptr<RuntimeSettings> runtimeSettings;  ///< the settings of all games
     std::unique_ptr<local::World> world;               ///< the server, the clock and the plain clients
     std::vector<std::unique_ptr<TestGame>> games;
-    Event<std::string_view> onConsoleLine;  ///< of any kind
-    Subscriptions subscriptions;            ///< for the test's listeners; they end before the games do
+    Event<std::string_view> onConsoleLine;  ///< raised for every line
+    Subscriptions subscriptions;            ///< the test's listeners, which are removed before the games end
 
 private:
     TestGame& AddEngine();

@@ -18,14 +18,14 @@ public:
     }
 
     uint64_t Number() { return generator_(); }
-    /// From 0 to limit - 1.
+    /// Returns a number from 0 to limit - 1.
     uint32_t Below(uint32_t limit) { return static_cast<uint32_t>(generator_() % limit); }
     std::vector<uint8_t> Octets(uint32_t maxSize) {
         std::vector<uint8_t> octets(Below(maxSize + 1));
         for (uint8_t& octet : octets) octet = static_cast<uint8_t>(generator_());
         return octets;
     }
-    /// A valid packet with a few octets changed, and often cut short or continued.
+    /// Returns a valid packet with some octets changed, and often with octets removed or added at the end.
     std::vector<uint8_t> Damaged(std::vector<uint8_t> octets) {
         if (Below(3) == 0) octets.resize(Below(static_cast<uint32_t>(octets.size()) + 9));
         for (uint32_t i = octets.empty() ? 0 : Below(4); i > 0; --i)
