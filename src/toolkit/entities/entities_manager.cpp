@@ -227,8 +227,13 @@ void EntitiesManager::ApplyDelayedUpdates(Entity entity) {
     const Record record = Hold(entity);
     if (!record || !record->IsBound()) return;
     if (const auto creation = std::move(record->creation)) ApplyUpdate(*record->state->Sync, *creation);
-    for (IncomingEntityUpdate& update : std::exchange(record->updates, {}))
-        if (record->IsBound()) ApplyUpdate(*record->state->Sync, update);
+    // One by one, because a callback may move the floating origin, which shifts the updates that are still held.
+    while (record->IsBound() && !record->updates.empty()) {
+        IncomingEntityUpdate update = std::move(record->updates.front());
+        record->updates.erase(record->updates.begin());
+        ApplyUpdate(*record->state->Sync, update);
+    }
+    record->updates.clear();
 }
 
 bool EntitiesManager::AddDelayedCommand(const CommandRecord& command, MessageTarget target, Entity entity) {
