@@ -17,12 +17,13 @@ using engine::Routine;
 namespace {
 
 constexpr double secondsToReachFoe = 1, secondsToReachFood = 15;
-constexpr double secondsToCatchBreath = 0.6;  ///< of a wild one that has missed its foe, which can so get away
+/// How long a wild creature rests if it could not reach its foe, which can then escape.
+constexpr double secondsToCatchBreath = 0.6;
 constexpr double secondsBetweenLooks = 0.5;
 constexpr float distanceToFood = 0.7f, reachOfSmell = 10;
 constexpr float speedOfBackingAway = 2.5f;
 
-/// A routine that ends with the state that has started it.
+/// Runs a routine, and stops it when the state that started it ends.
 class Errand {
 public:
     Errand(engine::Component& owner, Routine routine) : handle(owner.StartRoutine(std::move(routine))) {}
@@ -32,7 +33,7 @@ public:
     engine::RoutineHandle handle;
 };
 
-/// What a state works with. Any of it may be gone after a wait.
+/// The components that a state uses. Any of them may have been destroyed after a wait.
 struct Actor {
     explicit Actor(AIBrain& brain)
         : creature(FindAround<GrovlinController>(brain.GetObject())),
@@ -41,7 +42,7 @@ struct Actor {
           clock(brain.GetEngine().clock) {}
     explicit operator bool() const { return creature && control && animal; }
 
-    /// Also over when the time is up, or the actor gone.
+    /// Waits for the condition, until the time is up or a component has been destroyed.
     template <class Condition>
     auto Until(Condition condition, double seconds) const {
         return engine::Until(
@@ -79,7 +80,7 @@ Ref<engine::Transform> NearestFood(std::span<const Ref<engine::SceneObject>> obj
     return nearest;
 }
 
-/// The nearest food that the eater's trainer has put down.
+/// Returns the nearest food that the eater's trainer has put down.
 Ref<engine::Transform> OwnFood(const GrovlinController& eater, float within = INFINITY) {
     const Ref<MPlayerController> trainer = PartOf<MPlayerController>(eater.player);
     return trainer ? NearestFood(trainer->food, eater.GetTransform(), within) : nullptr;
@@ -95,7 +96,8 @@ const engine::ClassInfo& FightState::Class() {
 Routine FightState::Run(Ref<AIBrain> brain) {
     const Actor actor(*brain);
     for (;;) {
-        // At least a frame: a hit that begins this state may be about to kill, and the target must stay the killer.
+        // Wait at least one frame. The hit that started this state may be about to kill the creature, and then the
+        // target must remain the killer.
         co_await engine::Until([&] { return !actor || actor.clock.Time() >= actor.creature->nextRoundAt; });
         if (!actor) co_return;
         brain->target = actor.control->target;
@@ -187,14 +189,14 @@ Routine FollowState::Run(Ref<AIBrain> brain) {
     for (double restedAt = actor.clock.Time() + restSeconds; actor; co_await engine::Seconds(secondsBetweenLooks)) {
         GrovlinController& creature = *actor.creature;
         if (!creature.player && creature.DefaultState && creature.DefaultState.OrNull() != this) {
-            brain->Play(creature.DefaultState);  // any peer can call a wild one
+            brain->Play(creature.DefaultState);  // because any peer can call a wild creature
             co_return;
         }
         if (!creature.IsRetreating() && OwnFood(creature, reachOfSmell)) co_return creature.EatFood();
         brain->target = creature.player ? &creature.player->GetTransform() : nullptr;
         if (actor.control->target != brain->target || !actor.control->IsFollowing())
             actor.control->SetTarget(brain->target, true);
-        actor.control->KeepBeside({1.3f, 0, 0.6f});  // following behind, it would hide the trainer from the camera
+        actor.control->KeepBeside({1.3f, 0, 0.6f});  // not behind, where it would hide the trainer from the camera
         if (actor.clock.Time() < restedAt) continue;
         restedAt += restSeconds;
         Recover(creature);
@@ -215,7 +217,7 @@ const engine::ClassInfo& GoHomeState::Class() {
 Routine GoHomeState::Run(Ref<AIBrain> brain) {
     const Actor actor(*brain);
     const Ref<engine::AIState> patrol = StateAt(*brain, states::patrol);
-    // Repeat, because any peer can give it a target that is not a foe, which stops it.
+    // Repeat this, because any peer can set a target that is not a creature, which stops the walk.
     while (actor) {
         actor.control->SetTarget(nullptr, false);
         actor.creature->ResetPatrolWayPoint();

@@ -29,18 +29,18 @@ struct MoveState : engine::AIState {
     static const engine::ClassInfo& Class();
     engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;
 
-    int32_t mode = 1;      ///< of the animal controller; its attack triggers strike with it
-    float seconds = 1.2f;  ///< from then until the next round
-    float reach = 0;       ///< it first walks so near, and gives up after a second; 0 for a move from afar
-    float room = 0;        ///< nearer than this, it backs away after its blow, for bodies do not stop each other
+    int32_t mode = 1;      ///< the mode of the animal controller that starts the attack triggers
+    float seconds = 1.2f;  ///< the time from the strike until the next round
+    float reach = 0;       ///< the longest distance of a strike, or 0 for any; it first walks there for up to a second
+    float room = 0;        ///< the distance to which it backs away after the strike, because bodies do not collide
     engine::Ref<engine::SceneObject> effectOnTarget;
-    std::optional<float> projectileDelay;  ///< none for a move that does not shoot
+    std::optional<float> projectileDelay;  ///< none if the move has no projectile
 
 private:
     void Strike(GrovlinController& creature) const;
 };
 
-/// True for the fight state and the states of moves.
+/// Whether it is the fight state or the state of a move.
 bool IsPartOfFight(const engine::Ref<engine::AIState>& state);
 
 /// Walks to the nearest food and eats it. Food from its own trainer comes first.
@@ -51,20 +51,20 @@ struct EatState : engine::AIState {
     float seconds = 1.5f;
 };
 
-/// Stays with the trainer, and recovers a little: enough to fight again after a death. It goes to food from its
-/// trainer that lies near, so that an interrupted meal is not lost.
+/// Follows the trainer and recovers Mana and a little Health, enough to fight again after a death. Eats nearby food
+/// from its trainer, so that an interrupted meal is not lost.
 struct FollowState : engine::AIState {
     static const engine::ClassInfo& Class();
     engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;
 
-    float restSeconds = 5;  ///< for each of these gains
+    float restSeconds = 5;  ///< the time between two gains of health and mana
     float health = 2, mostHealth = 20, mana = 5;
 
 private:
     void Recover(GrovlinController& creature) const;
 };
 
-/// Forgets the foe, and patrols from the first way point of its spawner.
+/// Clears the target, and patrols from the first way point of the creature's spawner.
 struct GoHomeState : engine::AIState {
     static const engine::ClassInfo& Class();
     engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;

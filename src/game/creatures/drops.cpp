@@ -8,7 +8,7 @@ namespace tessary::game {
 DropSlots SlotsOf(std::span<const GvlItem> items) {
     DropSlots slots{};
     size_t filled = 0;
-    float sum = 0;  // not a double: its rounding decides which row gets a slot
+    float sum = 0;  // not a double, because the rounding decides which row gets a slot
     for (size_t row = 0; row < items.size(); ++row) {
         sum += items[row].probability * 100;
         while (static_cast<float>(filled) < sum && filled < slots.size()) slots[filled++] = static_cast<int32_t>(row);

@@ -8,16 +8,17 @@
 /// Chooses and creates the item that a dead creature or a tree drops from its drop table.
 namespace tessary::game {
 
-inline constexpr double secondsOfDrop = 50;  ///< until an uncollected drop or food disappears
+inline constexpr double secondsOfDrop = 50;  ///< the time until an uncollected drop or food disappears
 
-/// A hundred equal chances, each with the place of a row. The first row also takes what the others leave over; what
-/// goes beyond the hundred is left out.
+/// The row index for each of a hundred equal chances. Chances that no row claims go to the first row. If the
+/// probabilities add up to more than 1, the last rows lose the excess.
 using DropSlots = std::array<int32_t, 100>;
 DropSlots SlotsOf(std::span<const GvlItem> items);
 
-/// Null for an empty table.
+/// Returns null if the table is empty.
 const GvlItem* ChooseDrop(std::span<const GvlItem> items, IRandom& random);
-/// Makes the item of a row, with an amount in the row's range. A row without a template is logged, and gives none.
+/// Creates the item of a row, with an amount in the row's range. If the row has no template, logs an error and returns
+/// none.
 engine::Ref<engine::SceneObject> MakeDrop(const GvlItem& row, const Vector3& position);
 
 }  // namespace tessary::game

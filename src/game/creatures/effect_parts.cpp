@@ -53,7 +53,7 @@ void GvlMultiObjectMake::MakeBatch() {
         if (mark && owner) mark->owner = owner;
         for (const auto& trigger :
              made.GetAll<engine::AttackTrigger>(engine::Where::Children, engine::Inactive::Include))
-            if (owner.InstanceId() != 0) trigger->Aim(owner, target);  // also when the owner is gone
+            if (owner.InstanceId() != 0) trigger->Aim(owner, target);  // even if the owner has been destroyed
         if (const auto mover = made.Get<MoveToTarget>(); mover && moveTarget) mover->target = moveTarget;
     }
 }

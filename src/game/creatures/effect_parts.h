@@ -9,10 +9,10 @@ namespace tessary::game {
 struct GvlExtras : engine::Component {
     static const engine::ClassInfo& Class();
 
-    float delay = 0;   ///< until it appears
-    float delay2 = 0;  ///< until the leap of Transport
+    float delay = 0;   ///< the time until the effect appears
+    float delay2 = 0;  ///< the time until Transport moves the creature
     Vector3 addPosition{0, 0, 0};
-    float destroyAfter = 0;  ///< 0 means 7
+    float destroyAfter = 0;  ///< the lifetime; 0 means 7
 };
 
 /// Creates batches of child objects, each batch with a small random offset.
@@ -22,14 +22,14 @@ public:
     void OnStart() override;
     void OnUpdate() override;
 
-    std::vector<engine::Ref<engine::SceneObject>> templates;  ///< one batch
-    engine::Ref<engine::Transform> moveTarget;                ///< for those with a MoveToTarget
+    std::vector<engine::Ref<engine::SceneObject>> templates;  ///< the objects of one batch
+    engine::Ref<engine::Transform> moveTarget;                ///< the target for objects with a MoveToTarget
     engine::Ref<engine::SceneObject> owner;
-    engine::Ref<engine::SceneObject> target;  ///< the owner's, which alone is hurt by the objects made
+    engine::Ref<engine::SceneObject> target;  ///< the owner's target, the only object that the created ones can hit
     float m_startDelay = 0;
     int32_t m_makeCount = 0;
     float m_makeDelay = 0;
-    Vector3 m_randomPos{0, 0, 0}, m_randomRot{0, 0, 0};  ///< to either side; metres and degrees
+    Vector3 m_randomPos{0, 0, 0}, m_randomRot{0, 0, 0};  ///< the largest offsets, in metres and degrees
 
 private:
     void MakeBatch();
@@ -48,7 +48,7 @@ struct MoveToTarget : engine::Component {
     float speed = 10;
 };
 
-/// Takes the marks of an owner off a template, when it starts.
+/// Removes the Owner components from a template when it starts.
 struct DeleteComponents : engine::Component {
     static const engine::ClassInfo& Class();
     void OnStart() override;

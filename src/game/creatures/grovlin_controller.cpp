@@ -27,17 +27,17 @@ namespace {
 
 constexpr float healthOfMeal = 100;
 constexpr double secondsOfBeingNew = 3;
-constexpr double secondsOfRetreat = 3;  ///< a shot from the farthest foe flies a little less long
+constexpr double secondsOfRetreat = 3;  ///< a little longer than the longest flight of a shot
 constexpr std::string_view internalsOfCreature = "Internal Components";
 
-/// The creature that an object is a part or an effect of; otherwise the object itself.
+/// Returns the creature that the object is a part or an effect of, or else the object itself.
 Ref<engine::SceneObject> WhoIsBehind(const Ref<engine::SceneObject>& object) {
     if (const auto animal = FindAround<engine::AnimalController>(object)) return animal->GetObject();
     const Ref<Owner> mark = FindAround<Owner>(object);
     return mark ? mark->owner : object;
 }
 
-/// The base is what the value was at the first time.
+/// Returns the scaled base. The first call sets the base to the value.
 float Scaled(std::optional<float>& base, float value, float factor) {
     if (!base) base = value;
     return *base * factor;
@@ -120,7 +120,7 @@ const engine::ClassInfo& GrovlinController::Class() {
     return info;
 }
 
-// Trainer, spawner and experience come after the wake: nothing here may depend on them.
+// Trainer, spawner and experience are set after OnWake, so nothing here may depend on them.
 void GrovlinController::OnWake() {
     if (grovlinName.empty()) grovlinName = getGrovlinName();
     wokeAt_ = GetEngine().clock.Time();
@@ -133,7 +133,7 @@ void GrovlinController::OnWake() {
 void GrovlinController::ListenToNeighbours() {
     if (const auto damageable = FindAround<engine::Damageable>(GetObject()))
         Listen(damageable->onReceived, [this](float amount) {
-            if (Health() > 0) hasDied_ = false;  // it has been brought back to life
+            if (Health() > 0) hasDied_ = false;  // because it has been revived
             SendDamageEvent(amount);
         });
     if (const auto thrower = FindAround<engine::Thrower>(GetObject()))
@@ -153,7 +153,7 @@ std::string GrovlinController::getGrovlinName() const {
     return name.substr(0, name.find(' '));
 }
 
-// What copies do.
+// Remote copies.
 
 void GrovlinController::OnUpdate() {
     if (HasAuthority()) {
@@ -189,7 +189,7 @@ void GrovlinController::RaiseRemoteEvents(int32_t mode, engine::StoredEvent<> Re
         if (remote.modeId == mode) (remote.*event).Raise();
 }
 
-// Its neighbours.
+// The other components of the creature.
 
 void GrovlinController::FindNeighbours() {
     if (std::exchange(knowsNeighbours_, true)) return;
@@ -254,7 +254,7 @@ void GrovlinController::DoneEating() {
     const bool isEating = AIBrain && dynamic_cast<EatState*>(AIBrain->Playing().OrNull());
     if (isEating && AIBrain->target && AIBrain->target->GetObject().tag == foodTag) {
         engine::SceneObject& food = AIBrain->target->GetObject();
-        food.tag.clear();  // it lies there until the frame ends, and must not feed a second one
+        food.tag.clear();  // because it exists until the end of the frame, and must not feed another creature
         engine::Destroy(food);
         AddTo("Health", healthOfMeal);
         DespiteFailure("Error in done eating: {0}", [&] { AddHealthStat(GetObject()); });
@@ -272,7 +272,7 @@ void GrovlinController::SetGrovlinTarget(SceneRef target) {
     if (!target || !AIControl || target == Target() || target == SceneRef(GetObject())) return;
     const Ref<GrovlinController> creature = target->Get<GrovlinController>();
     if (creature && !team.empty() && creature->team == team) return;
-    // A fatal hit still names its maker, for the experience goes to the target.
+    // Even while retreating, a fatal hit sets the attacker as target, because the target receives the experience.
     const auto damageable = FindAround<engine::Damageable>(GetObject());
     if (IsRetreating() && !(damageable && damageable->lastAmount >= Health())) return;
     AIControl->SetTarget(target->GetTransform(), false);
@@ -378,7 +378,7 @@ void GrovlinController::ScaleStats(std::vector<std::string>& changes) {
         engine::Stat* const stat = FindStat(name);
         if (!stat) return;
         synced = stat->maximum = Scaled(base, stat->maximum, StrengthAt(level));
-        stat->Change(engine::StatChange::Set, stat->value);  // the maximum may have fallen below it
+        stat->Change(engine::StatChange::Set, stat->value);  // because the new maximum may be lower than the value
         changes.push_back(FactorText(name, StrengthAt(level)));
     };
     scale("Health", baseHealth_, maxHealth);

@@ -54,41 +54,42 @@ public:
     void OnUpdate() override;
     void OnParticleHit(engine::SceneObject& source) override;
 
-    // Synced. Nothing runs when they are written: a new exp does not change the level.
+    // Synced. Writing them has no other effect: a new exp does not change the level.
 
-    int32_t expYield = 9;  ///< factor of the experience that its defeat pays
+    int32_t expYield = 9;  ///< the factor of the experience for defeating it
     int32_t level = 1;
-    int32_t exp = 0;  ///< in total
+    int32_t exp = 0;  ///< the total experience
     float maxHealth = 100, maxMana = 100;
-    engine::Ref<engine::Transform> currentTarget;  ///< of its last move
+    engine::Ref<engine::Transform> currentTarget;  ///< the target of its last move
 
     // From the template.
 
-    std::string grovlinName;    ///< without one, the first word of the object's name
+    std::string grovlinName;    ///< if empty, OnWake sets it to the first word of the object's name
     std::string team;           ///< creatures of one team never fight each other
-    int32_t safeDistance = 40;  ///< a wild one gives up a foe that is farther away
+    int32_t safeDistance = 40;  ///< the distance beyond which a wild creature gives up its foe
     std::vector<SafeZone> safeZones{{330, 410, 473, 555}};
     std::vector<engine::Ref<Move>> Moves;
     std::vector<MoveCondition> moveConditions;
-    engine::Ref<engine::AIState> DefaultState;  ///< after a fight or a meal
+    engine::Ref<engine::AIState> DefaultState;  ///< played after a fight or a meal
     std::vector<GvlItem> items;                 ///< its drop table
     std::vector<RemoteEvent> remoteEvents;
     engine::StoredEvent<> onBattleStart, onBattleWon;
 
-    // Only where it has authority.
+    // Set only on the peer with authority.
 
-    SceneRef player;  ///< its trainer; none for a wild one
+    SceneRef player;  ///< its trainer; none for a wild creature
     engine::Ref<GvlSpawner> spawner;
     std::shared_ptr<game::BattleState> BattleState;  ///< the running fight
-    std::vector<SceneRef> possibleAttackers;         ///< those that have chosen it as their target
-    int32_t nextMove = MoveOption::NoOrder;          ///< the id that its trainer has ordered
+    std::vector<SceneRef> possibleAttackers;         ///< the creatures that have chosen it as their target
+    int32_t nextMove = MoveOption::NoOrder;          ///< the id of the move that its trainer has ordered
     engine::Ref<Move> currentMove;
     SceneRef currentEffect;
-    std::unordered_map<engine::Ref<engine::AIState>, double> moveCooldowns;  ///< until when
-    double nextRoundAt = 0;  ///< so that a new order, which begins the fight state anew, brings no faster blows
+    std::unordered_map<engine::Ref<engine::AIState>, double> moveCooldowns;  ///< the end time of each cooldown
+    double nextRoundAt = 0;  ///< kept when an order restarts the fight state, so that orders cannot speed up attacks
     int64_t lastDamage = 0;  ///< the file time at which it was last given a target
 
-    // Its neighbours. They are looked up at their first use, for commands may come before the wake.
+    // The other components of the creature. They are looked up at their first use, because commands may arrive before
+    // OnWake.
 
     engine::Ref<TessarySync> sync;
     engine::Ref<engine::Animator> animator;
@@ -96,31 +97,33 @@ public:
     engine::Ref<engine::AIControl> AIControl;
     engine::Ref<engine::AIBrain> AIBrain;
 
-    // Commands; not every template has all. Any object may arrive as none.
+    // Commands. Not every template binds all of them. Any object argument may arrive as none.
 
     virtual void AttackNow();
     virtual void AttackNow(int32_t modeId);
     virtual void AttackNow(SceneRef obj);
-    /// Turns on that object, or on the creature that it is a part or an effect of.
+    /// Targets the object, or the creature that it is a part or an effect of, and starts to fight if that is a
+    /// creature.
     virtual void SetGrovlinTarget(SceneRef target);
     virtual void SetPlayerTarget();
     virtual void SetPlayerTargetAndFollow();
     virtual void DestroyGrovlin(float time);
-    /// The new total. The level may rise; what follows from it comes with the next spawn.
+    /// Sets the total experience. The level may rise, but the stats change only when the creature is spawned again.
     virtual void AddExp(int32_t newExp);
 
     // Orders and level: grovlin_controller.cpp
 
     std::string getGrovlinName() const;
     bool IsDead();
-    /// In its first seconds, in which other peers may not have it yet.
+    /// Whether it was created so recently that other peers may not have received it yet.
     bool IsNew() const;
-    /// For a moment after a recall. Hits do not make it fight then, for they may have been under way already.
+    /// Whether it was recalled a moment ago. Hits do not make it fight then, because they may have begun before the
+    /// recall.
     bool IsRetreating() const;
-    /// 0 for a stat that it lacks.
+    // These return 0 if the creature has no such stat.
     float Health() { return ValueOf("Health"); }
     float Mana() { return ValueOf("Mana"); }
-    /// For a creature that was just made. The level follows, and with it the maxima of Health and Mana, and damage.
+    /// Sets the experience of a new creature, and with it the level, the maxima of Health and Mana, and the damage.
     void SetExp(int32_t initExp);
     void UpdateLevelText();
     void StopMoving();
@@ -135,40 +138,41 @@ public:
 
     // Fights: grovlin_controller_battle.cpp
 
-    /// Living creatures with one of the tags of those paths, save for its own team.
+    /// Returns the objects with one of the tags at these paths, except `avoid`, dead animals and the creature's own
+    /// team.
     std::vector<SceneRef> listObjectsWithTag(std::span<const std::string_view> tags, const SceneRef& avoid);
     bool IsInsideSafeZone(const Vector3& position) const { return IsInside(safeZones, position); }
-    /// One round, which ends the fight or begins a move. The fight state runs it.
+    /// Runs one round, which ends the fight or starts a move. The fight state calls it.
     engine::Routine BattleMakeDecision();
     void CastAttackEvent();
 
     // Reports to the trainer whose companion is involved: grovlin_controller_reports.cpp
 
-    /// The companion that this creature is, fights or is attacked by.
+    /// Returns the companion in a creature's fight: the creature itself, its target or one of its attackers.
     static engine::Ref<GrovlinController> getRelatedPlayer(const SceneRef& grovlin);
     void ChangeHealthStat(const SceneRef& grovlin, std::string_view type, const std::string& stat,
                           const SceneRef& externalObj);
     void AddHealthStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "add", "Health", nullptr); }
     void AddMPStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "add", "Mana", nullptr); }
     void RemoveHealthStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "remove", "Health", nullptr); }
-    /// Comes before Health changes.
+    /// Must be called before Health changes.
     void SendDamageEvent(float dmg);
     void SetBattleUI();
     void ClearBattleUI();
     void ClearBattleUIAfterDelay();
     void SendMoveNotification();
     void SendNotifToPlayer(const std::string& text);
-    /// Despite its name it adds to Mana, within a second.
+    /// Adds to Mana, despite its name, over one second.
     void LerpHealth(float value);
 
     // Death: grovlin_controller_death.cpp
 
-    /// Counts once for each life, and not on copies.
+    /// Has an effect only once in each life, and none on remote copies.
     void OnDie();
     void Respawn();
     void DropItems();
 
-    // What the states of moves call: grovlin_controller_effects.cpp
+    // Effects of moves, which the states of the moves call: grovlin_controller_effects.cpp
 
     virtual void ActivateEffect(SceneRef effect);
     virtual void ActivateEffectOnTarget(SceneRef effect);
@@ -185,7 +189,8 @@ private:
     engine::Stat* FindStat(std::string_view name);
     float ValueOf(std::string_view stat);
     void AddTo(std::string_view stat, float amount);
-    /// Every way out of a fight but death leads through here, and so takes the battle off the trainer's screen.
+    /// Plays a state. Every end of a fight except death calls it, so it also removes the battle from the trainer's
+    /// screen.
     void Play(const engine::Ref<engine::AIState>& state);
     void Play(std::string_view statePath);
 
@@ -228,18 +233,18 @@ private:
     bool knowsNeighbours_ = false;
     TriggerReplay replay_;
     int32_t lastLevel_ = 1;
-    float lastHP_ = -1, lastMP_ = -1;  ///< as the trainer knows them
+    float lastHP_ = -1, lastMP_ = -1;  ///< the values that were last reported to the trainer
     bool hasDied_ = false;
     double wokeAt_ = 0, retreatsUntil_ = 0;
     engine::RoutineHandle revert_;
 
-    // As they were before the level first scaled them.
+    // The values before the level first scaled them.
     std::optional<float> baseHealth_, baseMana_, baseDamageMultiplier_;
     std::unordered_map<engine::Ref<engine::Thrower>, float> baseDamageMultipliers_;
     std::unordered_map<engine::Ref<engine::AttackTrigger>, std::pair<float, float>> baseDamages_;
 };
 
-/// All classes of this folder.
+/// Registers the classes in game/creatures.
 void RegisterCreatureClasses();
 
 }  // namespace tessary::game

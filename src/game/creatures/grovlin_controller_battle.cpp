@@ -58,7 +58,8 @@ void GrovlinController::AttackNow(int32_t modeId) {
     Play(states::fight);
 }
 
-/// Makes the best one its target, or tells the trainer why there is none.
+/// Targets the nearest foe that may be attacked. If there is none, returns false, and usually notifies the trainer of
+/// the reason.
 bool GrovlinController::FindFoe() {
     const std::vector<SceneRef> targets = listObjectsWithTag(tagsOfFoes, GetObject());
     NoteDetail(*this, "targets: {0}", targets.size());
@@ -156,7 +157,7 @@ bool GrovlinController::EndsFight() {
         onBattleWon.Raise();
         return true;
     }
-    if (Target() == player) {  // it never fights its own trainer, however the target was set
+    if (Target() == player) {  // because it must never fight its own trainer, however the target was set
         LeaveFight();
         return true;
     }
@@ -188,7 +189,8 @@ void GrovlinController::EndFight() {
 
 void GrovlinController::LeaveFight() {
     EndFight();
-    // Also without a default state, or the fight state would go on to end this fight for ever.
+    // The default state replaces the target. Without one, clear it here, or an order to attack would resume this fight,
+    // only to end it again.
     if (!DefaultState && AIControl) AIControl->SetTarget(nullptr, false);
     Play(DefaultState);
 }
@@ -211,7 +213,7 @@ void GrovlinController::Perform(Move& move) {
         thrower->projectile = move.Projectile;
     }
     currentTarget = AIControl->target;
-    // Before the state plays, which may strike at once and then pays for the current move.
+    // Set the current move before playing its state, which may strike at once and then pays for that move.
     const Ref<Move> lastMove = std::exchange(currentMove, move);
     if (currentMove != lastMove) SendMoveNotification();
     Play(move.State);

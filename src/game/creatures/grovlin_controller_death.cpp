@@ -18,7 +18,7 @@ namespace {
 constexpr double secondsUntilDeathIsReported = 2, secondsUntilRespawn = 4;
 constexpr double secondsOfUnclaimedBody = 5;
 
-/// Tells how far the way to a killer's trainer leads.
+/// Logs the chain of references to the killer's trainer, up to the one that is missing.
 void NoteWhyNobodyIsPaid(const Ref<engine::AIControl>& control) {
     const Ref<engine::Transform> target = control ? control->target : nullptr;
     const Ref<engine::SceneObject> object = target ? &target->GetObject() : nullptr;
@@ -41,7 +41,8 @@ void GrovlinController::OnDie() {
     if (IsCopy() || std::exchange(hasDied_, true)) return;
     DespiteFailure("[gvl] could not award exp: {0}", [&] { PayKiller(); });
     ClearBattleUI();
-    StartRoutine(player.InstanceId() != 0 ? ReportDeath() : MakeRoom());  // also when its trainer is gone
+    // A companion's reference to its trainer keeps the id after the trainer has been destroyed.
+    StartRoutine(player.InstanceId() != 0 ? ReportDeath() : MakeRoom());
 }
 
 void GrovlinController::PayKiller() {
@@ -73,7 +74,7 @@ void GrovlinController::Respawn() { StartRoutine(MakeRoom()); }
 Routine GrovlinController::MakeRoom() {
     co_await engine::Seconds(secondsUntilRespawn);
     DropItems();
-    // One that never had a spawner was put there by hand, and stays; one whose spawner is gone does not.
+    // A creature that never had a spawner was placed by hand, and stays. One whose spawner was destroyed does not.
     if (spawner.InstanceId() != 0) engine::Destroy(GetObject());
     if (const Ref<GvlSpawner> home = std::exchange(spawner, nullptr)) home->Spawn();
 }

@@ -40,7 +40,7 @@ void GrovlinController::ActivateEffectOnTarget(SceneRef effect) { StartRoutine(M
 void GrovlinController::DestroyEffect(SceneRef effect) { engine::Destroy(effect, secondsOfFadingEffect); }
 
 Routine GrovlinController::MakeEffect(SceneRef effect, SceneRef anchor) {
-    // Not after the wait: a companion that is called back meanwhile has its trainer as target.
+    // Read it before the wait, because a companion that is called back meanwhile has its trainer as target.
     const SceneRef target = Target();
     const Ref<GvlExtras> extras = FindAround<GvlExtras>(effect);
     currentEffect = effect;
@@ -85,12 +85,12 @@ void GrovlinController::FireProjectile(float delay) { StartRoutine(FireAfter(del
 Routine GrovlinController::FireAfter(float delay) {
     const int64_t damageBefore = lastDamage;
     co_await engine::Seconds(delay);
-    if (lastDamage != damageBefore || IsDead()) co_return;  // a hit has spoilt its aim
-    if (player && Target() == player) co_return;            // it was called back
+    if (lastDamage != damageBefore || IsDead()) co_return;  // it was hit meanwhile
+    if (player && Target() == player) co_return;            // it was called back meanwhile
     if (const auto thrower = FindAround<engine::Thrower>(GetObject())) thrower->Fire();
 }
 
-/// The copy, not the template: others shoot from that too.
+/// Changes the new projectile, not its template, because other creatures use that too.
 void GrovlinController::PrepareShot(SceneObject& shot) {
     TakeOwnership(shot);
     const auto particles = FindAround<engine::ParticleSystem>(shot);

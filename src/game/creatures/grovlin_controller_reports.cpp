@@ -19,14 +19,15 @@ Ref<GrovlinController> AsCompanion(const Ref<SceneObject>& object) {
     return creature && creature->player ? creature : nullptr;
 }
 
-/// A creature that is not networked can only be named to a trainer on this peer.
+/// Sends a stat of a creature to a trainer. If the creature is not networked, a command could not refer to it, so this
+/// calls the trainer on this peer directly.
 template <auto command>
 void TellStat(const Ref<MPlayerController>& trainer, const Ref<SceneObject>& subject, const std::string& stat,
               float value) {
     if (!trainer) return;
     const Ref<TessarySync> sync = subject->Get<TessarySync>(), receiver = trainer->GetObject().Get<TessarySync>();
     if (!sync) return (*trainer.*command)(nullptr, stat, value, subject);
-    // An ordered command can overtake the creation of an object that it names. An unordered one waits for it.
+    // An ordered command can arrive before an object that it refers to. An unordered one waits for the object.
     const Ref<GrovlinController> creature = subject->Get<GrovlinController>();
     if (creature && creature->IsNew() && receiver && !receiver->HasStateAuthority() && !HasLeftTheNetwork(*receiver)) {
         receiver->SendCommand<command>(trainer, MessageTarget::AuthorityOnly, sync, stat, value, subject);

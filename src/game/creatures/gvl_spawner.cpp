@@ -28,7 +28,7 @@ void GvlSpawner::Spawn() {
         creature->items = items;
         creature->SetExp(ExperienceOf(level));
     }
-    // Only now, for the level has raised the maxima.
+    // After SetExp, because the level changes the maxima.
     if (const auto stats = made.Get<engine::Stats>())
         for (const int32_t id : {engine::Stat::Health, engine::Stat::Mana})
             if (engine::Stat* const stat = stats->Find(id)) stat->Change(engine::StatChange::Set, stat->maximum);

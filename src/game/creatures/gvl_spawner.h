@@ -10,13 +10,13 @@ class GvlSpawner : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
 
-    /// One creature at this place, with full Health and Mana.
+    /// Creates a creature at the spawner's position, with full Health and Mana.
     void Spawn();
 
     engine::Ref<engine::SceneObject> templateToSpawn;
     int32_t level = 1;
-    engine::Ref<engine::SceneObject> wayPoint1;  ///< where their patrol begins
-    std::vector<GvlItem> items;                  ///< their drop table
+    engine::Ref<engine::SceneObject> wayPoint1;  ///< the first way point of the creatures' patrol
+    std::vector<GvlItem> items;                  ///< the drop table of the creatures
 };
 
 /// Raises an event in a scene's first frame, for actions such as the first Spawn.

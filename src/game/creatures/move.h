@@ -21,27 +21,27 @@ TESSARY_ENUM(Element, int32_t, Neutral, Fire, Water, Nature, Electric, Psychic, 
 struct Move : engine::Asset {
     static const engine::ClassInfo& Class();
 
-    // Battles use neither. Content files may name Move itself, so these are not left to the kinds of moves.
+    // Battles use neither. They are not pure virtual, because content files may use Move itself.
     virtual int32_t GetWeight() const { return 1; }
     virtual std::vector<std::string> GetRules() const { return {}; }
 
-    engine::Ref<engine::AIState> State;  ///< also the key of its cooldown
+    engine::Ref<engine::AIState> State;  ///< performs the move; also the key of its cooldown
     int32_t Id = 0;
-    std::string Name;    ///< in the trainer's banner
-    int32_t Damage = 0;  ///< nominal: what hurts is an attack trigger
+    std::string Name;    ///< shown in the trainer's banner
+    int32_t Damage = 0;  ///< nominal; an attack trigger determines the real damage
     game::Type Type = game::Type::Physical;
     game::Element Element = game::Element::Neutral;
-    int32_t Energy = 0;        ///< Mana
-    bool offensive = true;     ///< if false, no hit identifies the attacker, so the effect does
+    int32_t Energy = 0;        ///< the cost in Mana
+    bool offensive = true;     ///< if false, no hit identifies the attacker to the target, so the effect does
     float Cooldown = 3;        ///< 0 marks a basic attack
-    double SpeedModifier = 1;  ///< any other value slows the target down
+    double SpeedModifier = 1;  ///< any value except 1 slows the target down
     double Poison = 0, Paralize = 0, Confuse = 0, Burn = 0, Heal = 0;
     float ProjectilePower = 30;
     engine::Ref<engine::SceneObject> Projectile;  ///< a template
-    bool AdjustProjectileRotation = false;        ///< its particles are turned to the creature's heading
+    bool AdjustProjectileRotation = false;        ///< whether its particles are turned to the creature's heading
 };
 
-/// Move, and the kinds of moves, which are only names for content files.
+/// Registers Move and its subclasses, which only exist as names for content files.
 void RegisterMoveClasses();
 
 }  // namespace tessary::game

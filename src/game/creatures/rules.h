@@ -35,17 +35,17 @@ struct Fighter {
 
 struct TargetChoice {
     std::optional<size_t> index;
-    bool hasRefusedCompanion = false;  ///< one was in reach, but it or the attacker is too young
+    bool hasRefusedCompanion = false;  ///< whether a companion was in reach, but its level or the attacker's is too low
 };
-/// The nearest that is in reach of an order and outside the safe zones. Companions attack each other only above level
-/// 9: a younger attacker would be hurt when its target hits back.
+/// Chooses the nearest candidate that is in reach of an order and outside the safe zones. Companions attack each other
+/// only above level 9, because a weaker attacker would be hurt when its target hits back.
 TargetChoice ChooseTarget(const Fighter& attacker, std::span<const Fighter> candidates,
                           std::span<const SafeZone> zones);
 
 TESSARY_ENUM(ConditionType, int32_t, Level, Health, Mana)
 TESSARY_ENUM(Operator, int32_t, GreaterThan, LessThan, GreaterThanOrEqual, LessThanOrEqual, Equal)
 
-/// A move may be used while all conditions with its id hold.
+/// A condition for using a move. All conditions with the id of the move must be true.
 struct MoveCondition {
     static const engine::ClassInfo& Class();
 
@@ -60,7 +60,7 @@ struct MoveCondition {
 /// The data of a move that the rules need.
 struct MoveOption {
     static constexpr int32_t NoOrder = -1;
-    static constexpr int32_t Basic = 9999;  ///< what a companion uses unless it is told otherwise
+    static constexpr int32_t Basic = 9999;  ///< the move that a companion uses without an order
 
     int32_t id = 0;
     int32_t energy = 0;
@@ -68,20 +68,20 @@ struct MoveOption {
     double readyAt = 0;
 };
 
-/// Places in the list of moves.
+/// The result of ChooseMove, as indices into the list of moves.
 struct MoveChoice {
     std::vector<size_t> available;
     size_t chosen = 0;
-    bool isFallback = false;  ///< no move was available
+    bool isFallback = false;  ///< whether no move was available
 };
-/// There must be a move. The order is used up when its move is chosen.
+/// Chooses a move. The list must not be empty. Resets the order if the ordered move is chosen.
 MoveChoice ChooseMove(std::span<const MoveOption> moves, std::span<const MoveCondition> conditions,
                       const Fighter& fighter, int32_t& order, double now, IRandom& random);
-/// The chosen move, or, when the Mana does not pay for it, any available one that it pays for.
+/// Returns the chosen move, or if it costs more than the Mana, any available move that does not.
 std::optional<size_t> ChooseAffordable(std::span<const MoveOption> moves, const MoveChoice& choice, float mana,
                                        IRandom& random);
 
-/// The factors of a level: of Health, Mana and the damage dealt, and of the damage received.
+/// Return the factors of a level: for Health, Mana and the damage dealt, and for the damage received.
 float StrengthAt(int32_t level);
 float VulnerabilityAt(int32_t level);
 

@@ -12,7 +12,7 @@ void Note(std::string_view pattern, const Arguments&... arguments) {
     EngineConsole::Log(Format(pattern, arguments...));
 }
 
-/// For lines that come with every round, hit or second: they are not even built unless the process asks for them.
+/// Logs a line that occurs in every round, hit or second. It is formatted only if the Deployment asks for such lines.
 template <class... Arguments>
 void NoteDetail(const engine::Object& speaker, std::string_view pattern, const Arguments&... arguments) {
     const Deployment* const deployment = speaker.GetEngine().Find<Deployment>();
@@ -33,7 +33,7 @@ void Tell(const CommandSender::ReceiverOf<command>& receiver, const Arguments&..
     }
 }
 
-/// What a receiver on this peer throws must not end the creature's round.
+/// Calls `work`, and logs its exception, because a failing receiver on this peer must not end the creature's round.
 template <class Work>
 void DespiteFailure(std::string_view text, Work work) {
     try {
