@@ -13,7 +13,7 @@ inline bool HasLeftTheNetwork(const TessarySync& sync) {
 /// so an older value never arrives after a newer one. Returns false and sends nothing if the receiver is destroyed or
 /// not networked.
 template <auto command, class... Arguments>
-bool TellHolder(const CommandSender::ReceiverOf<command>& receiver, Arguments&&... arguments) {
+bool SendToAuthority(const CommandSender::ReceiverOf<command>& receiver, Arguments&&... arguments) {
     const auto sync = receiver ? receiver->GetObject().template Get<TessarySync>() : nullptr;
     return sync && !HasLeftTheNetwork(*sync) &&
            sync->template SendOrderedCommand<command>(receiver, MessageTarget::AuthorityOnly,

@@ -31,7 +31,7 @@ constexpr double secondsOfRetreat = 3;  ///< a little longer than the longest fl
 constexpr std::string_view internalsOfCreature = "Internal Components";
 
 /// Returns the creature that the object is a part or an effect of, or else the object itself.
-Ref<engine::SceneObject> WhoIsBehind(const Ref<engine::SceneObject>& object) {
+Ref<engine::SceneObject> OwningCreature(const Ref<engine::SceneObject>& object) {
     if (const auto animal = FindAround<engine::AnimalController>(object)) return animal->GetObject();
     const Ref<Owner> mark = FindAround<Owner>(object);
     return mark ? mark->owner : object;
@@ -268,7 +268,7 @@ void GrovlinController::DoneEating() {
 void GrovlinController::SetGrovlinTarget(SceneRef target) {
     if (!target || IsDead()) return;
     lastDamage = engine::UtcFileTime();
-    target = WhoIsBehind(target);
+    target = OwningCreature(target);
     if (!target || !AIControl || target == Target() || target == SceneRef(GetObject())) return;
     const Ref<GrovlinController> creature = target->Get<GrovlinController>();
     if (creature && !team.empty() && creature->team == team) return;

@@ -27,7 +27,7 @@ void Tell(const CommandSender::ReceiverOf<command>& receiver, const Arguments&..
     if (!receiver) return;
     const auto sync = receiver->GetObject().template Get<TessarySync>();
     if (sync && sync->IsSynchronizedWithNetwork()) {
-        TellHolder<command>(receiver, arguments...);
+        SendToAuthority<command>(receiver, arguments...);
     } else {
         (*receiver.*command)(arguments...);
     }

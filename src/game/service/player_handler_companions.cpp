@@ -36,7 +36,7 @@ engine::Ref<engine::SceneObject> TrainerOfCreature(const engine::Ref<engine::Sce
 }
 
 void EndCompanion(const engine::Ref<engine::SceneObject>& companion) {
-    TellHolder<&GrovlinController::DestroyGrovlin>(PartOf<GrovlinController>(companion), 0.0f);
+    SendToAuthority<&GrovlinController::DestroyGrovlin>(PartOf<GrovlinController>(companion), 0.0f);
 }
 
 void RestoreCompanion(engine::SceneObject& companion, engine::SceneObject& trainer, const PlayerRecord& record) {
@@ -63,7 +63,7 @@ void PlayerHandler::SpawnCompanion(engine::Ref<engine::SceneObject> trainer) {
     if (!player) {
         EngineConsole::Log(Format(
             "[SpawnCompanion] Error: Player not found in connectedPlayers dictionary with EntityID: {0}", entity));
-        TellHolder<&MPlayerController::LoginError>(receiver, Format("Invalid Token: {0}", entity));
+        SendToAuthority<&MPlayerController::LoginError>(receiver, Format("Invalid Token: {0}", entity));
         return;
     }
 
@@ -82,7 +82,7 @@ void PlayerHandler::SpawnCompanion(engine::Ref<engine::SceneObject> trainer) {
         engine::Destroy(companion);
         EngineConsole::Error("[SpawnCompanion] Critical error during companion spawn: " + error.Message());
         EngineConsole::Error("[SpawnCompanion] Stack trace: " + error.ToString());
-        TellHolder<&MPlayerController::LoginError>(
+        SendToAuthority<&MPlayerController::LoginError>(
             receiver, Format("Error assigning companion to player: {0} - {1}", entity, error.Message()));
     }
 }
@@ -123,8 +123,8 @@ void PlayerHandler::KillGrovlin(engine::Ref<engine::SceneObject> grovlin) {
     } else {
         EngineConsole::Log("[KillGrovlin] Warning: Player not found in connected players");
     }
-    TellHolder<&GrovlinController::DestroyGrovlin>(brain, corpseSeconds);
-    TellHolder<&MPlayerController::CompanionDied>(PartOf<MPlayerController>(trainer), respawn);
+    SendToAuthority<&GrovlinController::DestroyGrovlin>(brain, corpseSeconds);
+    SendToAuthority<&MPlayerController::CompanionDied>(PartOf<MPlayerController>(trainer), respawn);
 }
 
 void PlayerHandler::DespawnPlayer(engine::Ref<TessaryBridge>, const NetworkEntityState& state, DestroyReason) {
@@ -216,7 +216,7 @@ void PlayerHandler::AddGvlExp(engine::Ref<TessarySync> gvlSync, int32_t level, i
         Format(stored ? "[AddGvlExp] updating exp: {0} (gained: {1})" : "[AddGvlExp] adding exp: {0}", total, gain));
     player.record->SetInteger(PlayerRecord::Experience, total);
     EngineConsole::Log(Format("[AddGvlExp] sending exp to gvl: {0}", total));
-    TellHolder<&GrovlinController::AddExp>(brain, total);
+    SendToAuthority<&GrovlinController::AddExp>(brain, total);
 }
 
 void PlayerHandler::AbandonCompanionAuthority(engine::Ref<TessarySync> playerSync,

@@ -32,8 +32,9 @@ Vector3 PlaceOfDrop(const engine::SceneObject& trainer, const Vector3& feet) {
 /// Changes the record, and the trainer's inventory with it.
 void PlayerHandler::Give(const Player& player, std::string_view itemId, std::string_view itemName, int32_t change,
                          bool showsNotice) {
-    TellHolder<&MPlayerController::TakeItemSuccess>(player.entry->trainer, std::string(itemId), std::string(itemName),
-                                                    player.record->AddItem(itemId, change), showsNotice);
+    SendToAuthority<&MPlayerController::TakeItemSuccess>(player.entry->trainer, std::string(itemId),
+                                                         std::string(itemName), player.record->AddItem(itemId, change),
+                                                         showsNotice);
 }
 
 /// Notifies the player when the record has no room.
@@ -44,7 +45,7 @@ bool PlayerHandler::HasRoomForItem(const Player& player, std::string_view itemId
         if (changeOfCoins != 0) record.AddItem(coinItemId, changeOfCoins);
     };
     if (HasRoom(player, itemId, trade)) return true;
-    TellHolder<&MPlayerController::Notify>(player.entry->trainer, std::string("There is no room for this."));
+    SendToAuthority<&MPlayerController::Notify>(player.entry->trainer, std::string("There is no room for this."));
     return false;
 }
 

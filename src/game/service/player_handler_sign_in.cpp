@@ -21,13 +21,13 @@ std::deque<std::function<void()>> CommandsForEntries(const PlayerRecord& record,
     std::deque<std::function<void()>> commands;
     for (const PlayerRecord::Entry& item : record.Entries(PlayerRecord::Items))
         commands.push_back([trainer, id = std::string(item.key), amount = PlayerRecord::AmountOf(item)] {
-            TellHolder<&MPlayerController::TakeItemSuccess>(trainer, id, std::string(), amount, false);
+            SendToAuthority<&MPlayerController::TakeItemSuccess>(trainer, id, std::string(), amount, false);
         });
     for (const PlayerRecord::Entry& quest : record.Entries(PlayerRecord::Quests)) {
         if (!quest.value)
             throw FormatException(Format("The quest entry \"{0}\" has no value.", ToPrintable(quest.key)));
         commands.push_back([trainer, key = std::string(quest.key), value = std::string(*quest.value)] {
-            TellHolder<&MPlayerController::SetQuestVariable>(trainer, key, value);
+            SendToAuthority<&MPlayerController::SetQuestVariable>(trainer, key, value);
         });
     }
     return commands;
@@ -63,7 +63,7 @@ Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, std::
         }
     } catch (const Exception& error) {
         EngineConsole::Log("[server] login exception: " + AwsException::ForLog(error));
-        if (isAwaited()) TellHolder<&MPlayerController::LoginError>(player.trainer, error.Message());
+        if (isAwaited()) SendToAuthority<&MPlayerController::LoginError>(player.trainer, error.Message());
     }
     if (isAwaited()) signIns_.erase(entity);
 }
@@ -105,8 +105,8 @@ void PlayerHandler::FinishWelcome(ConnectedPlayer& player) {
     const Vector3 start = record.Position().value_or(getPlayerSpawnPoint(record));
     player.signInTime = GetEngine().clock.Time();
     const auto address = player.attributes.find("address");
-    TellHolder<&MPlayerController::LoginSuccess>(player.trainer, GvlSerializer::serialize(start), player.userName,
-                                                 address == player.attributes.end() ? "0x0" : address->second);
+    SendToAuthority<&MPlayerController::LoginSuccess>(player.trainer, GvlSerializer::serialize(start), player.userName,
+                                                      address == player.attributes.end() ? "0x0" : address->second);
     StartRoutine(WarnOfOtherWindow(player.sync));
 }
 
@@ -120,8 +120,8 @@ engine::Routine PlayerHandler::WarnOfOtherWindow(engine::Ref<TessarySync> traine
         return entry.second.email == player.entry->email && entry.second.signInTime < player.entry->signInTime;
     };
     if (std::ranges::any_of(connectedPlayers_, isOlder))
-        TellHolder<&MPlayerController::Notify>(player.entry->trainer,
-                                               std::string("This account is open twice: close the other window."));
+        SendToAuthority<&MPlayerController::Notify>(player.entry->trainer,
+                                                    std::string("This account is open twice: close the other window."));
 }
 
 }  // namespace tessary::game

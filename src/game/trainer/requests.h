@@ -9,7 +9,7 @@ namespace tessary::game {
 /// Sends an ordered command to the player service. Returns false while there is no player service.
 template <auto command, class... Arguments>
 bool AskService(engine::Engine& engine, Arguments&&... arguments) {
-    return TellHolder<command>(FindOne<PlayerHandler>(engine), std::forward<Arguments>(arguments)...);
+    return SendToAuthority<command>(FindOne<PlayerHandler>(engine), std::forward<Arguments>(arguments)...);
 }
 
 /// A longer text in a command would arrive cut.

@@ -81,7 +81,7 @@ bool MayCarryPassword(std::string_view url) {
 }
 
 /// What the endpoint has answered, fit for the log and the screen: it may be long, and may repeat the request.
-std::string Harmless(std::string text, const std::string& password) {
+std::string Redact(std::string text, const std::string& password) {
     for (size_t at; (at = text.find(password)) != text.npos;) text.replace(at, password.size(), "***");
     return ToValidUtf8(Trim(text).substr(0, 200));
 }
@@ -321,10 +321,10 @@ Task<> SignIn::CreateAccount(std::string newEmail) {
     request.headers.Set("Content-Type", "application/json");
     request.body = TessaryJson::SerializeObject(NewAccount{{newEmail, password}});
     const HttpResponse response = co_await HttpClient::SendAsync(std::move(request), std::chrono::seconds(30));
-    const std::string answer = Harmless(response.body, password);
+    const std::string answer = Redact(response.body, password);
     if (response.status / 100 != 2) {
         EngineConsole::Log(Format("Account not created: {0} {1}{2}", response.status, response.error, answer));
-        throw Exception(Harmless(RefusalIn(response), password));
+        throw Exception(Redact(RefusalIn(response), password));
     }
     EngineConsole::Log("Account created successfully: " + answer);
     StoreSignIn(newEmail, password);
@@ -337,7 +337,7 @@ Task<> SignIn::CreateAccount(std::string newEmail) {
 bool SignIn::TrySendLogin(const std::string& password) {
     signedInAt_ = FindOne<PlayerHandler>(trainer_.GetEngine());
     if (!signedInAt_ || !signedInAt_->isReady) return false;
-    if (!TellHolder<&PlayerHandler::PlayerLogin>(signedInAt_, trainer_.GetObject(), trainer_.email, password))
+    if (!SendToAuthority<&PlayerHandler::PlayerLogin>(signedInAt_, trainer_.GetObject(), trainer_.email, password))
         return false;
     stage_ = std::max(stage_, Stage::Asked);
     return true;

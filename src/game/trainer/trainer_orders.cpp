@@ -48,7 +48,7 @@ void MPlayerController::AssignCompanion(ObjectRef creature) {
 }
 
 void MPlayerController::OrderFollowPlayer() {
-    TellHolder<&GrovlinController::SetPlayerTargetAndFollow>(PartOf<GrovlinController>(companion));
+    SendToAuthority<&GrovlinController::SetPlayerTargetAndFollow>(PartOf<GrovlinController>(companion));
     if (isBattle_) ClearBattleUI(false);
 }
 
@@ -59,9 +59,9 @@ void MPlayerController::OrderAttackNow(int32_t attack) {
     if (!creature) return;
     if (!signIn_->HasWorlds()) creature->AttackNow(attack);
     if (attack == MoveOption::NoOrder) {
-        TellHolder<withAnyMove>(creature);
+        SendToAuthority<withAnyMove>(creature);
     } else {
-        TellHolder<withMove>(creature, attack);
+        SendToAuthority<withMove>(creature, attack);
     }
     if (const auto animal = Animal(); animal && !isBattle_)
         animal->ActivateMode(engine::AnimalMode::Action, orderGesture);

@@ -40,7 +40,7 @@ protected:
         sprig = CopyOf(SyncOf(copy), *server)->GetObject().Get<GrovlinController>();
     }
     void Attack(int32_t move) {
-        TellHolder<static_cast<void (GrovlinController::*)(int32_t)>(&GrovlinController::AttackNow)>(copy, move);
+        SendToAuthority<static_cast<void (GrovlinController::*)(int32_t)>(&GrovlinController::AttackNow)>(copy, move);
     }
     bool Hears(const std::string& line) {
         return RunUntil([&] { return std::ranges::count(trainer->heard, line) > 0; }, 40);
@@ -128,7 +128,7 @@ TEST_F(NetworkedFight, ACompanionRetreatsAndOneThatDiesComesBack) {
     EXPECT_EQ(client->engine->scenes.FindFirst<Owner>()->owner, trainer->companion);
     EXPECT_EQ(CopyOf(SyncOf(foe), *client)->GetTransform().LocalScale().x, 1.5f);
     trainer->GetTransform().SetPosition({440, 1, 466});
-    TellHolder<&GrovlinController::SetPlayerTargetAndFollow>(copy);
+    SendToAuthority<&GrovlinController::SetPlayerTargetAndFollow>(copy);
     ASSERT_TRUE(Hears("peace"));
     ASSERT_TRUE(RunUntil([&] { return !foe->BattleState; }, 40));
     EXPECT_THAT(modes, testing::ElementsAre("enter 2", "exit 2"));

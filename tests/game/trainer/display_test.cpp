@@ -36,7 +36,7 @@ protected:
     /// Returns when it has arrived.
     template <auto command, class... Arguments>
     void Command(Arguments... arguments) {
-        TellHolder<command>(TrainerAtServer(), arguments...);
+        SendToAuthority<command>(TrainerAtServer(), arguments...);
         player->Rest(0.25);
     }
     SceneObject& SpawnAtServer(std::string_view path, const Vector3& place) {

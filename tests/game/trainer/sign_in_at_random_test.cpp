@@ -96,7 +96,7 @@ protected:
                 [this] { Story().Run("BuyItem('gem1', 'Gem', 1, 1)"); },
                 [this] { Story().Run("Variable.steps = (Variable.steps or 0) + 1"); },
                 [this] {
-                    if (gameServer) TellHolder<&MPlayerController::SetBattleUI>(TrainerAtServer());
+                    if (gameServer) SendToAuthority<&MPlayerController::SetBattleUI>(TrainerAtServer());
                 }};
     }
 

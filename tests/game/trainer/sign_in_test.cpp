@@ -224,7 +224,7 @@ TEST_F(SigningIn, ALostConnectionAndAnotherAccountMixNothingUp) {
     engine::Dialogue& story = game->Get<engine::Dialogue>();
     story.Run("UpdateQuestState('First Steps', 'Active'); Variable.clock = '12:30'; BuyItem('gem1', 'Gem', 3, 2)");
     player->WaitToRead("Trainer/gemsText", "2");
-    TellHolder<&MPlayerController::CompanionDied>(TrainerAtServer(), Vector3(338, 0, 270));
+    SendToAuthority<&MPlayerController::CompanionDied>(TrainerAtServer(), Vector3(338, 0, 270));
     player->WaitFor("the dark", [&] { return player->Sees("Fade"); });
 
     Bridge().Disconnect();
