@@ -13,7 +13,7 @@
 namespace tessary::game {
 namespace {
 
-constexpr size_t maxAwsAnswerSize = 4 << 20;  // a row has 400 kB, and grows when it is escaped
+constexpr size_t maxAwsAnswerSize = 4 << 20;  // a row has up to 400 kB, and is longer when escaped
 
 long WholeMilliseconds(TimeSpan span) { return std::chrono::ceil<std::chrono::milliseconds>(span).count(); }
 
@@ -38,12 +38,12 @@ std::string AwsException::ForLog(const Exception& error) {
     return failedCall ? failedCall->summary_ : error.ToString();
 }
 
-/// One request and what has arrived of its answer.
+/// A request, and the received part of its response.
 class AwsClient::Transfer {
 public:
     Transfer(const AwsService& service, std::string operation, const Json& request) : operation_(std::move(operation)) {
         if (!handle) throw IOException("No request can be made.");
-        // No header may be named without a value: some versions sign it, and then leave it out.
+        // Do not add a header without a value, because some versions of libcurl sign it, but do not send it.
         headers_ = curl_slist_append(headers_, ("Content-Type: " + service.contentType).c_str());
         headers_ =
             curl_slist_append(headers_, Format("X-Amz-Target: {0}.{1}", service.targetPrefix, operation_).c_str());
@@ -54,7 +54,7 @@ public:
         curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
         curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, &Transfer::Receive);
         curl_easy_setopt(handle, CURLOPT_WRITEDATA, this);
-        // What is not encrypted stays on this machine, whatever proxy the environment names.
+        // An unencrypted request must not leave this machine, even if the environment sets a proxy.
         if (!service.endpoint.starts_with("https:")) curl_easy_setopt(handle, CURLOPT_PROXY, "");
         if (service.signingName.empty()) return;
         curl_easy_setopt(handle, CURLOPT_AWS_SIGV4, ("aws:amz:us-east-1:" + service.signingName).c_str());
@@ -174,7 +174,7 @@ void AwsClient::StartCalls(const Line& line) {
         if (!std::exchange(transfer->isRunning, true)) curl_multi_add_handle(multi_, transfer->handle);
 }
 
-/// Ends the task of a call that was answered, has timed out or was cancelled. False for any other call.
+/// Completes the task of a call that was answered, has timed out or was cancelled. Returns false for any other call.
 bool AwsClient::TryFinish(Transfer& transfer) {
     if (!transfer.isRunning && transfer.cancellation.stop_requested()) {
         transfer.result.SetCanceled();

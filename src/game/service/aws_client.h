@@ -23,7 +23,7 @@ struct AwsService {
     static AwsService Table(const DeploymentSettings& settings);
 
     std::string endpoint, targetPrefix, contentType;
-    std::string signingName;  ///< empty when its requests are not signed
+    std::string signingName;  ///< empty if its requests are not signed
     std::string accessKeyId, secretAccessKey;
 };
 
@@ -34,8 +34,8 @@ public:
     AwsException(std::string message, std::string summary)
         : Exception(std::move(message)), summary_(std::move(summary)) {}
 
-    /// The text form of any error for the log. Of this kind it tells operation, status and type alone, because a
-    /// service's message may quote the request.
+    /// Returns the text of any exception for the log. For an AwsException, it only has operation, status and type,
+    /// because a service's message may quote the request.
     static std::string ForLog(const Exception& error);
 
 private:
@@ -46,28 +46,30 @@ private:
 /// engine.Get<AwsClient>(). Calls that are still running when the engine is destroyed never complete.
 class AwsClient {
 public:
-    static constexpr double TimeoutSeconds = 30;  ///< by the engine's unscaled clock; waiting counts
-    /// For each service. Further calls wait, so that sign-ins can neither use up the sockets nor delay an upload.
+    static constexpr double TimeoutSeconds = 30;  ///< in the engine's unscaled time, including the time in the queue
+    /// The limit for each service. Further calls are queued, so that sign-ins can neither use up the sockets nor delay
+    /// an upload.
     static constexpr size_t MaxRunningCalls = 32;
 
     explicit AwsClient(engine::Engine& engine);
     ~AwsClient();
 
-    /// The answer is an object. Fails with an AwsException. The token cancels the call only while it waits: an aborted
-    /// call would still occupy the service, and make room here for the next one.
+    /// Sends a request, and returns the response, a JSON object. Fails with an AwsException. The token cancels the call
+    /// only while it is queued, because the service would continue to process an aborted call while the next one starts
+    /// here.
     Task<Json> Call(const AwsService& service, std::string operation, const Json& request,
                     std::stop_token cancellation = {});
-    /// The same for a program that ends, and has no frame left.
+    /// Does the same, but blocks. For a program that is ending and runs no more frames.
     static Json CallAndWait(const AwsService& service, std::string operation, const Json& request, TimeSpan timeout);
 
-    // For those whose time stands still while an answer is due.
-    size_t RunningCalls() const;  ///< without those that wait
-    /// Waits until something arrives, so long at most, and does the work of a frame.
+    // For programs that stop their clock while a response is due.
+    size_t RunningCalls() const;  ///< not counting the queued ones
+    /// Waits until data arrives or the timeout expires, and then does the work of a frame.
     void Wait(TimeSpan timeout);
 
 private:
     class Transfer;
-    /// The calls to one service, oldest first. The first MaxRunningCalls run.
+    /// The calls to one service, oldest first. The first MaxRunningCalls are running, and the others are queued.
     using Line = std::vector<std::unique_ptr<Transfer>>;
     void Update();
     void StartCalls(const Line& line);
@@ -76,7 +78,7 @@ private:
     engine::Engine& engine_;
     void* multi_;
     std::map<std::string, Line> lines_;  ///< by target prefix, since services may share an endpoint
-    Subscription updates_;               ///< while a call runs
+    Subscription updates_;               ///< set while a call is running
 };
 
 }  // namespace tessary::game

@@ -14,14 +14,14 @@ inline constexpr Vector3 spawnSpots[] = {{420, 1.98f, 465}, {203, -300, 20}, {78
 /// Returns where a trainer spawns at this point of the story, also after the companion's death. Logs its choice.
 Vector3 getPlayerSpawnPoint(const PlayerRecord& record);
 
-/// What the defeat of a creature pays, before it is cut to a whole number.
+/// Returns the experience for defeating a creature, before it is truncated to an integer.
 float ExperienceGain(int32_t level, int32_t expYield, bool isWild);
 
 struct CompanionWhereabouts {
     bool isTrainerGrounded = true, isGrounded = true, isInBattle = false, isDead = false;
     float heightAboveTrainer = 0;
 };
-/// Whether it has fallen or strayed, and must be brought back.
+/// Whether the companion has fallen or strayed, and must be teleported back to its trainer.
 bool IsLost(const CompanionWhereabouts& companion);
 
 }  // namespace tessary::game

@@ -12,10 +12,10 @@ namespace tessary::game {
 /// The game server's endpoints and secrets for the services behind the player service. It deliberately has no text form
 /// and no class description, so that it cannot end up in a log line or a scene file.
 struct DeploymentSettings {
-    /// "deployment.json" in the user's data folder.
+    /// Returns the path of "deployment.json" in the user's data folder.
     static std::filesystem::path DefaultPath();
-    /// From a JSON object with members of these names. Throws, and names the file, when that is missing, lacks a
-    /// secret, or names an endpoint that is neither encrypted nor "localhost".
+    /// Reads a JSON object with members of these names. Throws an exception that names the file if the file or a secret
+    /// is missing, or if an endpoint is neither encrypted nor on "localhost".
     static DeploymentSettings Load(const std::filesystem::path& file);
 
     std::string appClientId, APP_CLIENT_SECRET;  ///< for the identity service
@@ -30,7 +30,7 @@ struct Deployment {
     explicit Deployment(engine::Engine&) {}
 
     DeploymentSettings settings;
-    bool logsStats = false;              ///< also write the lines that come each second for each companion
+    bool logsStats = false;              ///< whether to also log the lines that occur every second for each companion
     bool hasLastSnapshotFailed = false;  ///< set by the player service when the game ends
 };
 

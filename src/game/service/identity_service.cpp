@@ -52,7 +52,7 @@ Task<IdentityService::Attributes> AttributesOf(Task<Json> call) {
     co_return attributes;
 }
 
-/// A "?" for each other character.
+/// Replaces each non-ASCII character with a "?".
 std::string ToAscii(std::string_view text) {
     std::string ascii;
     for (const char octet : ToValidUtf8(text))

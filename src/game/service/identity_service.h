@@ -15,11 +15,11 @@ public:
 
     IdentityService(AwsClient& client, const DeploymentSettings& settings);
 
-    /// Checks the password, and gives an access token.
+    /// Checks the password, and returns an access token.
     Task<std::string> DoLogin(const std::string& email, const std::string& password, std::stop_token cancellation);
     Task<Attributes> GetUserAttributes(const std::string& accessToken, std::stop_token cancellation);
 
-    /// Proves to the service that a request comes from the game server.
+    /// Returns the hash that proves to the service that a request comes from the game server.
     static std::string CreateSecretHash(std::string_view userName, std::string_view appClientId,
                                         std::string_view appClientSecret);
 

@@ -23,7 +23,7 @@ const engine::ClassInfo& PlayerHandler::Class() {
     using Self = PlayerHandler;
     static const engine::ClassInfo info =
         engine::Describe<Self, Component>("PlayerHandler")
-            .ExecutionOrder(-1100)  // when the game ends, it needs the trainers once more before the bridge drops them
+            .ExecutionOrder(-1100)  // so that OnQuit can still read the trainers before the bridge removes them
             .Field<&Self::dryRun>("dryRun")
             .Field<&Self::companionTemplate>("companionTemplate")
             .Field<&Self::foodTemplate>("foodTemplate")
@@ -125,7 +125,7 @@ void PlayerHandler::Refresh(ConnectedPlayer& player) {
     UpdateGrovlinStats(player.companion);
     PlayerRecord& record = playerInfo.FindOrAdd(player.email);
     const std::optional<Vector3> stored = record.Position();
-    // The trainer stays at its old position until the stored one has reached the client and the move has come back.
+    // The trainer is at its old position until the client has received the stored one and has replicated the move.
     if (stored && GetEngine().clock.Time() < player.signInTime + refreshSeconds) return;
     const Vector3 position = player.trainer->GetTransform().Position();
     if (stored != position && player.trainer->GetObject().Get<engine::AnimalController>()->Grounded())
@@ -154,7 +154,8 @@ bool PlayerHandler::HasRoom(const Player& player, std::string_view forWhat, cons
     return false;
 }
 
-/// The entities behind the entries have ended without an event, and their ids will come again for others.
+/// Removes all players after a disconnect, because their entities have ended without an event, and the ids will be
+/// reused.
 void PlayerHandler::DropAllPlayers() {
     for (auto& [entity, signIn] : std::exchange(signIns_, {})) signIn.request_stop();
     welcomes_.clear();

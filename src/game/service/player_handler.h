@@ -31,15 +31,15 @@ public:
     PlayerHandler();
     ~PlayerHandler() override;
 
-    bool dryRun = false;  ///< nothing is uploaded
+    bool dryRun = false;  ///< if true, no records are uploaded
     engine::Ref<engine::SceneObject> companionTemplate, foodTemplate, gemTemplate;
 
-    bool isReady = false;  ///< the records are loaded; synced, as is whether the component is enabled
+    bool isReady = false;  ///< whether the records are loaded; synced, as is the enabled state of the component
     PlayerRecords playerInfo;
     size_t ConnectedPlayerCount() const { return connectedPlayers_.size(); }
 
-    // Commands. The replication server sees to it that the sender holds the first object that each names. Any object
-    // may arrive as none.
+    // Commands. The replication server ensures that the sender has authority over the first object argument. Any object
+    // argument may arrive as none.
 
     virtual void KillGrovlin(engine::Ref<engine::SceneObject> grovlin);
     virtual void RelocateCompanion(engine::Ref<engine::SceneObject> trainer);
@@ -68,18 +68,19 @@ private:
     struct ConnectedPlayer {
         std::string ToString() const;
 
-        engine::Ref<engine::SceneObject> companion;       ///< the newest
-        engine::Ref<engine::SceneObject> olderCompanion;  ///< the only other one; in honest play, a corpse
+        engine::Ref<engine::SceneObject> companion;       ///< the newest companion
+        engine::Ref<engine::SceneObject> olderCompanion;  ///< the previous one, which is dead unless a client cheats
         std::string email;
         engine::Ref<MPlayerController> trainer;
-        engine::Ref<TessarySync> sync;  ///< the trainer's
+        engine::Ref<TessarySync> sync;  ///< the trainer's TessarySync
         std::string userName;
         std::map<std::string, std::string> attributes;
-        /// Each sends one entry of the record, as it was at the sign-in. LoginSuccess follows the last one.
+        /// Functions that each send one entry of the record, as it was at the sign-in. LoginSuccess is sent after the
+        /// last one.
         std::deque<std::function<void()>> unsentEntries;
         double signInTime = 0;  ///< when LoginSuccess was sent
     };
-    /// Entry and record of a trainer; both or none. Good for the length of a command.
+    /// The entry and the record of a trainer. Either both are set or neither. Valid until the end of a command.
     struct Player {
         explicit operator bool() const { return record; }
 
@@ -128,13 +129,13 @@ private:
     void AddDrop(const std::string& email, engine::SceneObject& object);
 
     std::unordered_map<Entity, ConnectedPlayer, EntityHash> connectedPlayers_;
-    /// The sign-ins that run. Each is stopped when its trainer goes, because the entity's id may be used again.
+    /// The running sign-ins. Each is cancelled when its trainer is destroyed, because the entity's id may be reused.
     std::unordered_map<Entity, std::stop_source, EntityHash> signIns_;
     std::deque<Entity> welcomes_;  ///< the connected players with unsent entries, in the order of their turns
     std::vector<Drop> drops_;      ///< oldest first
-    const TaskSource<> loaded_;    ///< ends when the records are there
+    const TaskSource<> loaded_;    ///< completes when the records are loaded
     bool logsStats_ = false;
-    // Null on a copy.
+    // Null on remote copies.
     std::unique_ptr<IdentityService> identity_;
     std::unique_ptr<SnapshotTable> table_;
 };

@@ -10,8 +10,8 @@
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/stats.h"
 
-// A creature is always looked for on the object that a command names, never around it: a client can hang an object of
-// its own under any creature.
+// Commands look for a creature only on the object that they refer to, never on its parents or children, because a
+// client can attach its own objects to any creature.
 namespace tessary::game {
 namespace {
 
@@ -43,7 +43,7 @@ void RestoreCompanion(engine::SceneObject& companion, engine::SceneObject& train
     auto& stats = NeededPart<engine::Stats>(companion);
     auto& brain = NeededPart<GrovlinController>(companion);
     brain.player = trainer;
-    brain.SetExp(record.Integer(PlayerRecord::Experience).value_or(0));  // first, for it raises the maxima
+    brain.SetExp(record.Integer(PlayerRecord::Experience).value_or(0));  // first, because it raises the maxima
     for (const auto& [name, key] : {std::pair{"Health", PlayerRecord::Health}, {"Mana", PlayerRecord::Mana}})
         if (engine::Stat* const stat = stats.Find(name))
             stat->Change(engine::StatChange::Set, record.Float(key).value_or(newCompanionStat));
@@ -72,7 +72,7 @@ void PlayerHandler::SpawnCompanion(engine::Ref<engine::SceneObject> trainer) {
         companion = MakeCompanion(player);
         NeededPart<TessarySync>(*companion).tessaryTag = "user:" + player.entry->userName;
         RestoreCompanion(*companion, sync->GetObject(), *player.record);
-        // Unordered, for only such a command waits for the new creature that it names.
+        // Unordered, because only an unordered command waits for the new creature that it refers to.
         if (!sync->SendCommand<&MPlayerController::AssignCompanion>(receiver, MessageTarget::AuthorityOnly, companion))
             throw InvalidOperationException("The trainer cannot be told.");
         if (const auto previous = std::exchange(player.entry->companion, companion))
@@ -193,7 +193,7 @@ void PlayerHandler::UpdateGrovlinStats(engine::Ref<engine::SceneObject> gvl) {
 
     const std::optional<float> health = StatOfCreature(*gvl, "Health"), mana = StatOfCreature(*gvl, "Mana");
     if (!health || !mana || stored == health) return;
-    const float healthToStore = *health == 0 ? 1 : *health;  // so that it comes back alive
+    const float healthToStore = *health == 0 ? 1 : *health;  // so that the companion is alive when it is spawned again
     player.record->SetFloat(PlayerRecord::Health, healthToStore);
     player.record->SetFloat(PlayerRecord::Mana, *mana);
     log("[UpdateGrovlinStats] Updating gvl hp: {0}", healthToStore);
@@ -221,7 +221,8 @@ void PlayerHandler::AddGvlExp(engine::Ref<TessarySync> gvlSync, int32_t level, i
 
 void PlayerHandler::AbandonCompanionAuthority(engine::Ref<TessarySync> playerSync,
                                               engine::Ref<TessarySync> companionSync) {
-    // Only the player's own companion: otherwise any client could have the game server take away what others hold.
+    // Accept only the player's own companion. Otherwise any client could make the game server take authority over the
+    // entities of others.
     const Player player = Find(playerSync);
     if (!player || !companionSync || companionSync != PartOf<TessarySync>(player.entry->companion)) return;
     if (!companionSync->HasStateAuthority()) companionSync->RequestAuthority(AuthorityType::State);

@@ -13,16 +13,16 @@ namespace tessary::game {
 namespace {
 
 constexpr ptrdiff_t maxDropsOfAccount = 10, maxDropsInWorld = 100;
-constexpr size_t maxNameLength = 20;  ///< clients choose the name, and long answers delay those to others
+constexpr size_t maxNameLength = 20;  ///< because clients choose the name, and long replies delay those to others
 
-/// An entry with any other id would make each later sign-in of the player fail.
+/// Whether the item's id is valid. An entry with an invalid id would make each later sign-in of the player fail.
 bool MayBeStored(const std::string& itemId) {
     if (PlayerRecord::IsItemId(itemId)) return true;
     EngineConsole::Warning(Format("[server] refusing an item with the id \"{0}\"", ToPrintable(itemId)));
     return false;
 }
 
-/// In the air in front of the trainer, on the near side of anything solid.
+/// Returns a place in the air in front of the trainer, but not behind an obstacle.
 Vector3 PlaceOfDrop(const engine::SceneObject& trainer, const Vector3& feet) {
     return FreePlaceNear(trainer, feet, trainer.GetTransform().Forward() * 1.5f) + Vector3(0, 1, 0);
 }
@@ -37,7 +37,7 @@ void PlayerHandler::Give(const Player& player, std::string_view itemId, std::str
                                                          showsNotice);
 }
 
-/// Notifies the player when the record has no room.
+/// Whether the record has room for the change. If not, notifies the player.
 bool PlayerHandler::HasRoomForItem(const Player& player, std::string_view itemId, int32_t change,
                                    int32_t changeOfCoins) const {
     const auto trade = [&](PlayerRecord& record) {
@@ -76,7 +76,7 @@ void PlayerHandler::DropItem(engine::Ref<TessarySync> playerSync, const std::str
     const auto companion = PartOf<GrovlinController>(player.entry->companion);
     if (isFood && (!companion || companion->IsDead())) return;
     const bool isStored = PlayerRecord::IsItemId(itemId) && player.record->HasItem(itemId);
-    // A client may ask again before it knows that its last apple is gone.
+    // A client may send the command again before it knows that its last apple is gone.
     if (isFood && isStored && player.record->AmountOf(itemId) < 1) return;
     if (isStored && !HasRoomForItem(player, itemId, -1)) return;  // "-1" is longer than "0"
     const Vector3 place = PlaceOfDrop(playerSync->GetObject(), *position);
@@ -91,7 +91,7 @@ void PlayerHandler::DropItem(engine::Ref<TessarySync> playerSync, const std::str
     if (isFood) companion->EatFood();
 }
 
-/// Removes the oldest drop of the account, or else of the world, when the new one is one too many.
+/// Adds a drop. If there are then too many for the account or for the world, removes the oldest one.
 void PlayerHandler::AddDrop(const std::string& email, engine::SceneObject& object) {
     drops_.push_back({email, object});
     std::erase_if(drops_, [](const Drop& drop) { return !drop.object; });
@@ -100,7 +100,7 @@ void PlayerHandler::AddDrop(const std::string& email, engine::SceneObject& objec
     const auto oldest = hasTooMany ? std::ranges::find(drops_, email, &Drop::email) : drops_.begin();
     const engine::Ref<engine::SceneObject> removed = oldest->object;
     drops_.erase(oldest);
-    removed->SetActive(false);  // it lasts until the frame ends, and a burst of drops would all collide until then
+    removed->SetActive(false);  // because it exists until the end of the frame, and a burst of drops would collide
     engine::Destroy(removed);
 }
 

@@ -12,10 +12,10 @@ namespace tessary::game {
 namespace {
 
 constexpr int32_t firstCoins = 10;
-/// The answers to all players share one ordered channel, which a long record must not block.
+/// The replies to all players share one ordered channel, which a long record must not block.
 constexpr size_t entriesAtOnce = 1, entriesPerPortion = 10;
 
-/// Fails with a FormatException for an entry that cannot be read.
+/// Returns functions that each send one entry of the record. Throws a FormatException if an entry cannot be read.
 std::deque<std::function<void()>> CommandsForEntries(const PlayerRecord& record,
                                                      engine::Ref<MPlayerController> trainer) {
     std::deque<std::function<void()>> commands;
@@ -41,7 +41,7 @@ void PlayerHandler::PlayerLogin(engine::Ref<engine::SceneObject> trainer, const 
     if (!HasAuthority() || !identity_ || !sync) return;
     ConnectedPlayer player{
         .email = ToValidUtf8(email), .trainer = sync->GetObject().Get<MPlayerController>(), .sync = sync};
-    // Refusing a second sign-in would throw out the player whom the first one is about to let in.
+    // Ignore a second sign-in. An error would disconnect the player, whom the first one is about to accept.
     if (!player.trainer || signIns_.contains(sync->EntityID())) return;
     EngineConsole::Log("[server] starting login: " + ToPrintable(player.email));
     (void)SignIn(std::move(player), password, signIns_[sync->EntityID()].get_token());
@@ -54,7 +54,7 @@ Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, std::
     try {
         const std::string accessToken = co_await identity_->DoLogin(player.email, password, cancellation);
         if (isAwaited()) player.attributes = co_await identity_->GetUserAttributes(accessToken, cancellation);
-        co_await loaded_.GetTask();  // the load replaces all records
+        co_await loaded_.GetTask();  // because loading replaces all records
         if (isAwaited() && player.trainer) {
             const auto userName = player.attributes.find("custom:username");
             if (userName == player.attributes.end()) throw Exception("The account has no user name.");
@@ -81,7 +81,7 @@ void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& signedIn) {
     ContinueWelcome(entity, entriesAtOnce);
 }
 
-/// The welcomes take turns, so that a short one does not wait for the end of a long one.
+/// Sends the next entries. The players take turns, so that a short record does not wait for the end of a long one.
 void PlayerHandler::ContinueWelcomes() {
     for (size_t sent = 0; sent < entriesPerPortion && !welcomes_.empty(); ++sent) {
         const Entity entity = welcomes_.front();
@@ -110,8 +110,8 @@ void PlayerHandler::FinishWelcome(ConnectedPlayer& player) {
     StartRoutine(WarnOfOtherWindow(player.sync));
 }
 
-/// Both play on with the one record, but neither screen learns what the other spends. The trainer of a game that has
-/// crashed remains until the replication server gives its connection up, so look only after that.
+/// Warns a player who is signed in twice. Both games use the same record, but neither displays what the other spends.
+/// After a crash, the old trainer remains until its connection times out, so this waits before it looks for one.
 engine::Routine PlayerHandler::WarnOfOtherWindow(engine::Ref<TessarySync> trainer) {
     co_await engine::Seconds(7);
     const Player player = Find(trainer);

@@ -16,9 +16,9 @@ constexpr size_t guaranteedSize = 360;  ///< reserved for each record
 constexpr size_t sizeOfStory = 145;     ///< the items and quests of the shipped story, with their keys
 /// Large records stop growing early, so that a few accounts cannot take the room of all others.
 constexpr size_t largeSize = 1000, budgetForLargeRecords = 200'000;
-constexpr size_t largestSize = 8000;  ///< bounds the length of a welcome and the work for a change
+constexpr size_t largestSize = 8000;  ///< limits the time to send a record at sign-in, and the cost of a change
 
-/// A long address must not take the room of the story.
+/// Returns the size to reserve for a record. A long address must not use up the room for the story.
 size_t ReservedFor(const PlayerRecord& record) {
     return std::max({record.Size(), guaranteedSize, record.Email().size() + sizeOfNumbers + sizeOfStory});
 }
@@ -51,7 +51,7 @@ void CheckRecord(const std::string& email, const Json& record) {
             throw JsonException(Format("\"{0}\" in the record of {1} is not a valid {2}", key, email, tag));
 }
 
-/// By way of its text; otherwise 0.1 would be stored as 0.10000000149011612.
+/// Converts the value through its text, because 0.1 would otherwise be stored as 0.10000000149011612.
 double AsWritten(float value) {
     const double written = ParseDouble(ToText(value)).value_or(value);
     return static_cast<float>(written) == value ? written : value;

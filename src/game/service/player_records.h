@@ -15,13 +15,14 @@
 namespace tessary::game {
 
 /// The persistent data of one player. It is a JSON object, so that the key order and the keys of other versions are
-/// preserved, and it holds only what has been written so far. It accepts no value that could not be loaded again.
+/// preserved, and it contains only the values that have been written so far. It accepts no value that could not be
+/// loaded again.
 class PlayerRecord {
 public:
     static constexpr std::string_view Place = "pos", Items = "items", Quests = "quests";
     static constexpr std::string_view Health = "companion.hp", Mana = "companion.mp", Experience = "companion.exp";
 
-    /// An element of the lists Items and Quests, "key:value", cut at a second ":". Good until the list changes.
+    /// An element of the lists Items and Quests, "key:value", cut at a second ":". Valid until the list changes.
     struct Entry {
         std::string_view key;
         std::optional<std::string_view> value;
@@ -31,10 +32,11 @@ public:
     ~PlayerRecord();
 
     const std::string& Email() const { return email_; }
-    /// The bytes that it needs in a snapshot, with room for any position and any stats of the companion.
+    /// Returns the bytes that the record needs in a snapshot, with room for any position and any stats of the
+    /// companion.
     size_t Size() const;
 
-    // What is not finite is not stored.
+    // The setters ignore values that are not finite.
     std::optional<Vector3> Position() const;
     void SetPosition(const Vector3& position);
     std::optional<float> Float(std::string_view key) const;
@@ -43,19 +45,20 @@ public:
     void SetInteger(std::string_view key, int32_t value);
 
     std::vector<Entry> Entries(std::string_view list) const;
-    /// Of the first element that begins with the key and ":".
+    /// Returns the value of the first element that begins with the key and ":".
     std::optional<std::string_view> Value(std::string_view list, std::string_view key) const;
     /// Replaces that element, or appends one.
     void SetValue(std::string_view list, std::string_view key, std::string_view value);
 
-    /// False for an id that would make its entry unreadable.
+    /// Whether an entry with this id could be read again.
     static bool IsItemId(std::string_view itemId);
-    /// Fails with a FormatException unless the entry has a whole number.
+    /// Throws a FormatException unless the value of the entry is an integer.
     static int32_t AmountOf(const Entry& item);
-    /// Likewise; 0 without an entry.
+    /// Does the same for the entry of an item. Returns 0 if there is none.
     int32_t AmountOf(std::string_view itemId) const;
     bool HasItem(std::string_view itemId) const { return Value(Items, itemId).has_value(); }
-    /// Gives the change that was made, for an amount stops at the limits of 32 bits. It may go below 0.
+    /// Changes the amount, which may become negative. Returns the actual change, because an amount is limited to 32
+    /// bits.
     int32_t AddItem(std::string_view itemId, int32_t change);
 
 private:
@@ -71,27 +74,27 @@ private:
 
 /// The records of all players by e-mail address, in insertion order. This is plain data, with no objects or network.
 ///
-/// All records share one row of the table, which holds 400 KB. Ask HasRoomFor before adding a record or changing a
-/// list. Position and stats need no check, because their room is always reserved.
+/// All records share one row of the table, which has room for 400 KB. Ask HasRoomFor before adding a record or changing
+/// a list. Position and stats need no check, because their room is always reserved.
 class PlayerRecords {
 public:
     PlayerRecords() = default;
     PlayerRecords(const PlayerRecords&) = delete;
 
-    /// Null for none. Good until the next Load.
+    /// Returns null if there is none. The record is valid until the next Load.
     PlayerRecord* Find(std::string_view email);
     PlayerRecord& FindOrAdd(std::string_view email);
 
-    /// True for an account that has a record, or whose new record would fit.
+    /// Whether the account has a record, or a new one would fit.
     bool HasRoomFor(std::string_view email) const;
     /// Whether the record would still fit after the change, which is tried on a copy. True if it would not grow.
     bool HasRoomFor(const PlayerRecord& record, const std::function<void(PlayerRecord&)>& change) const;
 
-    /// Goes up with everything that is written into a record.
+    /// Increases with each change of a record.
     uint64_t ChangeCount() const { return changeCount_; }
-    /// The text of a snapshot.
+    /// Returns the text of a snapshot.
     std::string Save() const;
-    /// Replaces all records. Fails with a JsonException, and changes nothing, when a known key has the wrong type.
+    /// Replaces all records. If a known key has the wrong type, throws a JsonException and changes nothing.
     void Load(std::string_view text);
 
 private:

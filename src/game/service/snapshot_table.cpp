@@ -14,7 +14,7 @@ namespace {
 
 constexpr const char* tableOfSnapshots = "gvl";
 
-/// A value as the table has it: a text or a number.
+/// A value in the format of the table: a string or a number.
 struct TableValue {
     std::string S, N;
     bool operator==(const TableValue&) const = default;
@@ -35,7 +35,7 @@ Json NewestRowQuery() {
             {"ExpressionAttributeValues", {{":id", {{"S", "players"}}}, {":ts", {{"N", "0"}}}}},
             {"ScanIndexForward", false},
             {"Limit", 1},
-            {"ConsistentRead", true}};  // a game server may start right after the last upload of the one before
+            {"ConsistentRead", true}};  // because the previous game server may have uploaded just before
 }
 
 std::string LocalDateText(int64_t unixMilliseconds) {
@@ -57,7 +57,7 @@ Task<> SnapshotTable::Load() {
     const Task<Json> query = client_.Call(service_, "Query", NewestRowQuery());
     QueryAnswer answer;
     ReadJson(co_await query, answer);
-    // Taking this for an empty table would let the next upload bury all records.
+    // If this counted as an empty table, the next upload would supersede all records.
     if (!answer.Items) throw JsonException("The table's answer has no list of items");
     if (!answer.Items->empty()) {
         const SnapshotRow& row = answer.Items->front();
@@ -81,7 +81,7 @@ Task<> SnapshotTable::Write() {
     try {
         const Task<Json> put = client_.Call(service_, "PutItem", NextRow());
         co_await put;
-        writtenChanges_ = std::max(writtenChanges_, changes);  // uploads may overtake each other
+        writtenChanges_ = std::max(writtenChanges_, changes);  // because uploads may complete out of order
     } catch (const Exception& error) {
         LogFailedUpload(error);
     }
@@ -102,7 +102,7 @@ bool SnapshotTable::IsBehind() const { return isLoaded_ && writtenChanges_ != re
 
 Json SnapshotTable::NextRow() {
     const int64_t now = engine::UtcUnixMilliseconds();
-    lastTimestamp_ = std::max(now, SaturateAdd<int64_t>(lastTimestamp_, 1));  // the machine's clock may go back
+    lastTimestamp_ = std::max(now, SaturateAdd<int64_t>(lastTimestamp_, 1));  // because the clock may be set back
     Json request{{"TableName", tableOfSnapshots}};
     Json& row = request["Item"];
     row["tableName"]["S"] = "players";

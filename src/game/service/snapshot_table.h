@@ -15,11 +15,13 @@ public:
     SnapshotTable(AwsClient& client, AwsService service, PlayerRecords& records)
         : client_(client), service_(std::move(service)), records_(records) {}
 
-    /// The newest snapshot replaces the records; without one they stay. Fails when it cannot be had or read.
+    /// Replaces the records with the newest snapshot, or keeps them if there is none. Fails if the snapshot cannot be
+    /// fetched or read.
     Task<> Load();
-    // These write only when the table lacks a change, and never before a load has succeeded: that would bury the state.
+    // These write only if the table lacks a change, and never before a load has succeeded, because that would supersede
+    // the stored state.
     void Upload();
-    [[nodiscard]] bool UploadAndWait();  ///< false when the table still lacks a change
+    [[nodiscard]] bool UploadAndWait();  ///< returns false if the table still lacks a change
 
 private:
     bool IsBehind() const;
