@@ -19,7 +19,7 @@ struct Condition {
     float delay = 0, falseDelay = 0;
 };
 
-/// Holds conditions for the scene's GvlDialogueSync, which gathers them when it starts.
+/// Contains conditions for the scene's GvlDialogueSync, which collects them when it starts.
 struct GvlConditionObserver : engine::Component {
     static const engine::ClassInfo& Class();
 

@@ -25,13 +25,13 @@ int32_t IntegerArgument(LuaArguments arguments, size_t index) {
     return SaturateCast<int32_t>(NumberArgument(arguments, index));
 }
 
-/// Throws for a text that is no JSON array of integers.
+/// Parses a JSON array of integers. Throws a JsonException for any other text.
 std::vector<int32_t> ReadIntegers(const std::string& text) {
     if (!Trim(text).starts_with('[')) throw JsonException(Format("\"{0}\" is not a list", text));
     return TessaryJson::DeserializeObject<std::vector<int32_t>>(text);
 }
 
-/// The functions for lists of integers, which variables hold as text.
+/// Registers the Lua functions for lists of integers, which are stored in variables as text.
 void RegisterListFunctions(engine::Dialogue& story) {
     story.Register("Len", [](LuaArguments list) { return int64_t(ReadIntegers(TextArgument(list, 0)).size()); });
     story.Register("ResetArray", [&story](LuaArguments arguments) {
@@ -99,7 +99,7 @@ void GvlDialogueSync::OnStart() {
 
 void GvlDialogueSync::RegisterFunctions() {
     RegisterListFunctions(Story());
-    // The interpreter outlives the scene. A call after that fails in Lua.
+    // The interpreter outlives this component. Later calls to these functions fail in Lua.
     const auto add = [this](const char* name, LuaValue (*function)(GvlDialogueSync&, LuaArguments)) {
         Story().Register(name, [self = Ref(this), function](LuaArguments given) { return function(*self, given); });
     };
@@ -149,7 +149,7 @@ void GvlDialogueSync::OnVariableChanged(const std::string& variable, const std::
     } else {
         AskService<&PlayerHandler::UpdateQuestVariable>(GetEngine(), PartOf<TessarySync>(player), variable, value);
     }
-    // A condition that sets a variable would otherwise call itself.
+    // Without this check, a condition that sets a variable would call itself.
     if (!isEvaluating_) ExecuteConditions();
 }
 

@@ -23,11 +23,11 @@ public:
     void OnWake() override;
     void OnStart() override;
 
-    /// From now on changes are sent. Before, the service is still telling what it has stored.
+    /// Starts to send changes. Call it only after the player service has sent the stored values.
     void TrackQuestVariables();
-    /// Also drops the events of conditions that still wait.
+    /// Stops sending changes, and cancels the delayed events of conditions.
     void PauseTracking();
-    /// The name is that in the record: "var#" or "quest#" first.
+    /// Sends a change to the player service. The name is the key in the record, which begins with "var#" or "quest#".
     void OnVariableChanged(const std::string& variable, const std::string& value);
     void OnQuestStateChange(const std::string& title);
     void ExecuteConditions();
@@ -40,8 +40,8 @@ public:
     void RunLuaCode(const std::string& luaCode);
 
     engine::Ref<engine::SceneObject> player;  ///< the trainer of this client
-    std::vector<Condition> conditions;        ///< its own; those of the observers follow them
-    bool active = false;                      ///< it is tracking
+    std::vector<Condition> conditions;        ///< its own conditions, which are evaluated before those of the observers
+    bool active = false;                      ///< whether it sends changes
 
 private:
     struct Watched {

@@ -12,7 +12,7 @@ bool AskService(engine::Engine& engine, Arguments&&... arguments) {
     return SendToAuthority<command>(FindOne<PlayerHandler>(engine), std::forward<Arguments>(arguments)...);
 }
 
-/// A longer text in a command would arrive cut.
+/// The longest text that a command can contain. A longer one is truncated.
 inline constexpr size_t mostOctetsInCommand = 63;
 
 }  // namespace tessary::game

@@ -28,10 +28,10 @@ using engine::SceneObject;
 namespace {
 
 const char* const emailKey = "email";
-const char* const passwordKey = "password";  ///< where earlier versions kept it in the clear
+const char* const passwordKey = "password";  ///< the key under which earlier versions stored the password unencrypted
 const char* const protectedPasswordKey = "protected.password";
 const char* const sessionEnd = "Your session has ended. Press Play to begin another.";
-constexpr double patience = 4;  ///< seconds after which a player wants to know why nothing happens
+constexpr double patience = 4;  ///< the seconds of waiting after which the player is shown the reason
 
 struct NewAccount {
     struct Message {
@@ -60,7 +60,7 @@ void ShowGroupOf(const Ref<SceneObject>& input, bool isShown) {
     if (const auto group = input ? input->GetTransform().Parent() : nullptr) Show(group->GetObject(), isShown);
 }
 
-/// A device that cannot keep it still lets the player in.
+/// Stores the account on the device. If that fails, only logs a warning, because the player can still sign in.
 void StoreSignIn(const std::string& email, const std::string& password) {
     try {
         CredentialStore::SetString(protectedPasswordKey, password);
@@ -72,7 +72,7 @@ void StoreSignIn(const std::string& email, const std::string& password) {
     }
 }
 
-/// Encrypted, or on this machine.
+/// Whether a password may be sent to the URL, which must be encrypted or on this machine.
 bool MayCarryPassword(std::string_view url) {
     constexpr std::string_view local = "http://localhost";
     if (!url.starts_with(local)) return url.starts_with("https://");
@@ -80,19 +80,20 @@ bool MayCarryPassword(std::string_view url) {
     return port.empty() || (port.front() == ':' && ParseInteger<uint16_t>(port.substr(1)));
 }
 
-/// What the endpoint has answered, fit for the log and the screen: it may be long, and may repeat the request.
+/// Prepares a response for the log and the screen: removes the password, which it may repeat, and truncates it.
 std::string Redact(std::string text, const std::string& password) {
     for (size_t at; (at = text.find(password)) != text.npos;) text.replace(at, password.size(), "***");
     return ToValidUtf8(Trim(text).substr(0, 200));
 }
 
-/// Returns what the player can do something about: the service's own words, unless it has failed.
+/// Returns the message for the player: the service's own if it has refused the request, or cloudFailure if it has
+/// failed.
 std::string RefusalIn(const HttpResponse& response) {
     try {
         const auto refusal = TessaryJson::DeserializeObject<AccountRefusal>(response.body);
         if (response.status < 500 && !refusal.message.empty()) return refusal.message;
     } catch (const JsonException&) {
-        // Then it has failed.
+        // An unreadable response means that the service has failed.
     }
     return cloudFailure;
 }
@@ -111,7 +112,8 @@ void SignIn::LoadStored() {
     ResetScreen();
 }
 
-/// A known account shows its address, but no field: another address would be sent with this one's password.
+/// Resets the screen. The address of a stored account has no text field, because another address would be sent with the
+/// stored password.
 void SignIn::ResetScreen() const {
     SetText(trainer_.storedAccountText, trainer_.email);
     ShowGroupOf(trainer_.emailInput, trainer_.isCreateAccount);
@@ -130,7 +132,8 @@ void SignIn::ReachControl(const Ref<SceneObject>& object) const {
         events->Reach(control);
 }
 
-/// The other controls change the inputs, which each sign-in reads again.
+/// Enables or disables the connect button, and the controls that change the inputs, because each sign-in reads those
+/// again.
 void SignIn::AllowConnecting(bool isAllowed) const {
     for (const auto& object : {trainer_.connectButton, trainer_.manualLoginButton, trainer_.backButton,
                                trainer_.emailInput, trainer_.passwordInput})
@@ -172,7 +175,7 @@ void SignIn::Connect() {
 void SignIn::UseBridge(TessaryBridge& bridge) {
     bridge_ = bridge;
     const auto fail = [this](const std::string& why) {
-        if (stage_ != Stage::Idle && bridge_ && bridge_->IsReady()) End(why);  // not at the end of the game
+        if (stage_ != Stage::Idle && bridge_ && bridge_->IsReady()) End(why);  // but not at the end of the game
     };
     trainer_.Listen(bridge.onConnected, [this](const Ref<TessaryBridge>& connected) { OnConnected(connected); });
     trainer_.Listen(bridge.onConnectionError, [fail](auto, const ConnectionException& error) {
@@ -190,7 +193,7 @@ engine::Routine SignIn::WaitForCloudService(int32_t waitTime) {
     if (waitTime > 0) co_await engine::Seconds(waitTime);
     const std::shared_ptr<CloudService> cloud = bridge_ ? bridge_->CloudService() : nullptr;
     if (!cloud) co_return End(cloudFailure);
-    bool isOpenTwice = false;  // then nothing logs in again by itself
+    bool isOpenTwice = false;  // if true, the client does not log in again automatically
     const Subscription onError = cloud->AuthClient().OnError.Subscribe(
         [&](const LoginError& error) { isOpenTwice |= error.Type == ErrorType::ConcurrentConnection; });
     cloud->AuthClient().LoginForWaitingPlayer();
@@ -224,15 +227,15 @@ void SignIn::OnWorldsFetched(const RequestResponse<std::vector<WorldData>>& resp
     if (stage_ == Stage::Connecting && !bridge_->IsConnected()) trainer_.StartSequence(WatchJoin());
 }
 
-/// The bridge raises no event for a world without an address, nor when it is stopped before it has connected. A connect
-/// or an error ends this routine first.
+/// Ends the attempt if the bridge stops without raising an event. That happens if the world has no address, or if the
+/// bridge is stopped before it has connected. A connection or an error ends this routine first.
 engine::Routine SignIn::WatchJoin() {
     do co_await engine::NextFrame();
     while (HasConnection());
     End("The world could not be joined. Press Play again.");
 }
 
-/// True also while the connection is being opened.
+/// Whether the client is connected or connecting.
 bool SignIn::HasConnection() const {
     const ClientCore* const client = bridge_ ? bridge_->Client() : nullptr;
     return client && (client->IsConnected() || client->IsAttemptingToConnect());
@@ -243,7 +246,7 @@ void SignIn::OnConnected(const Ref<TessaryBridge>& connected) {
     Begin(patience);
 }
 
-/// A restarted player service has no signed-in players.
+/// Signs in again if the player service has been restarted, because it has no signed-in players then.
 void SignIn::OnUpdate() {
     if (stage_ < Stage::Asked || signedInAt_ || !bridge_ || !bridge_->IsConnected()) return;
     Begin(0);
@@ -253,7 +256,7 @@ engine::Routine SignIn::ExplainTheWait(double secondsInSilence) {
     co_await engine::Seconds(secondsInSilence);
     for (;;) {
         const std::string text = Format("Waiting for {0}", Awaited());
-        // The sign-in panel would cover an alert.
+        // The sign-in panel has its own message, because it would cover an alert.
         if (trainer_.connectButton && trainer_.connectButton->IsActive()) {
             ShowMessage(text);
         } else {
@@ -290,7 +293,7 @@ void SignIn::Begin(double secondsInSilence) {
 engine::Routine SignIn::Run() {
     if (ToLower(TextIn(trainer_.emailInput)).size() > mostOctetsInCommand ||
         TextIn(trainer_.passwordInput).size() > mostOctetsInCommand) {
-        co_await engine::NextFrame();  // out of the bridge's event
+        co_await engine::NextFrame();  // because End must not run within the bridge's event
         co_return End("E-mail or password is too long: 63 letters at most.");
     }
     if (trainer_.isCreateAccount) {
@@ -306,7 +309,7 @@ engine::Routine SignIn::Run() {
         EngineConsole::Log("failed login, trying again... PlayerHandler not ready...");
         co_await engine::Seconds(1);
     }
-    // Only what the service has accepted may replace the stored password, which the player has never seen.
+    // Only an accepted password may replace the stored one, which the player has never seen.
     while (stage_ != Stage::Playing) co_await engine::NextFrame();
     StoreSignIn(trainer_.email, password);
     ResetScreen();

@@ -26,29 +26,29 @@ public:
     explicit SignIn(MPlayerController& trainer) : trainer_(trainer) {}
     SignIn(const SignIn&) = delete;
 
-    /// Fills the sign-in screen with the account that the device remembers.
+    /// Fills the sign-in screen with the account that is stored on the device.
     void LoadStored();
-    /// Lets the player type at once, or press Enter.
+    /// Gives the first control the focus, so that the player can type or press Enter at once.
     void ReachFirstControl() const;
     void ShowPasswordLogin();
     void HidePasswordLogin();
 
-    /// Connects to a world; the rest follows when the bridge has connected.
+    /// Connects to a world. OnConnected continues the sign-in.
     void Connect();
     void OnConnected(const engine::Ref<TessaryBridge>& connected);
     void OnUpdate();
-    /// The player service has let the trainer in.
+    /// Starts to play. Called when the player service has accepted the sign-in.
     void OnAccepted();
-    /// Ends the attempt, or the play, and tells the player why.
+    /// Ends the attempt or the play, and shows the player the reason.
     void End(const std::string& why);
 
     bool IsPlaying() const { return stage_ == Stage::Playing; }
     bool IsCreatingAccount() const { return accountCreation_ && !accountCreation_->IsCompleted(); }
-    /// Whether the last list of worlds had any; none without a network.
+    /// Whether the last list of worlds contained any. False without a network.
     bool HasWorlds() const { return hasWorlds_; }
 
 private:
-    enum class Stage { Idle, Connecting, Asked, Playing };  ///< Asked: the service has got the sign-in
+    enum class Stage { Idle, Connecting, Asked, Playing };  ///< Asked: the sign-in was sent to the player service
 
     void ResetScreen() const;
     void ReachControl(const engine::Ref<engine::SceneObject>& object) const;
@@ -71,10 +71,10 @@ private:
     MPlayerController& trainer_;
     Stage stage_ = Stage::Idle;
     engine::Ref<PlayerHandler> signedInAt_;
-    engine::RoutineHandle explanation_;  ///< of the wait
+    engine::RoutineHandle explanation_;  ///< runs ExplainTheWait
     engine::Ref<TessaryBridge> bridge_;
     bool hasWorlds_ = false;
-    std::optional<Task<>> accountCreation_;  ///< outlasts its attempt, for it alone knows the new password
+    std::optional<Task<>> accountCreation_;  ///< outlives the attempt, because only it knows the new password
 };
 
 }  // namespace tessary::game

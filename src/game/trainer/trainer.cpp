@@ -26,7 +26,7 @@ using engine::Ref;
 
 namespace {
 
-/// Of the trainer's methods with one name, that with these parameters.
+/// Selects the overload of a trainer's method that has these parameters.
 template <class... Parameters>
 constexpr auto overload = [](void (MPlayerController::*method)(Parameters...)) { return method; };
 
@@ -106,7 +106,7 @@ const engine::ClassInfo& MPlayerController::Class() {
                 "SendFloatingSpheresToCompanionExpUI", "from")
             .Method<&Self::SendBattleMoveNotification>("SendBattleMoveNotification", "type", "gvlName", "moveName")
             .Method<&Self::LoginSuccess>("LoginSuccess", "posStr", "username", "_address")
-            // For controls and events. An event that brings an object takes the first overload that fits.
+            // For controls and events. An event with an object as argument calls the first overload that accepts it.
             .Method<&Self::ConnectToWorld>("ConnectToWorld")
             .Method<&Self::SetManualLogin>("SetManualLogin")
             .Method<&Self::CancelManualLogin>("CancelManualLogin")

@@ -57,26 +57,26 @@ public:
     void ConnectToWorld();
     /// Lets the player type the address and password of an existing account.
     void SetManualLogin();
-    /// Restores the sign-in screen as a start of the game shows it.
+    /// Restores the sign-in screen to its state at the start of the game.
     void CancelManualLogin();
     /// Signs in over a bridge that has connected, and again whenever it connects.
     void Login(engine::Ref<TessaryBridge> connected);
-    /// Signed in, and free to walk.
+    /// Whether the player has signed in and can walk.
     bool IsPlaying() const;
 
     virtual void LoginSuccess(const std::string& posStr, const std::string& username, const std::string& address);
     virtual void LoginError(const std::string& errorStr);
 
-    bool dryRun = false;  ///< play without a network
-    bool debug = true;    ///< log the materials that shine, when it wakes
+    bool dryRun = false;  ///< whether to play without a network
+    bool debug = true;    ///< whether OnWake logs the shiny materials
     std::string accountCreationEndpoint;
     ObjectRef emailInput, passwordInput;  ///< text fields, each shown and hidden with its parent
     ObjectRef connectButton, manualLoginButton, backButton;
-    ObjectRef errorDialog;       ///< its child "Text" tells why
-    LabelRef storedAccountText;  ///< the address that the device remembers
+    ObjectRef errorDialog;       ///< its child "Text" shows the reason
+    LabelRef storedAccountText;  ///< shows the address that is stored on the device
     LabelRef playerName, playerLevel, playerNameFloat, playerLevelFloat;
     engine::StoredEvent<> onLoginSuccess, onLoginSuccessAndFreeToPlay;
-    engine::StoredEvent<> onSignedOut;  ///< an attempt has failed, or play has ended with its connection
+    engine::StoredEvent<> onSignedOut;  ///< raised if a sign-in fails, or if play ends with the connection
 
     std::string email, address = "0x0";
     bool isCreateAccount = false;
@@ -87,7 +87,7 @@ public:
     bool HasItem(const std::string& itemId, double amount) const;
     int32_t ItemCount(std::string_view itemId) const;
     int32_t GetCoins() const;
-    /// The first of the items nearby.
+    /// Picks up the first item within reach.
     void PickItem();
     void PickItem(ObjectRef object);
     void DropItem(const std::string& itemId);
@@ -95,19 +95,19 @@ public:
 
     virtual void TakeItemSuccess(const std::string& itemId, const std::string& itemName, int32_t amount, bool uiAlert);
 
-    engine::Ref<engine::RuntimeSet> itemsSet;  ///< those within reach
+    engine::Ref<engine::RuntimeSet> itemsSet;  ///< the items within reach
     ObjectRef takeItemButton;
     LabelRef coinsText, gemsText;
     engine::StoredEvent<> OnLocalCoinPickup;
 
-    std::vector<InventoryItem> inventory;  ///< built from what the service sends, and from nothing else
+    std::vector<InventoryItem> inventory;  ///< built only from the commands of the player service
 
-    // ---- The companion, and being moved: trainer_orders.cpp
+    // ---- The companion, and moving the trainer: trainer_orders.cpp
 
     void SpawnCompanion();
     void OrderFollowPlayer();
     void OrderAttackNow() { OrderAttackNow(-1); }
-    void OrderAttackNow(int32_t attack);  ///< the id of a move
+    void OrderAttackNow(int32_t attack);  ///< takes the id of a move
     void GiveFood();
     void MP_GiveFood();
     void RequestCompanionAuthority();
@@ -120,10 +120,10 @@ public:
     virtual void CompanionDied(const Vector3& spawnPoint);
 
     ObjectRef cmMainTarget, mobileCanvas, meatObject;
-    std::vector<ObjectRef> panels;  ///< of the bag and the chest
+    std::vector<ObjectRef> panels;  ///< the panels of the bag and the chest
 
     ObjectRef companion;
-    std::vector<ObjectRef> food;  ///< only on the game server: put down for the companion, and perhaps gone since
+    std::vector<ObjectRef> food;  ///< put down for the companion, and perhaps destroyed; only on the game server
 
     // ---- Battle and experience: trainer_battle_display.cpp
 
@@ -132,9 +132,9 @@ public:
     void SwitchCameraTarget(bool toMainTarget, float delay);
     void SendFloatingSpheresToCompanionExpUI(ObjectRef from);
     void CreateTravelingSpheres(const Vector3& worldPosition, ObjectRef targetUI, int32_t count);
-    /// Switches a button off for five seconds, and shows them on its child "Time Slider".
+    /// Disables a button for five seconds, and shows the remaining time on its child "Time Slider".
     void ShowTimeSlider(ObjectRef targetObject);
-    /// The same for the button of an order to attack, unless the order is refused.
+    /// Does the same for the button of an order to attack, unless the order is refused.
     void ShowTimeSliderInBattle(ObjectRef targetObject);
 
     virtual void SetBattleUI();
@@ -151,9 +151,9 @@ public:
     virtual void Notify(const std::string& text);
 
     engine::StoredEvent<> OnBattleStart, OnBattleEnd;
-    ObjectRef cameraBrain;                                   ///< has the camera rig
-    engine::Ref<engine::RuntimeSet> statSet, damageableSet;  ///< foes with a bar; creatures that were hit
-    engine::StoredEvent<float> UIHealthEvent, UIMPEvent;     ///< of the companion, from 0 to 1
+    ObjectRef cameraBrain;                                   ///< the object with the camera rig
+    engine::Ref<engine::RuntimeSet> statSet, damageableSet;  ///< foes with a health bar; creatures that were hit
+    engine::StoredEvent<float> UIHealthEvent, UIMPEvent;     ///< raised with the companion's stats, from 0 to 1
     LabelRef companionLevelText;
     engine::Ref<engine::Slider> expSlider;
     ObjectRef levelUpPanel;
@@ -182,9 +182,9 @@ private:
     void AllowInput(bool isAllowed) const;
     void Place(const Vector3& position) const;
     void LogShinyMaterials() const;
-    /// It ends with this sign-in at the latest.
+    /// Starts a routine that ends with this sign-in at the latest.
     engine::RoutineHandle StartSequence(engine::Routine routine);
-    /// Stops what the last sign-in has left running, and takes back what that had begun.
+    /// Stops the routines of the last sign-in, and undoes what they have left unfinished.
     void EndSequences();
 
     void WatchItemsNearby();
@@ -213,11 +213,11 @@ private:
     engine::Routine UseSelectionSoon();
     engine::Routine LookOverShoulder();
 
-    // What belongs to one sign-in.
+    // The state of one sign-in.
     std::vector<engine::RoutineHandle> sequences_;
     engine::RoutineHandle authorityRoutine_, death_, cameraSwitch_, battleHeading_, shoulderShot_;
     bool isBattle_ = false;
-    bool hasLostCompanion_ = false;  ///< the next one comes back from the dead
+    bool hasLostCompanion_ = false;  ///< whether the next companion comes back after a death
 
     const std::unique_ptr<SignIn> signIn_;
     engine::Ref<engine::Transform> spherePoolParent_;
@@ -225,10 +225,10 @@ private:
     Subscription companionAuthority_;
 };
 
-/// Where a companion appears, from its trainer's feet.
+/// The position of a new companion, relative to its trainer's feet.
 inline constexpr Vector3 companionOffset{0, 0, -5};
 
-/// Returns feet + offset, or the nearest place before anything solid that the trainer would meet on the way there.
+/// Returns feet + offset, or if an obstacle blocks the way there, the last free place before it.
 Vector3 FreePlaceNear(const engine::SceneObject& trainer, const Vector3& feet, const Vector3& offset);
 
 }  // namespace tessary::game

@@ -39,7 +39,7 @@ engine::Stat* StatNamed(const Ref<SceneObject>& creature, std::string_view name)
     return stats ? stats->Find(name) : nullptr;
 }
 
-/// Up to so far to either side, in x and y.
+/// Returns a random offset in x and y, each of up to `reach` in either direction.
 Vector3 Scattered(IRandom& random, float reach) {
     const double x = random.NextDouble(), y = random.NextDouble();
     return Vector3(2 * x - 1, 2 * y - 1, 0) * reach;
@@ -74,7 +74,7 @@ void MPlayerController::ClearBattleUI(bool avoidEvents) {
     if (companion && IsOwn()) SwitchCameraTarget(true, 4);
 }
 
-/// The last word counts: a way back that still waits would take the camera out of the next battle.
+/// Cancels a pending switch first, because a delayed switch back would take the camera out of the next battle.
 void MPlayerController::SwitchCameraTarget(bool toMainTarget, float delay) {
     cameraSwitch_.Stop();
     cameraSwitch_ = StartSequence(SwitchCamera(toMainTarget, delay));
@@ -94,8 +94,8 @@ engine::Routine MPlayerController::SwitchCamera(bool toMainTarget, float delay) 
     }
 }
 
-/// A battle is seen from the side. Meanwhile the walking keys keep their directions, and afterwards the camera looks
-/// where it did before.
+/// Shows a battle from the side. Meanwhile the walking keys keep their directions, and afterwards the camera returns to
+/// its previous heading.
 void MPlayerController::AimCamera(bool isAtBattle) const {
     const Ref<engine::CameraRig> rig = Rig();
     if (!rig) return;
@@ -110,7 +110,7 @@ void MPlayerController::AimCamera(bool isAtBattle) const {
     }
 }
 
-/// In a battle the trainer dissolves near the camera, because it would hide the companion.
+/// Lets the trainer dissolve near the camera during a battle, because it would hide the companion.
 void MPlayerController::YieldToCamera() const {
     const Ref<engine::CameraRig> rig = Rig();
     const Ref<engine::Figure> body = GetObject().Get<engine::Figure>(engine::Where::Children);
@@ -165,7 +165,7 @@ void MPlayerController::RefreshGrovlinStats() {
     if (const engine::Stat* mana = StatNamed(companion, "Mana")) UIMPEvent.Raise(mana->Normalized());
 }
 
-/// On a copy the damageable is switched off: it shows the hit, and Health comes with AddStat.
+/// Shows a hit on a remote copy. Its Damageable is disabled and does not change Health, which AddStat sets.
 void MPlayerController::NewDamageEvent(Ref<TessarySync> syncObj, float damage, bool isCritical) {
     if (!syncObj || syncObj->HasStateAuthority()) return;
     EngineConsole::Log(Format("receiving damage event:{0}", damage));
@@ -210,7 +210,7 @@ void MPlayerController::ShowLevelUp(int32_t level) {
 
 engine::Routine MPlayerController::ShowLevelUpPanel() {
     co_await engine::Seconds(1);
-    Show(levelUpPanel, false);  // one that is still there begins anew
+    Show(levelUpPanel, false);  // restarts a panel that is still visible
     Show(levelUpPanel, true);
     PlaySound(GetObject(), "SFX/level-up");
 }
@@ -247,7 +247,8 @@ void MPlayerController::FillSpherePool() {
         Show(spherePool_.emplace_back(Instantiate(spherePrefab, {.parent = spherePoolParent_})), false);
 }
 
-/// The way lies in the world, and ends a metre before the camera. The sphere is the point of the screen that shows it.
+/// Moves a sphere across the screen. Its path is computed in the world, where it ends a metre in front of the camera,
+/// and each point is projected onto the screen.
 engine::Routine MPlayerController::MoveSphereToUI(Vector3 from, ObjectRef targetUI, float delay) {
     co_await engine::Seconds(delay);
     const ObjectRef canvas = GetEngine().scenes.FindByName("Canvas");
@@ -292,7 +293,7 @@ void MPlayerController::SendBattleMoveNotification(const std::string& type, cons
 }
 
 void MPlayerController::Notify(const std::string& text) {
-    constexpr size_t longestLine = 50;  // a floating line is gone after a second and a half
+    constexpr size_t longestLine = 50;  // because a floating line disappears after a second and a half
     if (text.size() > longestLine) return ShowAlert(text, 8);
     if (const auto lines = FindOne<Notifications>(GetEngine())) lines->Notify(text);
 }
@@ -318,7 +319,7 @@ void MPlayerController::ShowTimeSliderInBattle(ObjectRef targetObject) {
     StartSequence(CoolDownInBattle(targetObject));
 }
 
-/// Only a battle shows that the companion has accepted the order.
+/// Waits for a battle, because only that shows that the companion has accepted the order.
 engine::Routine MPlayerController::CoolDownInBattle(ObjectRef button) {
     constexpr double secondsForAnswer = 1;
     co_await engine::Until([this, end = GetEngine().clock.Time() + secondsForAnswer] {

@@ -19,7 +19,7 @@ using engine::Ref;
 
 namespace {
 
-/// "-1,280"
+/// Returns a text such as "-1,280".
 std::string WithThousands(int32_t number) {
     std::string text = ToText(number);
     const size_t firstDigit = number < 0;

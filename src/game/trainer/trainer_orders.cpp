@@ -95,7 +95,8 @@ engine::Routine MPlayerController::CheckCompanionIntegrity() {
     }
 }
 
-/// Only of one that this client holds; the game server watches over the others.
+/// Whether the companion must be teleported back. False for one that this client does not own, because the game server
+/// checks that.
 bool MPlayerController::HasCompanionStrayed() const {
     if (isBattle_ || !IsHeldHere(companion) || !Animal() || !Animal()->Grounded()) return false;
     const Ref<GrovlinController> creature = companion->Get<GrovlinController>();

@@ -58,7 +58,7 @@ void MPlayerController::ContinueDialogue() {
 void MPlayerController::OnStartConversationAnimation(Ref<engine::Transform> actor) {
     Show(cameraBrain, false);
     YieldToCamera();
-    Show(ChildAt(companion, "Internal Components/Name"), false);  // it would cover the speaker's face
+    Show(ChildAt(companion, "Internal Components/Name"), false);  // because it would cover the speaker's face
     const Ref<engine::AnimalController> own = Animal();
     if (const auto other = actor ? actor->GetObject().Get<engine::AnimalController>() : nullptr; own && other) {
         const Vector3 way = actor->Position() - GetTransform().Position();
