@@ -19,8 +19,8 @@ struct LastFound {
 };
 }  // namespace detail
 
-/// Finds the component that a scene has only one of, active or not; none if there is none. The result is cached until
-/// it is destroyed, so looking up an existing component is cheap.
+/// Returns the scene's only component of this type, active or not, or none. The result is cached until it is destroyed,
+/// so looking up an existing component is cheap.
 template <class T>
 engine::Ref<T> FindOne(engine::Engine& engine) {
     engine::Ref<T>& found = engine.Get<detail::LastFound<T>>().component;
@@ -28,7 +28,8 @@ engine::Ref<T> FindOne(engine::Engine& engine) {
     return found;
 }
 
-/// On the object itself, else below it, else above it. None for no object.
+/// Returns the T on the object itself, on a descendant or on an ancestor, in this order, or none. The object may be
+/// none.
 template <class T>
 engine::Ref<T> FindAround(const engine::Ref<engine::SceneObject>& object) {
     if (!object) return nullptr;
@@ -36,22 +37,23 @@ engine::Ref<T> FindAround(const engine::Ref<engine::SceneObject>& object) {
     return object->Get<T>(engine::Where::Parents, engine::Inactive::Include);
 }
 
-/// The object at that path of names below another one; none when either is missing.
+/// Returns the descendant at a path of names, or none if it does not exist. The object may be none.
 engine::Ref<engine::SceneObject> ChildAt(const engine::Ref<engine::SceneObject>& object, std::string_view path);
 
-/// The T on the object itself. None for no object.
+/// Returns the T on the object itself, or none. The object may be none.
 template <class T>
 engine::Ref<T> PartOf(const engine::Ref<engine::SceneObject>& object) {
     return object ? object->Get<T>() : nullptr;
 }
 
-// These accept none, and write only what is new.
+// The first argument of these may be none. They write only values that have changed.
 void Show(const engine::Ref<engine::SceneObject>& object, bool isShown);
 void Enable(const engine::Ref<engine::Component>& component, bool isEnabled);
 void SetText(const engine::Ref<engine::TextLabel>& label, std::string_view text);
 void SetText(const engine::Ref<engine::SceneObject>& labelled, std::string_view text);
 
-/// Plays the clip of that path once, at the audio source on the object or above it. Nothing when any is missing.
+/// Plays the clip at this path once, with the audio source on the object or an ancestor. Does nothing if the object,
+/// the source or the clip is missing.
 void PlaySound(const engine::Ref<engine::SceneObject>& object, std::string_view path);
 
 }  // namespace tessary::game

@@ -13,7 +13,7 @@ int64_t Cube(int64_t number) { return number * number * number; }
 }  // namespace
 
 int32_t LevelOf(int32_t experience) {
-    // The root of a cube may come out a little low, so it is rounded and then checked.
+    // The computed root of a cube may be a little too low, so it is rounded and then checked.
     const auto nearest = static_cast<int32_t>(std::lround(std::cbrt(experience)));
     return std::max(1, Cube(nearest) > experience ? nearest - 1 : nearest);
 }

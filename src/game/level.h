@@ -5,9 +5,9 @@
 /// Converts between a creature's total experience and its level.
 namespace tessary::game {
 
-/// The whole cube root, at least 1.
+/// Returns the cube root of the experience, rounded down, but at least 1.
 int32_t LevelOf(int32_t experience);
-/// Where that level begins: its cube, as far as that fits.
+/// Returns the experience at which a level begins: its cube, limited to 32 bits.
 int32_t ExperienceOf(int32_t level);
 
 }  // namespace tessary::game

@@ -20,7 +20,7 @@ bool SendToAuthority(const CommandSender::ReceiverOf<command>& receiver, Argumen
                                                       std::forward<Arguments>(arguments)...);
 }
 
-/// What a player reads when an outside service has failed. The log has the cause.
+/// The message to a player if an external service has failed. The log contains the cause.
 inline constexpr char cloudFailure[] = "The cloud has failed. Press Play again.";
 
 }  // namespace tessary::game

@@ -21,7 +21,7 @@ engine::Ref<T> LoadNeeded(engine::Engine& engine, const std::string& path) {
 void Start(engine::Engine& engine) {
     RegisterGameClasses();
     Toolkit::Start(engine);
-    // The project does not preload them, for the servers read it too and know no class of the game.
+    // The project file does not preload them, because the servers read it too, and have no classes of the game.
     LoadNeeded<StoredSyncConfigs>(engine, "configs/registry");
     engine.Get<TessarySyncConfigRegistry>().RegisterStored();
 

@@ -2,7 +2,7 @@
 
 #include "schema/registry.h"
 
-// A binding id is any text without blanks that is unique within its template. It does not travel.
+// A binding id is any text without spaces that is unique within its template. It is never sent.
 namespace tessary::templates {
 namespace {
 
@@ -259,7 +259,7 @@ constexpr bool BelongsToTemplate(const RecordType& type) {
     return type.name.size() > idLength + 1 && type.name[0] == '_' && type.name[idLength + 1] == '_';
 }
 
-/// The first row that does not fit its record, which the compiler then prints; -1 when all do.
+/// Returns the index of the first row that does not match its record, or -1. The compiler prints it.
 constexpr int FirstWrong(const auto& rows, const auto& types, auto fits) {
     const int count = static_cast<int>(std::size(rows));
     int row = 0;

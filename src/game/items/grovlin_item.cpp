@@ -46,7 +46,7 @@ const engine::ClassInfo& GrovlinItem::Class() {
 }
 
 void GrovlinItem::OnWake() {
-    // A copy does not know the amount; its label arrives.
+    // A remote copy does not know the amount, and receives the label instead.
     const auto sync = GetObject().Get<TessarySync>();
     if (!sync || sync->HasStateAuthority()) refreshName();
 }

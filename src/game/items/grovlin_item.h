@@ -17,7 +17,7 @@ class GvlSpawner;
 struct Range {
     static const engine::ClassInfo& Class();
 
-    /// The minimum when the maximum is below it.
+    /// Returns a random number in the range, or the minimum if the maximum is less.
     int32_t Roll(IRandom& random) const;
 
     int32_t min = 1, max = 1;
@@ -39,23 +39,23 @@ public:
     static const engine::ClassInfo& Class();
     void OnWake() override;
 
-    /// Rolls the amount within its range, and shows it.
+    /// Rolls the amount within its range, and updates the label.
     void CalculateAmount();
-    /// Writes the label, where there is one: the name, or for a pile of coins how many they are.
+    /// Updates the label, if there is one: with the name, or for coins with the amount.
     void refreshName();
     void SetItemActive(bool isActive) { active = isActive; }
     int32_t GetAmount() const { return amount; }
     void Destroy();
-    /// For kinds of items that do something when they are taken.
+    /// Called when a trainer has taken the item. Does nothing by default.
     virtual void OnPickUp(engine::Ref<TessarySync> /*trainer*/) {}
 
     std::string itemId, itemName;
     int32_t amount = 1;
     Range amountRange;
-    bool active = true;  ///< it can be picked up; it hides nothing
+    bool active = true;  ///< whether it can be picked up; does not affect its visibility
     bool taken = false;
-    bool uiAlert = true;              ///< notify the player who gets it
-    engine::Ref<GvlSpawner> spawner;  ///< the one that has made it, if any
+    bool uiAlert = true;              ///< whether to notify the player who gets it
+    engine::Ref<GvlSpawner> spawner;  ///< the spawner that has created it, if any
 };
 
 }  // namespace tessary::game

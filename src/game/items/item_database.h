@@ -5,13 +5,13 @@
 
 #include "foundation/enums.h"
 
-/// The static data of each kind of item. Records and inventories hold only ids and amounts.
+/// The static data of each kind of item. Records and inventories contain only ids and amounts.
 namespace tessary::game {
 
 TESSARY_ENUM(ItemType, int32_t, Consumable, Equipment, Material, Special)
 TESSARY_ENUM(ItemRarity, int32_t, Common, Uncommon, Rare, Epic, Legendary)
 
-/// The ids that the rules know. Coins are the currency and have no entry.
+/// The ids that the rules of the game use. Coins are the currency and have no entry.
 inline constexpr std::string_view coinItemId = "coin1", appleItemId = "apple1", gemItemId = "gem1";
 
 struct ItemData {
@@ -22,7 +22,7 @@ struct ItemData {
     std::string_view Description;
 };
 
-/// "Unknown Item", without an id, for what is not registered.
+/// Returns the data of an item. For an unknown id, returns "Unknown Item" without an id.
 const ItemData& GetItemData(std::string_view itemId);
 
 }  // namespace tessary::game
