@@ -26,7 +26,8 @@ float HealthShareOf(const SceneObject& creature) {
     return health ? health->Normalized() : 0;
 }
 
-/// Well below the name, and on the outer side of the picture, because the opponent stands on the inner one.
+/// Returns the place for a damage number: well below the name, and on the side of the nearer screen edge, because the
+/// opponent stands on the other side.
 Vector3 PlaceBeside(const engine::Component& victim) {
     const engine::Transform& body = victim.GetTransform();
     const Ref<engine::Camera> camera = engine::Camera::Main(victim.GetEngine());
@@ -55,7 +56,7 @@ void BattleScreen::OnUpdate() {
     if (!trainer || !trainer->statSet) return;
     const bool isBattle = trainer->isInBattle();
     Enable(questTracker, !isBattle);
-    // A foe that was left standing never reports its death.
+    // Remove the foes that are still alive, because they never report their death.
     if (std::exchange(wasBattle_, isBattle) && !isBattle)
         while (const Ref<SceneObject> foe = trainer->statSet->First()) trainer->statSet->Remove(foe);
 
@@ -66,7 +67,7 @@ void BattleScreen::OnUpdate() {
         bar->SetGoal(HealthShareOf(*foe));
 }
 
-/// The companion's target, when that has a bar; else the first that has.
+/// Returns the companion's target if it has a health bar, or else the first foe that has one.
 Ref<SceneObject> BattleScreen::Foe() const {
     const Ref<GrovlinController> own = PartOf<GrovlinController>(trainer->companion);
     const Ref<SceneObject> target = own && own->currentTarget ? &own->currentTarget->GetObject() : nullptr;

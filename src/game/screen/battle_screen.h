@@ -19,8 +19,8 @@ public:
     void OnUpdate() override;
 
     engine::Ref<MPlayerController> trainer;
-    engine::Ref<engine::SceneObject> foePlate;    ///< with "Name", "Level" and the bar "Health"
-    engine::Ref<engine::Component> questTracker;  ///< switched off during a battle
+    engine::Ref<engine::SceneObject> foePlate;    ///< has the children "Name", "Level" and "Health", a bar
+    engine::Ref<engine::Component> questTracker;  ///< disabled during a battle
 
 private:
     engine::Ref<engine::SceneObject> Foe() const;

@@ -17,7 +17,7 @@ namespace tessary::game {
 
 struct ChestItem {
     static const engine::ClassInfo& Class();
-    /// From the least to the greatest, both included.
+    /// Rolls an amount from the minimum to the maximum, both included.
     void CalculateAmount(IRandom& random);
 
     std::string id, name;
@@ -41,12 +41,13 @@ public:
     static const engine::ClassInfo& Class();
     void OnStart() override { StartRoutine(MakeSlots()); }
 
-    /// Rolls the amounts. The slots are made in the first ten frames; it shows as many items as there are by then.
+    /// Rolls the amounts and shows the items. The slots are created in the first ten frames, so an earlier call shows
+    /// fewer items.
     void OpenChest(engine::Ref<ChestItems> chest);
-    /// All of them, also those for which the view had no room. Nothing while the player is not signed in.
+    /// Claims all items, even those for which there was no slot. Claims nothing if the player is not signed in.
     void ClaimItems();
 
-    engine::Ref<engine::SceneObject> slotTemplate;  ///< with "ItemIcon" and "Text"
+    engine::Ref<engine::SceneObject> slotTemplate;  ///< has the children "ItemIcon" and "Text"
     engine::StoredEvent<> onOpened;
 
 private:

@@ -46,7 +46,7 @@ engine::Routine RectTransformLerp::Slide() {
     if (deactivateOnComplete) GetObject().SetActive(false);
 }
 
-/// False when the panel has arrived.
+/// Moves the panel by one frame. Returns false when it has arrived.
 bool RectTransformLerp::Step(Motion& motion, const Vector3& from, const Vector3& to) const {
     motion.Advance(GetEngine().clock.DeltaTime());
     if (targetRectTransform) targetRectTransform->anchoredPosition = glm::mix(from, to, motion.Share());
@@ -80,7 +80,7 @@ const engine::ClassInfo& ButtonClickEffect::Class() {
 
 void ButtonClickEffect::OnWake() { restScale_ = GetTransform().LocalScale(); }
 
-/// Many a button hides itself, and must not come back pressed.
+/// Resets the button, because a button that hides itself must not look pressed when it is shown again.
 void ButtonClickEffect::OnDisabled() {
     isPressed_ = false;
     motion_ = {};

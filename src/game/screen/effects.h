@@ -14,7 +14,7 @@ struct Rectangle;
 /// Small effect components for panels, images and buttons. Each works independently, on its own object.
 namespace tessary::game {
 
-/// Whenever it is enabled, slides a panel to a first position, and after a rest on to a second one. A position of zero
+/// Whenever it is enabled, slides a panel to a first position, and after a delay to a second one. A position of zero
 /// counts as not set.
 class RectTransformLerp : public engine::Component {
 public:
@@ -22,7 +22,7 @@ public:
     void OnEnabled() override;
     void OnDisabled() override { sliding_.Stop(); }
 
-    engine::Ref<engine::Rectangle> targetRectTransform;  ///< its own when empty
+    engine::Ref<engine::Rectangle> targetRectTransform;  ///< if none, that of its object
     Vector3 basePosition{0, 0, 0}, firstTargetPosition{0, 0, 0}, secondTargetPosition{0, 0, 0};
     float lerpDuration = 1, lerpDuration2 = 1, delayBeforeSecondLerp = 1;
     bool deactivateOnComplete = true;
@@ -66,7 +66,7 @@ private:
     bool isPressed_ = false;
 };
 
-/// Lets the slider of its object take its time to a new value.
+/// Moves the slider of its object smoothly to a new value.
 class GlidingBar : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
@@ -89,14 +89,14 @@ public:
     int32_t targetFPS = 60;
 };
 
-/// For developers: the space key shows and hides some objects. Content knows it as "test".
+/// For developers: the space key shows and hides some objects. In content files, its class is called "test".
 class DebugToggle : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
     void OnUpdate() override;
 
     std::vector<engine::Ref<engine::SceneObject>> objects;
-    bool enabled = false;  ///< whether the objects show; it hides the component's own switch from content
+    bool enabled = false;  ///< whether the objects are shown; in content, it hides the component's own `enabled`
 };
 
 }  // namespace tessary::game

@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::string_view itemPictures = "ItemImages";
 
-/// Among the children first, then in the tree of each.
+/// Returns the descendant with a name. Searches the children first, then the descendants of each.
 Ref<SceneObject> DescendantNamed(const Ref<SceneObject>& object, std::string_view name) {
     if (!object) return nullptr;
     if (const Ref<SceneObject> child = ChildAt(object, name)) return child;
@@ -26,7 +26,7 @@ Ref<SceneObject> DescendantNamed(const Ref<SceneObject>& object, std::string_vie
     return nullptr;
 }
 
-/// The path may leave levels out, so that a layout can put frames between the parts.
+/// Returns the descendant at a path. The path may skip levels, so that a layout can put frames between the parts.
 Ref<SceneObject> DescendantAt(Ref<SceneObject> object, std::string_view path) {
     for (const std::string_view name : Split(path, '/')) object = DescendantNamed(object, name);
     return object;

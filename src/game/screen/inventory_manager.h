@@ -29,12 +29,12 @@ public:
     engine::StoredEvent<> onOpen, onClose;
 
 private:
-    /// All but the coins, which have a counter of their own.
+    /// Returns all items except the coins, which have their own counter.
     std::vector<InventoryItem> ShownItems() const;
     void ShowDetails(const InventoryItem& item) const;
     void Refuse(std::string_view logLine, const std::string& notice) const;
 
-    std::string focusedItemId_;  ///< stays from one opening to the next
+    std::string focusedItemId_;  ///< kept while the inventory is closed
     engine::Ref<engine::SceneObject> focusedSlot_;
 };
 

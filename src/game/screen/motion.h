@@ -10,10 +10,10 @@ namespace tessary::game {
 ///     }
 class Motion {
 public:
-    Motion() = default;  ///< one that is over
+    Motion() = default;  ///< creates one that is over
     explicit Motion(float seconds) : seconds_(seconds), isOver_(false) {}
 
-    /// True for each step up to and including the one that reaches the goal.
+    /// Returns true for each step up to and including the one that reaches the goal.
     bool Advance(float seconds) {
         if (isOver_) return false;
         elapsed_ += seconds;
@@ -29,7 +29,8 @@ private:
     bool isOver_ = true;
 };
 
-/// For a goal that may change at any moment: one step of at most that length, which ends exactly at the goal.
+/// Returns the value after a step towards the goal, which has at most the given length and never goes beyond the goal.
+/// The goal may change between two steps.
 inline float MoveTowards(float value, float goal, float step) {
     return value + step < goal ? value + step : value - step > goal ? value - step : goal;
 }

@@ -41,7 +41,7 @@ std::string InCapitals(std::string_view text) {
     return result;
 }
 
-/// Each name of a path begins with a capital.
+/// Returns a path in which only the first letter of each name is a capital.
 std::string Capitalised(std::string_view path) {
     std::vector<std::string> names;
     for (const std::string_view name : Split(path, '/'))

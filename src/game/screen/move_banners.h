@@ -21,12 +21,12 @@ public:
     static const engine::ClassInfo& Class();
     void OnWake() override;
 
-    /// An element that is not known shows as "Neutral".
+    /// Shows a banner. The type is the element of the move, and an unknown one is displayed as "Neutral".
     void ShowNotification(const std::string& type, const std::string& gvlName, const std::string& moveName);
     void TestAllNotifications();
     void TestNotification();
 
-    /// The asset at a path whose capitals and blanks may be written otherwise; none when there is none.
+    /// Returns the asset at a path, or none. The capitals and spaces in its name may differ from those in the path.
     template <class T>
     engine::Ref<T> LoadResourceWithCaseVariations(std::string_view path) const {
         for (const std::string& spelling : SpellingsOf(path))
@@ -42,7 +42,7 @@ private:
         Vector3 position{0, 0, 0};
         engine::RoutineHandle showing;
     };
-    /// The variations of one move's sound, of which none comes again before all have come.
+    /// The variations of one move's sound. None is repeated before all have been played.
     struct SoundSet {
         std::vector<engine::Ref<engine::AudioClip>> all, unplayed;
     };

@@ -7,7 +7,7 @@
 /// Components that show short messages to the local player. A scene has one of each.
 namespace tessary::game {
 
-/// Lines of text that float in, stay a second and fade.
+/// Shows lines of text that float in, stay for a second and fade out.
 class Notifications : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
@@ -20,12 +20,13 @@ private:
     engine::Routine Float(engine::Ref<engine::SceneObject> line);
 };
 
-/// The panels "ItemNotif" and "QuestNotif" below it, which slide in with a title and a text.
+/// Shows the panels "ItemNotif" and "QuestNotif" below its object, which slide in with a title and a text.
 class NotificationManager : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
 
-    /// The type "quest" takes the quest panel, any other the item panel. It replaces what that panel shows.
+    /// Uses the quest panel for the type "quest", and the item panel for any other type. Replaces the panel's last
+    /// notification.
     void ShowNotification(const std::string& type, const std::string& title, const std::string& info, float seconds);
     void ShowRandomNotif();
 };

@@ -14,10 +14,10 @@ namespace tessary::game {
 /// name may come from a peer: it is only compared with the names of loaded sprites.
 engine::Ref<engine::Sprite> FindPicture(engine::Engine& engine, std::string_view folder, std::string_view name);
 
-/// Loads the folder ahead, and tells how many sprites it has.
+/// Loads a folder in advance, and returns the number of its sprites.
 size_t PreloadPictures(engine::Engine& engine, std::string_view folder);
 
-/// Puts that sprite into the image of an object; nothing for none.
+/// Shows the sprite that FindPicture returns in the image of an object. The object may be none.
 void ShowPicture(const engine::Ref<engine::SceneObject>& object, std::string_view folder, std::string_view name);
 
 }  // namespace tessary::game

@@ -22,7 +22,7 @@ public:
 
     engine::Ref<engine::AnimalInput> input;
     engine::Ref<engine::Rectangle> knob;
-    float travel = 40;  ///< of the knob, in units; there the walk is at full speed
+    float travel = 40;  ///< the largest distance of the knob from the centre, in units; there the walk is at full speed
 
 private:
     void Tilt(const Vector2& axis);
@@ -30,14 +30,14 @@ private:
     bool isHeld_ = false;
 };
 
-/// From the first touch of a finger on, shows the stick and hides the signs "Key" below its object.
+/// On the first touch of a finger, shows the stick, and hides the key hint and the labels "Key" below its object.
 class TouchControls : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
     void OnUpdate() override;
 
     engine::Ref<engine::SceneObject> stick;
-    engine::Ref<engine::SceneObject> keyHint;  ///< stands in the place of the stick until then
+    engine::Ref<engine::SceneObject> keyHint;  ///< shown in place of the stick until then
 };
 
 }  // namespace tessary::game
