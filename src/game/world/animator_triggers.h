@@ -20,7 +20,7 @@ public:
     void OnStart() override;
     void OnUpdate() override;
 
-    // Listeners, which read none of their arguments.
+    // Listeners, which ignore their arguments.
     void HandleStateOn(engine::Ref<engine::Object>, bool, int64_t);
     void HandleModeOn(engine::Ref<engine::Object>, bool, int64_t);
 
@@ -30,7 +30,7 @@ public:
     void ModeOn() {}
     void ModeOnTrigger() {}
 
-    /// With input authority, tells the other copies. That needs a template which binds the command.
+    /// If this peer has input authority, sends the input to the others. The template must bind the command.
     void SetInputAxis(const Vector2& input);
     void SetInputAxisTrigger(const Vector2& input);
 

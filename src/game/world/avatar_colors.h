@@ -33,7 +33,7 @@ public:
 
     void SetHairColor(const Shades& colors) { hair.Recolor(colors); }
     void SetEyeColor(const Shades& colors) { eye.Recolor(colors); }
-    void SetSkinColor(const Shades& colors);  ///< the face too
+    void SetSkinColor(const Shades& colors);  ///< also colours the face
 
     RendererTarget hair, eye, skin, face;
 };
@@ -52,7 +52,7 @@ struct ColorShade {
     Color baseColor, shade1Color, shade2Color, highlightColor;
 };
 
-/// Gives the colours of a button to the character whose toggle was switched on last.
+/// Applies the colours of a clicked button to the character whose toggle was switched on last.
 class ColorManager : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

@@ -98,7 +98,8 @@ void CameraMover::MoveCamera(float share) const {
 
 void CameraMover::OnToggled(const Data& entry, bool isOn) {
     if (isOn) SelectCharacter(entry);
-    // The chosen toggle lets clicks pass, so that the panels are never open without a chosen character.
+    // The selected toggle ignores clicks. Otherwise a click would switch it off, and leave the panels open without a
+    // selected character.
     if (const auto group = entry.toggle ? entry.toggle->GetObject().Get<engine::CanvasGroup>() : nullptr)
         group->blocksInput = !isOn;
     SetLayerChilds(entry.Character(), isOn ? "TransparentFX" : "Default");

@@ -16,30 +16,31 @@ class ParticleSystem;
 /// stored nor sent. Any content reference may be empty. The colours are in avatar_colors.h.
 namespace tessary::game {
 
-/// Lets the camera glide between the view of all characters and that of the chosen one, and shows what belongs to each.
+/// Moves the camera between the view of all characters and that of the selected one, and shows the objects of each
+/// view.
 class CameraMover : public engine::Component {
 public:
     struct Data {
         static const engine::ClassInfo& Class();
-        /// What stands above the animator.
+        /// Returns the parent of the animator's object.
         engine::Ref<engine::SceneObject> Character() const;
 
         engine::Ref<engine::Toggle> toggle;
-        engine::Ref<engine::Transform> location;  ///< of the camera
+        engine::Ref<engine::Transform> location;  ///< the place of the camera
         engine::Ref<engine::Animator> animator;
-        engine::Ref<engine::ParticleSystem> particle;      ///< plays when the character comes or goes
-        engine::Ref<engine::SceneObject> ui, objectGroup;  ///< shown while it is chosen
+        engine::Ref<engine::ParticleSystem> particle;      ///< played when the character appears or disappears
+        engine::Ref<engine::SceneObject> ui, objectGroup;  ///< shown while it is selected
     };
 
     static const engine::ClassInfo& Class();
-    static constexpr std::string_view selection = "select";  ///< a flag of the animators
+    static constexpr std::string_view selection = "select";  ///< the name of a flag of the animators
     void OnWake() override;
     void OnStart() override;
     void OnUpdate() override;
 
     void ShowAllCharacters();
     void SelectCharacter(const Data& entry);
-    /// Shows or hides all characters but that one.
+    /// Shows or hides all characters except the selected one.
     void SetCharacters(bool value, const engine::Ref<engine::SceneObject>& selected);
     void SetUI(const Data& entry);
     void ClearUI();
@@ -47,14 +48,14 @@ public:
     static void SetLayerChilds(const engine::Ref<engine::SceneObject>& character, std::string_view value);
 
     engine::Ref<engine::Button> closeBtn;
-    engine::Ref<engine::SceneObject> controlGroup, selectedParticle, gridCanvas;  ///< shown while one is chosen
+    engine::Ref<engine::SceneObject> controlGroup, selectedParticle, gridCanvas;  ///< shown while one is selected
     engine::Ref<engine::Camera> mainRoomCamera;
     engine::Ref<engine::Transform> startLocaton;
     engine::Ref<engine::ToggleGroup> toggleGroup;
-    engine::Ref<engine::CanvasGroup> canvasBlock;  ///< covers the room at first
+    engine::Ref<engine::CanvasGroup> canvasBlock;  ///< covers the room at the start, and fades out
     std::vector<Data> data;
     float cameraSpeed = 4;
-    engine::Ref<engine::Transform> currentLoation;  ///< where the camera goes
+    engine::Ref<engine::Transform> currentLoation;  ///< the destination of the camera
 
 private:
     engine::Routine FadeIn();
@@ -75,7 +76,7 @@ public:
     std::vector<engine::Ref<engine::SceneObject>> unselects, selects;
 };
 
-/// Lets the control of its object swell while it is pressed.
+/// Enlarges the control of its object while it is pressed.
 class HighlightButton : public engine::Component, public engine::PointerTarget {
 public:
     static const engine::ClassInfo& Class();
@@ -87,7 +88,7 @@ public:
 
     bool isPointer = false;
     float _scale = 1.2f;
-    Vector3 _localScale{1, 1, 1};  ///< at rest: that of the object when it wakes
+    Vector3 _localScale{1, 1, 1};  ///< the normal scale, which the object has in OnWake
     engine::Ref<engine::Control> selectable;
 };
 

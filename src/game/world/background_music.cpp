@@ -79,7 +79,8 @@ void GvlBackgroundMusic::BeginWhatWaits() {
 
 bool GvlBackgroundMusic::IsBattle() const { return player && player->isInBattle(); }
 
-/// A track that is fading out for another one does not count, so that requesting it brings it back.
+/// Whether a track is playing or queued. One that is fading out for another does not count, so that it can be requested
+/// again.
 bool GvlBackgroundMusic::IsPlayingOrOnItsWay(const std::string& key) const {
     if (nextTrack_) return nextTrack_->Name() == key;
     return audioSource->IsPlaying() && audioSource->clip && audioSource->clip->Name() == key;

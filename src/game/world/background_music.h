@@ -29,10 +29,11 @@ public:
     void OnStart() override;
     void OnUpdate() override;
 
-    /// A name with "#" starts at its beginning, any other somewhere. A battle only admits names with "battle" in them.
+    /// Queues a track. It starts at a random position, unless it is the first one or its name contains "#". During a
+    /// battle, only names that contain "battle" are accepted.
     void PlayMusic(const std::string& name);
     void PlayPreviousMusic();
-    /// The name is a whole path, "SFX/victory". The music runs on in silence meanwhile.
+    /// Queues a sound by its full path, such as "SFX/victory". Meanwhile the music continues silently.
     void PlayAndThenContinueBackgroundMusic(const std::string& soundName);
     void PreloadSong(const std::string& name);
     void ClearCache();
@@ -45,7 +46,7 @@ public:
     engine::Ref<MPlayerController> player;
 
     engine::Ref<engine::AudioSource> audioSource, secondaryAudioSource;  ///< for the music, and for the sounds
-    std::string currentMusicFile, previousMusicFile;                     ///< as they were asked for
+    std::string currentMusicFile, previousMusicFile;                     ///< the names as requested
 
 private:
     bool IsPlayingOrOnItsWay(const std::string& key) const;

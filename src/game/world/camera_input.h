@@ -16,7 +16,7 @@ public:
     void OnDestroyed() override;
 
     float GetInputAxis(std::string_view axisName) const;
-    /// Degrees in each frame, until the next call.
+    /// Sets the degrees for each frame until the next call.
     void CameraInput(const Vector2& value) { delta = value; }
 
     std::string TouchXInputMapTo = "Mouse X", TouchYInputMapTo = "Mouse Y";

@@ -66,7 +66,8 @@ void TransformFrustrumInvoker::OnStart() {
     StartRoutine(ReportThoseOutside());
 }
 
-/// What has never been inside would otherwise never hear of an exit.
+/// Reports an exit of each object that is outside at first, because there is no other exit event for an object that has
+/// never been inside.
 engine::Routine TransformFrustrumInvoker::ReportThoseOutside() {
     co_await engine::Seconds(secondsToFirstExits);
     const Objects watched = expandedObjectsList;
@@ -97,7 +98,7 @@ void TransformFrustrumInvoker::UpdateExpandedObjectsList() {
 }
 
 void TransformFrustrumInvoker::CheckObjectsInFrustum() {
-    if (isChecking_) return;  // asked by a listener
+    if (isChecking_) return;  // because a listener has called this
     const ScopedFlag checking(isChecking_);
     std::swap(objectsInFrustum_, formerlyInside_);
     objectsInFrustum_.clear();

@@ -10,7 +10,7 @@
 namespace tessary::game {
 
 struct Cone {
-    /// The offset is from the tip, which is inside, as is the border. What is no number is outside.
+    /// Whether a point is inside, given its offset from the tip. The tip and the border are inside, and NaN is outside.
     bool Holds(const Vector3& offset) const;
 
     Vector3 forward;
@@ -22,7 +22,7 @@ struct ObjectToCheck {
     static const engine::ClassInfo& Class();
 
     engine::Ref<engine::SceneObject> obj;
-    bool includeChildren = false;  ///< its direct children are watched in its place
+    bool includeChildren = false;  ///< if true, its direct children are watched instead
 };
 
 /// Reports every few seconds which of its objects have entered or left the cone, so that those outside can be paused.
@@ -36,8 +36,8 @@ public:
     void UpdateExpandedObjectsList();
     void CheckObjectsInFrustum();
 
-    // Listeners for the two events. A networked object that is switched off loses its entity for good, so the last two
-    // are for local things only.
+    // Listeners for the two events. The last two are only for local objects, because a networked object permanently
+    // loses its entity when it is deactivated.
     void ActivateAnimal(engine::Ref<engine::SceneObject> obj);
     void DeactivateAnimal(engine::Ref<engine::SceneObject> obj);
     void ActivateObject(engine::Ref<engine::SceneObject> obj);
@@ -46,13 +46,13 @@ public:
     float frustumAngle = 90, frustumRadius = 10;
     std::vector<ObjectToCheck> objectsToCheck;
     Objects expandedObjectsList;
-    engine::StoredEvent<engine::Ref<engine::SceneObject>> OnObjectEnter, OnObjectExit;  ///< never for what is gone
+    engine::StoredEvent<engine::Ref<engine::SceneObject>> OnObjectEnter, OnObjectExit;  ///< not for destroyed objects
     float checkInterval = 2;
 
 private:
     engine::Routine ReportThoseOutside();
 
-    Objects objectsInFrustum_, formerlyInside_;  ///< sorted by InstanceId; both are kept for their memory
+    Objects objectsInFrustum_, formerlyInside_;  ///< sorted by InstanceId; kept to reuse their memory
     float timer_ = 0;
     bool isChecking_ = false;
 };
@@ -64,7 +64,7 @@ public:
     void OnStart() override { RefreshPotentialTargets(); }
     void OnUpdate() override;
 
-    /// Walks the scenes; it happens by itself in every 60th frame.
+    /// Searches the scenes for targets. OnUpdate calls it in every 60th frame.
     void RefreshPotentialTargets();
     bool IsInCone(const Vector3& targetPosition) const;
 

@@ -21,10 +21,10 @@ public:
     void OnDisabled() override { buffers_.reset(); }
 
     int32_t count = 0;
-    float range = 0;  ///< x and z lie between 0 and this
+    float range = 0;  ///< x and z are between 0 and this
     engine::Ref<engine::Terrain> terrain;
     engine::Ref<engine::Material> material;
-    ShadowCastingMode castShadows = ShadowCastingMode::Off;  ///< blades are thinner than the texels of a shadow
+    ShadowCastingMode castShadows = ShadowCastingMode::Off;  ///< off, because blades are thinner than shadow texels
     bool receiveShadows = true;
     std::unique_ptr<IRandom> random = std::make_unique<SystemRandom>();
 

@@ -75,7 +75,7 @@ engine::Routine GrassRenderer::Rebuild() {
     newGrassQueue_.pop_front();
 }
 
-/// Also of the chunks that still wait, so that no removal has to be kept for later.
+/// Removes the chunks of removed tiles, also from the queue, so that no removal must be kept for later.
 void GrassRenderer::MakeRemovals() {
     const auto isRemoved = [this](const GrassChunk& chunk) { return pendingGrassToRemove_.contains(chunk.tileId); };
     std::erase_if(chunks_, isRemoved);
@@ -110,7 +110,7 @@ void GrassRenderer::OnLateUpdate() {
     buffers_->clump.Draw(*device, *instanceMaterial);
 }
 
-/// The buffers are bound in every frame, for the other renderer uses the same names.
+/// Binds the buffers in every frame, because the other renderer uses the same names.
 void GrassRenderer::Cull(engine::GpuDevice& device, const engine::Camera& camera) {
     const glm::mat4 worldToClip = camera.Projection() * camera.WorldToCamera();
     device.Bind("_AllInstancesPosWSBuffer", buffers_->positions.Id());
@@ -131,7 +131,7 @@ void GrassRenderer::Dispatch(engine::GpuDevice& device, uint32_t start, uint32_t
     if (start == end) return;
     constexpr uint32_t group = engine::GpuDevice::ThreadsPerGroup;
     SetNumber(device, "_StartOffset", static_cast<float>(start));
-    SetNumber(device, "_EndOffset", static_cast<float>(end));  // the last group would run on into the next cell
+    SetNumber(device, "_EndOffset", static_cast<float>(end));  // because the last group extends into the next cell
     device.Dispatch(cullingComputeShader, (end - start + group - 1) / group);
     ++dispatchCount;
 }

@@ -25,14 +25,14 @@ public:
     void OnLateUpdate() override;
     void OnDisabled() override;
 
-    /// A tile whose grass is there already keeps what it gave first.
+    /// Queues the grass of a tile. If the tile's grass is already there, the renderer keeps the old one.
     void Queue(GrassChunk chunk);
-    /// The grass stays until the next chunk is rebuilt, and for good if the tile is queued again before that.
+    /// Removes the grass of a tile when the next chunk is rebuilt, unless the tile is queued again before that.
     void QueueRemoval(int64_t tileId) { pendingGrassToRemove_.insert(tileId); }
-    /// False for a tile that is about to be removed.
+    /// Whether it has the grass of a tile. False if the tile is about to be removed.
     bool Holds(int64_t tileId) const;
 
-    /// From the start of a rebuild to its commit.
+    /// Returns true from the start of a rebuild to its commit.
     bool IsRebuilding() const { return !rebuild_.IsDone() || staged_; }
     bool IsIdle() const { return newGrassQueue_.empty() && !IsRebuilding(); }
     const GrassCells& Cells() const { return cells_; }
@@ -40,14 +40,14 @@ public:
     float drawDistance = 125;
     engine::Ref<engine::Material> instanceMaterial;
     engine::Ref<engine::Transform> player;
-    int32_t distance = 10;  ///< the far renderer leaves out the cells within it around the player
+    int32_t distance = 10;  ///< the far renderer skips the cells within this distance of the player
     int32_t grassDensityMultiplier = 2;
     std::string cullingComputeShader = "grass_culling";
     float cellSizeX = 10, cellSizeZ = 10;
     bool shouldBatchDispatch = true;
 
-    std::vector<int32_t> visibleCellIDList;  ///< of this frame
-    int32_t dispatchCount = -1;              ///< likewise
+    std::vector<int32_t> visibleCellIDList;  ///< the cells that are drawn in this frame
+    int32_t dispatchCount = -1;              ///< the number of compute dispatches in this frame
     std::unique_ptr<IStopwatch> stopwatch = std::make_unique<SystemStopwatch>();
 
 protected:
@@ -77,14 +77,14 @@ private:
     std::optional<GrassSorter> staged_;
     std::vector<GrassChunk> chunks_;
     GrassCells cells_;
-    std::optional<Buffers> buffers_;  ///< made from the cells when they are first drawn
+    std::optional<Buffers> buffers_;  ///< created from the cells when they are first drawn
 };
 
-/// Draws all cells but those around the player.
+/// Draws all cells except those around the player.
 class InstancedIndirectGrassRenderer : public GrassRenderer {
 public:
     static const engine::ClassInfo& Class();
-    static engine::Ref<InstancedIndirectGrassRenderer> instance(engine::Engine& engine);  ///< while one is enabled
+    static engine::Ref<InstancedIndirectGrassRenderer> instance(engine::Engine& engine);  ///< none if disabled
     InstancedIndirectGrassRenderer() : GrassRenderer(10) {}
     void OnEnabled() override;
     void OnDisabled() override;
@@ -97,9 +97,9 @@ private:
 class Near_InstancedIndirectGrassRenderer : public GrassRenderer {
 public:
     static const engine::ClassInfo& Class();
-    static engine::Ref<Near_InstancedIndirectGrassRenderer> instance(engine::Engine& engine);  ///< while one is enabled
+    static engine::Ref<Near_InstancedIndirectGrassRenderer> instance(engine::Engine& engine);  ///< none if disabled
     Near_InstancedIndirectGrassRenderer() : GrassRenderer(5) {}
-    /// Collects the tiles that came before it.
+    /// Queues the grass of the tiles that were enabled before it.
     void OnEnabled() override;
     void OnDisabled() override;
 

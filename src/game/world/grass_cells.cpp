@@ -11,7 +11,7 @@ constexpr size_t positionsPerStep = 100, newBladesPerStep = 1000;
 constexpr float mostCellsPerAxis = 512;
 constexpr int32_t largestMultiplier = 16;
 
-// Both also hold for what is not a number, such as 0 / 0 of grass without width.
+// Both also accept NaN, such as the 0 / 0 of grass without width.
 int32_t CellCount(float extent, float cellSize) {
     const float count = std::ceil(extent / cellSize);
     return count > 1 ? static_cast<int32_t>(std::min(count, mostCellsPerAxis)) : 1;
@@ -60,7 +60,7 @@ bool GrassSorter::Step() {
             cells.blades.reserve(cells.starts.back());
             phase_ = Phase::MakingRoom;
             break;
-        case Phase::MakingRoom:  // in steps too: touching fresh memory takes as long as sorting
+        case Phase::MakingRoom:  // also in steps, because touching new memory takes as long as sorting
             cells.blades.resize(std::min<size_t>(cells.blades.size() + newBladesPerStep, cells.starts.back()));
             if (cells.blades.size() == cells.starts.back()) phase_ = Phase::Placing;
             break;

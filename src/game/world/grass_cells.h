@@ -17,10 +17,10 @@ struct GrassChunk {
     std::array<float, 6> bounds{};                          ///< minX, minY, minZ, maxX, maxY, maxZ
 };
 
-/// Cell x + z * cellCountX holds the blades from starts[cell] up to starts[cell + 1].
+/// Cell x + z * cellCountX contains the blades from starts[cell] up to starts[cell + 1].
 struct GrassCells {
     int32_t Count() const { return starts.empty() ? 0 : cellCountX * cellCountZ; }
-    /// What lies outside of the bounds belongs to the nearest cell.
+    /// Returns the cell of a position, or the nearest cell if the position is outside the bounds.
     int32_t CellOf(const Vector3& position) const;
     Vector2 Centre(int32_t cell) const;
 
@@ -34,10 +34,10 @@ struct GrassCells {
 /// becomes multiplier x multiplier blades; within a cell they keep their order.
 class GrassSorter {
 public:
-    /// There is at least one chunk.
+    /// There must be at least one chunk.
     GrassSorter(std::vector<GrassChunk> chunks, const Vector2& cellSize, int32_t multiplier);
 
-    /// False when nothing was left to do.
+    /// Does the next step. Returns false if nothing was left to do.
     bool Step();
 
     std::vector<GrassChunk> chunks;
@@ -45,14 +45,15 @@ public:
 
 private:
     enum class Phase { Counting, MakingRoom, Placing, Done };
-    /// Visits the next few positions; false when there were none, and the next call begins anew.
+    /// Visits the next few positions. If there are none left, returns false, and the next call starts from the
+    /// beginning.
     template <class Visit>
     bool VisitSome(Visit visit);
     void Place(const Vector3& position);
 
     Phase phase_ = Phase::Counting;
-    std::vector<Vector3> offsets_;  ///< of the blades of one position
-    std::vector<uint32_t> next_;    ///< for each cell, where its next blade goes
+    std::vector<Vector3> offsets_;  ///< the offsets of the blades from their position
+    std::vector<uint32_t> next_;    ///< the index for the next blade of each cell
     size_t chunk_ = 0, position_ = 0;
 };
 

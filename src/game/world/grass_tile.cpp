@@ -62,13 +62,13 @@ std::vector<Vector3> GrassTile::Scatter(float density) const {
     const auto [minX, minY, minZ, maxX, maxY, maxZ] = Bounds();
     const float wanted = (maxX - minX) * (maxZ - minZ) * density;
     const auto count = static_cast<uint32_t>(wanted > 0 ? std::min(wanted, mostScattered) : 0);
-    SystemRandom random(static_cast<uint64_t>(seed) << 32 | count);  // so far and near grass differ
+    SystemRandom random(static_cast<uint64_t>(seed) << 32 | count);  // so that far and near grass differ
     std::vector<Vector3> positions;
     positions.reserve(count);
     for (uint32_t i = 0; i < count; ++i) {
         const Vector2 share{random.NextDouble(), random.NextDouble()};
         const float x = glm::mix(minX, maxX, share.x), z = glm::mix(minZ, maxZ, share.y);
-        const float verge = engine::Terrain::PathHalfWidth + 0.03f * static_cast<float>(i % 8);  // frayed
+        const float verge = engine::Terrain::PathHalfWidth + 0.03f * static_cast<float>(i % 8);  // for a frayed edge
         if (terrain ? terrain->DistanceToPath(x, z) > verge : glm::length(share - 0.5f) < 0.5f)
             positions.emplace_back(x, terrain ? terrain->Height(x, z) : minY, z);
     }

@@ -23,8 +23,8 @@ public:
     std::vector<Vector3> grassPos, nearGrassPos;
     std::vector<float> maxMins;  ///< minX, minY, minZ, maxX, maxY, maxZ
 
-    /// Not 0: a tile without stored positions scatters them within its bounds, on the terrain and off its paths;
-    /// without a terrain on a level disc.
+    /// If not 0, a tile without stored positions scatters grass within its bounds: on the terrain except its paths, or
+    /// without a terrain on a flat disc.
     int32_t seed = 0;
     float perSquareMetre = 3, nearPerSquareMetre = 15;
 

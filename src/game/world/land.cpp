@@ -75,7 +75,8 @@ SceneObject& Land::AddChild(std::string name) const {
     return child;
 }
 
-/// None too for what this land does without.
+/// Returns the template of a kind of thing. Returns none if there is no such template, or if hasOnlySolids is set and
+/// it has no collider.
 Ref<SceneObject> Land::FindKind(const std::string& kind) const {
     const Ref<SceneObject> found = GetEngine().assets.Load<SceneObject>("looks/bodies/" + kind);
     if (!found) EngineConsole::Warning(Format("{0}: there is no template \"looks/bodies/{1}\"", Name(), kind));
@@ -117,7 +118,7 @@ void Land::PutHedge(const Vector3& from, const Vector3& to) const {
     }
 }
 
-/// Rails run along x and follow the slope; the posts between them stand upright.
+/// Creates a fence. The rails, whose model is aligned with x, follow the slope. The posts between them are upright.
 void Land::PutFence(const Vector2& from, const Vector2& to) const {
     const float length = glm::distance(from, to), count = std::max(std::round(length / fenceLength), 1.0f);
     if (!(length > 0 && length < longestFence)) return;
@@ -144,7 +145,8 @@ void Land::PutThings(const RowsByKind& all, const std::optional<Vector3>& island
     }
 }
 
-/// A spiral like the seeds of a sunflower: even, without a pattern that one sees, and the same on every peer.
+/// Arranges things in a spiral like the seeds of a sunflower. It is even, has no visible pattern, and is the same on
+/// every peer.
 void Land::PutPatch(const Ref<SceneObject>& kind, const Row& patch) const {
     const float count = std::min(patch[3], largestPatchCount), seed = patch[4];
     for (float i = 0; i < count; ++i) {
@@ -161,7 +163,7 @@ void Land::PutPatch(const Ref<SceneObject>& kind, const Row& patch) const {
 void Land::PutGrass(const Vector3& least, const Vector3& greatest, float seed, bool isOnTerrain) const {
     if (hasOnlySolids) return;
     SceneObject& object = AddChild("Grass tile");
-    object.SetActive(false);  // a tile gives its grass away when it is enabled
+    object.SetActive(false);  // because a tile passes its grass to the renderers when it is enabled
     auto& tile = object.Add<InstancedIndirectGrassPosDefine>();
     tile.terrain = isOnTerrain ? terrain_ : nullptr;
     tile.maxMins = {least.x, least.y, least.z, greatest.x, greatest.y, greatest.z};

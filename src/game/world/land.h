@@ -17,30 +17,30 @@ public:
     static const engine::ClassInfo& Class();
     void OnWake() override;
 
-    /// The point of the ground.
+    /// Returns the point on the ground at x and z.
     Vector3 At(float x, float z) const;
 
     using Row = std::vector<float>;
     using Rows = std::vector<Row>;
     using RowsByKind = std::map<std::string, Rows>;
 
-    bool hasOnlySolids = false;  ///< for a server, which needs neither flowers nor grass
-    /// The lamps of all things move below this object, so that they are switched on and off together.
+    bool hasOnlySolids = false;  ///< set on a server, which needs neither flowers nor grass
+    /// The new parent of the lamps of all things, so that they are switched on and off together.
     engine::Ref<engine::SceneObject> nightlights;
 
-    Row bounds;               ///< least x, z, greatest x, z: walls stand along them, shown as hedges
+    Row bounds;               ///< minimum x, z, maximum x, z; along them are walls, displayed as hedges
     Rows fences;              ///< x, z of the corners
-    Rows grass;               ///< a tile: like the bounds, and a seed
-    RowsByKind things;        ///< x, z, turn, size, and perhaps a y that is not that of the ground
+    Rows grass;               ///< one tile per row: like the bounds, then a seed
+    RowsByKind things;        ///< x, z, turn, size, and optionally y, if the thing is not on the ground
     RowsByKind patches;       ///< x, z, radius, count, seed, size
     Rows islands;             ///< x, y, z of the top
-    RowsByKind islandThings;  ///< like things, from the middle of each island
+    RowsByKind islandThings;  ///< like things, relative to the middle of each island
 
-    // Places for what the scenes put there themselves.
+    // Places for objects that the scenes create themselves.
     Row safeZone;                       ///< like the bounds
-    float sunTurn = 0;                  ///< about y
+    float sunTurn = 0;                  ///< the rotation about y
     std::map<std::string, Row> people;  ///< x, z, turn
-    Rows spawners;                      ///< level; x, z of itself and of its way points
+    Rows spawners;                      ///< level, then x, z of the spawner and of its way points
     RowsByKind items;                   ///< x, z
 
 private:

@@ -14,7 +14,7 @@ namespace {
 constexpr float hoursPerDay = 24, dayLevel = 1, nightLevel = 0.5f, dimmingPerHour = 10;
 constexpr std::string_view glowKeyword = "_EMISSION";
 
-/// Also for a clock that runs backwards. What is no number is midnight.
+/// Returns the hour from 0 up to 24, even if the clock runs backwards. NaN counts as midnight.
 float HourOfDay(float hours) {
     const float remainder = std::fmod(hours, hoursPerDay), hour = remainder < 0 ? remainder + hoursPerDay : remainder;
     return hour < hoursPerDay ? hour : 0;
@@ -57,7 +57,7 @@ void SunController::SetGlow(bool isOn) const {
     if (isOn) toChange->keywords.emplace_back(glowKeyword);
 }
 
-/// The first one that is still there speaks for all.
+/// Switches the lamps if necessary. Checks only the first one that still exists, because all have the same state.
 void SunController::SwitchNightlights() const {
     const auto first = std::ranges::find_if(nightlights, [](const auto& light) { return bool(light); });
     if (first == nightlights.end() || (*first)->IsActiveSelf() == IsNight()) return;
@@ -66,7 +66,7 @@ void SunController::SwitchNightlights() const {
 
 const engine::ClassInfo& NightMusic::Class() {
     static const engine::ClassInfo info = engine::Describe<NightMusic, Component>("NightMusic")
-                                              .ExecutionOrder(1)  // after the sun
+                                              .ExecutionOrder(1)  // after the SunController
                                               .Requires<SunController>()
                                               .Field<&NightMusic::track>("track");
     return info;

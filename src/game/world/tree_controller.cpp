@@ -14,7 +14,7 @@ namespace tessary::game {
 namespace {
 
 constexpr float growthSeconds = 0.5f;
-constexpr float longestLeafDrift = 0.9f * 0.0025f;  ///< in one frame
+constexpr float longestLeafDrift = 0.9f * 0.0025f;  ///< per frame
 
 bool IsSliding(const engine::Ref<engine::Collider>& collider) {
     const auto animal = collider ? collider->GetObject().Get<engine::AnimalController>() : nullptr;
@@ -54,7 +54,7 @@ void TreeController::OnWake() {
     });
 }
 
-/// Not only at the wake, for routines end when a relevance cone switches the tree off.
+/// Starts the routine here, not in OnWake, because routines end when a relevance cone deactivates the tree.
 void TreeController::OnEnabled() {
     if (animated && drift_.IsDone()) drift_ = StartRoutine(AnimateLeafs());
 }
@@ -63,7 +63,7 @@ void TreeController::OnStart() {
     Listen(onExplodeReset, [this] { isExploded = false; });
 }
 
-/// A slide may also begin beside the trunk.
+/// Checks this in each frame, because an animal may begin to slide when it is already beside the trunk.
 void TreeController::OnUpdate() {
     if (isExploded) return;
     const auto sliding = std::ranges::find_if(visitors_, IsSliding);
@@ -86,7 +86,7 @@ engine::Routine TreeController::AnimateLeafs() {
 
 void TreeController::Grow() {
     EngineConsole::Log("Grow Called!");
-    // A growth that was broken off counts too: another whole step would lead beyond the largest size.
+    // An interrupted step counts too, because another full step could lead beyond the largest size.
     if (growth_.IsDone()) plannedScales_ = currentScales = std::max(currentScales, plannedScales_);
     if (plannedScales_ >= maxScales || !GetObject().IsActive()) return;
     ++plannedScales_;

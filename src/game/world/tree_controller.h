@@ -21,15 +21,15 @@ public:
     void OnStart() override;
     void OnUpdate() override;
 
-    /// One step, unless all are done or under way. Steps follow each other.
+    /// Starts a growth step, unless all are done or pending. The steps run one after the other.
     void Grow();
     void DropFruits();
     void DropItems();
     void SlideExplode(engine::Ref<engine::Collider> collider);
-    /// Raises onExplodeReset so much later, for content cannot raise an event itself.
+    /// Raises onExplodeReset after a delay, because content files cannot raise an event themselves.
     void ResetAfter(float seconds);
 
-    /// Ends a frame short of the goal, and then counts a step.
+    /// Scales the object, but ends one frame short of the goal. Then counts a step.
     engine::Routine ScaleToOverTime(engine::Ref<engine::SceneObject> objectToScale, Vector3 scaleTo, float seconds);
     engine::Routine AnimateLeafs();
 
@@ -37,7 +37,7 @@ public:
     int32_t currentScales = 0, maxScales = 1;
     engine::Ref<engine::SceneObject> fruits;
     bool animated = false;
-    std::vector<int32_t> matIndexes;  ///< of the materials whose texture drifts
+    std::vector<int32_t> matIndexes;  ///< the materials whose texture drifts
     bool isExploded = false;
     engine::StoredEvent<> onExplode, onExplodeReset;
     std::vector<GvlItem> items;
@@ -46,7 +46,7 @@ private:
     engine::Routine GrowAsPlanned();
     engine::Routine RaiseReset(float seconds);
 
-    std::vector<engine::Ref<engine::Collider>> visitors_;  ///< inside its own trigger
+    std::vector<engine::Ref<engine::Collider>> visitors_;  ///< the colliders inside its trigger
     int32_t plannedScales_ = 0;
     engine::RoutineHandle growth_, drift_;
 };

@@ -14,7 +14,7 @@ public:
         int32_t from = 0, to = 0;
     };
 
-    /// Once a frame.
+    /// Must be called once per frame.
     void Update(engine::Animator& animator) {
         if (std::exchange(animatorId_, animator.InstanceId()) != animator.InstanceId()) state_ = mode_ = nullptr;
         if (!state_) state_ = animator.Find<int32_t>(engine::HashName("State"));
@@ -25,11 +25,11 @@ public:
         if (mode.IsChange()) animator.SetTrigger(ModeOn);
     }
 
-    Step state, mode;  ///< what the last update has seen
+    Step state, mode;  ///< the changes in the last update
 
 private:
     int64_t animatorId_ = 0;
-    const int32_t *state_ = nullptr, *mode_ = nullptr;  ///< in that animator
+    const int32_t *state_ = nullptr, *mode_ = nullptr;  ///< parameters of that animator
 };
 
 }  // namespace tessary::game
