@@ -11,7 +11,8 @@ namespace tessary {
 namespace {
 
 std::function<std::shared_ptr<CloudService>()>& MasterBridgeGetter() {
-    static auto& getter = *new std::function<std::shared_ptr<CloudService>()>;  // taken back during shutdown too
+    // Never destroyed, because the bridge clears it during shutdown.
+    static auto& getter = *new std::function<std::shared_ptr<CloudService>()>;
     return getter;
 }
 
@@ -43,7 +44,7 @@ CloudService::CloudService(const RuntimeSettings& settings, CloudCredentialsPair
 CloudService::~CloudService() { Dispose(); }
 
 void CloudService::Dispose() {
-    const auto self = weak_from_this().lock();  // listeners of a lobby may let go of us
+    const auto self = weak_from_this().lock();  // a lobby's listener may release the last reference
     tasks_.DropTasks();
     gameServices_->Dispose();
     rooms_->Dispose();

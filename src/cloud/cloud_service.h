@@ -26,13 +26,13 @@ public:
     static constexpr std::string_view SchemaIdHeader = CloudHeaders::SchemaId;
     static constexpr std::string_view RSVersionHeader = CloudHeaders::RSVersion;
 
-    // Null stands for the preloaded settings. With an empty project id these open nothing.
+    // Null stands for the preloaded settings. With an empty project id, the service opens no connection.
     static std::shared_ptr<CloudService> ForClient(const RuntimeSettings* settings = nullptr, std::string uniqueId = {},
                                                    bool autoLoginAsGuest = false);
     static std::shared_ptr<CloudService> ForSimulator(const RuntimeSettings* settings = nullptr);
-    ~CloudService();  ///< disposes
+    ~CloudService();  ///< calls Dispose
 
-    /// The service of the main bridge; null when there is none.
+    /// Returns the service of the main bridge, or null if there is none.
     static std::shared_ptr<CloudService> FromMasterBridge();
     static void SetCloudServiceFromMasterBridgeGetter(std::function<std::shared_ptr<CloudService>()> getter);
 
@@ -50,11 +50,12 @@ public:
     bool IsConnectedToCloud() const { return RequestFactory().IsReady(); }
     bool IsLoggedIn() const { return credentials_.IsLoggedIn(); }
 
-    // For routines of the engine. They also end when the service is gone.
+    // For engine routines to wait for. The waits also end if the service is destroyed.
     WaitForPredicate WaitForCloudConnection() const { return WaitFor(&CloudService::IsConnectedToCloud); }
     WaitForPredicate WaitForLogin() const { return WaitFor(&CloudService::IsLoggedIn); }
     WaitForPredicate WaitForCloudServiceLoginRoutine() const { return WaitForLogin(); }
-    /// Gives true, or is cancelled by the disposal. Without a delay it looks once a frame.
+    /// Returns true once the player is logged in. Disposing the service cancels the task. Without a delay, it polls
+    /// once a frame.
     Task<bool> WaitForCloudServiceLoginAsync(int32_t millisecondsPollDelay = 0);
 
     void Dispose();
@@ -68,7 +69,7 @@ private:
     const RuntimeSettings settings_;
     const CloudCredentialsPair credentials_;
     bool ownsCredentials_;
-    // In the order in which they are made.
+    // In the order of their creation.
     const std::unique_ptr<tessary::GameServices> gameServices_;
     const std::unique_ptr<CloudRooms> rooms_;
     const std::unique_ptr<WorldsService> worlds_;

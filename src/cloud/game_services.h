@@ -22,7 +22,7 @@ public:
     KvStoreClient& KvStoreService() const { return *kvStore_; }
 
     void Dispose();
-    /// Only the cloud storage is waited for: changes of the key-value store that have not left are lost.
+    /// Waits only for the cloud storage. Changes to the key-value store that have not been sent are lost.
     Task<> DisposeAsync(bool waitForOngoingOperationsToFinish);
 
 private:

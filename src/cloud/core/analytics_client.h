@@ -17,7 +17,7 @@ struct AnalyticsRequest {
 /// Reports every connect to the cloud, under an id that is stored with the identity. The cloud service owns it.
 class AnalyticsClient {
 public:
-    /// Does nothing without a project.
+    /// Without a project id, the client reports nothing.
     explicit AnalyticsClient(const CloudCredentialsPair& credentials);
     AnalyticsClient(const AnalyticsClient&) = delete;
 

@@ -7,8 +7,8 @@
 #include "foundation/settings/prefs.h"
 #include "foundation/settings/simulator.h"
 
-// An event handler may destroy the client. Code that raises an event keeps the client alive, and a coroutine touches no
-// member between such a call and its next wait, where it is dropped.
+// An event handler may destroy the client. Code that raises an event keeps the client alive. A coroutine accesses no
+// member between such a call and its next co_await, where it is dropped if the client no longer exists.
 namespace tessary {
 namespace {
 
@@ -124,7 +124,7 @@ void AuthClient::LoginAutomatically() {
 Task<> AuthClient::RepeatGuestLogin() {
     co_await OwnedBy(automaticLogin_);
     for (;;) {
-        // The socket may open again sooner than the throttle lets a second login pass.
+        // The socket may reconnect before the throttle allows another login.
         while (requests_->GetRequestCooldown(accountPath, "POST") > TimeSpan::zero())
             co_await requests_->Throttle().WaitForCooldown(accountPath, "POST");
         if (isLoggedIn_ || wasThrownOut_ || !requests_->IsReady()) co_return;
@@ -182,7 +182,7 @@ Task<std::optional<LoginError>> AuthClient::WaitUntilConnected() {
     });
     waits.Listen(requests_->OnWebSocketConnectionError(),
                  [first] { first.SetResult(LoginError::Create(ErrorType::ServerError)); });
-    // Without its socket the login goes over HTTP, and the answer says what the cloud has refused.
+    // If the cloud refuses the socket, the login uses HTTP, and its response says why.
     waits.Listen(requests_->OnWebSocketParametersNotValid(),
                  [first](const std::string&) { first.SetResult(std::nullopt); });
     co_return co_await first.GetTask();
@@ -197,7 +197,8 @@ Task<std::string> AuthClient::Send(const LoginRequest& request, const tessary::S
                                      .body = isRenewal ? "" : TessaryJson::SerializeObject(request),
                                      .requestName = std::move(requestName),
                                      .sessionToken = token.Serialize()});
-    sent.Then([](const Task<std::string>& ended) { ended.Error(); });  // the awaiting task may have been dropped
+    // Observe the error, because the awaiting task may have been dropped.
+    sent.Then([](const Task<std::string>& ended) { ended.Error(); });
     return sent;
 }
 
@@ -215,7 +216,7 @@ LoginResult AuthClient::HandleLogin(const LoginRequest& request, const std::stri
     if (response.SessionToken.empty())
         return FailAndWarn(Result::InvalidResponse, LoginError::Create(ErrorType::InvalidResponse));
 
-    // Two logins may be under way at once. The services must let go of the first player before the second arrives.
+    // Two logins may be in progress at once. The services must discard the first player's data before the second login.
     if (response.UserId != user_.UserId) GuardedCall("AuthClient", [this] { Logout(); });
     isLoggedIn_ = true;
     loginPeriod_ = AutomaticLoginPeriod;
@@ -253,8 +254,8 @@ void AuthClient::Logout() {
 
 Task<> AuthClient::HandleConnectionClosed(std::string body) {
     co_await OwnedBy(logins_);
-    wasThrownOut_ = true;  // else two clients of one player would throw each other out for ever
-    co_await Yield();      // a login that was answered just before takes effect first
+    wasThrownOut_ = true;  // otherwise two clients of one player would disconnect each other forever
+    co_await Yield();      // a login whose response came just before takes effect first
     const auto self = shared_from_this();
     try {
         const LoginError error = LoginError::Create(ErrorType::ConcurrentConnection, body);
@@ -274,7 +275,7 @@ void AuthClient::InitializeSimulatorAuthentication() {
         return logger_.Error(Error::RuntimeCloudSimulatorAuthToken,
                              "InitializeSimulatorAuthentication called but sessionToken was null or empty.");
     if (refresh_ == Refresh::Succeeded || refresh_ == Refresh::Ended) return;
-    refreshes_.DropTasks();  // its renewal has failed, or went down with the last socket
+    refreshes_.DropTasks();  // the last renewal has failed, or was lost with its socket
     (void)RefreshPeriodically();
 }
 

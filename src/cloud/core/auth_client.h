@@ -26,34 +26,35 @@ public:
     static constexpr TimeSpan AutomaticLoginPeriod = std::chrono::seconds(10);
     static constexpr TimeSpan WaitingPlayerLoginPeriod = std::chrono::seconds(5);
 
-    /// Without a unique id it borrows one from the pool. The automatic login runs at every connect, into the guest
-    /// account that is remembered for the id, and repeats until it succeeds. Once another connection has taken the
-    /// account over, it waits for LoginForWaitingPlayer, or until the game logs in itself.
+    /// Creates a player's client. Without a unique id, it takes one from the pool. The automatic login runs on every
+    /// connect, uses the guest account that is stored for the id, and repeats until it succeeds. After another
+    /// connection has taken over the account, it pauses until LoginForWaitingPlayer is called or the game logs in
+    /// itself.
     static std::shared_ptr<AuthClient> ForPlayer(std::shared_ptr<RequestFactory> requestFactory, std::string projectId,
                                                  std::string uniqueId = {}, bool autoLoginAsGuest = false);
-    /// The same, but each automatic login is that of a new guest, and none is remembered.
+    /// Like ForPlayer with automatic login, but each login creates a new guest account, which is not stored.
     static std::shared_ptr<AuthClient> ForPassingGuest(std::shared_ptr<RequestFactory> requestFactory,
                                                        std::string projectId, std::string uniqueId = {});
-    /// Renews the session that the command line has given it, once a day. After a failure it tries again in a minute,
-    /// unless the cloud has refused the session.
+    /// Creates a simulator's client. It renews the session from the command line once a day, and retries a failed
+    /// renewal after a minute, unless the cloud has refused the session.
     static std::shared_ptr<AuthClient> ForSimulator(std::shared_ptr<RequestFactory> requestFactory,
                                                     std::string projectId);
     ~AuthClient();
 
-    Event<const LoginResponse&> OnLogin;  ///< also after each renewal
+    Event<const LoginResponse&> OnLogin;  ///< also raised when a session is renewed
     Event<> OnLogout;
     Event<const LoginError&> OnError;
 
     bool LoggedIn() const { return isLoggedIn_; }
-    // User and id outlast a logout.
+    // The user and the id are kept after a logout.
     const tessary::User& User() const { return user_; }
     const std::string& UserId() const { return user_.UserId; }
-    /// Only a successful login or a logout changes it.
+    /// Returns the token of the session, which only a successful login or a logout changes.
     const tessary::SessionToken& SessionToken() const { return sessionToken_; }
     const UserGuid& UniqueID() const { return uniqueId_; }
 
-    // These wait until the socket is connected, or has failed. Without a socket they go over HTTP.
-    Task<LoginResult> LoginAsGuest();  ///< a new one
+    // These wait until the socket has connected or failed. Without a socket, they use HTTP.
+    Task<LoginResult> LoginAsGuest();  ///< creates a new guest account
     Task<LoginResult> LoginWithPassword(std::string username, std::string password, bool autoSignup = false);
     Task<LoginResult> LoginWithToken(tessary::SessionToken sessionToken);
     void Logout();
@@ -62,7 +63,7 @@ public:
     /// it.
     void LoginForWaitingPlayer();
 
-    /// Logins that are under way are cancelled.
+    /// Cancels the logins in progress.
     void Dispose();
 
 private:
@@ -95,11 +96,11 @@ private:
     UserGuid uniqueId_;
     tessary::SessionToken sessionToken_;
     tessary::User user_;
-    const LoginRequest newGuest_;  ///< the same in each attempt, because a login may succeed and its answer get lost
+    const LoginRequest newGuest_;  ///< the same for each attempt, because a login may succeed and its response get lost
     TimeSpan loginPeriod_ = AutomaticLoginPeriod;
     bool isIdFromPool_ = false, isLoggedIn_ = false, wasThrownOut_ = false, remembersGuests_ = true;
     Refresh refresh_ = Refresh::NotStarted;
-    Action onEveryConnect_ = nullptr;  ///< none without an automatic login
+    Action onEveryConnect_ = nullptr;  ///< null without an automatic login
     Subscription onConnect_, onConnectionClosed_;
     TaskOwner logins_, automaticLogin_, refreshes_;
 };

@@ -52,19 +52,21 @@ public:
         MarkErrorAsObserved();
         return Is(TaskStatus::Faulted);
     }
-    /// Null unless it has failed.
+    /// Returns null unless the operation has failed.
     ErrorRef Error() const {
         MarkErrorAsObserved();
         return state_->error;
     }
-    /// The default value unless it has succeeded.
+    /// Returns the default value unless the operation has succeeded.
     TResult Result() const {
         if (IsCompletedSuccessfully()) return state_->task.Result();
         return TResult();
     }
 
-    // These call at once when the operation has ended, and otherwise in a drain after its end.
-    /// action() or action(operation), however it ends, unless its token is stopped before.
+    // These call the action at once if the operation has ended, and otherwise when the main-thread queue is drained
+    // after its end.
+    /// Calls action() or action(operation) after a success or a failure, unless the operation's token is stopped
+    /// before.
     template <class Action>
     CloudOperation ContinueWith(Action action) const {
         return WhenEnded(state_->cancellation, [action = std::move(action)](const CloudOperation& ended) {
@@ -76,7 +78,7 @@ public:
             }
         });
     }
-    /// action() or action(result).
+    /// Calls action() or action(result).
     template <class Action>
     CloudOperation OnSuccess(Action action) const {
         return WhenEnded({}, [action = std::move(action)](const CloudOperation& ended) {
@@ -103,7 +105,8 @@ public:
         return Wait{state_->task.operator co_await(), *this};
     }
 
-    /// "Result: 7" or "Faulted: NotLoggedIn: ...". A result without a text form is named by its type.
+    /// Returns a text such as "Result: 7" or "Faulted: NotLoggedIn: ...". If the result has no text form, shows its
+    /// type.
     std::string ToString() const {
         if constexpr (!std::is_void_v<TResult>) {
             if (IsCompletedSuccessfully()) return "Result: " + ResultToString(state_->task.Result());
@@ -122,7 +125,8 @@ private:
         ErrorRef error;
         bool isObserved = false;
 
-        /// Asking the task for its failure silences it: from here on the error speaks for both.
+        /// Creates the error of a failed task. This marks the task's exception as observed, so that only the error
+        /// reports the failure if nobody observes it.
         void Settle() {
             if (task.Status() != TaskStatus::Faulted) return;
             if (!error) {

@@ -30,7 +30,7 @@ Task<std::string> CloudCredentialsPair::SendRequestAsync(CloudRequest request) c
 }
 
 void CloudCredentialsPair::Dispose() const {
-    const CloudCredentialsPair held = *this;  // what the first drops may own this pair
+    const CloudCredentialsPair held = *this;  // disposing the first may destroy the owner of this pair
     held.authClient->Dispose();
     held.requestFactory->Dispose();
 }

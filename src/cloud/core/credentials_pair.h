@@ -15,11 +15,11 @@ struct CloudCredentialsPair {
     std::shared_ptr<RequestFactory> requestFactory;
 
     bool IsLoggedIn() const { return requestFactory->IsReady() && authClient->LoggedIn(); }
-    /// Sends the request with the token of the current session. Every service sends this way. An answer that arrives
-    /// after another player has logged in is a failure, so that it does not reach that player.
+    /// Sends the request with the token of the current session. Every service sends this way. A response that arrives
+    /// after another player has logged in becomes a failure, so that it does not reach that player.
     void SendRequest(CloudRequest request, Reply<std::string> reply) const;
     Task<std::string> SendRequestAsync(CloudRequest request) const;
-    /// Nothing in it waits, so this serves an asynchronous disposal too.
+    /// Never blocks, so that asynchronous disposals can use it too.
     void Dispose() const;
     bool operator==(const CloudCredentialsPair&) const = default;
 };
@@ -30,7 +30,7 @@ struct CloudCredentialsFactory {
                                           bool autoLoginAsGuest = false);
     /// While simulators share their credentials, this returns the one pair of the process. Do not dispose that pair.
     static CloudCredentialsPair ForSimulator(const RuntimeSettings& settings);
-    /// Disposes and forgets that pair, for tests.
+    /// Disposes and forgets the shared pair, for tests.
     static void Reset();
 };
 

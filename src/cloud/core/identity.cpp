@@ -15,7 +15,7 @@
 namespace tessary {
 namespace {
 
-/// A device that lets us keep nothing still lets us play.
+/// Runs the action and logs its exceptions, because the game can be played without stored data.
 template <class Action>
 void WarnOfStorageFailure(Action action) {
     try {
@@ -30,7 +30,8 @@ class ProjectIds {
 public:
     explicit ProjectIds(const std::string& projectId) : key_(UniqueIdPool::GetKeyForProject(projectId)) {}
 
-    /// Other processes add ids too, so the stored list is read and written under a lock, and saved at once.
+    /// Returns a free id, or a new one if allowed. Other processes add ids too, so the stored list is read and written
+    /// under a lock, and saved at once.
     std::optional<UserGuid> Take(bool mayMakeOne) {
         std::optional<FileLock> listLock;
         WarnOfStorageFailure([&] {
@@ -93,19 +94,20 @@ private:
         return !isTaken;
     }
 
-    /// Ids come from a file and from settings, so they are not fit for a path.
+    /// Returns the path of an id's lock file. It contains a hash, because ids come from files and settings and may not
+    /// be valid in a path.
     std::filesystem::path LockPath(const std::string& id) const {
         return Platform::Current().persistentDataPath / "identities" / SHA1Hash(key_ + id);
     }
 
     const std::string key_;
     std::vector<std::string> all_;   ///< the oldest first
-    std::vector<std::string> free_;  ///< the next last
+    std::vector<std::string> free_;  ///< the last one is taken next
     std::map<std::string, std::unique_ptr<FileLock>> locks_;
 };
 
 std::map<std::string, ProjectIds>& IdsByProject() {
-    static auto& ids = *new std::map<std::string, ProjectIds>;  // clients give ids back during shutdown too
+    static auto& ids = *new std::map<std::string, ProjectIds>;  // never destroyed: clients release ids at shutdown
     return ids;
 }
 

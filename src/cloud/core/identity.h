@@ -38,14 +38,14 @@ struct LegacyLoginData {
 /// Lends identities to clients, so that each of several on a device has its own guest account, and the same one next
 /// time. An id that is lent is locked against other processes until it is released, or the process ends.
 struct UniqueIdPool {
-    /// A free id, the last released or else the oldest; a new one when none is free.
+    /// Returns a free id: the last one that was released, or else the oldest. Creates one if none is free.
     static UserGuid Get(const std::string& projectId);
     static std::optional<UserGuid> TryGet(const std::string& projectId);
     static void Release(const std::string& projectId, const UserGuid& id);
 
     static void RemoveProjectPool(const std::string& projectId);
     static std::string GetKeyForProject(const std::string& projectId);
-    /// Forgets all pools, and lets go of their ids. Part of start-up.
+    /// Clears all pools and releases their ids.
     static void ResetPoolInOrvel();
 };
 

@@ -39,7 +39,7 @@ public:
 
     explicit MatchmakerClient(CloudCredentialsPair credentials) : credentials_(std::move(credentials)) {}
 
-    /// Fails with a MatchMakerException, or with a JsonException when the answer cannot be read.
+    /// Fails with a MatchMakerException, or with a JsonException if the response cannot be parsed.
     Task<MatchResponse> Match(std::optional<std::string> region, std::optional<std::string> team = {},
                               std::optional<std::string> payload = {}, Texts tags = {}, Texts friends = {}) const;
 

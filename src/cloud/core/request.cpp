@@ -12,7 +12,7 @@ namespace {
 
 constexpr TimeSpan playApiTimeout = std::chrono::seconds(15), customTimeout = std::chrono::seconds(10);
 
-/// The callback only passes through the network thread: it is called and destroyed on the main thread.
+/// The callback is called and destroyed on the main thread, although the network thread holds it meanwhile.
 void SendOverHttp(HttpRequest request, TimeSpan timeout, std::function<void(const HttpResponse&)> done,
                   std::stop_token cancellation = {}) {
     auto handOver = [done = std::move(done), cancellation](HttpResponse response) mutable {

@@ -17,16 +17,16 @@ class RuntimeSettings;
 struct CloudRequest {
     std::string method;
     std::string path;                 ///< with its parameters and query, escaped
-    std::optional<std::string> body;  ///< the socket sends "{}" for none, and nothing for an empty one
+    std::optional<std::string> body;  ///< without a body, the socket sends "{}"
     HttpHeaders headers;
-    std::string requestName;  ///< "AuthClient.Login", for messages
+    std::string requestName;  ///< for messages, such as "AuthClient.Login"
     std::string sessionToken;
-    std::string maskedPath;  ///< what the log shows in place of a path that holds a secret
+    std::string maskedPath;  ///< logged instead of the path if that contains a secret
 
     const std::string& LoggedPath() const { return maskedPath.empty() ? path : maskedPath; }
 };
 
-/// The names of the headers that go with requests, over HTTP and over the socket.
+/// The names of the request headers, over HTTP and over the socket.
 struct CloudHeaders {
     static constexpr char RuntimeKey[] = "X-Tessary-Runtime-Key";
     static constexpr char SchemaId[] = "X-Tessary-Schema-ID";
@@ -40,7 +40,7 @@ struct CloudHeaders {
 std::string ClientVersionOf(const RuntimeSettings& settings);
 std::string EngineVersionOf(const RuntimeSettings& settings);
 
-/// Ends a call that was made after the disposal.
+/// Fails a call that was made after the disposal.
 template <class T>
 void FailAsDisposed(const Reply<T>& reply) {
     reply.AnswerInNextDrain(
@@ -50,13 +50,13 @@ void FailAsDisposed(const Reply<T>& reply) {
 /// Sends single HTTP requests. Main thread only. The response is delivered when the main-thread queue is drained,
 /// unless the request was cancelled. Every failure is a RequestException.
 struct Request {
-    /// To the cloud's API. Without a runtime key it throws, and does not call back.
+    /// Sends a request to the cloud's API. Throws without calling back if there is no runtime key.
     static void Execute(const CloudRequest& request, const RuntimeSettings& settings, const std::string& requestId,
                         Reply<std::string> reply, bool silenceWarning = false, std::stop_token cancellation = {});
     static Task<std::string> ExecuteAsync(const CloudRequest& request, const RuntimeSettings& settings,
                                           const std::string& requestId, bool silenceWarning = false);
 
-    /// To a replication server on the developer's machine. Nothing is logged.
+    /// Sends a request to a replication server on the developer's machine. Logs nothing.
     static void ExecuteCustom(std::string_view endpoint, std::string_view path, std::string method, std::string body,
                               Reply<std::string> reply);
     static Task<std::string> ExecuteCustomAsync(std::string_view endpoint, std::string_view path, std::string method,

@@ -54,16 +54,16 @@ class RequestException : public Exception {
 public:
     /// A failure without an error body. The message must not be empty.
     RequestException(int32_t statusCode, std::string_view message);
-    /// A failure that the cloud has named; the message is the text of the code.
+    /// A failure with an error code from the cloud. The message is the text of the code.
     RequestException(tessary::ErrorCode errorCode, int32_t statusCode, std::string userMessage, bool retry);
 
-    /// None when the text is no error body; one that cannot be read is logged.
+    /// Returns none if the text is not an error body. Logs a text that cannot be parsed.
     static std::optional<RequestException> TryParse(std::string_view response, int32_t statusCode,
                                                     const Logger& logger);
 
     int32_t StatusCode() const { return HttpStatusCode; }
 
-    int32_t HttpStatusCode;  ///< 0 when no answer came
+    int32_t HttpStatusCode;  ///< 0 if there was no response
     tessary::ErrorCode ErrorCode = tessary::ErrorCode::Unknown;
     std::string UserMessage;
     bool Retry = false;
@@ -76,7 +76,7 @@ public:
         : Exception(std::move(message)), ErrorCode(errorCode) {}
     Result ErrorCode;
 };
-/// An answer that cannot be read.
+/// A response that cannot be parsed.
 TESSARY_EXCEPTION(ResponseDeserializationException, ResultException);
 
 }  // namespace tessary

@@ -8,7 +8,8 @@
 namespace tessary {
 namespace {
 
-/// Escaping leaves the ids "." and ".." as they are, and a server or proxy would resolve them to another path.
+/// Whether the path contains an id "." or "..". Escaping does not change these, and a server or proxy would resolve
+/// them to another path.
 bool HasDotSegment(std::string_view target) {
     return std::ranges::any_of(Split(PathOf(target), '/'),
                                [](std::string_view segment) { return segment == "." || segment == ".."; });
@@ -27,7 +28,7 @@ RequestFactory::~RequestFactory() {
 
 void RequestFactory::Dispose() {
     if (disposal_.OnDisposed()) return;
-    const auto self = weak_from_this().lock();  // a request that is dropped may hold the last owner
+    const auto self = weak_from_this().lock();  // a dropped request may own the last reference
     disposed_.request_stop();
     update_.Reset();
     socket_.Dispose();

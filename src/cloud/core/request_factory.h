@@ -19,7 +19,7 @@ class RequestFactory : public std::enable_shared_from_this<RequestFactory> {
 public:
     static constexpr TimeSpan DefaultRequestInterval = std::chrono::milliseconds(1'100);
 
-    /// Keeps a copy of the settings, and opens nothing yet.
+    /// Copies the settings, and does not connect yet.
     RequestFactory(const RuntimeSettings& settings, bool useWebSocket);
     ~RequestFactory();
 
@@ -29,14 +29,15 @@ public:
     Event<const std::string&>& OnWebSocketParametersNotValid() { return socket_.OnWebSocketParametersNotValid; }
 
     const RuntimeSettings& Settings() const { return settings_; }
-    /// The socket is connected, or none is used. Asking starts the socket, as sending does.
+    /// Whether the socket is connected or none is used. Like sending a request, this opens the socket.
     bool IsReady();
-    /// The socket is connected or may connect. False when none is used, without a runtime key, and once the cloud has
-    /// refused the connection's parameters.
+    /// Whether the socket is connected or may connect. False if none is used or there is no runtime key, and after the
+    /// cloud has refused the connection's parameters.
     bool HasSocket() const { return socket_.Enabled(); }
     void ForceCreateWebSocket();
 
-    /// The callback gets the body of each push of that path, until the subscription ends. What it throws is logged.
+    /// Calls back with the body of each push on the path, until the subscription ends. Exceptions of the callback are
+    /// logged.
     Subscription AddPushCallback(const std::string& requestPath, std::function<void(const std::string&)> callback);
 
     RequestThrottle& Throttle() { return throttle_; }
@@ -45,19 +46,19 @@ public:
         return throttle_.RequestCooldown(path, method);
     }
 
-    /// Every failure is a RequestException. A throttled GET gets the last answer to it in the same session, if that
-    /// could be read; any other throttled request fails. Never calls back before it returns. Without a runtime key it
-    /// throws.
+    /// Sends a request. Never calls back before it returns. Every failure is a RequestException. A throttled GET
+    /// receives the last response to it in the same session, if that could be parsed; any other throttled request
+    /// fails. Throws if there is no runtime key.
     void SendRequest(const CloudRequest& request, Reply<std::string> reply);
     Task<std::string> SendRequestAsync(const CloudRequest& request);
 
-    /// To a local replication server: over HTTP, and without throttle.
+    /// Sends a request to a local replication server, over HTTP and without throttling.
     void SendCustomRequest(std::string_view endpoint, std::string_view path, std::string method, std::string body,
                            Reply<std::string> reply);
     Task<std::string> SendCustomRequestAsync(std::string_view endpoint, std::string_view path, std::string method,
                                              std::string body);
 
-    /// What waits is never called back, and its tasks are cancelled. Later requests fail at once.
+    /// Drops pending requests without calling back, and cancels their tasks. Later requests fail.
     void Dispose();
 
 private:
@@ -74,7 +75,7 @@ private:
     RequestIdSource idSource_;
     RequestThrottle throttle_{DefaultRequestInterval};
     WebSocketManager socket_{settings_, idSource_};
-    Subscription update_;  ///< from the start of the socket on
+    Subscription update_;  ///< set once the socket has been started
 };
 
 }  // namespace tessary

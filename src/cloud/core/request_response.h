@@ -22,10 +22,10 @@ TESSARY_ENUM(RequestStatus, int32_t, Fail = 0, Success = 1)
 struct RequestOutcome {
     RequestStatus Status = RequestStatus::Success;
     ExceptionRef Exception;
-    std::exception_ptr thrown;  ///< the same failure, in the form that can be thrown again
+    std::exception_ptr thrown;  ///< the same failure, for rethrowing
 
     bool IsSuccess() const { return Status == RequestStatus::Success; }
-    /// The failure, when it is of that kind.
+    /// Returns the failure, or null if it has another type.
     template <class Kind>
     const Kind* FailureAs() const {
         return dynamic_cast<const Kind*>(Exception.get());
@@ -42,14 +42,14 @@ template <class T>
 struct RequestResponse : RequestOutcome {
     T Result{};
 
-    /// The same outcome, with the default result of this type.
+    /// Returns the same outcome, with a default result of this type.
     static RequestResponse GetRequestResponse(const RequestOutcome& response) { return {response}; }
 };
 
 template <class T>
 using RequestCallback = std::function<void(const RequestResponse<T>& response)>;
 
-/// What the request layer itself answers: the body, which is empty when there is none.
+/// The response of the request layer. The result is the body, which may be empty.
 using TextResponse = RequestResponse<std::string>;
 using TextCallback = RequestCallback<std::string>;
 
@@ -61,19 +61,19 @@ struct Reply {
     void operator()(const RequestResponse<T>& response) const {
         if (callback) GuardedCall("Cloud", [&] { callback(response); });
     }
-    /// For a response that needs no request: it comes with the next drain, unless the token is stopped before. The
-    /// receiver may repeat the call at once, which would otherwise nest without end.
+    /// Delivers a response that needs no request. It arrives when the main-thread queue is next drained, unless the
+    /// token is stopped before. Otherwise a receiver that repeats the call at once would recurse without end.
     void AnswerInNextDrain(RequestResponse<T> response, std::stop_token cancellation = {}) const {
         MainThreadQueue::Instance().Post([reply = *this, response = std::move(response)] { reply(response); },
                                          std::move(cancellation));
     }
 
     RequestCallback<T> callback;
-    bool isTask;  ///< the two forms go by different names in messages
+    bool isTask;  ///< whether a task waits for it; log messages name the two forms differently
 };
 
-/// The task of a call that start(Reply<T>) begins. It fails with what the call fails with or start throws, and is
-/// cancelled when the reply is dropped unanswered, as a disposal does. A task without a result names void as well.
+/// Returns the task of a call that start(Reply<T>) begins. It fails if the call fails or start throws, and is cancelled
+/// if the reply is destroyed unused, for example by a disposal. For a task without a result, also pass void.
 template <class T, class TaskResult = T, class Start>
 Task<TaskResult> AsTask(Start&& start) {
     struct Pending : TaskSource<TaskResult> {

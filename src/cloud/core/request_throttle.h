@@ -20,19 +20,20 @@ public:
 
     TimeSpan RequestInterval;
 
-    /// How long the next request has to wait; zero when it need not. A path without a query stands for all its queries.
+    /// Returns how long the next request has to wait, which may be zero. A path without a query includes the requests
+    /// with any query.
     TimeSpan RequestCooldown(std::string_view path, std::string_view method) const;
-    /// True when the request has to wait. Otherwise it counts as sent now. The first GET of a session never waits,
-    /// because the cached response belongs to another player.
+    /// Returns true if the request has to wait. Otherwise records it as sent now. The first GET of a session never
+    /// waits, because the cached response belongs to another player.
     bool HandleTooManyRequests(const CloudRequest& request);
-    /// A stopped token cancels the task, but only when the cooldown is over. Others may wait for the same path: look
-    /// again before you send.
+    /// Waits until the cooldown is over. Only then does a stopped token cancel the task. Check the cooldown again
+    /// before you send, because others may have waited for the same path.
     Task<> WaitForCooldown(std::string path, std::string method, std::stop_token cancellation = {});
 
     void KeepAnswer(const CloudRequest& request, std::string answer);
-    /// For an answer that its receiver cannot read.
+    /// Removes a cached response that its receiver could not parse.
     void ForgetAnswer(std::string_view path, std::string_view method);
-    /// For a request that has to wait; none when there is none.
+    /// Returns the cached response for a request that has to wait, or none.
     std::optional<std::string> KeptAnswer(const CloudRequest& request) const;
 
     void ForgetOldPaths();
@@ -42,7 +43,7 @@ private:
     struct Entry {
         DateTime admittedAt;
         std::optional<std::string> answer;
-        std::string sessionToken;  ///< of the last request, and of the answer
+        std::string sessionToken;  ///< the session of the last request and of the answer
     };
 
     std::map<std::string, Entry> entries_;  ///< by method and path

@@ -36,18 +36,18 @@ template <class Tag>
 const OpaqueText<Tag> OpaqueText<Tag>::None;
 
 using SessionToken = OpaqueText<struct SessionTokenTag>;
-/// One of the identities that play on this device.
+/// The id of one of the identities that play on this device.
 using UserGuid = OpaqueText<struct UserGuidTag>;
 
 struct User {
     static const User None;
 
-    std::string UserId;  ///< the cloud's
+    std::string UserId;  ///< assigned by the cloud
     UserGuid Guid;
     std::string Username;
     tessary::SessionToken SessionToken;
 
-    /// The current user of that service, or of the main bridge's; None when there is no service.
+    /// Returns the current user of the service, or None without one. Main uses the service of the main bridge.
     static User Get(const CloudService* cloudService);
     static User Main();
 
@@ -59,7 +59,7 @@ class LoginError : public Exception {
 public:
     LoginError(ErrorType type, std::string message, std::string responseBody = {})
         : Exception(std::move(message)), Type(type), ResponseBody(std::move(responseBody)) {}
-    /// With the standard text of the type, and behind it what the cloud has said.
+    /// Creates an error with the standard message of its type, followed by the cloud's message.
     static LoginError Create(ErrorType type, std::string responseBody = {}, const std::string& userMessage = {});
 
     std::string ToString() const;
@@ -71,7 +71,7 @@ public:
 struct LoginRequest {
     LoginType Type = LoginType::Guest;
     std::string Username, Password;
-    bool Autosignup = false;  ///< make the account when there is none
+    bool Autosignup = false;  ///< create the account if it does not exist
     void DescribeJson(JsonRecord& json);
 };
 
@@ -94,12 +94,12 @@ struct LoginResult {
     tessary::User User;
     Result Type = Result::ServerError;
     std::string UserId;
-    std::string GuestPassword;       ///< of a guest's login
-    tessary::ErrorType ErrorType{};  ///< no member on success
+    std::string GuestPassword;       ///< only for a guest login
+    tessary::ErrorType ErrorType{};  ///< 0 on success, which is no enumerator
     std::string ErrorMessage;
     std::vector<KvPair> KeyValuePairStoreState;
     std::vector<std::string> LobbyIds;
-    std::optional<LoginResponse> response;  ///< on success
+    std::optional<LoginResponse> response;  ///< only on success
 
     static LoginResult Failure(Result type, const LoginError& error);
 

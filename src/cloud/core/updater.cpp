@@ -12,7 +12,7 @@ namespace {
 class Pump {
 public:
     static Pump& Instance() {
-        static Pump& instance = *new Pump;  // shared credentials stay registered until the process is gone
+        static Pump& instance = *new Pump;  // never destroyed, because shared credentials stay registered until the end
         return instance;
     }
 
@@ -29,7 +29,7 @@ private:
 
     void Run(uint64_t round) {
         if (round != round_) return;
-        if (isRunning_) return Post(round);  // a step drains the queue
+        if (isRunning_) return Post(round);  // a step is draining the queue
         std::erase_if(steps_, [](const Event<>& step) { return !step.HasHandlers(); });
         if (steps_.empty()) return;
         Post(round);
@@ -38,7 +38,7 @@ private:
         isRunning_ = false;
     }
 
-    std::deque<Event<>> steps_;  ///< one for each, because they run backwards and are guarded one by one
+    std::deque<Event<>> steps_;  ///< one event for each step, to run them in reverse and guard each one
     uint64_t round_ = 0;
     bool isRunning_ = false;
 };

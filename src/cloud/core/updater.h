@@ -10,11 +10,12 @@ namespace tessary {
 /// The update loop and the clock of the cloud client. It needs no engine: it is an entry in the main-thread queue that
 /// posts itself again while any step is registered. Main thread only.
 struct Updater {
-    /// The step runs once a frame until the subscription ends, before those that were registered earlier. What it
-    /// throws is logged.
+    /// Runs the step once a frame until the subscription ends. Steps that were registered later run earlier. Exceptions
+    /// are logged.
     static Subscription RegisterForUpdate(std::function<void()> step);
 
-    /// The time of throttle, expiry and back-off: that of the queue's delays, which a test replaces.
+    /// Returns the time for throttling, timeouts and back-off. It is the clock of the main-thread queue, which tests
+    /// replace.
     static DateTime UtcNow();
 };
 

@@ -44,7 +44,7 @@ public:
     const RequestResponse<T>& Response() const { return *response_; }
 
 private:
-    std::weak_ptr<bool> isAwaited_;  ///< goes with the callback
+    std::weak_ptr<bool> isAwaited_;  ///< expires with the callback
     std::shared_ptr<RequestResponse<T>> response_ = std::make_shared<RequestResponse<T>>(
         RequestResponse<T>{RequestOutcome::Failure(OperationCanceledException("The request has no answer."))});
 };

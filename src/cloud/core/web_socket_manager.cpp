@@ -11,7 +11,7 @@
 namespace tessary {
 namespace {
 
-/// Whether the cloud has said no. An outage, a time-out and a busy cloud say nothing about the parameters.
+/// Whether the cloud has refused the parameters. An outage, a timeout or a busy cloud is no refusal.
 bool IsRefusal(int32_t status) {
     return status >= 400 && status <= 499 && status != StatusCodes::RequestTimeout &&
            status != StatusCodes::TooManyRequests;
@@ -131,8 +131,8 @@ void WebSocketManager::HandleReport(WebSocketReport& report) {
     }
 }
 
-/// A declined socket does not tell why, a request over HTTP does. The dead socket stays meanwhile and holds up the
-/// next.
+/// Sends a request over HTTP to find out why the cloud has declined the socket. Keeps the closed socket until the
+/// response arrives, to prevent a new attempt.
 void WebSocketManager::ValidateWebSocketParameters(const std::string& failure) {
     const TextCallback onAnswer = [this, failure](const TextResponse& response) {
         areParametersValid_ = response.IsSuccess();
@@ -163,7 +163,7 @@ void WebSocketManager::Raise(const Event<>& event) const {
     GuardedCall("WebSocketManager", [&] { event.Raise(); });
 }
 
-// Answers.
+// Responses.
 
 void WebSocketManager::HandleResponse(const std::string& text) {
     CloudFrame<ResponseMeta> frame;

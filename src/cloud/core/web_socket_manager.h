@@ -31,22 +31,23 @@ public:
     ~WebSocketManager();
 
     Event<> OnConnect, OnDisconnect, OnWebSocketFail;
-    Event<const std::string&> OnWebSocketParametersNotValid;  ///< after it the socket stays off for good
-    Event<const std::string&> OnReceive;                      ///< a body that names no request
+    Event<const std::string&> OnWebSocketParametersNotValid;  ///< the socket is then disabled permanently
+    Event<const std::string&> OnReceive;                      ///< a body that belongs to no request
 
-    /// The socket opens in the next step.
+    /// Enables the socket, which the next step opens.
     void Connect();
     void Disconnect();
     bool Enabled() const { return isEnabled_; }
     bool IsConnected() const { return isConnected_; }
     int64_t ServerTimestamp() const { return serverTimestamp_; }
 
-    /// The pushes of a path. It stays known without listeners, so that they are dropped in silence.
+    /// Returns the event for the pushes on a path. From then on, pushes without a listener are dropped and not
+    /// reported.
     Event<const std::string&>& Pushes(const std::string& path) { return pushes_[path]; }
     void SendRequest(const CloudRequest& request, OnRequest callback);
 
     void Step();
-    /// Requests that wait are dropped unanswered.
+    /// Drops pending requests without calling back.
     void Dispose();
 
 private:
@@ -74,7 +75,7 @@ private:
     DisposalTracker disposal_;
     std::stop_source disposed_;
 
-    std::unique_ptr<PlatformWebSocket> socket_;  ///< from an attempt to open until its end
+    std::unique_ptr<PlatformWebSocket> socket_;  ///< null unless it is open or opening
     bool isEnabled_ = false, isConnected_ = false, areParametersValid_ = false;
     std::optional<DateTime> lastAttempt_;
     TimeSpan connectBackoff_;
@@ -84,7 +85,7 @@ private:
 
     PendingRequests pending_;
     std::map<std::string, Event<const std::string&>> pushes_;
-    // For the next step.
+    // Handled in the next step.
     std::vector<const Event<>*> events_;
     std::vector<int32_t> unsent_;
     std::vector<std::string> received_;

@@ -23,7 +23,7 @@ RequestOutcome AnswerReader::FailUnreadable(const Logger& logger, const CloudCal
 }
 
 Reply<std::string> AnswerReader::WhileAlive(TextCallback callback, bool isTask) const {
-    // A call that begins after the disposal still hears of its failure.
+    // A call that begins after the disposal still receives its failure.
     const std::stop_token disposed = IsDisposed() ? std::stop_token() : disposed_.get_token();
     return {[disposed, wasDisposed = IsDisposed(), callback = std::move(callback)](const TextResponse& response) {
                 if (!disposed.stop_requested() && !(wasDisposed && response.IsSuccess())) callback(response);

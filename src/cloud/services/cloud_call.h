@@ -25,19 +25,19 @@ namespace tessary {
 /// Describes one operation. Its strings must be constants.
 struct CloudCall {
     std::string_view method;
-    std::string_view callbackName, taskName;  ///< "CloudRoomsService.FetchRooms", for the throttle's message
-    bool hasSecret = false;                   ///< the answer's text stays out of the log
-    std::string_view logName;                 ///< of an unreadable answer, unless it is what stands behind the dot
+    std::string_view callbackName, taskName;  ///< for the throttle's message, such as "CloudRoomsService.FetchRooms"
+    bool hasSecret = false;                   ///< the response may contain a secret and must not be logged
+    std::string_view logName;                 ///< the name in parse errors, by default the part after the dot
     std::string_view exceptionArg = "exception";
 
     std::string_view Name(bool isTask) const { return isTask ? taskName : callbackName; }
 };
 
-/// Makes the result of an answer's text, and does what follows from it. What it throws makes the answer unreadable.
+/// Parses a response and applies its effects. If it throws, the response counts as unreadable.
 template <class T>
 using ReadAnswer = std::function<T(const std::string& text)>;
 
-/// The reader of operations whose answer nobody reads.
+/// The reader for operations whose response is not parsed.
 inline std::string KeepText(const std::string& text) { return text; }
 
 /// Parses the responses of one service until that service is disposed or destroyed. Later responses are dropped and
@@ -53,8 +53,8 @@ public:
     bool IsDisposed() const { return disposed_.stop_requested(); }
     std::stop_token Disposal() const { return disposed_.get_token(); }  ///< for work that may outlive the service
 
-    /// What to give to the request layer. An unreadable answer is logged and fails the call with a
-    /// ResponseDeserializationException.
+    /// Returns a reply for the request layer, which parses the response and passes it on. An unreadable response is
+    /// logged and fails the call with a ResponseDeserializationException.
     template <class T>
     Reply<std::string> Reading(const CloudCall& call, Reply<T> reply, ReadAnswer<T> read) const {
         const bool isTask = reply.isTask;
@@ -71,7 +71,7 @@ public:
         return WhileAlive(std::move(onAnswer), isTask);
     }
 
-    /// For a catch block: logs the exception that is being handled, and the text unless it may hold a secret.
+    /// Logs the exception that is being handled, so call it in a catch block. Pass no text if it may contain a secret.
     static void LogUnreadable(const Logger& logger, std::string_view name, std::optional<std::string_view> text,
                               std::string_view exceptionArg = "exception");
 
@@ -87,8 +87,8 @@ private:
 /// Sends a service's requests to the cloud. Make it a member of the service.
 class CloudCaller : public AnswerReader {
 public:
-    /// Without credentials it makes and owns a pair that logs in as a guest. Without settings those of the credentials
-    /// count, or else the preloaded ones.
+    /// Without credentials, it creates and owns a pair that logs in as a guest. Without settings, it uses those of the
+    /// credentials, or else the preloaded ones.
     CloudCaller(Logger logger, std::optional<CloudCredentialsPair> credentials,
                 const RuntimeSettings* settings = nullptr);
     ~CloudCaller();
@@ -99,16 +99,16 @@ public:
     const RuntimeSettings& Settings() const { return settings_; }
     bool IsLoggedIn() const { return credentials_.IsLoggedIn(); }
     const std::string& SessionToken() const { return Auth().SessionToken().Serialize(); }
-    /// For routines of the engine. It also ends when the service is disposed or gone.
+    /// For engine routines to wait for. The wait also ends if the service is disposed or destroyed.
     WaitForPredicate WaitUntil(std::function<bool(const CloudCredentialsPair&)> holds) const;
 
-    /// The usual way to read an answer. "null" is not an empty list.
+    /// The usual way to parse a response. "null" is an error, not an empty list.
     template <class T>
     static T ReadRecord(const std::string& text) {
         if (Trim(text) == "null") throw JsonException("The answer is null.");
         return TessaryJson::DeserializeObject<T>(text);
     }
-    /// The request needs only its path and body: method, name and session are filled in here.
+    /// Sends a request. Set only its path and body: the method, name and session are added here.
     template <class T>
     void Call(const CloudCall& call, CloudRequest request, Reply<T> reply, ReadAnswer<T> read = ReadRecord<T>) const {
         const auto readOrForget = [requests = credentials_.requestFactory, path = request.path, method = call.method,
@@ -123,7 +123,7 @@ public:
         Send(call, std::move(request), Reading<T>(call, std::move(reply), readOrForget));
     }
 
-    /// Also disposes a pair of its own. Later calls fail at once.
+    /// Also disposes the credentials if it owns them. Later calls fail.
     void Dispose();
 
 private:

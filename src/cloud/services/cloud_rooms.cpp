@@ -24,7 +24,7 @@ WaitForPredicate CloudRooms::WaitForCloudConnection() const {
 
 void CloudRooms::Dispose() {
     caller_.Dispose();
-    lobbies_->Dispose();  // last, for listeners of its sessions may destroy us
+    lobbies_->Dispose();  // last, because listeners of its sessions may destroy this object
 }
 
 }  // namespace tessary

@@ -16,7 +16,7 @@ class CloudRooms {
 public:
     using Names = RoomRegionsService::Names;
 
-    /// Without credentials it logs in as a guest of its own.
+    /// Without credentials, it creates its own and logs in as a guest.
     explicit CloudRooms(std::optional<CloudCredentialsPair> credentials = {},
                         const RuntimeSettings* settings = nullptr);
     ~CloudRooms();
@@ -28,11 +28,11 @@ public:
     void RefreshRegions(RequestCallback<Names> callback) { regions_.FetchRegions(std::move(callback)); }
     Task<Names> RefreshRegionsAsync() { return regions_.FetchRegionsAsync(); }
 
-    /// Made on first use; it lives as long as this.
+    /// Returns the service of a region. It is created on first use, and this object owns it.
     CloudRoomsService& GetRoomServiceForRegion(const std::string& region);
     LobbiesService& LobbyService() const { return *lobbies_; }
 
-    // For routines of the engine.
+    // For engine routines to wait for.
     WaitForPredicate WaitForCloudConnection() const;
     WaitForPredicate WaitForLogin() const { return caller_.WaitUntil(&CloudCredentialsPair::IsLoggedIn); }
     WaitForRequestResponse<Names> WaitForFetchRegions() { return regions_.WaitForFetchRegions(); }

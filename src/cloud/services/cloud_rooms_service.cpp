@@ -7,14 +7,14 @@ namespace tessary {
 namespace {
 
 constexpr char roomsPath[] = "/rooms";
-// A room may come with its secret.
+// A response may contain the room's secret.
 constexpr CloudCall createRoomCall{"POST", "CloudRoomsService.CreateRoom", "CloudRoomsService.CreateRoomAsync", true};
 constexpr CloudCall matchRoomCall{"POST", "CloudRoomsService.MatchRoom", "CloudRoomsService.MatchRoomAsync", true};
 constexpr CloudCall fetchRoomsCall{"GET", "CloudRoomsService.FetchRooms", "CloudRoomsService.FetchRoomsAsync", true};
 constexpr CloudCall removeRoomCall{"DELETE", "CloudRoomsService.RemoveRoom", "CloudRoomsService.RemoveRoomAsync"};
 constexpr CloudCall unlistRoomCall{"PATCH", "CloudRoomsService.UnlistRoom", "CloudRoomsService.UnlistRoomAsync"};
 
-// The two forms of a fetch ask in different words.
+// The callback and the task form of a fetch send different queries.
 std::string RoomsQueryOfCallback(const std::string& region, const IRoomsService::Tags& tags, const std::string& slug) {
     QueryPairs pairs{{"region", region}};
     if (!tags.empty()) pairs.emplace_back("tags", Join(tags, ","));
@@ -87,7 +87,7 @@ void CloudRoomsService::HandleCreated(RoomData& room) {
     Cache({room});
 }
 
-/// An answer may come after the logout, and the next player must not get the secrets in it.
+/// Ignores a response that arrives after a logout, because the next player must not get the secrets in it.
 void CloudRoomsService::Cache(const Rooms& rooms) {
     if (caller_.Auth().LoggedIn()) cache_.PopulateRooms(rooms);
 }

@@ -9,7 +9,7 @@ namespace tessary {
 /// Manages the cloud's rooms in one region, for use with TessaryBridge::JoinRoom. CloudRooms owns one for each region.
 class CloudRoomsService final : public IRoomsService {
 public:
-    /// Without credentials it logs in as a guest of its own.
+    /// Without credentials, it creates its own and logs in as a guest.
     explicit CloudRoomsService(std::string region, std::optional<CloudCredentialsPair> credentials = {},
                                const RuntimeSettings* settings = nullptr);
 
@@ -17,7 +17,7 @@ public:
     TimeSpan GetFetchRoomsCooldown() const { return CooldownOf("GET"); }
     TimeSpan GetRemoveRoomCooldown() const { return CooldownOf("DELETE"); }
 
-    /// To find no room is a success.
+    /// Finds a room with these tags. If there is none, succeeds without a room.
     void MatchRoom(RequestCallback<RoomMatchResponse> onRequestFinished, const Tags& tags = {});
     Task<RoomMatchResponse> MatchRoomAsync(const Tags& tags = {});
 

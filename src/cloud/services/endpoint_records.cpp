@@ -9,7 +9,7 @@
 namespace tessary {
 namespace {
 
-/// Adds what worlds and rooms have in common, validates, and only then chooses the port.
+/// Adds the data that worlds and rooms share, validates the endpoint, and only then chooses the port.
 CheckedEndpoint CompleteEndpoint(EndpointData endpoint, bool isLocal, int32_t localUdpPort, int32_t localWebPort) {
     const RuntimeSettings& settings = RuntimeSettings::Instance();
     endpoint.runtimeKey = settings.runtimeKey;

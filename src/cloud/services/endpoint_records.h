@@ -18,7 +18,7 @@ class RuntimeSettings;
 struct CheckedEndpoint {
     EndpointData endpoint;
     bool isValid = false;
-    std::string validationMessage;  ///< what is missing; empty when it is valid
+    std::string validationMessage;  ///< says what is missing; empty if the endpoint is valid
 };
 
 struct HostData {
@@ -39,21 +39,23 @@ struct WorldData {
     HostData Host;
     std::vector<std::string> Tags;
     std::string Region;
-    std::string AuthToken;  ///< presented on connect; it does not travel in JSON
+    std::string AuthToken;  ///< sent when connecting; not part of the JSON
 
-    /// By the preloaded settings, which also name the port of a world on their local host.
+    /// Returns the endpoint, with the key and schema of the preloaded settings. These also define the port of a world
+    /// on their local host.
     static CheckedEndpoint GetWorldEndpoint(const WorldData& world);
-    /// The world of a replication server that the developer runs at this address, on its usual ports.
+    /// Returns the world of a replication server that the developer runs at this address, on the default ports.
     static WorldData GetLocalWorld(std::string ip);
 
-    /// Completes what the cloud has said: the token, and in a web browser the way through the API's host.
+    /// Adds what the cloud's response lacks: the token and, in a web browser, the API's host, through which it
+    /// connects.
     void Stamp(const RuntimeSettings& settings, std::string authToken);
     void DescribeJson(JsonRecord& json);
     std::string ToString() const;
     bool operator==(const WorldData&) const = default;
 };
 
-/// A room's id in the whole cloud.
+/// A room's id, unique in the whole cloud.
 struct RoomGuid {
     static const RoomGuid None;
     uint64_t value = 0;
@@ -91,17 +93,19 @@ struct RoomData {
     std::string SimSlug;
     std::string Secret;  ///< known only to the room's creator
     std::string CreatedAt;
-    std::string AuthToken;  ///< presented on connect; it does not travel in JSON
+    std::string AuthToken;  ///< sent when connecting; not part of the JSON
 
-    /// By the preloaded settings, which also name the port of a room in the region "local".
+    /// Returns the endpoint, with the key and schema of the preloaded settings. These also define the port of a room in
+    /// the region "local".
     static CheckedEndpoint GetRoomEndpointData(const RoomData& room);
 
-    std::string RoomName() const;                                ///< the value of RoomNameKey, or nothing
-    bool HasTags(const std::vector<std::string>& wanted) const;  ///< all of them
+    std::string RoomName() const;                                ///< the value of RoomNameKey, or an empty string
+    bool HasTags(const std::vector<std::string>& wanted) const;  ///< whether it has all of them
     operator RoomLocalId() const { return {Id}; }
     operator RoomGuid() const { return {UniqueId}; }
 
-    /// Completes what the cloud has said: the token, and in a web browser the way through the API's host.
+    /// Adds what the cloud's response lacks: the token and, in a web browser, the API's host, through which it
+    /// connects.
     void Stamp(const RuntimeSettings& settings, std::string authToken);
     void DescribeJson(JsonRecord& json);
     std::string ToString() const;

@@ -15,9 +15,9 @@ namespace tessary {
 struct CommandLineArguments {
     explicit CommandLineArguments(const std::vector<std::string>& args = CommandLine::Arguments());
 
-    /// Every argument that begins with a dash, and the next one unless that does too.
+    /// Every argument that begins with a dash. Its value is the next argument, unless that begins with a dash too.
     std::map<std::string, std::optional<std::string>> Args;
-    uint16_t GamePort = 0, ApiPort = 0;  ///< 0 for what is no port
+    uint16_t GamePort = 0, ApiPort = 0;  ///< 0 if missing or not a port
     std::optional<std::string> AuthToken, PlayApiEndpoint, Region, StateFile, Id, Tag;
     std::optional<std::map<std::string, std::string>> KV;
 };

@@ -18,7 +18,7 @@ public:
     static constexpr char DeployPath[] = "/gameservers", ListPath[] = "/gameservers",
                           MatchPath[] = "/gameservers/match";
 
-    /// Without credentials it logs in as a guest of its own.
+    /// Without credentials, it creates its own and logs in as a guest.
     explicit GameServersService(std::optional<CloudCredentialsPair> credentials = {},
                                 const RuntimeSettings* settings = nullptr);
     ~GameServersService();

@@ -32,7 +32,7 @@ KvStoreClient::KvStoreClient(const CloudCredentialsPair& credentials, bool regis
       lastBatchAt_(Updater::UtcNow()),
       backoff_(Constants::minBackoff) {
     authEvents_.Listen(caller_.Auth().OnLogin, [this](const LoginResponse& login) {
-        // The game may have gone on writing for the last player after their session ended.
+        // The game may have continued to write the last player's values after their session ended.
         if (!userId_.empty() && userId_ != login.UserId) Clear();
         userId_ = login.UserId;
         for (const KvPair& pair : login.KvStoreState) Set(pair.Key, pair.Value);
@@ -92,7 +92,7 @@ void KvStoreClient::Clear() {
     syncPoint_.Data.clear();
 }
 
-// The way to the cloud.
+// Sending changes to the cloud.
 
 void KvStoreClient::Update() {
     if (!isDirty_ || isSyncing_ || !caller_.Auth().LoggedIn() || Updater::UtcNow() - lastBatchAt_ < backoff_) return;

@@ -11,14 +11,14 @@
 namespace tessary {
 
 TESSARY_ENUM(DataOperationType, int32_t, Set = 0, Delete = 1)
-/// They travel as "set" and "del".
+/// Operations are sent as "set" and "del".
 void WriteJson(std::string& out, DataOperationType operation);
 void ReadJson(const Json& json, DataOperationType& operation);
 
 struct DataSyncItem {
     std::string Key, Value;
     DataOperationType Operation = DataOperationType::Set;
-    bool Dirty = false;  ///< it still has to be sent
+    bool Dirty = false;  ///< whether it still has to be sent
     void DescribeJson(JsonRecord& json);
 };
 
@@ -34,14 +34,14 @@ class KvStoreClient {
 public:
     static constexpr TimeSpan NotEnabledBackoff = std::chrono::minutes(5);
 
-    /// Unless it is registered, the owner calls Update once a frame.
+    /// If registerForUpdate is false, the owner must call Update once a frame.
     explicit KvStoreClient(const CloudCredentialsPair& credentials, bool registerForUpdate = true);
     ~KvStoreClient();
 
-    /// A key has letters, digits, "-" and "_". False for any other, and for no value.
+    /// Returns false if there is no value or the key is invalid. A key consists of letters, digits, "-" and "_".
     bool Set(const std::string& key, const std::optional<std::string>& value);
     std::optional<std::string> Get(const std::string& key, std::optional<std::string> defaultValue = {}) const;
-    /// False when there is no such key.
+    /// Returns false if there is no such key.
     bool Unset(const std::string& key);
 
     static bool IsValidKey(std::string_view key);
@@ -50,17 +50,17 @@ public:
     void Dispose() { update_.Reset(); }
 
 private:
-    const DataSyncItem* Find(const std::string& key) const;  ///< null for one that was unset, too
+    const DataSyncItem* Find(const std::string& key) const;  ///< null also if the key was unset
     void Record(DataSyncItem item);
     void Clear();
     void EndSync(const RequestOutcome& outcome);
     void BackOff(const RequestException& failure);
 
     CloudCaller caller_;
-    std::string userId_;               ///< of the last login
-    std::vector<DataSyncItem> items_;  ///< in the order in which their keys came
+    std::string userId_;               ///< the user of the last login
+    std::vector<DataSyncItem> items_;  ///< in the order in which their keys were added
     std::map<std::string, size_t> placeOfKey_;
-    std::set<std::string> invalidKeys_;  ///< that the log has named
+    std::set<std::string> invalidKeys_;  ///< already logged
     DataSync syncPoint_;                 ///< the batch in flight
     bool isDirty_ = false, isSyncing_ = false;
     DateTime lastBatchAt_;

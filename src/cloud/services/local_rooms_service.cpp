@@ -7,7 +7,7 @@
 namespace tessary {
 namespace {
 
-// These requests have no names but in the log.
+// The names of these requests appear only in the log.
 constexpr CloudCall addLocalRoomCall{"POST", "CreateRoom", "CreateRoomAsync", /*hasSecret*/ true};
 constexpr CloudCall getLocalRoomsCall{"GET", "FetchRooms", "FetchRoomsAsync"};
 constexpr CloudCall removeLocalRoomCall{"POST", "RemoveRoom", "RemoveRoomAsync"};
@@ -165,7 +165,8 @@ void ReplicationServerRoomsService::SendFetch(const Tags& tags, Reply<Rooms> rep
 }
 
 void ReplicationServerRoomsService::SendRemove(uint64_t uniqueID, const std::string&, Reply<std::string> reply) {
-    // The server knows its rooms by their short ids, and the low bits of a unique id may be that of another room.
+    // The server identifies its rooms by their short ids. The low bits of a unique id may be the short id of another
+    // room.
     const RoomData* const known = cache_.Find(uniqueID);
     const RemoveRoomRequest body{known ? known->Id : static_cast<uint16_t>(uniqueID)};
     const auto read = [this, uniqueID](const std::string& text) {

@@ -35,8 +35,8 @@ struct SelfHostedRoomCreationOptions : RoomCreationOptions {
     static SelfHostedRoomCreationOptions FromRoomCreationOptions(const RoomCreationOptions& options);
     LocalRoomCreationRequest ToRequest() const;
 
-    int32_t UniqueId;             ///< drawn anew for each options object
-    int32_t CleanupTimeout = 60;  ///< seconds without a client, after which the room goes
+    int32_t UniqueId;             ///< a new random number for each options object
+    int32_t CleanupTimeout = 60;  ///< seconds without a client until the room is removed
     int32_t MaxEntities = 1000;
     std::string Secret;
     std::string ProjectId = "local";
@@ -48,7 +48,7 @@ struct SelfHostedRoomCreationOptions : RoomCreationOptions {
 /// without cloud or login. Only CreateRoomAsync honours FindOrCreate, and removing a room needs no secret.
 class ReplicationServerRoomsService final : public IRoomsService {
 public:
-    /// What is left out comes from the settings, and those are the preloaded ones unless given.
+    /// The ip and the port default to those of the settings, and the settings to the preloaded ones.
     explicit ReplicationServerRoomsService(std::string ip = {}, std::optional<int32_t> apiPort = {},
                                            std::shared_ptr<RequestFactory> requestFactory = nullptr,
                                            const RuntimeSettings* settings = nullptr);
@@ -75,7 +75,7 @@ private:
     void Call(const CloudCall& call, std::string_view path, std::string body, Reply<T> reply, ReadAnswer<T> read);
 
     const Address address_;
-    const RoomHostData host_;  ///< of all its rooms
+    const RoomHostData host_;  ///< the host of all its rooms
     const bool ownsRequests_;
     const std::shared_ptr<RequestFactory> requests_;
     AnswerReader reader_;

@@ -43,7 +43,7 @@ struct RegionFetchResponse {
     void DescribeJson(JsonRecord& json);
 };
 
-/// A room as a game may keep it, without the way to it. It does not travel.
+/// A room as a game may store it, without its address. It is never sent.
 struct Room {
     RoomLocalId LocalId;
     RoomGuid Guid;

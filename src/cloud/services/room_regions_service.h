@@ -16,7 +16,7 @@ public:
     explicit RoomRegionsService(CloudCredentialsPair credentials);
     ~RoomRegionsService();
 
-    /// Emptied when a fetch begins, and filled when it ends.
+    /// Returns the cached regions. The list is cleared when a fetch begins, and filled when it succeeds.
     const Names& Regions() const { return regions_; }
     TimeSpan GetFetchRegionsCooldown() const;
 

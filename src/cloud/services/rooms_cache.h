@@ -14,21 +14,21 @@ class RoomsCache {
 public:
     using Rooms = std::vector<RoomData>;
 
-    /// The region of a cloud service, or the address of a local one.
+    /// The endpoint is the region of a cloud service, or the address of a local one.
     explicit RoomsCache(std::string endpoint) : endpoint_(std::move(endpoint)) {}
 
-    /// After every change. A listener may destroy the service; what it throws is logged.
+    /// Raised after every change. A listener may destroy the service. Exceptions of listeners are logged.
     Event<const std::string& /*endpoint*/, const Rooms&> OnRoomsUpdated;
 
     const Rooms& CachedRooms() const { return rooms_; }
-    /// The room with this unique id, or else the first with this id on its server; null when there is none.
+    /// Returns the room with this unique id, or else the first with this id on its server, or else null.
     const RoomData* Find(uint64_t id) const;
 
-    /// False when a listener has destroyed the cache.
+    /// Returns false if a listener has destroyed the cache.
     bool ClearRooms();
     void AddRoom(const RoomData& room) { PopulateRooms({room}); }
     void PopulateRooms(const Rooms& rooms);
-    void RemoveRoom(uint64_t id);  ///< the one that Find gives
+    void RemoveRoom(uint64_t id);  ///< removes the room that Find returns
 
 private:
     void RaiseUpdated() const;

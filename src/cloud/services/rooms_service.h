@@ -12,12 +12,12 @@ namespace tessary {
 
 struct RoomCreationOptions {
     static RoomCreationOptions Default() { return {}; }
-    virtual ~RoomCreationOptions() = default;  ///< a local server takes more options
+    virtual ~RoomCreationOptions() = default;  ///< virtual, because a local server has more options
 
     int32_t MaxClients = 10;
     std::vector<std::string> Tags;
     std::map<std::string, std::string> KeyValues;
-    bool FindOrCreate = false;  ///< take a room with these tags, if there is one
+    bool FindOrCreate = false;  ///< use an existing room with these tags, if there is one
 };
 
 /// The interface for creating, fetching and removing rooms, in the cloud or on a replication server on the developer's
@@ -38,11 +38,12 @@ public:
     void CreateRoom(RequestCallback<RoomData> onRequestFinished, const RoomCreationOptions& options = {});
     Task<RoomData> CreateRoomAsync(const RoomCreationOptions& options = {});
 
-    /// The rooms that have all these tags. While a fetch is under way, later callbacks get its answer.
+    /// Fetches the rooms that have all these tags. Callbacks that are added during a fetch receive its response, even
+    /// if they ask for other tags.
     void FetchRooms(RequestCallback<Rooms> onRequestFinished, const Tags& tags = {});
     Task<Rooms> FetchRoomsAsync(const Tags& tags = {});
 
-    // For routines of the engine.
+    // For engine routines to wait for.
     WaitForRequestResponse<std::string> WaitForRemoveRoom(uint64_t uniqueID, const std::string& secret);
     WaitForRequestResponse<RoomData> WaitForCreateRoom(const RoomCreationOptions& options = {});
     WaitForRequestResponse<Rooms> WaitForFetchRooms(const Tags& tags = {});
@@ -53,7 +54,7 @@ protected:
     explicit IRoomsService(std::string endpoint);
     void Fetch(const Tags& tags, Reply<Rooms> reply);
 
-    // Each brings the cache up to date, as the last thing before it replies.
+    // Each updates the cache, as the last step before it replies.
     virtual void SendRemove(uint64_t uniqueID, const std::string& secret, Reply<std::string> reply) = 0;
     virtual void SendCreate(const RoomCreationOptions& options, Reply<RoomData> reply) = 0;
     virtual void SendFetch(const Tags& tags, Reply<Rooms> reply) = 0;

@@ -13,14 +13,15 @@
 namespace tessary {
 
 /// Limits a fetch to one request at a time. Calls for the same request share the response, and so do all callbacks that
-/// arrive in the meantime, whatever they have asked for. Other tasks take turns. Make it a member of the service.
+/// arrive in the meantime, even if they ask for something else. Other tasks take turns. Make it a member of the
+/// service.
 ///     flight_.Run(std::move(reply), path, [this, path](Reply<Worlds> shared) { caller_.Call<Worlds>(..., shared); });
 /// The request in flight owns the waiting replies, so if it throws or is dropped, nothing blocks the next request.
 template <class T>
 class SingleFlight {
 public:
-    /// Sends the request, and does not answer before it returns. It may be called later, so it holds its arguments by
-    /// value.
+    /// Sends the request. It must not reply before it returns. It may be called later, so it must capture its arguments
+    /// by value.
     using Start = std::function<void(Reply<T> reply)>;
 
     SingleFlight() = default;
@@ -42,7 +43,7 @@ private:
         Start start;
         std::vector<Reply<T>> replies;
     };
-    using Turns = std::deque<Turn>;  ///< the first is under way
+    using Turns = std::deque<Turn>;  ///< the first is in flight
 
     static void StartFirst(const std::shared_ptr<Turns>& turns, const std::stop_token& gone) {
         const auto onAnswer = [turns, gone](const RequestResponse<T>& response) {

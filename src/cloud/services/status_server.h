@@ -21,17 +21,19 @@ struct GameServerStats {
 /// "/metrics". It requires no authentication. The game server owns it, on the main thread.
 class HttpServer {
 public:
-    /// It is called on the network thread, so it must not touch the scene. Without one there are no players.
+    /// Called on the network thread, so it must not access the scene. Without a function, the server reports no
+    /// players.
     using StatsFunction = std::function<GameServerStats()>;
 
     HttpServer();
-    ~HttpServer();  ///< stops
+    ~HttpServer();  ///< calls Stop
 
-    /// The task gives true once it is stopped, and false when it cannot start. A second start ends the first.
+    /// Starts the server, after stopping it if it is running. The task returns true once the server is stopped, or
+    /// false if it cannot start.
     Task<bool> Start(int32_t port, StatsFunction statsFn, std::string bind = "0.0.0.0");
-    /// Afterwards the stats function is not called any more.
+    /// Stops the server. Afterwards, the stats function is no longer called.
     void Stop();
-    uint16_t Port() const;  ///< 0 unless it serves
+    uint16_t Port() const;  ///< 0 unless the server is running
 
 private:
     std::unique_ptr<WebServer> listener_;

@@ -19,7 +19,7 @@ class WorldsService {
 public:
     using Worlds = std::vector<WorldData>;
 
-    /// Without credentials it logs in as a guest of its own.
+    /// Without credentials, it creates its own and logs in as a guest.
     explicit WorldsService(std::optional<CloudCredentialsPair> credentials = {},
                            const RuntimeSettings* settings = nullptr);
     ~WorldsService();
@@ -27,11 +27,12 @@ public:
     bool IsLoggedIn() const { return caller_.IsLoggedIn(); }
     TimeSpan GetFetchWorldsCooldown() const;
 
-    /// While a fetch is under way, later callbacks get its answer, whatever they have asked for.
+    /// Fetches the worlds. Callbacks that are added during a fetch receive its response, even if they ask for other
+    /// worlds.
     void FetchWorlds(RequestCallback<Worlds> onRequestFinished, std::string region = {}, std::string simSlug = {});
     Task<Worlds> FetchWorldsAsync(std::string region = {}, std::string simSlug = {});
 
-    // For routines of the engine.
+    // For engine routines to wait for.
     WaitForPredicate WaitForLogin() const { return caller_.WaitUntil(&CloudCredentialsPair::IsLoggedIn); }
     WaitForRequestResponse<Worlds> WaitForFetchWorlds(std::string region = {}, std::string simSlug = {});
 

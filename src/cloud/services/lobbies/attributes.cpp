@@ -13,7 +13,7 @@ std::optional<std::string> AggregateName(Aggregator aggregate) {
     return ToLower(EnumName(aggregate));
 }
 
-/// Calls visit(held) unless there is no value.
+/// Calls visit(held) if there is a value.
 template <class Visit>
 void VisitHeld(const LobbyValue& value, Visit visit) {
     std::visit(

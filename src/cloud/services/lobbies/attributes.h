@@ -16,7 +16,7 @@ TESSARY_ENUM(StringAttributeIndex, int32_t, s1 = 0, s2, s3, s4, s5)
 TESSARY_ENUM(IntAggregator, int32_t, None = 0, Sum, Avg, Min, Max, Owner)
 TESSARY_ENUM(StringAggregator, int32_t, None = 0, Owner)
 
-/// The value of an attribute, or one that a filter compares with: any JSON value that is no list and no object.
+/// The value of an attribute, or one that a filter compares with: any JSON value except lists and objects.
 struct LobbyValue : std::variant<std::monostate, int64_t, std::string, bool, double> {
     using variant::variant;
     std::string ToString() const;
@@ -33,26 +33,26 @@ struct CloudAttribute {
     CloudAttribute(std::string key, std::string value, StringAttributeIndex index, StringAggregator aggregate,
                    std::optional<bool> isPublic = {});
 
-    // A value of another kind is reported to the console, and reads as 0 or as the empty text.
-    int64_t GetLongValue() const;                       ///< fails when there is no value
-    std::optional<std::string> GetStringValue() const;  ///< none when there is no value
+    // If the value has another type, these log an error and return 0 or an empty string.
+    int64_t GetLongValue() const;                       ///< fails if there is no value
+    std::optional<std::string> GetStringValue() const;  ///< none if there is no value
 
     void DescribeJson(JsonRecord& json);
     bool operator==(const CloudAttribute&) const = default;
 
     std::string Key;
     LobbyValue value;
-    std::optional<bool> isPublic;          ///< false hides it from those outside the lobby
+    std::optional<bool> isPublic;          ///< false hides it from players outside the lobby
     std::optional<std::string> index;      ///< "n1" to "n5", "s1" to "s5"
     std::optional<std::string> aggregate;  ///< "sum", "avg", "min", "max", "owner"
 };
 using CloudAttributes = std::vector<CloudAttribute>;
 
-/// The first with this key.
+/// Returns the first attribute with this key.
 std::optional<CloudAttribute> FindAttribute(const CloudAttributes& attributes, std::string_view key);
 
-/// Incoming attributes replace those with their key, and then leave the incoming list; of several with that key the
-/// first counts. The others are appended. A list that is merged with itself stays as it is.
+/// Replaces the target's attributes by the first incoming ones with the same key, and removes all with that key from
+/// the incoming list. Appends the remaining ones. Merging a list with itself has no effect.
 void MergeAttributesWith(CloudAttributes& target, CloudAttributes& incoming);
 
 }  // namespace tessary

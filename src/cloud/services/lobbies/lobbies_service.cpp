@@ -12,7 +12,7 @@ namespace {
 constexpr char lobbiesPath[] = "/lobbies", lobbyMatchPath[] = "/lobbies/match", lobbySearchPath[] = "/lobbies/search",
                lobbyStatsPath[] = "/lobbies/stats";
 
-// A lobby may come with a room, and that with its secret.
+// A response may contain the secret of a lobby's room.
 constexpr CloudCall findOrCreateLobbyCall{"POST", "LobbiesService.FindOrCreateLobby",
                                           "LobbiesService.FindOrCreateLobbyAsync", true};
 constexpr CloudCall createLobbyCall{"POST", "LobbiesService.CreateLobby", "LobbiesService.CreateLobbyAsync", true};
@@ -45,7 +45,7 @@ void LobbiesService::Dispose() {
     DisposeSessions([](const Session&) { return true; });
 }
 
-// Ways into a lobby.
+// Entering a lobby.
 
 void LobbiesService::FindOrCreateLobby(const FindLobbyOptions& findOptions, const CreateLobbyOptions& createOptions,
                                        RequestCallback<Session> callback) {
@@ -112,7 +112,7 @@ LobbyData LobbiesService::DeserializeLobbyData(const std::string& text) const {
     return lobby;
 }
 
-// Questions.
+// Queries.
 
 void LobbiesService::FindLobbies(RequestCallback<Lobbies> callback, const FindLobbyOptions& findOptions) {
     search_.Run(std::move(callback), {}, [this, findOptions](Reply<Lobbies> shared) { Search(findOptions, shared); });
@@ -141,7 +141,7 @@ Task<LobbyData> LobbiesService::RefreshLobbyAsync(const std::string& lobbyId) {
 }
 
 void LobbiesService::Refresh(const std::string& lobbyId, Reply<LobbyData> reply) {
-    // The throttle would answer with the previous record, and undo every push and every leave since then.
+    // The throttle would return the previous record, which would undo all pushes and departures since then.
     const bool mustWait = caller_.Requests().GetRequestCooldown(LobbyPath(lobbyId), "GET") > TimeSpan::zero() ||
                           waitingRefreshes_.contains(lobbyId);
     if (!mustWait || caller_.IsDisposed()) return SendRefresh(lobbyId, std::move(reply));
@@ -157,7 +157,8 @@ Task<> LobbiesService::RefreshAfterCooldown(std::string lobbyId) {
     const auto answerAll = [replies](const RequestResponse<LobbyData>& response) {
         for (const Reply<LobbyData>& reply : replies) reply(response);
     };
-    Refresh(lobbyId, {answerAll, replies.front().isTask});  // another service may have used the path
+    // Checks the cooldown again, because another service may have used the path.
+    Refresh(lobbyId, {answerAll, replies.front().isTask});
 }
 
 void LobbiesService::SendRefresh(const std::string& lobbyId, Reply<LobbyData> reply) {
@@ -220,7 +221,7 @@ std::vector<LobbiesService::Session> LobbiesService::GetLobbySessions() {
 
 LobbiesService::Session LobbiesService::CreateActiveLobbySession(const LobbyData& lobby) {
     const auto session = std::make_shared<LobbySession>(*this, lobby, caller_.Credentials());
-    if (!caller_.Auth().LoggedIn()) session->Dispose();  // the answer has come after a logout
+    if (!caller_.Auth().LoggedIn()) session->Dispose();  // the response has arrived after a logout
     const auto place = std::ranges::find(lobbySessions_, FindActiveSession(lobby.Id));
     if (place == lobbySessions_.end()) {
         lobbySessions_.push_back(session);
@@ -251,7 +252,7 @@ void LobbiesService::OnPlayStarted(const std::string& body) {
     try {
         TessaryJson::DeserializeObject(body, push);
     } catch (const JsonException&) {
-        // Without the text, which may hold the room's secret.
+        // Do not log the text, which may contain the room's secret.
         return AnswerReader::LogUnreadable(caller_.GetLogger(), "PlayCallbackResponse", std::nullopt);
     }
     push.Room.Stamp(caller_.Settings(), caller_.SessionToken());

@@ -22,7 +22,7 @@ public:
     using Lobbies = std::vector<LobbyData>;
     using Texts = std::optional<std::vector<std::string>>;
 
-    /// Without credentials it logs in as a guest of its own.
+    /// Without credentials, it creates its own and logs in as a guest.
     explicit LobbiesService(std::optional<CloudCredentialsPair> credentials = {},
                             const RuntimeSettings* settings = nullptr);
     ~LobbiesService();
@@ -33,7 +33,7 @@ public:
     /// room.
     Event<const RoomData&> OnPlaySessionStartedInternal;
 
-    /// Joins a lobby that fits, or else makes one.
+    /// Joins a matching lobby, or creates one if there is none.
     void FindOrCreateLobby(const FindLobbyOptions& findOptions, const CreateLobbyOptions& createOptions,
                            RequestCallback<Session> callback);
     Task<Session> FindOrCreateLobbyAsync(const FindLobbyOptions& findOptions, const CreateLobbyOptions& createOptions);
@@ -43,7 +43,8 @@ public:
     Task<Session> CreateLobbyAsync(const CreateLobbyOptions& createOptions);
     TimeSpan GetCreateLobbyCooldown() const;
 
-    /// While a search is under way, later callbacks get its answer, whatever they have asked for.
+    /// Searches for lobbies. Callbacks that are added during a search receive its response, even if their options
+    /// differ.
     void FindLobbies(RequestCallback<Lobbies> callback, const FindLobbyOptions& findOptions = {});
     Task<Lobbies> FindLobbiesAsync(const FindLobbyOptions& findOptions = {});
     TimeSpan GetFindLobbiesCooldown() const;
@@ -53,8 +54,9 @@ public:
     Task<Session> JoinLobbyAsync(const LobbyData& lobby, std::optional<CloudAttributes> playerAttr = {},
                                  std::optional<std::string> secret = {});
 
-    /// For a member this creates a new active session. The older one keeps working as long as it is referenced.
-    /// Refreshes within the cooldown of an earlier one wait for its end, and share one request.
+    /// Fetches the record of a lobby. For a member, this creates a new active session. The older one keeps working as
+    /// long as it is referenced. Refreshes within the cooldown of an earlier one wait until it is over, and share one
+    /// request.
     void RefreshLobby(const std::string& lobbyId, RequestCallback<LobbyData> callback);
     void RefreshLobby(const LobbyData& lobby, RequestCallback<LobbyData> callback);
     Task<LobbyData> RefreshLobbyAsync(const std::string& lobbyId);
@@ -63,9 +65,10 @@ public:
     void FetchLobbyStats(RequestCallback<LobbyStats> callback, Texts tags = {}, Texts regions = {});
     Task<LobbyStats> FetchLobbyStatsAsync(Texts tags = {}, Texts regions = {});
 
-    /// Asks the cloud when there is none, as after a login, which names the player's lobbies. Null for a stranger.
+    /// Returns the player's session of a lobby, or null if the player is not a member. If there is no session yet, as
+    /// for the lobbies that a login response lists, it fetches the lobby from the cloud.
     Task<Session> GetActiveLobbySessionForLobbyId(std::string lobbyId);
-    /// One for each lobby, in the order in which they were entered.
+    /// Returns one session for each lobby, in the order in which the player entered them.
     std::vector<Session> GetLobbySessions();
 
     /// Also disposes all sessions.
@@ -91,7 +94,8 @@ private:
     void OnPlayStarted(const std::string& body);
 
     Session FindActiveSession(const std::string& lobbyId) const;
-    // Listeners of a session that is disposed may destroy the service, so these come last in whatever calls them.
+    // These may dispose sessions, whose listeners may destroy the service. The caller must not use the service
+    // afterwards.
     Session CreateActiveLobbySession(const LobbyData& lobby);
     void DisposeSessionsOf(const std::string& lobbyId);
     void DisposeSessions(const std::function<bool(const Session&)>& isMeant);
@@ -99,9 +103,9 @@ private:
     CloudCaller caller_;
     SingleFlight<Lobbies> search_;
     std::map<std::string, std::vector<Reply<LobbyData>>> waitingRefreshes_;  ///< by lobby id
-    std::vector<Session> lobbySessions_;                                     ///< the newest of each lobby
-    std::vector<Session> replaced_;  ///< older ones, until the game has let go of them too
-    /// For sessions, which may outlive the service. It owns nothing.
+    std::vector<Session> lobbySessions_;                                     ///< the newest session of each lobby
+    std::vector<Session> replaced_;  ///< older sessions that the game still references
+    /// Tells the sessions, which may outlive the service, whether it still exists. Does not own the service.
     const std::shared_ptr<LobbiesService> self_{this, [](LobbiesService*) {}};
     TaskOwner tasks_;
     Subscriptions subscriptions_;

@@ -22,7 +22,8 @@ public:
     /// The texts of the operators, in their order.
     static constexpr std::string_view filterToStringMapping[] = {"=", "!=", "<", "<=", ">", ">=", "any", "between"};
 
-    // An empty filter becomes the comparison, a group takes it in, and a comparison fails.
+    // These add a comparison. An empty filter becomes the comparison, and a group adds it to its members. If the filter
+    // is a comparison already, they fail.
     LobbyFilter WithRegion(FilterOperator op, const std::vector<std::string>& regions);
     LobbyFilter WithTag(FilterOperator op, const std::vector<std::string>& tags);
     LobbyFilter WithMaxPlayers(FilterOperator op, int32_t maxPlayers);
@@ -33,11 +34,11 @@ public:
     LobbyFilter WithIntAttribute(FilterOperator op, IntAttributeIndex index, int32_t value);
     LobbyFilter WithStringAttribute(FilterOperator op, StringAttributeIndex index, const std::string& value);
 
-    // The same for groups. They give the new group, so that what follows goes into it.
+    // These add a group in the same way. They return the new group, so that the following calls add to it.
     LobbyFilter WithAnd() { return WithFilterGroup(FilterGroupOperator::And); }
     LobbyFilter WithOr() { return WithFilterGroup(FilterGroupOperator::Or); }
     LobbyFilter WithFilterGroup(FilterGroupOperator op);
-    /// Gives the group around this one. The outermost needs no end, and fails.
+    /// Ends this group and returns the one around it. The outermost group needs no End, and fails.
     LobbyFilter End();
 
     bool IsEmptyFilter() const { return !logicOperator && !key && !values && !members; }
@@ -48,14 +49,15 @@ public:
     std::string ToString() const;
 
     std::optional<std::string> logicOperator, key;
-    std::optional<SharedList<LobbyValue>> values;    ///< of a comparison
-    std::optional<SharedList<LobbyFilter>> members;  ///< of a group
+    std::optional<SharedList<LobbyValue>> values;    ///< only for a comparison
+    std::optional<SharedList<LobbyFilter>> members;  ///< only for a group
 
 private:
     LobbyFilter With(FilterOperator op, std::string filterKey, std::vector<LobbyValue> compared);
     LobbyFilter InnermostGroup() const;
 
-    /// The open groups of the chain. Those in it, and those among the members, have none: it would own itself.
+    /// The open groups of the chain. The groups in this list and in `members` have no list, because it would own
+    /// itself.
     std::optional<SharedList<LobbyFilter>> filterBuilderStack_;
 };
 

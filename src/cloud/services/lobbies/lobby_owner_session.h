@@ -19,7 +19,7 @@ public:
     Task<bool> AddOrUpdateLobbyAttributesAsync(const CloudAttributes& attributes);
     TimeSpan GetAddOrUpdateLobbyAttributesCooldown() const;
 
-    /// Starts a room, by default as large as the lobby. All members hear of it through their LobbiesService.
+    /// Starts a room, by default as large as the lobby. All members are notified by their LobbiesService.
     void StartGameSession(RequestCallback<bool> callback, std::optional<int32_t> maxPlayers = {},
                           bool unlistLobby = true, bool closeLobby = false);
     Task<bool> StartGameSessionAsync(std::optional<int32_t> maxPlayers = {}, bool unlistLobby = true,
@@ -31,7 +31,7 @@ private:
     void Start(std::optional<int32_t> maxPlayers, bool unlistLobby, bool closeLobby, Reply<bool> reply);
     std::string AttributesPath() const;
 
-    const LobbyData lobby_;  ///< shares its lists with the session's
+    const LobbyData lobby_;  ///< shares its lists with the record of the LobbySession
     const CloudCredentialsPair credentials_;
 };
 

@@ -5,7 +5,7 @@
 /// The lobby paths, and the bodies of lobby requests and pushes. The client and the local server share them.
 namespace tessary {
 
-/// "/lobbies/" and the id, escaped so that it names nothing else.
+/// Returns "/lobbies/" and the id, which is escaped so that it cannot name another path.
 std::string LobbyPath(std::string_view lobbyId);
 std::string LobbyPlayerPath(std::string_view lobbyId, std::string_view userId);
 
@@ -36,7 +36,7 @@ struct StatsRequest {
 
 struct SendMessageRequest {
     std::vector<std::string> Messages;
-    std::optional<std::vector<std::string>> Targets;  ///< none for all other members
+    std::optional<std::vector<std::string>> Targets;  ///< without targets, all other members receive them
     void DescribeJson(JsonRecord& json);
 };
 

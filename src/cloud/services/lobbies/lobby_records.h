@@ -30,10 +30,10 @@ struct LobbyData {
     int32_t MaxPlayers = 0;
     bool Closed = false;     ///< accepts no new players
     bool Unlisted = false;   ///< is found only by its id
-    bool IsPrivate = false;  ///< asks for a secret
+    bool IsPrivate = false;  ///< requires a secret
     std::string OwnerId, SimulatorSlug;
     int64_t RoomId = 0;
-    std::optional<tessary::RoomData> RoomData;  ///< once the game has started
+    std::optional<tessary::RoomData> RoomData;  ///< set once the game has started
     SharedList<Player> players;
     SharedList<CloudAttribute> lobbyAttributes;
 
@@ -41,7 +41,7 @@ struct LobbyData {
     const CloudAttributes& Attributes() const { return *lobbyAttributes; }
     std::optional<CloudAttribute> GetAttribute(std::string_view key) const { return FindAttribute(Attributes(), key); }
     const Player* FindPlayer(std::string_view userId) const;  ///< null if the player is not a member
-    /// A copy that shares nothing.
+    /// Returns a copy that shares nothing with this record.
     LobbyData Clone() const;
 
     void DescribeJson(JsonRecord& json);
@@ -69,13 +69,13 @@ struct LobbyStats {
 struct MessagesReceived {
     static constexpr char PushPath[] = "/lobbies/messages";
     std::string LobbyId;
-    std::string PlayerId;  ///< of the sender
+    std::string PlayerId;  ///< the sender
     int32_t Time = 0;      ///< Unix time in seconds
     std::vector<std::string> Messages;
     void DescribeJson(JsonRecord& json);
 };
 
-/// As it stands, it is the body of a creation. What is not set is sent as null.
+/// The options for a new lobby, and the body of the request that creates it. Members that are not set are sent as null.
 struct CreateLobbyOptions {
     static CreateLobbyOptions Default() { return {}; }
 
@@ -83,7 +83,7 @@ struct CreateLobbyOptions {
     int32_t MaxPlayers = 0;
     bool Unlisted = false;
     std::optional<std::string> Secret;
-    std::optional<std::string> SimulatorSlug;  ///< that of the settings, unless given
+    std::optional<std::string> SimulatorSlug;  ///< by default that of the settings
     std::optional<CloudAttributes> LobbyAttributes, PlayerAttributes;
     void DescribeJson(JsonRecord& json);
 };
@@ -101,7 +101,7 @@ struct FindLobbyOptions {
     static FindLobbyOptions Default() { return {}; }
 
     std::optional<std::vector<LobbyFilter>> LobbyFilters;
-    std::optional<std::vector<LobbySortOption>> Sort;  ///< the first counts most
+    std::optional<std::vector<LobbySortOption>> Sort;  ///< the first has the highest priority
     int32_t Limit = 10;
 };
 

@@ -41,7 +41,7 @@ LobbySession::~LobbySession() {
 
 void LobbySession::Dispose() {
     if (disposal_.OnDisposed()) return;
-    const auto self = weak_from_this().lock();  // a listener may let go of us
+    const auto self = weak_from_this().lock();  // a listener may release the last reference
     subscriptions_.Reset();
     GuardedCall("Cloud", [this] { OnLobbyDisposed.Raise(*this); });
 }
@@ -60,7 +60,7 @@ void LobbySession::UpdateLobbyOwnerSession() {
     ownerActions_ = myPlayer_ == ownerPlayer_ ? std::make_shared<LobbyOwnerSession>(lobby_, credentials_) : nullptr;
 }
 
-// What a member does.
+// Actions of a member.
 
 void LobbySession::ThrowIfDisposed() const {
     if (IsDisposed())
@@ -87,7 +87,8 @@ void LobbySession::Leave(Reply<bool> reply) {
     SendLobbyAction(credentials_, leaveLobbyCall, {.path = MyPath()}, {onAnswer, reply.isTask});
 }
 
-/// The cloud tells only the others, so the sessions that refreshes have made of this lobby would go on.
+/// Also disposes the sessions that refreshes have created for this lobby, because the cloud notifies only the other
+/// members.
 void LobbySession::HandleHavingLeft() {
     Dispose();
     if (const auto service = service_.lock()) service->DisposeSessionsOf(lobby_.Id);
@@ -158,7 +159,7 @@ void LobbySession::Refresh(Reply<tessary::LobbyData> reply) {
     service->Refresh(lobby_.Id, {onAnswer, reply.isTask});
 }
 
-// What the cloud says. Listeners get copies, because one of them may change the record.
+// Pushes from the cloud. Listeners get copies, because one of them may change the record.
 
 template <class Payload>
 void LobbySession::ListenTo() {

@@ -14,7 +14,7 @@ class LobbiesService;
 /// and shares it with the game. It ends permanently when the player leaves, is kicked or logs out. Main thread only.
 class LobbySession : public std::enable_shared_from_this<LobbySession> {
 public:
-    /// It is disposed from the start when the record does not list the player.
+    /// If the record does not list the player, the session is disposed from the start.
     LobbySession(LobbiesService& service, const tessary::LobbyData& lobby, CloudCredentialsPair credentials);
     ~LobbySession();
 
@@ -24,13 +24,13 @@ public:
     Event<LobbySession&, const Player&, const CloudAttributes& /*all of them*/> OnPlayerAttributesChanged;
     Event<LobbySession&, const Player&> OnLobbyOwnerChanged;
     Event<LobbySession&, const CloudAttributes& /*all of them*/> OnLobbyAttributesChanged;
-    Event<LobbySession&> OnLobbyUpdated;   ///< after each of the above but a message
-    Event<LobbySession&> OnLobbyDisposed;  ///< for a kicked player before OnPlayerLeft
+    Event<LobbySession&> OnLobbyUpdated;   ///< raised after each of the above except OnMessageReceived
+    Event<LobbySession&> OnLobbyDisposed;  ///< if the player was kicked, raised before OnPlayerLeft
 
     const tessary::LobbyData& LobbyData() const { return lobby_; }
     const std::optional<Player>& MyPlayer() const { return myPlayer_; }
     const Player& OwnerPlayer() const { return ownerPlayer_; }
-    /// Null unless the player owns the lobby.
+    /// Returns null unless the player owns the lobby.
     std::shared_ptr<LobbyOwnerSession> LobbyOwnerActions() const { return ownerActions_; }
     bool IsDisposed() const { return disposal_.IsDisposed(); }
 
@@ -39,7 +39,7 @@ public:
     void LeaveLobby(RequestCallback<bool> callback);
     Task<bool> LeaveLobbyAsync();
 
-    /// Without targets, to all other members.
+    /// Without targets, the messages are sent to all other members.
     using Targets = std::optional<std::vector<Player>>;
     void SendMessage(const std::vector<std::string>& messages, RequestCallback<bool> callback,
                      const Targets& targets = {});
@@ -50,11 +50,12 @@ public:
     Task<bool> AddOrUpdateMyAttributesAsync(const CloudAttributes& attributes);
     TimeSpan GetAddOrUpdateMyAttributesCooldown() const;
 
-    /// Catches up with pushes that were missed while the socket was down. It calls back also after a failure.
+    /// Fetches the lobby's record, to catch up with pushes that were missed while the socket was down. Also calls back
+    /// after a failure.
     void RefreshLobby(std::function<void()> onFinished);
     Task<> RefreshLobbyAsync();
 
-    /// Ends the view alone: the player stays in the lobby.
+    /// Ends only this session: the player stays in the lobby.
     void Dispose();
 
 private:

@@ -16,7 +16,7 @@ namespace tessary {
 class CloudStorage {
 public:
     explicit CloudStorage(const CloudCredentialsPair& credentials);
-    ~CloudStorage();  ///< disposes
+    ~CloudStorage();  ///< calls Dispose
 
     bool IsReady() const { return credentials_.IsLoggedIn(); }
     bool IsBusy() const { return batches_.HasRequestsInProgress() || !queue_.IsEmpty(); }
@@ -25,7 +25,7 @@ public:
     StorageOperation<T> LoadObjectAsync(StorageObjectId objectId, std::stop_token cancellation = {}) {
         return Convert<T>(Load(std::move(objectId), std::move(cancellation)));
     }
-    /// The object is written in this call. A stopped token takes a save or deletion back only while it is queued.
+    /// Serialises the object before it returns. A stopped token cancels a save or deletion only while it is queued.
     template <class T>
     StorageOperation<> SaveObjectAsync(const StorageObjectId& objectId, const T& object,
                                        std::stop_token cancellation = {}) {
@@ -34,9 +34,9 @@ public:
     }
     StorageOperation<> DeleteObjectAsync(StorageObjectId objectId, std::stop_token cancellation = {});
 
-    /// Cancels what is queued. Requests that have started go on.
+    /// Cancels the queued operations. Requests that have started continue.
     void Dispose();
-    /// While it waits, new work is still taken.
+    /// While this waits, new operations are still accepted.
     Task<> DisposeAsync(bool waitForOngoingOperationsToFinish);
 
 private:

@@ -67,7 +67,7 @@ StorageOperation<> StorageBatches::DeleteBatchAsync(const Player& player, const 
 }
 
 Task<std::string> StorageBatches::Send(Kind kind, Player player, StorageObjectIds ids, std::string body) const {
-    // Copies, for this object may go during a wait.
+    // Copies, because this object may be destroyed during a wait.
     const std::shared_ptr<void> share = inProgress_;
     const CloudCredentialsPair credentials = credentials_;
     RequestThrottle& throttle = credentials.requestFactory->Throttle();

@@ -22,7 +22,7 @@ public:
     Player CurrentPlayer() const;
     bool HasRequestsInProgress() const { return inProgress_.use_count() > 1; }
 
-    /// Gives those that exist, and fails when none does.
+    /// Returns the objects that exist, and fails if none does.
     StorageOperation<std::vector<StorageObject>> LoadBatchAsync(const Player& player,
                                                                 const StorageObjectIds& ids) const;
     StorageOperation<> SaveBatchAsync(const Player& player, const std::vector<StorageObject>& objects) const;
@@ -33,7 +33,7 @@ private:
     Task<std::string> Send(Kind kind, Player player, StorageObjectIds ids, std::string body) const;
 
     const CloudCredentialsPair credentials_;
-    const std::shared_ptr<void> inProgress_ = std::make_shared<char>();  ///< each request holds a share
+    const std::shared_ptr<void> inProgress_ = std::make_shared<char>();  ///< each request in progress has a reference
 };
 
 }  // namespace tessary

@@ -22,7 +22,7 @@ public:
 
     static StorageException NotLoggedIn(const StorageObjectIds& ids, std::string_view methodName);
     static StorageException StorageObjectNotFound(const StorageObjectIds& ids);
-    /// Any failure of work on these objects. One that holds a StorageException gives that.
+    /// Converts any failure of an operation on these objects. If it contains a StorageException, returns that.
     static StorageException From(const ExceptionRef& exception, const StorageObjectIds& ids);
 
     StorageErrorType ErrorType;
@@ -33,11 +33,11 @@ public:
     StorageError(StorageErrorType type, std::string message);
     StorageError(const tessary::RequestException& failure, const StorageObjectIds& ids);
 
-    /// The error of an operation that has failed so. Without a result, a failed request is told by its status; with
-    /// one, a StorageException speaks for the request inside it.
+    /// Creates the error of a failed operation. If a StorageException contains a failed request, the error describes
+    /// the exception if the operation has a result, and otherwise the status of the request.
     static std::shared_ptr<StorageError> Create(const Exception& failure, bool hasResult);
 
-    /// Null unless the error was made of a failed request.
+    /// Returns null unless the error was created from a failed request.
     const tessary::RequestException* RequestException() const { return request_.get(); }
     StorageException ToException() const { return {Type(), ToString(), request_}; }
 

@@ -12,7 +12,7 @@ namespace tessary {
 
 /// The name of an item.
 struct Key {
-    static constexpr size_t MaxLength = 4096;  ///< nothing enforces it
+    static constexpr size_t MaxLength = 4096;  ///< not enforced
 
     Key() = default;
     Key(std::string content) : Content(std::move(content)) {}
@@ -28,7 +28,7 @@ struct Key {
 /// only as the exact type that it was created from; one created from JSON can be read as any type that fits.
 class Value {
 public:
-    static constexpr size_t MaxJsonLength = 4096;  ///< nothing enforces it
+    static constexpr size_t MaxJsonLength = 4096;  ///< not enforced
     static const Value None;
 
     Value() = default;
@@ -37,7 +37,7 @@ public:
     Value(const char* text) : Value(text ? Value(std::string(text)) : Value(std::nullopt)) {}
     template <class T>
     Value(const std::optional<T>& value) : Value(value ? Value(*value) : Value(std::nullopt)) {}
-    /// Fails with a StorageException when it cannot be written.
+    /// Fails with a StorageException if the value cannot be serialised.
     template <class T>
     explicit(std::is_class_v<T>) Value(const T& value) : source_(value) {
         try {
@@ -51,7 +51,7 @@ public:
     const std::string& Json() const { return json_; }
     const std::string& ToString() const { return json_; }
 
-    /// Gives the default and false when it does not read as a T.
+    /// Returns false, and sets the default value, if this cannot be read as a T.
     template <class T>
     bool As(T& value) const {
         std::optional<T> read = Read<T>();
@@ -84,7 +84,7 @@ public:
     requires std::is_integral_v<T> || std::is_enum_v<T>
     bool operator==(T other) const { return ValueEquals(other); }
 
-    /// Reads the JSON alone, whatever it was made from. Fails with a JsonException.
+    /// Parses the JSON, whatever type the value was created from. Fails with a JsonException.
     template <class T>
     T ParseJson() const {
         if constexpr (std::same_as<T, std::string>) {
@@ -120,7 +120,7 @@ private:
     [[noreturn]] void FailToCast(std::string_view type) const;
 
     std::string json_;
-    std::any source_;  ///< empty for one that was made from JSON
+    std::any source_;  ///< empty if the value was created from JSON
 };
 
 struct StorageItem {

@@ -88,7 +88,7 @@ bool StorageObject::Remove(const Key& key) {
     return true;
 }
 
-// What cannot be converted.
+// Failed conversions.
 
 void StorageObject::FailToConvertItem(std::string_view role, const Value& value, std::string_view type,
                                       const Exception& error) {

@@ -13,23 +13,23 @@ namespace tessary {
 /// saves and loads use. An itemised object consists of its items. Items that are set on a typed object are not stored.
 class StorageObject {
 public:
-    /// Itemised. A repeated key fails as in Add.
+    /// Creates an itemised object. A repeated key fails as in Add.
     explicit StorageObject(StorageObjectId objectId, const std::vector<StorageItem>& items = {});
     StorageObject(StorageObjectId objectId, StorageDocument document);
-    /// Typed. The object is written now, so what happens to it later does not count.
+    /// Creates a typed object. It is serialised now, so later changes have no effect.
     template <class T>
     static StorageObject From(StorageObjectId objectId, const T& object) {
         return {std::move(objectId), StorageDocument{TessaryJson::SerializeObject(object)}};
     }
 
     const StorageObjectId& ObjectId() const { return objectId_; }
-    /// What is stored; of an itemised one, a map from each key to the JSON of its value.
+    /// Returns the document to store. For an itemised object, it maps each key to the JSON of its value.
     StorageDocument Object() const;
-    /// A typed one converts to whatever its document fits, an itemised one to a map or a list. Fails with a
+    /// Converts a typed object to any type that its document fits, and an itemised one to a map or a list. Fails with a
     /// StorageException.
     template <class T>
     T To() const;
-    /// Gives the default and false for an itemised one, and when the document does not fit.
+    /// Returns false, and sets the default value, if the object is itemised or its document does not fit.
     template <class T>
     bool TryGetObject(T& object) const {
         object = T{};
@@ -41,18 +41,18 @@ public:
         return document_.has_value();
     }
 
-    // The items, in the order in which their keys came.
+    // The items, in the order in which their keys were added.
     size_t Count() const { return items_.size(); }
     auto begin() const { return items_.begin(); }
     auto end() const { return items_.end(); }
     std::vector<Key> Keys() const;
     std::vector<Value> Values() const;
 
-    /// Fails with a StorageException when there is none.
+    /// Fails with a StorageException if there is no such key.
     const Value& operator[](const Key& key) const;
     bool ContainsKey(const Key& key) const { return Find(key); }
     bool Contains(const StorageItem& item) const;
-    /// Gives the default and false when there is none, or it does not read as a T.
+    /// Returns false, and sets the default value, if there is no such key or its value cannot be read as a T.
     template <class T>
     bool TryGetValue(const Key& key, T& value) const {
         const Value* found = Find(key);
@@ -65,11 +65,11 @@ public:
         }
     }
 
-    /// Fails with an ArgumentException when the key is there.
+    /// Fails with an ArgumentException if the key exists.
     void Add(StorageItem item);
     void Set(Key key, Value value);
     void Set(StorageItem item) { Set(std::move(item.Key), std::move(item.Value)); }
-    /// Takes items, or pairs of key and value.
+    /// Accepts items, or pairs of key and value.
     template <class Range = std::vector<StorageItem>>
     void SetItems(const Range& items) {
         for (const auto& [key, value] : items) Set(key, Value(value));
@@ -78,7 +78,7 @@ public:
     void Clear() { items_.clear(); }
     bool Remove(const Key& key);
     bool Remove(const StorageItem& item) { return Contains(item) && Remove(item.Key); }
-    /// Takes keys or items, and tells how many it has removed.
+    /// Accepts keys or items. Returns how many it has removed.
     template <class Range>
     size_t RemoveItems(const Range& keysOrItems) {
         size_t removed = 0;
@@ -88,7 +88,7 @@ public:
 
 private:
     const Value* Find(const Key& key) const;
-    /// Keys that are numbers first, in their order; then the others as texts.
+    /// Returns the values sorted by key: first the numeric keys by number, then the others as strings.
     std::vector<Value> ValuesInKeyOrder() const;
 
     template <class T>

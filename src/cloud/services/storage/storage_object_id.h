@@ -11,10 +11,10 @@ class JsonRecord;
 
 /// Identifies one of a player's stored objects, such as {"settings", "sound"} or {"slot", 3}.
 struct StorageObjectId {
-    static constexpr size_t MaxLength = 4096;  ///< of each text; nothing enforces it
+    static constexpr size_t MaxLength = 4096;  ///< of each string; not enforced
 
     StorageObjectId() = default;
-    /// Each is a text, or has a text form.
+    /// Accepts strings, and any type that has a text form.
     template <class TType, class TId>
     StorageObjectId(const TType& type, const TId& id) : Type(ToText(type)), Id(ToText(id)) {}
 

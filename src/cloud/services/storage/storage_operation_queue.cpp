@@ -6,7 +6,7 @@
 namespace tessary {
 namespace {
 
-/// Hands on how a batch has ended, unless it has succeeded.
+/// If a batch has failed or was cancelled, does the same to the source and returns true.
 template <class Batch, class Result>
 bool PassOnFailure(const Batch& batch, const TaskSource<Result>& source) {
     if (batch.IsCanceled()) source.SetCanceled();
@@ -14,11 +14,11 @@ bool PassOnFailure(const Batch& batch, const TaskSource<Result>& source) {
     return !batch.IsCompletedSuccessfully();
 }
 
-/// The saves and deletions that leave together. Their two requests may arrive in any order, so an object is in one of
-/// them at most.
+/// The saves and deletions that are sent together. Their two requests may arrive in any order, so an object is in at
+/// most one of them.
 class ChangeFlush {
 public:
-    /// False when the change has to wait. Then all later ones of its object wait too.
+    /// Returns false if the change has to wait. Then all later changes of its object wait too.
     bool TryTake(const StorageObjectId& id, std::optional<StorageObject>& saved, const TaskSource<>& source) {
         if (heldBack_.contains(id) || (saved ? deleted_.contains(id) : placeOfSave_.contains(id))) {
             heldBack_.insert(id);
@@ -75,7 +75,7 @@ Task<> StorageOperationQueue::Process(Line<Result>& line) {
     co_await OwnedBy(loops_);
     line.isProcessing = true;
     while (!line.entries.empty()) {
-        co_await Yield();  // so that the rest of this frame's work joins in
+        co_await Yield();  // so that the rest of this frame's operations are included
         std::erase_if(line.entries, [](const Entry<Result>& entry) {
             return entry.cancellation.stop_requested() && entry.source.SetCanceled();
         });

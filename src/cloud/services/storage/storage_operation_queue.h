@@ -17,12 +17,12 @@ public:
 
     bool IsEmpty() const { return changes_.entries.empty() && queries_.entries.empty(); }
 
-    // The work belongs to the player who is logged in now.
+    // The operation belongs to the player who is logged in now.
     Task<> EnqueueSaveOperation(StorageObject object, std::stop_token cancellation);
     Task<> EnqueueDeleteOperation(StorageObjectId id, std::stop_token cancellation);
     Task<StorageObject> EnqueueLoadOperation(StorageObjectId id, std::stop_token cancellation);
 
-    /// What has been sent, or waits only for its cooldown, goes on.
+    /// Operations continue if they have been sent or wait only for their cooldown.
     void CancelAllQueuedOperations();
 
 private:
@@ -31,13 +31,13 @@ private:
         StorageObjectId id;
         StorageBatches::Player player;
         std::stop_token cancellation;
-        std::optional<StorageObject> saved;  ///< none in a deletion or a query
+        std::optional<StorageObject> saved;  ///< none for a deletion or a load
         TaskSource<Result> source;
     };
     using Change = Entry<void>;
     using Query = Entry<StorageObject>;
 
-    /// What waits for one of the two loops.
+    /// The operations that wait for one of the two loops.
     template <class Result>
     struct Line {
         std::vector<Entry<Result>> entries;
@@ -48,7 +48,7 @@ private:
     Task<Result> Enqueue(Line<Result>& line, Entry<Result> entry);
     template <class Result>
     Task<> Process(Line<Result>& line);
-    // Each takes what can go together out of the entries, and ends when that is answered.
+    // Each removes the entries that can be sent together, and completes when their responses have arrived.
     Task<> Flush(std::vector<Change>& entries);
     Task<> Flush(std::vector<Query>& entries);
     static void CompleteAll(const StorageOperation<>& batch, std::vector<TaskSource<>> sources);

@@ -21,13 +21,13 @@ void ReadJson(const Json& json, StorageDocument& document);
 struct PayloadStorageObject {
     StorageObjectId ObjectId;
     StorageDocument Data;
-    std::optional<std::string> OwnerId, Version;  ///< the cloud's; the client sends and keeps neither
+    std::optional<std::string> OwnerId, Version;  ///< set by the cloud; the client neither sends nor keeps them
     void DescribeJson(JsonRecord& json);
 };
 
 struct PayloadLoadRequest {
     struct Response {
-        std::optional<std::vector<PayloadStorageObject>> Data;  ///< lacks what does not exist
+        std::optional<std::vector<PayloadStorageObject>> Data;  ///< without objects that do not exist
         std::string OwnerId;
         void DescribeJson(JsonRecord& json);
     };
