@@ -16,7 +16,7 @@ ClientConnection::ClientConnection(std::unique_ptr<IClientLink> link, const Opti
       frames_(std::move(frames)),
       clock_(std::move(clock)),
       logger_(logger.With<ClientConnection>()),
-      ombry_(Logger()),  // it would log every wrong packet
+      ombry_(Logger()),  // a logger would receive every invalid packet
       cadence_(options.sendFrequency),
       pool_(Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(PacketSize); })
                 .WithReturnAction(&OutOctetStream::Reset)
@@ -35,7 +35,7 @@ void ClientConnection::Accept() {
 }
 
 void ClientConnection::Refuse(ConnectionCloseReason reason) {
-    // A client that has said goodbye has closed its port. The next one to get that port would be turned away.
+    // A client that has disconnected has closed its port, and the request would reach the next client with that port.
     if (ended_ != ConnectionCloseReason::GracefulClose) SendControl(DisconnectRequest{reason});
 }
 
@@ -67,7 +67,7 @@ void ClientConnection::HandlePacket(PooledInStream packet, std::vector<PooledInS
     }
 }
 
-/// True in front of a payload.
+/// Returns true if a payload follows.
 bool ClientConnection::ReadHeaders(InOctetStream& packet) {
     OmbryHeader header;
     DeliveryReports reports;

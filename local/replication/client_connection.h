@@ -30,23 +30,23 @@ public:
     ClientConnection(std::unique_ptr<IClientLink> link, const Options& options, SimulationClock frames,
                      std::shared_ptr<const IDateTimeProvider> clock, const Logger& logger);
 
-    /// What became of a reliable payload packet, in the order of sending.
+    /// Called with the result of each reliable payload packet, in the order of sending.
     std::function<void(const DeliveryInfo&)> onDelivery;
 
-    /// Answers the connect request. A repeated one is answered by itself.
+    /// Answers the connect request. Repeated requests are answered automatically.
     void Accept();
-    /// Tells the client to go.
+    /// Asks the client to disconnect, unless it has already done so.
     void Refuse(ConnectionCloseReason reason);
-    /// Reads the headers of a received packet and handles control messages. Appends the packet when it is a payload. A
+    /// Reads the headers of a received packet and handles control messages. Appends the packet if it is a payload. A
     /// bad packet ends only this connection.
     void HandlePacket(PooledInStream packet, std::vector<PooledInStream>& payloads);
-    /// The packet cannot be read: logs that and ends the connection.
+    /// Logs that a packet cannot be read, and ends the connection.
     void Fail(const InOctetStream& packet, const Exception& exception);
-    /// The client is to be dropped. The first reason counts.
+    /// Marks the connection as ended, so that the client is removed. Only the first reason counts.
     void End(ConnectionCloseReason reason) {
         if (!ended_) ended_ = reason;
     }
-    /// Uses a send slot that is still free, so that acknowledgements keep flowing.
+    /// Sends a packet if the send slot is still free, so that acknowledgements do not stop.
     void Update();
 
     bool CanSend() const override { return isEstablished_ && ombry_.CanSend() && IsSlotFree(); }
@@ -54,11 +54,11 @@ public:
     OutPacket CreatePacket(bool reliable) override { return outgoing_.Create(*pool_, link_->HeaderSize(), reliable); }
     void Send(OutPacket packet) override;
 
-    /// The client's first reliable packet has come, so it has read the answer to its request.
+    /// Whether the client's first reliable packet has arrived, which shows that it has received the connect response.
     bool IsEstablished() const { return isEstablished_; }
-    /// A packet has lately been reported as delivered.
+    /// Whether the client has acknowledged a packet within the last second.
     bool IsAcknowledging() const;
-    /// Why the client is to be dropped, none while all is well.
+    /// Returns why the connection has ended, or none if it has not.
     std::optional<ConnectionCloseReason> Ended() const;
     tessary::ClientID ClientID() const { return options_.clientId; }
     std::string ToString() const { return link_->ToString(); }
@@ -84,7 +84,7 @@ private:
     std::optional<ConnectionCloseReason> ended_;
 };
 
-/// Sends a client that has no connection away.
+/// Refuses a client that has no connection.
 void SendRefusal(IClientLink& link, ConnectionCloseReason reason);
 
 }  // namespace tessary::local

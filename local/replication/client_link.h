@@ -9,7 +9,7 @@ namespace tessary::local {
 class IClientLink {
 public:
     virtual ~IClientLink() = default;
-    /// Octets that a packet leaves free at its start.
+    /// Returns how many octets a packet must leave free at its start.
     virtual uint32_t HeaderSize() const = 0;
     virtual void Send(PooledOutStream packet) = 0;
     virtual std::string ToString() const = 0;
@@ -24,7 +24,7 @@ public:
         try {
             transport_->SendTo(std::move(packet), client_, session_, room_);
         } catch (const SocketException&) {
-            // The way to this client is barred; its silence will end the connection.
+            // The client cannot be reached, so the connection will time out.
         }
     }
     std::string ToString() const override { return "UDP " + client_.ToString(); }

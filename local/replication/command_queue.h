@@ -13,9 +13,9 @@ namespace tessary::local {
 /// packet has space. Each sender has its own queue and an equal share of the space, so a flood does not delay others.
 class CommandQueue {
 public:
-    static constexpr size_t Capacity = 5000;  ///< much more than a network outage piles up
+    static constexpr size_t Capacity = 5000;  ///< far more commands than wait during a network outage
 
-    /// Passes a command on and returns its size in bits, or none when it has to wait.
+    /// Sends a command and returns its size in bits, or returns none if the command has to wait.
     using Send = std::function<std::optional<uint32_t>(const CommandRecord&)>;
     struct Dropped {
         ClientID sender;
@@ -27,15 +27,15 @@ public:
     void Add(CommandRecord command, DateTime now);
     /// Drops the queued commands of the client that sent the most.
     Dropped DropLoudestSender();
-    /// Offers commands until about so many bits are used; an ordered one never before an earlier one of its sender.
-    /// Those of clients are dropped when they still cannot go after five seconds.
+    /// Sends commands until about bitCount bits are used. Ordered commands of one sender never overtake each other.
+    /// Commands from clients are dropped if they cannot be sent within five seconds.
     void Release(size_t bitCount, DateTime now, const Send& send);
 
 private:
     using Line = std::deque<ExpirableMessage>;
     void Release(Line& line, size_t bitCount, DateTime now, const Send& send);
 
-    std::map<ClientID, Line> bySender_;  // none is empty
+    std::map<ClientID, Line> bySender_;  // no queue in it is empty
     size_t count_ = 0;
 };
 

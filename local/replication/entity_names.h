@@ -11,18 +11,18 @@ namespace tessary::local {
 /// created, and uses the room's ids for all others.
 class EntityNames {
 public:
-    /// The client's own entity.
+    /// Adds an entity that the client has created.
     void Add(Entity clientId, Entity roomId) {
         toRoom_.Set(clientId, roomId);
         toClient_.Set(roomId, clientId);
     }
-    /// The client may use its id again.
+    /// Removes an entity. The client may then use its id again.
     void Forget(Entity roomId) {
         if (const Entity* clientId = toClient_.Find(roomId)) toRoom_.Remove(*clientId);
         toClient_.Remove(roomId);
     }
 
-    /// The invalid entity for one that the client never made.
+    /// Returns the invalid entity if the client has not created an entity with this id.
     Entity ToRoom(Entity clientId) const {
         if (!clientId.IsClientCreated()) return {clientId.Index, clientId.Version, Entity::Absolute};
         const Entity* roomId = toRoom_.Find(clientId);

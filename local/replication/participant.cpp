@@ -10,9 +10,9 @@ namespace {
 
 constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
 constexpr size_t packetBits = ClientConnection::PacketSize * 8;
-constexpr size_t maxWaitingMessages = 2000;  // of one client, for entities that have not come yet
+constexpr size_t maxWaitingMessages = 2000;  // from one client, for entities that have not arrived yet
 
-/// Components that only the server reads.
+/// Whether the component is sent to other clients. The others are only for the server.
 bool IsRelayed(const ComponentRecord& record) {
     const ComponentType* kept[] = {&FindComponent("Scene"), &FindComponent("WorldPositionQuery"),
                                    &FindComponent("TagQuery"), &FindComponent("GlobalQuery")};
@@ -25,7 +25,7 @@ bool IsPlacement(const ComponentRecord& record) {
     return std::ranges::find(parts, &record.Type()) != std::end(parts);
 }
 
-/// Takes out what would make every other client's connection complain.
+/// Removes data that every other client's connection would report as an error.
 void Clean(ComponentChanges& components) {
     components.Drop(FindComponent("Connection").id);  // only the server creates or changes connections
     if (const ComponentRecord* position = components.Find(FindComponent("WorldPosition").id)) {
@@ -48,7 +48,7 @@ Participant::Participant(Room& room, std::unique_ptr<ClientConnection> connectio
       logger_(logger.With<Participant>().WithArg("client", connection_->ClientID())),
       warningLimiter_(1, 20, clock_->UtcNow()),
       translator_(names_, [this](Entity entity) { return Sees(entity); }),
-      // Both halves log what is wrong with the data, which clients could use to fill the log.
+      // No loggers, because these two log invalid data, which clients could use to fill the log.
       in_(known_, *this, nullptr, clock_, Logger()),
       out_(
           *connection_, [this](EntityMeta& meta) { DescribeEntity(meta); }, nullptr, Logger()) {
@@ -62,7 +62,7 @@ void Participant::WarnThrottled(Warning warning, std::string_view text, Logger::
     if (warningLimiter_.Take(clock_->UtcNow())) logger_.Warning(warning, text, args);
 }
 
-// What the client says.
+// Messages from the client.
 
 void Participant::HandlePacket(PooledInStream packet) {
     payloads_.clear();
@@ -83,7 +83,7 @@ void Participant::HandlePayloads(std::vector<PooledInStream>& payloads) {
     }
 }
 
-/// What refers to an entity that never comes is held back for a while, not for ever.
+/// Releases messages that refer to a missing entity, if it was already missing at the last check.
 void Participant::StopWaitingForMissing() {
     lastMissingCheck_ = clock_->UtcNow();
     EntitySet missing;
@@ -97,7 +97,7 @@ void Participant::StopWaitingForMissing() {
     missing_ = std::move(missing);
 }
 
-/// An entity gets its place in the room when its client first names it, even if only another one refers to it.
+/// Creates the room's entity when the client first uses its id, even if only another entity refers to it.
 void Participant::Announce(Entity clientId) {
     if (!clientId.IsClientCreated() || names_.ToRoom(clientId).IsValid()) return;
     const WorldEntity* entity = room_.Create(*this);
@@ -114,7 +114,7 @@ void Participant::HandleEntityUpdate(IncomingEntityUpdate& update) {
     const bool isCreate = update.Meta.Operation == EntityOperation::Create;
     if (isCreate) Announce(clientId);
     for (ComponentRecord& record : update.Components.Updates()) {
-        // An unknown one comes with this very packet, else the update would still wait for it.
+        // An unknown entity is created in the same packet. Otherwise, the update would have been held back.
         record.VisitEntityRefs([&](Entity reference) {
             if (!known_.Contains(reference)) Announce(reference);
         });
@@ -151,7 +151,7 @@ void Participant::AdoptFloatingOrigin(const Vector3d& origin) {
     out_.SetFloatingOrigin(origin);
 }
 
-// What the client hears of entities.
+// Entities for the client.
 
 void Participant::DescribeEntity(EntityMeta& meta) const {
     const Visible* visible = visible_.Find(names_.ToRoom(meta.EntityId));
@@ -161,22 +161,22 @@ void Participant::DescribeEntity(EntityMeta& meta) const {
     meta.IsOrphan = visible->entity->isOrphan;
 }
 
-/// Adds a copy of some of its fields, with the client's names and origin, to the records.
+/// Adds a copy of the record to records_, with only these fields and with the client's ids and origin.
 void Participant::AddForClient(const ComponentRecord& record, uint32_t fields, const WorldEntity& entity) {
     if (!IsRelayed(record)) return;
     ComponentRecord& own = records_.emplace_back(record.Clone());
     own.FieldsMask &= fields;
     own.StoppedMask &= fields;
     if (own.HasRefFields()) {
-        own.VisitEntityRefs([this](Entity reference) { Hurry(reference); });
+        own.VisitEntityRefs([this](Entity reference) { ShowFirst(reference); });
         own.MapToRelative(translator_);
     }
     if (&record.Type() == &FindComponent("WorldPosition") && !entity.HasParent())
         own.SetUnmarked(worldPosition, ClampToFloats(entity.position - origin_), record.GetFrame(worldPosition));
 }
 
-/// Adds the records that refer to a chosen entity. A link takes the placement along, because a client that has lost the
-/// parent has converted that.
+/// Adds the records that refer to a chosen entity. If the parent is chosen, also adds the placement, because a client
+/// that has lost the parent has converted the placement.
 void Participant::AddReferences(const WorldEntity& entity, const std::function<bool(Entity)>& isChosen) {
     const bool addsPlacement = entity.Parent() && isChosen(entity.Parent()->id) && FindShown(entity.Parent()->id);
     for (const ComponentRecord& record : entity.State().Updates()) {
@@ -188,7 +188,7 @@ void Participant::AddReferences(const WorldEntity& entity, const std::function<b
 
 void Participant::RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange) {
     Visible& visible = *visible_.Find(entity.id);
-    if (visible.toldAt == lastChange) visible.toldAt = entity.LastChange();  // no other change came meanwhile
+    if (visible.sentVersion == lastChange) visible.sentVersion = entity.LastChange();  // no other change was pending
     out_.Peer().Add(names_.ToClient(entity.id), changes);
 }
 
@@ -208,7 +208,7 @@ Participant::Visible* Participant::FindShown(Entity entity) {
     return visible && visible->isShown ? visible : nullptr;
 }
 
-/// True also for one that is not coming.
+/// Whether the client has received the entity. Also true if it will not be sent.
 bool Participant::HasArrived(Entity entity) const {
     const Visible* visible = visible_.Find(entity);
     return !visible || (visible->isShown && out_.Peer().Knows(names_.ToClient(entity)));
@@ -219,8 +219,8 @@ void Participant::Show(const WorldEntity& entity) {
     toShow_.Add(entity);
 }
 
-/// Something waits for the entity.
-void Participant::Hurry(Entity entity) {
+/// Moves an unsent entity to the front of the queue, because a message waits for it.
+void Participant::ShowFirst(Entity entity) {
     Visible* visible = visible_.Find(entity);
     if (visible && !visible->isShown && !std::exchange(visible->isHurried, true)) toShow_.AddInFront(*visible->entity);
 }
@@ -243,8 +243,8 @@ void Participant::ShowAgain(const WorldEntity& entity) {
 void Participant::ShowWaiting() {
     for (size_t i = leaving_.Count(); i-- > 0;)
         if (!out_.Changes().HasChangesFor(leaving_.At(i).value)) leaving_.Remove(leaving_.At(i).entity);
-    // A create must not overtake the destroy of the same entity, nor that of the parent on whose old object it would
-    // hang.
+    // A create must not overtake the destroy of the same entity, nor that of its parent, to whose old object it would
+    // be attached.
     std::vector<const WorldEntity*> postponed;
     for (size_t free = creates_.Free(out_.Changes().PendingCount(EntityOperation::Create)); free > 0;) {
         const auto id = toShow_.Take();
@@ -253,7 +253,7 @@ void Participant::ShowWaiting() {
         if (!visible || visible->isShown) continue;
         const WorldEntity& entity = *visible->entity;
         const Entity clientId = names_.ToClient(*id);
-        // The client may have had it under an id of its own, and have heard of the room's id in a reference since.
+        // The client may have had the entity under its own id, and have received the room's id in a reference since.
         const bool isLeaving = leaving_.Contains(*id) || out_.Changes().HasChangesFor(clientId);
         if (isLeaving || (entity.Parent() && leaving_.Contains(entity.Parent()->id))) {
             postponed.push_back(&entity);
@@ -261,8 +261,8 @@ void Participant::ShowWaiting() {
         }
         --free;
         visible->isShown = true;
-        visible->toldAt = entity.LastChange();
-        if (entity.isConnection) visible->authority = entity.AuthorityOf(ClientID());  // never had another holder
+        visible->sentVersion = entity.LastChange();
+        if (entity.isConnection) visible->authority = entity.AuthorityOf(ClientID());  // never had another owner
         if (visible->authority != entity.AuthorityOf(ClientID())) toGrant_.Add(*id);
         if (!known_.Add(clientId) && entity.isReferenced) toRenew_.Add(*id);
         records_.clear();
@@ -272,37 +272,38 @@ void Participant::ShowWaiting() {
     for (const WorldEntity* entity : postponed) toShow_.AddInFront(*entity);
 }
 
-/// Hands as many changes over as the next packet can carry. Those of the entities that have waited longest go first,
-/// each as it is now: where more changes than packets can carry, most of what happens need never be copied.
+/// Prepares as many changes as the next packet can carry. Entities that have waited longest go first, with their
+/// current values. So if there are more changes than packets can carry, most are never copied.
 void Participant::TakeChanges() {
-    if (allToldAt_ == room_.ChangeCount()) return;
+    if (allSentVersion_ == room_.ChangeCount()) return;
     const size_t free = updates_.Free(out_.Changes().PendingCount(EntityOperation::Update));
     if (free == 0) return;
-    // A heap with the newest on top. Once it is full, most entities are passed over without a look at them.
+    // A heap with the most recently sent entity on top. Once it is full, most entities are skipped without accessing
+    // them.
     changed_.clear();
     uint64_t newest = UINT64_MAX;
     for (auto& [id, visible] : visible_) {
-        if (visible.toldAt >= newest || !visible.isShown) continue;
-        if (visible.entity->LastChange() <= visible.toldAt || toGrant_.Contains(id) || toConfirm_.Contains(id))
+        if (visible.sentVersion >= newest || !visible.isShown) continue;
+        if (visible.entity->LastChange() <= visible.sentVersion || toGrant_.Contains(id) || toConfirm_.Contains(id))
             continue;
         if (changed_.size() == free) {
-            std::ranges::pop_heap(changed_, {}, &Visible::toldAt);
+            std::ranges::pop_heap(changed_, {}, &Visible::sentVersion);
             changed_.pop_back();
         }
         changed_.push_back(&visible);
-        std::ranges::push_heap(changed_, {}, &Visible::toldAt);
-        if (changed_.size() == free) newest = changed_.front()->toldAt;
+        std::ranges::push_heap(changed_, {}, &Visible::sentVersion);
+        if (changed_.size() == free) newest = changed_.front()->sentVersion;
     }
     for (Visible* visible : changed_) TakeChangesOf(*visible);
-    if (changed_.size() < free && toGrant_.IsEmpty() && toConfirm_.IsEmpty()) allToldAt_ = room_.ChangeCount();
+    if (changed_.size() < free && toGrant_.IsEmpty() && toConfirm_.IsEmpty()) allSentVersion_ = room_.ChangeCount();
 }
 
 void Participant::TakeChangesOf(Visible& visible) {
     const WorldEntity& entity = *visible.entity;
     records_.clear();
-    entity.VisitChanges(visible.toldAt, ClientID(),
+    entity.VisitChanges(visible.sentVersion, ClientID(),
                         [&](const ComponentRecord& record, uint32_t fields) { AddForClient(record, fields, entity); });
-    visible.toldAt = entity.LastChange();
+    visible.sentVersion = entity.LastChange();
     if (!records_.empty()) out_.UpdateEntity(names_.ToClient(entity.id), records_);
 }
 
@@ -311,7 +312,7 @@ void Participant::TellAll(const WorldEntity& entity) {
     if (!visible || ControlsState(visible->authority)) return;
     records_.clear();
     for (const ComponentRecord& record : entity.State().Updates()) AddForClient(record, record.FieldsMask, entity);
-    visible->toldAt = entity.LastChange();
+    visible->sentVersion = entity.LastChange();
     out_.UpdateEntity(names_.ToClient(entity.id), records_);
     toConfirm_.Add(entity.id);
 }
@@ -331,7 +332,7 @@ void Participant::UpdateMeta(const WorldEntity& entity) {
         return;
     }
     if (visible->authority != held) toGrant_.Add(entity.id);
-    // A mere gain is told by the grant, which would have to wait for this record.
+    // If authority was only gained, GrantAuthority sends it, and would have to wait for this record.
     if (lost != AuthorityType::None || visible->authority == held) out_.UpdateEntity(names_.ToClient(entity.id), {});
 }
 
@@ -339,14 +340,15 @@ void Participant::AnswerTransfer(const WorldEntity& entity, AuthorityType given)
     Visible* visible = FindShown(entity.id);
     if (!visible) return;
     visible->authority = Subtract(visible->authority, given);
-    // As the holder it was not told when entities that this one refers to went out of sight and came back.
+    // While the client was the owner, it was not sent references to entities that were hidden and shown again.
     records_.clear();
     AddReferences(entity, [&](Entity) { return ControlsState(given); });
     out_.UpdateEntity(names_.ToClient(entity.id), records_);
     UpdateMeta(entity);
 }
 
-/// While input authority waits to be granted, the entity's changes wait too: else some would always be on their way.
+/// Sends gained authority once the client has acknowledged all changes of the entity. For input authority alone, new
+/// changes wait until then, because otherwise some would always be in flight.
 void Participant::GrantAuthority() {
     for (size_t i = toGrant_.Count(); i-- > 0;) {
         Visible& visible = *visible_.Find(toGrant_.At(i));
@@ -365,8 +367,8 @@ void Participant::GrantAuthority() {
     }
 }
 
-/// Also the client that destroyed the entity is told: records on their way to it may refer to the entity, and wait
-/// there until they hear of its end.
+/// Also sends the destroy to the client that destroyed the entity, because records in flight to it may refer to the
+/// entity and would wait for it there.
 void Participant::Hide(Entity entity, DestroyReason reason) {
     const Entity clientId = names_.ToClient(entity);
     if (visible_.Take(entity).entity->isReferenced) toRenew_.Add(entity);
@@ -374,14 +376,15 @@ void Participant::Hide(Entity entity, DestroyReason reason) {
     toConfirm_.Remove(entity);
     if (!leaving_.Contains(entity)) leaving_.Set(entity, clientId);
     names_.Forget(entity);
-    if (reason == DestroyReason::QueryMoved) known_.Add(names_.ToClient(entity));  // so that its return is noticed
+    if (reason == DestroyReason::QueryMoved) known_.Add(names_.ToClient(entity));  // to detect its return
     out_.DestroyEntity(clientId, reason);
 }
 
-/// Sends references again: cleared when their entity is gone, and restored when it was only out of sight. The owner
-/// gets no such update, because its values are newer than the server's.
+/// Sends references again: cleared if their entity was hidden or destroyed, and restored if it is shown again. The
+/// owner gets no such update, because its values are newer than the server's.
 void Participant::RenewReferences() {
-    // A reference that overtook the entity would find the old object, which may still go with the group.
+    // A reference that overtakes the entity's update would find the old object, which may still be destroyed with the
+    // group.
     for (size_t i = toConfirm_.Count(); i-- > 0;) {
         const Entity entity = toConfirm_.At(i);
         if (out_.Changes().HasChangesFor(names_.ToClient(entity))) continue;
@@ -417,12 +420,12 @@ bool Participant::KnowsThatItHolds(Entity entity) {
     return visible && ControlsState(visible->authority) && !out_.Changes().HasChangesFor(names_.ToClient(entity));
 }
 
-/// The client holds a command back until it knows its entities, and all ordered ones behind it. One for the holder it
-/// drops while it does not know that it is the holder.
+/// Whether the client can execute the command at once. It would hold back a command for unknown entities, and all
+/// ordered ones after it. It would drop a command for the owner if it did not know yet that it is the owner.
 bool Participant::IsReadyFor(const CommandRecord& command) {
     bool isReady = true;
     const auto need = [&](Entity entity) {
-        Hurry(entity);
+        ShowFirst(entity);
         isReady &= HasArrived(entity);
     };
     need(command.Entity);
@@ -434,7 +437,7 @@ bool Participant::IsReadyFor(const CommandRecord& command) {
 std::optional<uint32_t> Participant::TrySend(const CommandRecord& command) {
     const Visible* target = visible_.Find(command.Entity);
     if (!target || (command.Routing == MessageTarget::AuthorityOnly && target->entity->stateHolder != ClientID()))
-        return 0;  // it has gone, or gone to another
+        return 0;  // the entity was hidden, or has another owner
     if (!IsReadyFor(command)) return std::nullopt;
     CommandRecord own = command.Clone();
     own.MapToRelative(translator_);
@@ -450,7 +453,7 @@ std::optional<uint32_t> Participant::TrySend(const CommandRecord& command) {
 void Participant::Update(AbsoluteSimulationFrame frame) {
     if (clock_->UtcNow() - lastMissingCheck_ >= ExpirableMessage::TimeToLive) StopWaitingForMissing();
     if (connection_->CanSend()) {
-        if (in_.WaitingCount() > 0) in_.Flush();  // something may have expired
+        if (in_.WaitingCount() > 0) in_.Flush();  // a waiting message may have expired
         ShowWaiting();
         RenewReferences();
         GrantAuthority();

@@ -27,74 +27,77 @@ public:
     tessary::ClientID ClientID() const { return connection_->ClientID(); }
     ClientConnection& Connection() { return *connection_; }
     const EntityNames& Names() const { return names_; }
-    Entity connectionEntity;               ///< stands for the client in the room
-    bool isSimulatorOrHost = false;        ///< it may speak in the name of the game server
+    Entity connectionEntity;               ///< represents the client in the room
+    bool isSimulatorOrHost = false;        ///< whether it may act as the game server
     size_t madeCount = 0;                  ///< entities it created that still exist, with any owner
-    std::optional<RateLimiter> allowance;  ///< of a player, from its first charge on; for PlayerRules
+    std::optional<RateLimiter> allowance;  ///< for PlayerRules; set when a player is first charged
 
-    /// Logs what the client or its connection does wrong, as long as that is not too often.
+    /// Logs a fault of the client or its connection, unless there are too many.
     void WarnThrottled(Warning warning, std::string_view text, Logger::Args args);
 
     void HandlePacket(PooledInStream packet);
     void HandlePayloads(std::vector<PooledInStream>& payloads);
-    /// Sends what is pending, at most one packet.
+    /// Sends pending changes and commands, in at most one packet.
     void Update(AbsoluteSimulationFrame frame);
 
-    // The room tells of its entities.
+    // The room reports its entities with these.
 
-    /// It has the entity, or is to get it.
+    /// Whether the client has the entity or will receive it.
     bool Sees(Entity entity) const { return visible_.Contains(entity); }
-    /// The client has been told that it holds the entity's state, and has acknowledged that.
+    /// Whether the client has acknowledged that it has state authority over the entity.
     bool KnowsThatItHolds(Entity entity);
     size_t VisibleCount() const { return visible_.Count(); }
     Entity VisibleAt(size_t position) const { return visible_.At(position).entity; }
-    /// The client gets it when a packet has room.
+    /// Sends the entity as soon as a packet has space.
     void Show(const WorldEntity& entity);
-    /// Sends the whole entity that has left its group, because its object may have ended with the group. Does nothing
-    /// for the owner, whose values are newer.
+    /// Sends all components of an entity that has left its group, because its object may have been destroyed with the
+    /// group. Does nothing for the owner, whose values are newer.
     void TellAll(const WorldEntity& entity);
     void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
-    /// Its holders or its orphan flag changed. The client hears at once what it has lost, and what it has gained only
-    /// when it has acknowledged all else of the entity: so a new holder has the last values of the former one.
+    /// Sends the entity's authority and orphan flag after a change. A loss of authority is sent at once. A gain is sent
+    /// only after the client has acknowledged all other changes of the entity, so that a new owner has the last values
+    /// of the previous one.
     void UpdateMeta(const WorldEntity& entity);
-    /// The client has given this authority away and waits for a record without it, even if it is to keep it.
+    /// Answers a client that has given up this authority. It waits for a record without the authority, even if it will
+    /// keep it.
     void AnswerTransfer(const WorldEntity& entity, AuthorityType given);
     void Hide(Entity entity, DestroyReason reason);
-    /// The client has lost its objects. It gets each entity anew: at once, or when it gives up the entity's state.
+    /// Sends all entities again to a client that has lost its objects. Entities over which it has state authority are
+    /// sent when it has lost that.
     void ShowAllAgain();
-    /// The client said this of the entity, so it has these components. Before, the entity had last changed at that
-    /// time.
+    /// Records that the client has these components, because it has sent them. `lastChange` is the time of the entity's
+    /// previous change.
     void RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange);
 
-    /// With the room's ids. They wait until the client has their entities.
+    /// The commands for the client, with the room's ids. They wait until the client has their entities.
     CommandQueue commands;
 
-    /// From where the client's positions count.
+    /// Returns the origin of the client's positions.
     const Vector3d& FloatingOrigin() const { return origin_; }
 
-    /// What the client wants to hear of, as its own entities say. The room keeps this up to date.
+    /// Which entities the client wants to receive, according to the queries on its own entities. The room updates this.
     struct Interest {
-        EntitySet queries;      ///< the client's entities that hold queries
-        bool hasArea = false;   ///< without one it hears of everything
-        bool isGlobal = false;  ///< it also hears of global entities and of other clients
-        bool isStale = true;    ///< the selection has to be made again
+        EntitySet queries;      ///< the client's entities that have queries
+        bool hasArea = false;   ///< false if the client receives entities from everywhere
+        bool isGlobal = false;  ///< whether it also receives global entities and other clients
+        bool isStale = true;    ///< whether the selection of entities must be updated
     };
     Interest interest;
 
-    /// Remembers what the client sees now, unless it does so already.
+    /// Stores which entities the client sees now, unless a sync is already in progress.
     void StartSync();
-    /// The client has received all that it saw then.
+    /// Whether the client has received all entities that StartSync has stored.
     bool IsSynced();
     void EndSync() { awaited_.reset(); }
-    bool isLiveQuerySynced = false, isGlobalQuerySynced = false;  ///< the client has been told
+    bool isLiveQuerySynced = false, isGlobalQuerySynced = false;  ///< whether that was sent to the client
 
 private:
     struct Visible {
         const WorldEntity* entity = nullptr;
-        uint64_t toldAt = 0;                            // its later changes are news to the client
-        AuthorityType authority = AuthorityType::None;  // as the flags of its records say
+        uint64_t sentVersion = 0;                       // the last change that was sent
+        AuthorityType authority = AuthorityType::None;  // as sent to the client
         bool isShown = false, isHurried = false;
-        bool isToShowAgain = false;  // once the client does not hold its state
+        bool isToShowAgain = false;  // to be sent again once the client has lost state authority
     };
 
     void HandleSimulationFrame(AbsoluteSimulationFrame) override {}
@@ -111,7 +114,7 @@ private:
     void OnPacketSent(const PacketSentDebugInfo& packet);
     Visible* FindShown(Entity entity);
     bool HasArrived(Entity entity) const;
-    void Hurry(Entity entity);
+    void ShowFirst(Entity entity);
     void ShowAgain(const WorldEntity& entity);
     void ShowWaiting();
     void RenewReferences();
@@ -128,21 +131,22 @@ private:
     RateLimiter warningLimiter_;
     EntityNames names_;
     RecordTranslator translator_;
-    /// The client's ids of which the room has heard. One that has gone stays: late words about it are then passed on,
-    /// and ignored, instead of waiting for it for ever.
+    /// The client's ids of known entities. They stay after the entity is destroyed, so that late messages about it are
+    /// processed and ignored, and do not wait for it forever.
     EntitySet known_;
-    EntitySet missing_;  // by the client's ids; others waited for them at the last check
+    EntitySet missing_;  // by the client's ids; messages waited for them at the last check
     DateTime lastMissingCheck_;
-    EntitySet announced_;         // by the client's ids; it has named them but not made them yet
+    EntitySet announced_;         // by the client's ids; it has referred to them but not created them yet
     EntityMap<Visible> visible_;  // by the room's ids
     ShowQueue toShow_;
-    /// By the room's ids, the names under which their destroys are on the way. A hidden entity may get another name.
+    /// By the room's ids, the client's ids in the destroys that it has not acknowledged yet. A hidden entity may get
+    /// another client id when it is shown again.
     EntityMap<Entity> leaving_;
-    EntitySet toGrant_;       // by the room's ids; the client has more authority over them than it has been told
-    EntitySet toConfirm_;     // by the room's ids; they have left their group, which the client may not know yet
-    EntitySet toRenew_;       // by the room's ids; since the last packet they have gone, or come back
-    uint64_t allToldAt_ = 0;  // the room's count of changes when none was news to the client
-    Vector3d origin_;         // the client's positions count from here
+    EntitySet toGrant_;    // by the room's ids; the client has gained authority over them that was not sent yet
+    EntitySet toConfirm_;  // by the room's ids; they have left their group, which the client has not acknowledged yet
+    EntitySet toRenew_;    // by the room's ids; since the last packet they were hidden, destroyed or shown again
+    uint64_t allSentVersion_ = 0;  // the room's change count when all changes had been sent
+    Vector3d origin_;              // the origin of the client's positions
     InConnection in_;
     OutConnection out_;
     std::vector<PooledInStream> payloads_;  // scratch
@@ -150,7 +154,7 @@ private:
     std::vector<Visible*> changed_;         // scratch
     Quota creates_, updates_;
     Subscription packetSent_;
-    std::optional<std::vector<Entity>> awaited_;  // of the selection whose arrival the client wants to know
+    std::optional<std::vector<Entity>> awaited_;  // entities that IsSynced still waits for
 };
 
 }  // namespace tessary::local

@@ -10,7 +10,7 @@ constexpr auto assetId = FindField<int32_t>("AssetId", "value");
 constexpr auto isGroupChild = FindField<bool>("AssetId", "isFromGroup");
 constexpr auto ownScale = FindField<Vector3>("GenericScale", "value");
 
-/// By type id: the components that a player may use with any values. "Connection" comes from the server alone.
+/// By type id: whether a player may use the component with any values. "Connection" comes only from the server.
 constexpr auto isFreeForPlayers = [] {
     constexpr std::string_view names[] = {"WorldPosition", "WorldOrientation", "Tag",
                                           "Scene",         "ConnectionScene",  "WorldPositionQuery",
@@ -30,7 +30,7 @@ bool IsAllowedForPlayers(const ComponentRecord& record) {
     return isFreeForPlayers[record.GetComponentType()];
 }
 
-/// The game removes no other component, and each remote copy would log a warning.
+/// Whether a player may remove the component. The game removes no others, and each remote copy would log a warning.
 bool IsRemovableByPlayers(uint32_t type) {
     return type == FindComponent("Tag").id || type == FindComponent("TagQuery").id;
 }
@@ -74,7 +74,7 @@ bool PlayerRules::AdmitEntity(Participant& maker) {
 }
 
 void PlayerRules::Filter(Participant& holder, const WorldEntity& entity, ComponentChanges& changes) const {
-    // In any room, because trainers send their passwords to whatever entity has this template.
+    // This applies in any room, because trainers send their passwords to any entity with this template.
     if (!holder.isSimulatorOrHost && MakesPlayerService(changes))
         DropComponent(holder, changes, assetId.type->id,
                       "The client may not create a player service. The asset id is dropped.");
@@ -110,10 +110,10 @@ bool PlayerRules::MayNegotiateAuthority(const Participant& sender, const Partici
 
 void PlayerRules::HandleFullQueue(Participant& receiver, Participant& loudest, size_t count) {
     if (loudest.isSimulatorOrHost && !receiver.isSimulatorOrHost) {
-        // A client can ask the game server for many answers and read them slowly.
+        // A client can request many responses from the game server and read them slowly.
         receiver.Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
     } else if (count > CommandQueue::Capacity / 2 && receiver.Connection().IsAcknowledging()) {
-        // No sender is to blame when many filled the queue together, or when the receiver has stopped reading.
+        // No sender is to blame if many have filled the queue together, or if the receiver has stopped reading.
         loudest.Connection().End(ConnectionCloseReason::ReceiveFrequencyExceeded);
     }
 }

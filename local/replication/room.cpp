@@ -21,20 +21,20 @@ constexpr uint32_t global = Type(FindComponent("Global")), persistence = Type(Fi
                    preserveChildren = Type(FindComponent("PreserveChildren"));
 
 constexpr int32_t maxEntitiesOfClients = Entity::ClientInitialIndex - 1024;  // the rest are for joining clients
-constexpr size_t maxQueries = 50;  // of a client; each is held against all entities
+constexpr size_t maxQueries = 50;  // per client, because each is compared with all entities
 
 bool HasQuery(const ComponentChanges& components) {
     return components.Contains(areaQuery) || components.Contains(tagQuery) || components.Contains(globalQuery);
 }
 
-/// Commands that only the server says.
+/// Whether only the server may send the command.
 bool IsOfTheServer(const CommandRecord& command) {
     const CommandType* types[] = {&FindCommand("QuerySynced"), &FindCommand("PersistenceReady"),
                                   &FindCommand("SceneIndexChanged")};
     return std::ranges::find(types, &command.Type()) != std::end(types);
 }
 
-/// The invalid entity for a command without an entity argument.
+/// Returns the first entity argument, or the invalid entity if the command has none.
 Entity FirstEntityOf(const CommandRecord& command) {
     std::optional<Entity> first;
     command.VisitEntityRefs([&](Entity entity) {
@@ -77,7 +77,7 @@ Participant* Room::Find(ClientID client) {
     return found == participants_.end() ? nullptr : found->second.get();
 }
 
-// Clients come and go.
+// Joining and leaving.
 
 Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type, bool isHost,
                         uint32_t scene) {
@@ -117,7 +117,7 @@ void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
     for (const auto& [id, entity] : entities_)
         if (entity->AuthorityOf(client) != AuthorityType::None) left.push_back(id);
     for (const Entity id : left) {
-        if (!Find(id)) continue;  // it has gone with its group
+        if (!Find(id)) continue;  // it was destroyed with its group
         WorldEntity& entity = *FindEntity(id);
         if (entity.stateHolder != client) {
             MoveAuthority(entity, AuthorityType::Input, entity.stateHolder);
@@ -184,14 +184,14 @@ WorldEntity* Room::Make(const Participant& maker) {
 
 void Room::HandleCreate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
     HandleUpdate(sender, id, components, origin);
-    if (const WorldEntity* entity = FindEntity(id))  // else it was a duplicate
+    if (const WorldEntity* entity = FindEntity(id))  // null if it was a duplicate
         for (const auto& [client, participant] : participants_) Reveal(*participant, *entity);
 }
 
 void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
     if (playerRules_.BeginWith(sender, components)) RemoveWhatBreaksPlayerRules();
     WorldEntity* entity = FindEntity(id);
-    if (!entity || entity->stateHolder != sender.ClientID()) return;  // it may have lost it without knowing yet
+    if (!entity || entity->stateHolder != sender.ClientID()) return;  // it may not know yet that it has lost authority
     playerRules_.Filter(sender, *entity, components);
     const uint64_t lastChange = entity->LastChange();
     const bool wasFromGroup = entity->IsFromGroup();
@@ -201,10 +201,10 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
     if (!isUnique) return Destroy(id, DestroyReason::DuplicateDestroy);
     if (components.Contains(parentLink)) {
         entity->SetParent(FindEntity(entity->LinkedEntity()));
-        // Its group has ended, perhaps before the server heard of it.
+        // Its group was destroyed, perhaps before the server received this child.
         if (entity->IsLinkBroken() && entity->IsFromGroup()) return Destroy(id, DestroyReason::ClientDestroy);
     }
-    // A client names its scene when it has loaded one, and that destroys its remote copies.
+    // A client sends its scene after loading one, which has destroyed its remote copies.
     if (entity->isConnection && components.TryGet(connectionScene)) sender.ShowAllAgain();
     if (HasQuery(components)) {
         const EntitySet& queries = sender.interest.queries;
@@ -217,7 +217,7 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
     const bool hasReferences = std::ranges::any_of(components.Updates(), &ComponentRecord::HasRefFields);
     const bool hasLeftGroup = wasFromGroup && !entity->IsFromGroup();
     if (!hasReferences && !hasLeftGroup && components.Destroys().empty())
-        return;  // the others find the changes by themselves
+        return;  // the other participants find the changes themselves
     VisitReferences(components, [](WorldEntity& reference) { reference.isReferenced = true; });
     for (const auto& [client, participant] : participants_) {
         if (!participant->Sees(id)) continue;
@@ -236,16 +236,17 @@ void Room::RemoveWhatBreaksPlayerRules() {
         if (PlayerRules::Tolerates(*entity, kept)) {
             kept += !entity->isConnection;
         } else if (entity->isConnection) {
-            Find(entity->maker)->Connection().End(ConnectionCloseReason::InvalidData);  // it ends only with its client
+            // The entity is destroyed only with its client.
+            Find(entity->maker)->Connection().End(ConnectionCloseReason::InvalidData);
         } else {
             refused.push_back(id);
         }
     }
     for (const Entity id : refused)
-        if (Find(id)) Destroy(id, DestroyReason::ClientDestroy);  // else it has gone with its group
+        if (Find(id)) Destroy(id, DestroyReason::ClientDestroy);  // null if it was destroyed with its group
 }
 
-/// False when another entity has the id that the changes bring.
+/// Applies a change of the unique id. Returns false if another entity already has the new one.
 bool Room::ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components) {
     std::string id(components.TryGet(uniqueId).value_or(entity.uniqueId));
     if (id == entity.uniqueId) return true;
@@ -285,7 +286,7 @@ void Room::Destroy(Entity id, DestroyReason reason, Participant* sender) {
     }
 }
 
-/// Its holder may have no object for it any more that could say so.
+/// The server makes this change, because the owner may no longer have an object that could send it.
 void Room::TakeOutOfGroup(WorldEntity& child) {
     ComponentChanges changes = child.ChangesToLeaveGroup();
     child.Apply(changes, {}, ClientID::Server, ++changeCount_);
@@ -348,7 +349,7 @@ void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
                                  MessageTarget::All));
         return;
     }
-    // Its group has ended, and the sender no longer had the authority to end this child.
+    // Its group was destroyed, and the sender no longer had the authority to destroy this child.
     if (entity.IsFromGroup() && entity.IsLinkBroken()) return Destroy(entity.id, DestroyReason::ClientDestroy);
     const bool isGone = transfer.newAuthority != ClientID::Server && !Find(transfer.newAuthority);
     if (isGone || entity.isConnection || !CanTransfer(held, transfer.authorityType) ||
@@ -449,7 +450,7 @@ void Room::ReadQueries(Participant& participant) {
     }
     interest.hasArea = hasArea && !isUnlimited;
     interest.isStale = true;
-    if (interest.isGlobal != wasGlobal) participant.EndSync();  // there is more to wait for
+    if (interest.isGlobal != wasGlobal) participant.EndSync();  // there are more entities to wait for
 }
 
 bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) const {
@@ -481,8 +482,8 @@ void Room::UpdateSelection(Participant& participant) {
     if (!participant.interest.hasArea && !participant.interest.isStale) return;
     participant.interest.isStale = false;
 
-    // What a wanted entity refers to is wanted too, because the client holds it back until it has that. So are the
-    // children of its group, whose objects come with its own.
+    // Entities that a wanted entity refers to are wanted too, because the client holds it back until it has them. So
+    // are the children of its group, because their objects are created with its own.
     wanted_.Clear();
     toVisit_.clear();
     const auto want = [&](const WorldEntity& entity) {

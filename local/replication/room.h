@@ -23,7 +23,7 @@ public:
     bool IsFull() const { return static_cast<int32_t>(participants_.size()) >= settings_.maxClients; }
     size_t ClientCount() const { return participants_.size(); }
     size_t EntityCount() const { return entities_.Count(); }
-    /// Rises with every change of an entity.
+    /// Returns a number that grows with every change of an entity.
     uint64_t ChangeCount() const { return changeCount_; }
 
     Participant& Join(std::unique_ptr<ClientConnection> connection, tessary::ConnectionType type, bool isHost,
@@ -35,17 +35,17 @@ public:
     /// Whether the room has been empty for as long as its settings allow.
     bool IsAbandoned() const;
 
-    // Participants report what their clients say. Entity ids are the room's.
+    // Participants pass on the messages of their clients with these. Entity ids are the room's.
 
-    /// An empty entity for a client that is about to make it; none when it has made as many as are still free, or
-    /// as many as a player may have.
+    /// Creates an empty entity for a client. Returns null if the client has created as many as are still free, or as
+    /// many as a player may have.
     WorldEntity* Create(Participant& maker);
     void HandleCreate(Participant& sender, Entity entity, ComponentChanges& components, const Vector3d& origin);
     void HandleUpdate(Participant& sender, Entity entity, ComponentChanges& components, const Vector3d& origin);
     void HandleDestroy(Participant& sender, Entity entity);
     void HandleCommand(Participant& sender, CommandRecord& command);
     const WorldEntity* Find(Entity entity) const;
-    /// The entity first, then the children of its group at any depth.
+    /// Returns the entity, then the children of its group at any depth.
     std::vector<Entity> GroupOf(const WorldEntity& root) const;
 
 private:
@@ -56,12 +56,12 @@ private:
     WorldEntity* Make(const Participant& maker);
     void RemoveWhatBreaksPlayerRules();
     bool ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components);
-    /// Also the children of its group, unless it preserves its children. A client that has sent the destroy also sends
-    /// those of the children that it holds, for it may have hung some elsewhere first.
+    /// Also destroys the children of its group, unless it preserves its children. If a client has sent the destroy, it
+    /// must also send those of the children that it owns, because it may have reparented some of them first.
     void Destroy(Entity entity, DestroyReason reason, Participant* sender = nullptr);
     void DestroyAlone(WorldEntity& entity, DestroyReason reason);
     void TakeOutOfGroup(WorldEntity& child);
-    /// Removes a broken parent link when there is no owner that could correct it.
+    /// Removes a broken parent link if there is no owner that could correct it.
     void Unlink(WorldEntity& entity);
     void Leave(Participant& participant, ConnectionCloseReason reason);
 
@@ -77,10 +77,10 @@ private:
     void AssignQueries(const WorldEntity& entity, ClientID asking);
     void ReadQueries(Participant& participant);
     bool IsWanted(const Participant& participant, const WorldEntity& entity) const;
-    /// Makes the selection of what the client sees again, where it may have changed.
+    /// Updates the selection of entities that the client sees, if it may have changed.
     void UpdateSelection(Participant& participant);
     void SelectAgain();
-    /// Shows the entity, if it is wanted, and all that it refers to.
+    /// Shows the entity and all that it refers to, if the client wants it.
     void Reveal(Participant& participant, const WorldEntity& entity);
     void RevealReferences(Participant& participant, const ComponentChanges& changes);
     template <class Visit>

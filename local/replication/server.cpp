@@ -6,10 +6,10 @@
 namespace tessary::local {
 namespace {
 
-constexpr ptrdiff_t maxEnteringClients = 1024, maxEnteringStreams = 256;  // whose handshake has only begun
+constexpr ptrdiff_t maxEnteringClients = 1024, maxEnteringStreams = 256;  // with an unfinished handshake
 constexpr int maxPortAttempts = 20;
 
-/// The connect request in the packet, none when it holds anything else.
+/// Returns the connect request in the packet, or none if it contains anything else.
 std::optional<ConnectInfo> ReadConnectRequest(InOctetStream& packet) {
     try {
         if (OmbryHeader::Deserialize(packet).isReliable || KestinHeader::Deserialize(packet).Mode != Mode::OobMode)
@@ -17,7 +17,7 @@ std::optional<ConnectInfo> ReadConnectRequest(InOctetStream& packet) {
         OobMessage message = DeserializeOobMessage(packet);
         if (auto* request = std::get_if<ConnectRequest>(&message)) return std::move(request->Info);
     } catch (const Exception&) {
-        // An open port can receive anything; that is not worth a line in the log.
+        // Not logged, because an open port can receive anything.
     }
     return {};
 }
@@ -48,7 +48,7 @@ void Server::OpenPorts() {
     };
     for (int attempt = 1; !streamListener_.IsOpen(); ++attempt) {
         datagrams_ =
-            std::make_shared<UdpListenTransport>(nullptr, Logger(), clock_);  // it would log every stray packet
+            std::make_shared<UdpListenTransport>(nullptr, Logger(), clock_);  // a logger would get every stray packet
         ExceptionRef failure;
         const Subscription onError = datagrams_->OnError.Subscribe(
             [&](const ConnectionException& exception) { failure = std::make_shared<Exception>(exception); });
@@ -64,7 +64,7 @@ void Server::OpenPorts() {
             listener.Listen();
             streamListener_ = std::move(listener);
         } catch (const SocketException&) {
-            // Where the system chose the port for UDP, another program may have it for TCP.
+            // If the system has chosen the UDP port, another program may use the same TCP port.
             if (settings_.udpPort != 0 || attempt == maxPortAttempts) throw;
         }
     }
@@ -147,7 +147,7 @@ void Server::AcceptStreams() {
     }
 }
 
-/// False once the stream is done with.
+/// Returns false if the stream is no longer needed.
 bool Server::ReceiveStream(Stream& stream) {
     received_.clear();
     const StreamFailure failure = stream.connection->Receive(received_);

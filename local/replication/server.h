@@ -16,7 +16,7 @@ namespace tessary::local {
 /// has a small HTTP API. Call Update many times a second; in a test, call it between the updates of the clients.
 class Server {
 public:
-    /// Opens its ports; fails when one is taken.
+    /// Opens the ports. Fails if one is in use.
     Server(const ServerSettings& settings, const Logger& logger,
            std::shared_ptr<IDateTimeProvider> clock = SystemDateTimeProvider::Instance());
     ~Server();
@@ -25,24 +25,24 @@ public:
     uint16_t ApiPort() const { return api_->Port(); }
 
     void Update();
-    /// The time without a client is over.
+    /// Whether there was no client for as long as the settings allow.
     bool HasEnded() const;
 
     Room* FindRoom(uint16_t id);
     Room& AddRoom(const RoomSettings& settings);
-    /// Chooses the id itself. Null when all are taken.
+    /// Adds a room with an unused id. Returns null if all ids are in use.
     Room* OpenRoom(RoomSettings settings);
     bool RemoveRoom(uint16_t id);
 
 private:
-    /// A client from its first valid request on. Until it has read the answer it is in no room.
+    /// A client that has sent a valid connect request. It joins the room once it has received the response.
     struct Client {
         ClientID id;
         tessary::ConnectionType type;
-        bool isHost = false;  ///< it has given the secret of the room
+        bool isHost = false;  ///< whether it has sent the room's secret
         uint32_t scene;
         uint16_t roomId;
-        SessionID session;  ///< only for datagrams
+        SessionID session;  ///< only for UDP
         bool knowsSession = false;
         std::unique_ptr<ClientConnection> entering;
     };
@@ -77,7 +77,7 @@ private:
     SimulationClock frames_;
     std::shared_ptr<UdpListenTransport> datagrams_;
     Socket streamListener_;
-    bool mayHaveNewStreams_ = true;  ///< asking the listener in vain costs more than all else in an idle update
+    bool mayHaveNewStreams_ = true;  ///< avoids useless accepts, the main cost of an idle update
     uint16_t udpPort_ = 0;
     std::unique_ptr<WebServer> api_;
 

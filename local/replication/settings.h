@@ -12,29 +12,29 @@ namespace tessary::local {
 
 /// The start-up settings of a replication server.
 struct ServerSettings {
-    bool servesRooms = false;  ///< many rooms, made over HTTP; otherwise one world, room 0
+    bool servesRooms = false;  ///< many rooms, created over HTTP; otherwise one world as room 0
     std::string bind = "127.0.0.1";
     uint16_t udpPort = 0;  ///< TCP listens on the same number; 0 lets the system choose
     uint16_t apiPort = 0;
     uint8_t sendFrequency = 20;     ///< packets per second to each client
     uint8_t receiveFrequency = 20;  ///< packets per second that a client may send
     TimeSpan disconnectTimeout = std::chrono::seconds(6);
-    bool debugStreams = false;                    ///< payloads to clients carry tags
-    std::optional<TimeSpan> autoShutdownTimeout;  ///< end after this time without a client
+    bool debugStreams = false;                    ///< whether payloads to clients contain debugging tags
+    std::optional<TimeSpan> autoShutdownTimeout;  ///< the server ends after this time without a client
     std::string schemaId;
     std::string secret;  ///< clients sign their tokens with it; also grants access to the HTTP API
 };
 
 /// The settings with which a room is created.
 struct RoomSettings {
-    uint16_t id = 0;        ///< in front of every datagram
-    uint64_t uniqueId = 0;  ///< what clients ask for
+    uint16_t id = 0;        ///< at the start of every datagram
+    uint64_t uniqueId = 0;  ///< sent by clients to choose the room
     int32_t maxClients = 1000;
     int32_t maxEntities = 32767;
     std::string secret;
     TimeSpan disconnectTimeout = std::chrono::seconds(6);
     bool debugStreams = false;
-    std::optional<TimeSpan> cleanupTimeout;  ///< goes after this time without a client
+    std::optional<TimeSpan> cleanupTimeout;  ///< the room is removed after this time without a client
 
     // Only stored, for clients that search for a room.
     std::string schemaName, projectId;

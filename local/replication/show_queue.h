@@ -13,10 +13,10 @@ namespace tessary::local {
 class ShowQueue {
 public:
     void Add(const WorldEntity& entity) { byMaker_[entity.maker].push_back(entity.id); }
-    /// It keeps its earlier place too.
+    /// Adds the entity at the front. It also keeps its earlier place.
     void AddInFront(const WorldEntity& entity) { byMaker_[entity.maker].push_front(entity.id); }
 
-    /// The entity may have gone meanwhile.
+    /// Returns the next entity, which may no longer exist.
     std::optional<Entity> Take() {
         if (byMaker_.empty()) return std::nullopt;
         auto next = byMaker_.upper_bound(lastMaker_);
@@ -29,7 +29,7 @@ public:
     }
 
 private:
-    std::map<ClientID, std::deque<Entity>> byMaker_;  // none is empty
+    std::map<ClientID, std::deque<Entity>> byMaker_;  // no queue in it is empty
     ClientID lastMaker_;
 };
 

@@ -64,7 +64,8 @@ WorldEntity::Place WorldEntity::PlaceInWorld(int depth) const {
                     state_.TryGet(scaleField).value_or(neutral.scale)};
     if (!HasParent() || depth == MaxDepth) return own;
 
-    // The link leads from the parent entity to the transform below it on which the object hangs.
+    // The object may be attached to a transform below the parent entity. The link contains the placement of that
+    // transform.
     const Place above = parent_ ? parent_->PlaceInWorld(depth + 1) : endedParent_;
     const Quaternion rotation = state_.TryGet(linkRotation).value_or(neutral.rotation) * above.rotation;
     const Vector3 scale = above.scale + state_.TryGet(linkScale).value_or(Vector3(0));

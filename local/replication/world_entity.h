@@ -15,23 +15,23 @@ namespace tessary::local {
 class WorldEntity {
 public:
     Entity id;
-    std::string uniqueId;               ///< of which the room has only one; empty for most
-    Vector3d position;                  ///< of WorldPosition, without any client's floating origin
+    std::string uniqueId;               ///< unique in the room; empty for most entities
+    Vector3d position;                  ///< from WorldPosition, without any client's floating origin
     ClientID stateHolder, inputHolder;  ///< the server's id means no owner
     ClientID maker;
-    Entity trainer = Entity::InvalidAbsolute;  ///< of a companion; its holder may give orders (SentBy::Master)
-    bool isOfSimulatorOrHost = false;          ///< its maker, which may have left, is one
+    Entity trainer = Entity::InvalidAbsolute;  ///< of a companion; the trainer's owner may command it (SentBy::Master)
+    bool isOfSimulatorOrHost = false;          ///< whether its creator is or was one
     bool isOrphan = false;
-    bool isReferenced = false;  ///< some entity has referred to it
-    bool isConnection = false;  ///< stands for a client; made by the server
+    bool isReferenced = false;  ///< whether an entity has referred to it
+    bool isConnection = false;  ///< represents a client; created by the server
 
     const ComponentChanges& State() const { return state_; }
-    /// Takes over what a client says, at a time that counts the changes of the room. Removals of what the entity
-    /// does not have are dropped from the changes.
+    /// Applies a sender's changes. `time` is the room's change count. Removals of components that the entity does not
+    /// have are dropped from the changes.
     void Apply(ComponentChanges& changes, const Vector3d& origin, ClientID sender, uint64_t time);
     uint64_t LastChange() const { return lastChange_; }
-    /// Calls visit(const ComponentRecord&, uint32_t fields) for each component of which others than this client have
-    /// changed something after that time, with the mask of the fields.
+    /// Calls visit(const ComponentRecord&, uint32_t fields) for each component that clients other than `except` have
+    /// changed after `time`, with the mask of the changed fields.
     template <class Visit>
     void VisitChanges(uint64_t time, ClientID except, Visit visit) const {
         for (const ComponentRecord& record : state_.Updates()) {
@@ -47,24 +47,24 @@ public:
         }
     }
 
-    /// The entity that its link names, which may have ended; the invalid one without a link.
+    /// Returns the parent in the entity's link, which may no longer exist, or the invalid entity without a link.
     Entity LinkedEntity() const;
-    /// Its position counts from the parent then.
+    /// Whether it has a parent, which may no longer exist. Its position is then relative to the parent.
     bool HasParent() const { return LinkedEntity().IsValid(); }
-    /// None once the parent has ended.
+    /// Returns null if there is no parent or it was destroyed.
     const WorldEntity* Parent() const { return parent_; }
     const EntitySet& Children() const { return children_; }
     void SetParent(WorldEntity* parent);
-    /// Its parent is about to end. It remembers where that is.
+    /// Removes a parent that is about to be destroyed, and stores its placement.
     void LoseParent();
-    /// It has a link, but no parent any more. Each peer has made its own sense of its place.
+    /// Whether it has a link to a parent that no longer exists. Each peer may then place the entity differently.
     bool IsLinkBroken() const;
-    /// Changes that remove the link and leave the entity where it is in the world.
+    /// Returns changes that remove the link and keep the entity's placement in the world.
     ComponentChanges ChangesToUnlink() const;
     ComponentChanges ChangesToLeaveGroup() const;
-    /// The position of its topmost parent, or its own.
+    /// Returns the position of its topmost parent, or its own.
     const Vector3d& TopPosition() const;
-    /// It stands for a networked object inside the template of its parent.
+    /// Whether it represents a networked object inside the template of its parent.
     bool IsFromGroup() const;
 
     AuthorityType AuthorityOf(ClientID client) const {
@@ -76,7 +76,7 @@ public:
     }
 
 private:
-    /// Links come from clients, so a chain may be of any length, or a circle.
+    /// The limit for following parents. Links come from clients, so a chain may have any length or be a cycle.
     static constexpr int MaxDepth = 128;
 
     struct Place {
@@ -94,7 +94,7 @@ private:
     };
 
     ComponentChanges state_;
-    std::vector<Change> changes_;  // no field of a component is in two of them
+    std::vector<Change> changes_;  // each field of a component is in at most one of them
     uint64_t lastChange_ = 0;
     WorldEntity* parent_ = nullptr;
     EntitySet children_;
