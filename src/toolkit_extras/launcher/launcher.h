@@ -23,7 +23,7 @@ struct LogTargetConfig {
     LogTarget Target = LogTarget::Console;
     LogFormat Format = LogFormat::Plain;
     tessary::LogLevel LogLevel = tessary::LogLevel::Trace;
-    std::string FilePath;  ///< for a file
+    std::string FilePath;  ///< only for LogTarget::File
 };
 
 /// The settings of a local server. Everything except the mode is passed to it unchanged.
@@ -39,8 +39,8 @@ struct ReplicationServerConfig {
     std::optional<int32_t> PersistenceIntervalSeconds;  ///< without it, nothing is saved
     std::string PersistenceStoragePath;                 ///< the file to save to
     std::vector<LogTargetConfig> LogTargets;
-    bool UseDebugStreams = false;     ///< for a world
-    int32_t AutoShutdownTimeout = 0;  ///< in milliseconds; 0: never
+    bool UseDebugStreams = false;     ///< only for a world
+    int32_t AutoShutdownTimeout = 0;  ///< in milliseconds; 0 for never
 };
 
 /// The location of the server's executable and its schemas: one folder, unless a tool overrides that.
@@ -55,17 +55,17 @@ struct StandaloneLauncherConfig {
 
 /// Runs replication servers on this machine, for tools and for the application. Main thread only.
 struct Launcher {
-    /// The files for all further launches, by default those that come with the game.
+    /// Returns the configuration for all further launches. By default, it uses the files that come with the game.
     static StandaloneLauncherConfig& ConfigProvider();
 
     /// Returns a server that has not been started yet, so that listeners can subscribe without missing anything.
     static std::shared_ptr<ReplicationServer> Create(const ReplicationServerConfig& serverConfig,
                                                      std::string_view additionalArguments = {});
-    /// A server that runs. What it writes is reported from the next frame on. Fails when it cannot be run.
+    /// Creates and starts a server. Its output is reported from the next frame on. Fails if it cannot be run.
     static std::shared_ptr<ReplicationServer> Start(const ReplicationServerConfig& serverConfig, bool startInTerminal,
                                                     std::string_view additionalArguments = {});
 
-    /// The whole command line as one text, which ProcessUtil::SplitArguments takes apart.
+    /// Returns the whole command line as one string, which ProcessUtil::SplitArguments can split.
     static std::string ToCommand(const ReplicationServerConfig& serverConfig,
                                  std::string_view additionalArguments = {});
     static std::string GenerateArguments(const ReplicationServerConfig& serverConfig,

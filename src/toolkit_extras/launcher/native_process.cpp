@@ -12,7 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr size_t octetsPerFrame = 1024;
-constexpr TimeSpan timeToDie = 1s;  // only what the system itself holds up takes longer to go when it is killed
+constexpr TimeSpan timeToDie = 1s;  // a killed process takes longer only if the system blocks it
 
 }  // namespace
 
@@ -39,7 +39,7 @@ bool NlProcess::Start() {
 bool NlProcess::HasExited() const { return child_ && child_->Wait(TimeSpan::zero()); }
 
 void NlProcess::ReadOutput() {
-    const bool hasExited = HasExited();  // asked first, for then nothing can follow what is there
+    const bool hasExited = HasExited();  // checked first, because after the exit no output can follow
     const size_t available = output_.Available();
     Read(hasExited ? available : std::min(available, octetsPerFrame));
     if (hasExited) output_.Flush();
@@ -67,7 +67,7 @@ bool NlProcess::Terminate(int32_t timeoutMs) {
     return WaitForExit(timeToDie);
 }
 
-/// Reads meanwhile, because a process that cannot write its last words does not end.
+/// Reads meanwhile, because a process that cannot write its output does not exit.
 bool NlProcess::WaitForExit(TimeSpan timeout) {
     const auto deadline = std::chrono::steady_clock::now() + timeout;
     while (!child_->Wait(10ms)) {

@@ -15,23 +15,23 @@ namespace tessary {
 /// exited. Destroying this object ends the process if it is still running.
 class NlProcess {
 public:
-    /// Nothing runs yet. The handlers in the record are left alone.
+    /// Does not start the process yet. `start.onOutput` is not called, because this object reads the output.
     explicit NlProcess(ProcessStart start);
     ~NlProcess();
 
-    /// False, with a log entry, when the process cannot be run.
+    /// Returns false and logs an error if the process cannot be run.
     bool Start();
     int32_t Id() const { return child_ ? child_->Id() : -1; }
 
     bool HasExited() const;
     int32_t ExitCode() const { return child_->ExitCode(); }  ///< never negative; fails while the process runs
 
-    /// Reads once, for a frame. When the process has ended, this takes all that it left.
+    /// Reads some output; call it once per frame. If the process has exited, reads all that is left.
     void ReadOutput();
-    /// The lines that were read, one by one; none when there is no further one.
+    /// Returns the next line that was read, or none.
     std::optional<std::string> TakeLine();
 
-    /// Asks the process to end and kills it when the time is over. False when even then it still runs.
+    /// Asks the process to exit, and kills it after the timeout. Returns false if it still runs then.
     bool Terminate(int32_t timeoutMs);
 
 private:

@@ -25,7 +25,7 @@ bool ReplicationServer::Start() {
         Log::GetLogger<ReplicationServer>().Error(Error::ReplicationServerFailedToStart);
         return false;
     }
-    if (threadResumer_) return true;  // none after bad settings ended a call, which left the output unread
+    if (threadResumer_) return true;  // null if bad settings made an earlier call fail before it read the output
     threadResumer_ = std::make_unique<ThreadResumer>(process_->Id(), CurrentResumerSettings());
     static_cast<void>(Forward());
     return true;
@@ -38,10 +38,10 @@ Task<> ReplicationServer::Forward() {
     } while (Update());
 }
 
-/// Passes on what the server wrote and, behind the last line, its exit. False once that is done.
+/// Reports the server's output and, after the last line, its exit. Returns false once the exit was reported.
 bool ReplicationServer::Update() {
     if (!process_) return false;
-    const auto self = shared_from_this();  // a handler may let go of the server, or stop it
+    const auto self = shared_from_this();  // a handler may release the server, or stop it
     const auto process = process_;
 
     if (threadResumer_) threadResumer_->SetSettings(CurrentResumerSettings());

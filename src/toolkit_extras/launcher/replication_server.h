@@ -20,20 +20,21 @@ public:
     explicit ReplicationServer(ProcessStart start);
     ~ReplicationServer();
 
-    Event<std::string_view> OnLog;  ///< every line that the server writes, without the empty ones
-    Event<int32_t> OnExit;          ///< the exit code, once, behind the last line; a signal n gives 128 + n
+    Event<std::string_view> OnLog;  ///< each line that the server writes, except empty ones
+    Event<int32_t> OnExit;          ///< raised once after the last line, with the exit code, or 128 + n for signal n
 
-    /// False, with a log entry, when the server cannot be run, or has already ended. A running one runs on.
+    /// Returns false and logs an error if the server cannot be run or has already exited. Does nothing if it is
+    /// running.
     bool Start();
-    /// Asks the server to end, kills it when the time is over, and reports what there is to report. False when it still
-    /// runs; then it can be stopped again.
+    /// Asks the server to exit, kills it after the timeout, and reports its last output and its exit. Returns false if
+    /// it still runs then. You may then call this again.
     bool Stop(int32_t timeoutMs);
 
 private:
     Task<> Forward();
     bool Update();
 
-    std::shared_ptr<NlProcess> process_;  ///< none once the exit was reported
+    std::shared_ptr<NlProcess> process_;  ///< null once the exit was reported
     std::unique_ptr<ThreadResumer> threadResumer_;
     TaskOwner tasks_;
 };

@@ -16,13 +16,13 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr size_t maxThreads = 128;  // of one search
+constexpr size_t maxThreads = 128;  // per search
 
 bool IsSuspended(const fs::path& task) {
     std::ifstream file(task / "stat");
     std::string stat;
     std::getline(file, stat, '\0');
-    const size_t nameEnd = stat.rfind(')');  // the name may hold anything
+    const size_t nameEnd = stat.rfind(')');  // the name may contain any characters
     return nameEnd != std::string::npos && stat.compare(nameEnd, 3, ") T") == 0;
 }
 
@@ -85,7 +85,7 @@ int32_t ThreadResumer::FindAndResumeSuspendedThreads() {
     return static_cast<int32_t>(suspendedThreads_.size());
 }
 
-/// Only looks through what is loaded: loading a library runs its code.
+/// Only searches the loaded libraries, because loading a library runs its code.
 void ThreadResumer::DetectSteam() {
     const auto visit = [](dl_phdr_info* library, size_t, void*) {
         const std::string name = fs::path(library->dlpi_name).filename();

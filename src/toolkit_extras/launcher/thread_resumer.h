@@ -16,16 +16,16 @@ namespace tessary {
 /// hooks into a process that it mistakes for the game. It searches on its own thread until it is destroyed.
 class ThreadResumer {
 public:
-    /// Fails when the settings have no search interval. Without Enabled, no search starts by itself.
+    /// Starts the searches if settings.Enabled is true. Fails if the search interval is 0.
     ThreadResumer(int32_t processId, const ThreadResumerSettings& settings);
 
-    /// What the next search goes by. Enabled counts only for the constructor.
+    /// Changes the settings for the next search. Only the constructor uses Enabled.
     void SetSettings(const ThreadResumerSettings& settings);
 
     /// Resumes the threads that this search and the one before found suspended. Returns how many this one found.
     int32_t FindAndResumeSuspendedThreads();
 
-    /// Sets ThreadResumerSettings::SteamDetected when the program has loaded a Steam integration.
+    /// Sets ThreadResumerSettings::SteamDetected if the program has loaded a Steam integration.
     static void DetectSteam();
 
 private:
@@ -34,7 +34,7 @@ private:
 
     const int32_t processId_;
     Logger logger_;
-    std::vector<uint64_t> suspendedThreads_;  ///< those of the last search
+    std::vector<uint64_t> suspendedThreads_;  ///< found by the last search
 
     mutable std::mutex lock_;
     ThreadResumerSettings settings_;

@@ -20,13 +20,13 @@ const engine::ClassInfo& TessaryLiveQuery::Class() {
 }
 
 void TessaryLiveQuery::CreateQuery() {
-    // An earlier listener of the connect may have switched it on, before it borrowed an entity.
+    // An earlier listener of onConnected may have enabled the query, before it borrowed an entity.
     if (ownEntity_ != EntityID) DestroyOwnEntity();
     UpdateQuery(true);
 }
 
 bool TessaryLiveQuery::NeedsUpdate() const {
-    if ((extent > 0) != (lastExtent_ > 0)) return true;  // between an area and everything, however small the step
+    if ((extent > 0) != (lastExtent_ > 0)) return true;  // between an area and all entities, whatever the threshold
     const Vector3 way = GetTransform().Position() - lastPosition_;
     return glm::dot(way, way) > distanceUpdateThreshold * distanceUpdateThreshold ||
            std::abs(extent - lastExtent_) > extentUpdateThreshold;

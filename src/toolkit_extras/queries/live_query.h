@@ -11,8 +11,8 @@ class TessaryLiveQuery final : public TessaryQuery {
 public:
     static const engine::ClassInfo& Class();
 
-    float extent = 0;  ///< the radius of the area; 0 asks for everything
-    /// It is sent again when the extent has changed, or the object has moved, by more than this.
+    float extent = 0;  ///< the radius of the area; 0 selects all entities
+    /// The query is sent again if the extent has changed, or the object has moved, by more than this.
     float extentUpdateThreshold = 0.01f, distanceUpdateThreshold = 0.01f;
 
 private:
@@ -24,9 +24,9 @@ private:
 
     void DestroyOwnEntity();
 
-    Vector3 lastPosition_;  // as they were sent
+    Vector3 lastPosition_;  // as last sent
     float lastExtent_ = 0;
-    Entity ownEntity_ = Entity::InvalidRelative;  ///< the only one that it may destroy
+    Entity ownEntity_ = Entity::InvalidRelative;  ///< the entity that it created, the only one that it may destroy
 };
 
 }  // namespace tessary

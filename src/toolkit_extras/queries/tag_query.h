@@ -12,7 +12,7 @@ class TessaryTagQuery final : public TessaryQuery {
 public:
     static const engine::ClassInfo& Class();
 
-    std::string tessaryTag;  ///< a change is sent in the same frame; an empty one asks for nothing, with a warning
+    std::string tessaryTag;  ///< changes are sent in the same frame; an empty tag selects nothing and logs a warning
 
 private:
     void CreateQuery() override;

@@ -13,7 +13,7 @@ namespace tessary {
 void RegisterQueryClasses() { engine::RegisterClasses({&TessaryLiveQuery::Class(), &TessaryTagQuery::Class()}); }
 
 const engine::ClassInfo& TessaryQuery::Class() {
-    // After the game's scripts, so that what they change is sent in the same frame.
+    // Runs after the game's scripts, so that their changes are sent in the same frame.
     static const engine::ClassInfo info =
         engine::Describe<TessaryQuery, Component>("Tessary.Toolkit.TessaryQuery").ExecutionOrder(900);
     return info;

@@ -9,7 +9,7 @@ namespace tessary {
 
 class ClientCore;
 
-/// Makes the queries known to content files.
+/// Registers the query classes, so that content files can use them.
 void RegisterQueryClasses();
 
 /// The base class of queries, which tell the server which entities this client wants to receive. A query is a record on
@@ -19,8 +19,8 @@ class TessaryQuery : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
 
-    TessaryBridgeResolver BridgeResolve;        ///< asked first, when it starts
-    Entity EntityID = Entity::InvalidRelative;  ///< carries the record; invalid again after a disconnect
+    TessaryBridgeResolver BridgeResolve;        ///< the first way to find the bridge, when the query starts
+    Entity EntityID = Entity::InvalidRelative;  ///< has the query's record; invalid after a disconnect
 
     void OnStart() override;
     void OnEnabled() override;
@@ -31,10 +31,10 @@ protected:
     // These four are called only while the bridge is connected.
     virtual void CreateQuery() = 0;
     virtual bool NeedsUpdate() const = 0;
-    /// Sends the query, or withdraws it.
+    /// Sends the query, or removes it from the entity.
     virtual void UpdateQuery(bool queryActive) = 0;
     virtual void OnFloatingOriginShifted() {}
-    /// The entities of the connection are gone, and the next one will use their ids again.
+    /// Called after the connection's entities were removed. The next connection will use their ids again.
     virtual void OnDisconnected() { EntityID = Entity::InvalidRelative; }
 
     bool IsConnected() const;

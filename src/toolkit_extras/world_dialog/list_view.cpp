@@ -24,7 +24,7 @@ void ListView::Clear() {
     SetSelection({});
     for (const View& view : views_) {
         if (!view) continue;
-        view->GetObject().SetActive(false);  // else it would stand before its successors for a frame
+        view->GetObject().SetActive(false);  // otherwise it would be shown above the new ones for a frame
         engine::Destroy(view->GetObject());
     }
     views_.clear();

@@ -11,7 +11,7 @@ namespace tessary {
 class ConnectDialogWorldView;
 struct WorldData;
 
-/// Holds the entries of the world dialog and tracks which one is selected. The dialog owns it.
+/// Contains the entries of the world dialog and tracks which one is selected. The dialog owns it.
 class ListView {
 public:
     using View = engine::Ref<ConnectDialogWorldView>;
@@ -20,10 +20,10 @@ public:
     ListView(const ListView&) = delete;
     ~ListView() { gone_.request_stop(); }
 
-    /// Makes the entries anew, in the order of names and ids. A world that is still there stays selected.
+    /// Replaces all entries, and sorts them by name and id. The selected world stays selected if it is still listed.
     void SetSource(std::vector<WorldData> worlds);
     void Clear();
-    /// A copy of the template beside it, which a click selects. It is not added to the views.
+    /// Creates an entry as a copy of the template, next to it. A click selects the entry. Does not add it to the views.
     View MakeViewItem(const WorldData& world, bool isSelected = false);
 
     const View& Selection() const { return selection_; }

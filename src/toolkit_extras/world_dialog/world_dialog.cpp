@@ -20,7 +20,7 @@ namespace {
 
 constexpr double localWorldPause = 0.2;
 
-/// [-][d:]h:mm:ss[.f], made from the long form, [-][d.]hh:mm:ss[.fffffff].
+/// Converts the long form, [-][d.]hh:mm:ss[.fffffff], to [-][d:]h:mm:ss[.f].
 std::string ToShortText(TimeSpan span) {
     std::string text = ToText(span);
     const size_t colon = text.find(':'), hours = colon - 2;
@@ -161,7 +161,7 @@ void WorldDialogUI::OnClickJoin() {
     const engine::Ref self(*this);
     ShowLoadingState();
     bridge->JoinWorld(list_->Selection()->WorldData());
-    // A world without a valid endpoint is only logged; no event would end the wait.
+    // If the world has no valid endpoint, that is only logged, and no event would end the loading state.
     if (self && bridge && !(bridge->Client() && bridge->Client()->IsAttemptingToConnect())) HideLoadingState();
 }
 
@@ -170,7 +170,7 @@ void WorldDialogUI::Disconnect() {
 }
 
 void WorldDialogUI::UpdateDialogsVisibility() {
-    // While the scene ends, the bridge may say its farewell after the panels have gone.
+    // While the scene is unloaded, the bridge may raise its last event after the panels were destroyed.
     if (!connectPanel || !disconnectPanel) return;
     HideLoadingState();
     const bool isConnected = bridge && bridge->IsConnected();
@@ -218,7 +218,7 @@ std::string WorldDialogUI::GetErrorFromResponse(const RequestOutcome& response) 
             return "Schema not found. Please check if the schema currently used by the project matches the one used by "
                    "the replication server.";
         default:
-            return failure->Message();  // which is the text of its code, when that has one
+            return failure->Message();  // the text of the error code, if it has one
     }
 }
 

@@ -12,7 +12,7 @@ class TessaryBridge;
 class WorldsService;
 struct RequestOutcome;
 
-/// Makes the dialog and its entries known to content files.
+/// Registers the classes of the dialog and its entries, so that content files can use them.
 void RegisterWorldDialogClasses();
 
 /// A dialog that lists the cloud's worlds, plus that of a local replication server if one responds. It joins the chosen
@@ -31,7 +31,7 @@ public:
     void Disconnect();
     void HideError();
 
-    // What the popup says.
+    // Return the text of the error popup.
     static std::string GetErrorFromResponse(const RequestOutcome& response);  ///< empty unless a request has failed
     static std::string GetConnectionError(const ConnectionException& exception);
 
@@ -39,12 +39,12 @@ public:
     engine::Ref<engine::Button> refreshButton, joinButton, popupDismissButton;
     engine::Ref<engine::TextLabel> titleText, popupText, popupTitleText;
     ListView::View entryTemplate;
-    engine::Ref<TessaryBridge> bridge;  ///< without one, that of the scene
+    engine::Ref<TessaryBridge> bridge;  ///< by default that of the scene
 
 private:
     engine::Routine WaitForCloudService();
     engine::Routine WatchLocalWorld();
-    /// Null before the login, and once the bridge is gone.
+    /// Returns null before the login, and if the bridge no longer exists.
     WorldsService* LoggedInWorlds() const;
     void RebuildList();
     void UpdateDialogsVisibility();
@@ -55,9 +55,9 @@ private:
     void ReportError(std::string_view text) const;
 
     std::vector<WorldData> cloudWorlds_;
-    WorldData localWorld_;  ///< has the id 0 when there is none
+    WorldData localWorld_;  ///< its id is 0 if there is none
     std::string initialTitle_;
-    std::optional<ListView> list_;  ///< from the start on
+    std::optional<ListView> list_;  ///< set from OnStart on
     engine::RoutineHandle cloudWait_, localWatch_;
     Subscriptions onBridge_;
 };

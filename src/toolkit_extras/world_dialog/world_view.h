@@ -20,14 +20,14 @@ public:
     static const engine::ClassInfo& Class();
     static constexpr size_t LongestName = 30;
 
-    /// A name of more characters becomes its first ones and "...".
+    /// Returns the name. If it has more than maxLength characters, cuts it there and appends "...".
     static std::string TruncateName(std::string_view name, size_t maxLength);
 
     const tessary::WorldData& WorldData() const { return world_; }
     void SetWorldData(tessary::WorldData world);
     bool IsSelected() const { return isSelected_; }
     void SetSelected(bool isSelected);
-    /// Takes the place of all listeners of the select button.
+    /// Replaces all listeners of the select button.
     void SetOnClick(std::function<void()> action);
 
     engine::Ref<engine::Button> selectButton;
