@@ -9,12 +9,12 @@
 namespace tessary {
 namespace {
 
-/// What a game has heard: the numbers of the calls, in their order.
+/// The numbers of the calls that a game has received, in their order.
 struct HeardCalls : std::vector<int32_t> {
     explicit HeardCalls(engine::Engine&) {}
 };
 
-/// The members of each object of the world. Its number tells it apart on all peers.
+/// The members of each object of the world. The number identifies the object on all peers.
 struct Cargo : engine::Component {
     static const engine::ClassInfo& Class() {
         const SyncAttribute sync;
@@ -63,12 +63,12 @@ public:
             if (Below(2)) Act(Below(PeerCount));
         }
         for (const auto& game : games) game->network->Lose(0);
-        // Long enough for the server to give up a connection whose goodbye was lost.
+        // Long enough for the server to time out a connection whose disconnect message was lost.
         Run(12);
         const std::vector<std::string> problems = TakeProblems();
         CheckObjects();
         CheckCalls();
-        // A command for the owner may arrive just after it has given the object away, and the requester may be gone.
+        // A command for the owner may arrive just after it has transferred the object, and the requester may have left.
         for (const std::string& problem : problems)
             if (problem.find("logId=CoreClientCommandUnownedEntity") == std::string::npos &&
                 problem.find("logId=EntityManagerAuthorityTransferFailed") == std::string::npos)
@@ -80,7 +80,7 @@ private:
     static constexpr int Frames = 600;
     struct SentCall {
         size_t sender;
-        std::array<std::optional<int>, PeerCount> times;  ///< how often each peer must run it, where that is certain
+        std::array<std::optional<int>, PeerCount> times;  ///< how often each peer must run it, if that is certain
     };
 
     void TestBody() override {}
@@ -130,7 +130,7 @@ private:
             Tell(peer, sync, "switches it on");
             return sync->GetObject().SetActive(true);
         }
-        if (!sync->TessaryBridge()) return;  // its entity has ended, and it goes in this frame
+        if (!sync->TessaryBridge()) return;  // its entity was destroyed, and it will be destroyed in this frame
         if (sync->EntityState() && Below(4) == 0) return Call(peer, sync);
         if (sync->HasStateAuthority()) return Change(peer, sync, other);
         if (sync->AssetId() == "post" || Below(2)) return;
@@ -146,7 +146,7 @@ private:
             case 0:
                 if (isPost) return;
                 Tell(peer, sync, "switches it off");
-                transform.SetParent({});  // or it would stay below a parent that does not know of it
+                transform.SetParent({});  // otherwise it would keep a parent that does not know of it
                 return sync->GetObject().SetActive(false);
             case 1:
                 if (isPost || Below(2)) return;
@@ -154,7 +154,7 @@ private:
                 return engine::DestroyNow(sync->GetObject());
             case 2:
             case 3:
-                // Only under an older one: two peers could close a circle between them otherwise.
+                // Only below an older object, because two peers could otherwise create a cycle.
                 if (isPost || !other->TessaryBridge() || other->AssetId() == "sack" || NumberOf(other) >= cargo.number)
                     return;
                 Tell(peer, sync, "hangs it under {0}", NumberOf(other));
@@ -198,7 +198,7 @@ private:
         sync->SendOrderedCommand<&Cargo::Call>(CargoOf(sync), target, number);
     }
 
-    /// Floats print as the shortest text that reads back, so equal texts are equal bits.
+    /// Floats are written so that they are read back exactly, so equal strings mean equal values.
     static std::string StateOf(const Sync& sync) {
         const Cargo& cargo = CargoOf(sync);
         const Vector3 place = sync->TessaryPosition() + 0.f, scale = sync->TessaryLocalScale();  // -0 equals 0
@@ -229,7 +229,7 @@ private:
                 if (StateOf(seen[peer]) != StateOf(seen[0]))
                     throw Exception(Format("object {0} is\n  at peer 0: {1}\n  at peer {2}: {3}", number,
                                            StateOf(seen[0]), peer, StateOf(seen[peer])));
-                // The wire rounds rotations.
+                // Rotations are rounded when they are sent.
                 if (std::abs(glm::dot(seen[peer]->TessaryRotation(), seen[0]->TessaryRotation())) < 0.99999f)
                     throw Exception(Format("object {0} is turned otherwise at peer {1}", number, peer));
             }
@@ -242,7 +242,8 @@ private:
             std::array<int32_t, PeerCount> last{-1, -1, -1};
             for (const int32_t number : games[peer]->engine->Get<HeardCalls>()) {
                 ++times[number];
-                // What a peer sends itself runs at once, but may also come back to it together with the authority.
+                // A call that a peer sends to itself runs at once, but may also return to it together with the
+                // authority.
                 const size_t sender = calls_[number].sender;
                 if (std::exchange(last[sender], number) > number && sender != peer)
                     throw Exception(Format("peer {0} ran call {1} too late", peer, number));

@@ -93,7 +93,7 @@ void Cheat::SendAnyCommand() {
     Send(std::move(command), target, OneOf({MessageTarget::AuthorityOnly, MessageTarget::All, MessageTarget::Other}));
 }
 
-/// To an object that has the method: orders for creatures, notices for trainers.
+/// Sends a command to an object that has its method: orders to creatures, notices to trainers.
 void Cheat::SendFittingCommand() {
     const CommandType& type = commandTypes[Below(commandTypes.size())];
     CommandRecord command = RandomCommand(type);
@@ -108,7 +108,7 @@ void Cheat::SendRequest() {
                                            "RelocateCompanion", "KillGrovlin", "AddGvlExp", "PlayerLogin"}));
 }
 
-/// In the name of its trainer, so that the replication server passes it on.
+/// Sends a request in the name of the cheat's trainer, so that the replication server forwards it.
 void Cheat::Request(std::string_view method) {
     if (!client_->core->EntityExists(trainer_)) return;
     CommandRecord command = RandomCommand(*std::ranges::find(commandTypes, method, MethodOf));
@@ -190,10 +190,11 @@ void Cheat::LinkEntity() {
     if (const Entity own = RandomOwnEntity(); own.IsValid()) client_->Update(own, Component(parent, RandomEntity()));
 }
 
-// Chance.
+// Random choices.
 
 Entity Cheat::RandomEntity(const std::function<bool(Entity)>& fits) {
-    // The first few hundred have the objects of the others; looking at thousands for each action would take too long.
+    // The first few hundred include the objects of the other clients. Searching thousands for each action would take
+    // too long.
     std::vector<Entity> found;
     size_t left = 300;
     for (const auto& [entity, known] : client_->entities) {

@@ -19,15 +19,15 @@ std::string_view MethodOf(const CommandType& type);
 /// sends and how fast, and it reconnects when it is thrown out.
 class Cheat {
 public:
-    static constexpr std::string_view Signature = "CHEAT";      ///< in all its texts but those for signing in
-    static constexpr std::string_view ForgedLine = "\nFORGED";  ///< in most of them
+    static constexpr std::string_view Signature = "CHEAT";      ///< in all its strings except those for signing in
+    static constexpr std::string_view ForgedLine = "\nFORGED";  ///< in most of its strings
     static constexpr int AccountCount = 60;
     static constexpr std::string_view Password = "password";
     static std::string Email(int account) { return Format("cheat{0}@x", account); }
 
-    /// The world outlives the cheat.
+    /// The world must outlive the cheat.
     Cheat(local::World& world, uint32_t seed);
-    /// Disconnects, or just falls silent.
+    /// Disconnects, or just stops sending.
     ~Cheat();
 
     /// Call it once in each frame.
@@ -40,7 +40,7 @@ private:
         double actionsPerFrame = 0;
         std::vector<Action> actions;
         std::string_view favouriteRequest;  ///< empty for any
-        bool isCareful = false;             ///< it stays within its allowance
+        bool isCareful = false;             ///< whether it stays within its allowance
         int framesPerPacket = 1;            ///< more than 1 makes it acknowledge slowly
     };
 
@@ -85,7 +85,7 @@ private:
     Mood mood_;
     double actionsDue_ = 0;
 
-    // Of the current connection.
+    // For the current connection.
     local::TestClient* client_ = nullptr;
     std::optional<local::RateLimiter> allowance_;
     Entity trainer_, newest_;

@@ -69,7 +69,7 @@ public:
     }
 
 private:
-    /// The command that is due at the player, or for an order at the game server.
+    /// A command that must arrive at the player or, if it is an order, at the game server.
     struct Awaited {
         std::string_view method;
         DateTime since;
@@ -93,7 +93,7 @@ private:
 
     // The participants.
 
-    /// The cheats have no accounts, new ones, or old ones whose long records nearly fill the table's row.
+    /// Gives the cheats no accounts, new ones, or old ones whose long records nearly fill the table's row.
     void PrepareAccounts() {
         if (OneIn(4)) return;
         for (int i = 0; i < Cheat::AccountCount; ++i)
@@ -183,7 +183,7 @@ private:
 
     void Await(HonestPlayer& player, std::string_view method) { player.awaited.push_back({method, world->clock->now}); }
 
-    /// False when the player has not asked for it.
+    /// Removes a command that has arrived from the awaited ones. Returns false if the player was not waiting for it.
     bool Settle(HonestPlayer& player, std::string_view method) {
         const auto awaited = std::ranges::find(player.awaited, method, &Awaited::method);
         if (awaited == player.awaited.end()) return false;
@@ -194,7 +194,7 @@ private:
         return true;
     }
 
-    /// The honest players stay in the safe zone, so the game server tells them of no fight.
+    /// The honest players stay in the safe zone, so the game server must not report any fight to them.
     void CheckAtPlayer(HonestPlayer& player, const CommandRecord& command) {
         const std::string_view method = MethodOf(command.Type());
         if (command.Type().name.find(templates::trainerA) == std::string_view::npos && method != "GenericCommand")
@@ -232,7 +232,7 @@ private:
         }
     }
 
-    /// What a cheat has dropped may stay: it belongs to the game server, and anybody can pick it up.
+    /// Items that a cheat has dropped may stay, because they belong to the game server and anybody can pick them up.
     void CheckWorld() {
         local::Room& room = *world->server->FindRoom(0);
         if (room.ClientCount() > honestClients_.size()) Harm("left in the world", "a connection");

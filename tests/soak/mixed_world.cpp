@@ -22,7 +22,7 @@ using engine::Ref;
 constexpr size_t playerCount = 3;
 constexpr int frameCount = 500;
 constexpr float fieldSize = 60, sightRadius = 25;
-/// After so much silence, server and client give each other up.
+/// After this time without a packet, the server and the client end their connection.
 constexpr TimeSpan disconnectTimeout = std::chrono::seconds(2);
 
 // The plan of a run.
@@ -32,14 +32,14 @@ TESSARY_ENUM(Verb, uint8_t, Make, Release, Destroy, Disable, Enable, Attach, Det
              ShiftOrigin, Stall, Vanish, RestartServer, Weather)
 TESSARY_ENUM(Moment, uint8_t, BetweenFrames, FixedUpdate, Update, LateUpdate)
 
-/// An action is skipped when it is not allowed at its time, so any part of a list is a valid list.
+/// An action is skipped if it is not allowed at its time, so any part of a list is a valid list.
 struct Action {
     int frame;
     size_t peer;
     Moment moment;
     Verb verb;
     std::string_view kind;  ///< the template, for Make
-    uint32_t dice;          ///< seeds all its choices
+    uint32_t dice;          ///< the seed of all its random choices
 };
 
 struct Kind {
@@ -70,7 +70,7 @@ constexpr Kind kinds[] = {
     {.id = "uniqueCart", .sync = unique, .isGroup = true},
     {.id = "uniquePooledCart", .sync = unique, .isPooled = true, .isGroup = true},
 };
-/// No action makes these: one stands in the scenes, the others are connection objects and the children of groups.
+/// No action creates these. The statue is in the scenes; the others are connection objects and the children of groups.
 constexpr Kind otherKinds[] = {
     {"statue", unique},
     {"badge", R"("authorityTransferType": "NotTransferable",)"},
@@ -128,7 +128,7 @@ Plan MakePlan(uint32_t seed, Features features) {
 
 /// The members of each object.
 struct Freight : engine::Component {
-    /// An object hangs only below one of a lower rank, so that peers cannot close a circle between them.
+    /// An object's parent must have a lower rank, so that two peers cannot create a cycle.
     static constexpr int32_t RankCount = 1000;
 
     static const engine::ClassInfo& Class() {
@@ -149,11 +149,11 @@ struct Freight : engine::Component {
     std::string label;
     Ref<TessarySync> partner;
 
-    bool isCopy = false;         ///< another peer held it when it last had an entity
-    bool isSwitchedOff = false;  ///< by an action
+    bool isCopy = false;         ///< whether another peer owned it when it last had an entity
+    bool isSwitchedOff = false;  ///< whether an action has deactivated it
 };
 
-/// What the world knows of one game. It runs the actions that are due in each update.
+/// The state of one game in the world. It runs the actions that are due in each update.
 struct Player : engine::Component {
     static const engine::ClassInfo& Class() {
         static const engine::ClassInfo info = engine::Describe<Player, Component>("Test.Player");
@@ -169,7 +169,7 @@ struct Player : engine::Component {
     Ref<TessaryTagQuery> tags;
     engine::SceneOperation load;
     engine::RoutineHandle journey;
-    std::optional<Vector3> originShift;  ///< due when the next object wakes, at the latest
+    std::optional<Vector3> originShift;  ///< applied when the next object wakes, at the latest
     int stalledFrames = 0, stallLength = 0;
 };
 
@@ -215,7 +215,7 @@ public:
     ~MixedWorld() override {
         isPlaying_ = false;
         subscriptions.Reset();
-        games.clear();  // their objects call back here as they go
+        games.clear();  // their objects call back here when they are destroyed
         TakeProblems();
     }
 
@@ -249,7 +249,7 @@ private:
         throw Exception(Format(pattern, args...));
     }
 
-    /// Ends what is under way, and brings everybody back.
+    /// Cancels the pending actions, repairs the networks and reconnects all peers.
     void Settle() {
         Tell("all are quiet");
         for (size_t peer = 0; peer < playerCount; ++peer) {
@@ -259,7 +259,7 @@ private:
             games[peer]->network->Lose(0);
         }
         RunFrame();
-        // A peer may still have to notice that the server has given it up.
+        // A peer may not have noticed yet that the server has disconnected it.
         for (int frame = 0; frame < 180; ++frame) {
             for (size_t peer = 0; peer < playerCount; ++peer) Connect(peer);
             RunFrame();
@@ -349,7 +349,7 @@ private:
         RunUntil([&] { return game.bridge->IsConnected(); });
     }
 
-    /// Follows an object through all its entities.
+    /// Tracks an object, which may have several entities one after another.
     void Watch(size_t peer, Freight& freight) {
         const Sync sync = freight.GetObject().Get<TessarySync>();
         freight.Listen(sync->onNetworkedInstantiation, [this, peer, &freight](const Sync& sync) {
@@ -396,7 +396,7 @@ private:
         if (!sync) return "nothing";
         return Format("{0} {1} (entity {2})", sync->Name(), FreightOf(sync).number, sync->EntityID().Index);
     }
-    /// Neither it nor anything above it is on its way out.
+    /// Whether neither the object nor any parent is about to be destroyed.
     static bool IsLiving(const Sync& sync) {
         return sync->IsActive() && sync->TessaryBridge() && !sync->GetObject().IsDoomed();
     }
@@ -408,7 +408,8 @@ private:
         return objects;
     }
 
-    /// The choice does not depend on how many others there are, so it survives most drops of earlier actions.
+    /// Returns a random object that is allowed. The choice does not depend on the number of objects, so it usually
+    /// stays the same when earlier actions are dropped.
     Sync Pick(size_t peer, Dice& dice, const std::function<bool(const Sync&)>& isAllowed) const {
         const size_t salt = dice();
         const auto lot = [&](const Sync& sync) {
@@ -458,7 +459,7 @@ private:
         }
     }
 
-    /// False when the action concerns an object that exists.
+    /// Returns false if the action is for an existing object.
     bool ActOnGame(const Action& action, Dice& dice) {
         const size_t peer = action.peer;
         TestGame& game = *games[peer];
@@ -544,7 +545,7 @@ private:
         isMaking_ = true;
         const Sync sync = game.Spawn(action.kind, AnyPlace(dice) - OriginOf(action.peer));
         isMaking_ = false;
-        if (!sync->HasStateAuthority()) return;  // it has taken an entity that was waiting
+        if (!sync->HasStateAuthority()) return;  // it was bound to an entity that was waiting for an object
         FreightOf(sync).number = number;
         FreightOf(sync).isCopy = false;
     }
@@ -566,7 +567,7 @@ private:
         players_[peer]->journey = bridge->StartRoutine(TessarySceneManager::LoadScene(bridge, scene, taken, left));
     }
 
-    /// Or they would be there twice after the next connect.
+    /// Otherwise these objects would exist twice after the next connect.
     void DestroyWhatTheServerKeeps(size_t peer) {
         for (const Sync& sync : ObjectsOf(peer))
             if (sync && sync->IsPersistent() && !sync->IsUnique() && sync->HasStateAuthority())
@@ -617,7 +618,8 @@ private:
         Freight& freight = FreightOf(sync);
         engine::Transform& transform = sync->GetTransform();
         if (sync->IsChildFromSyncGroup() && sync->HasStateAuthority()) {
-            // With its group it may have become this peer's while there was no connection, which no event tells.
+            // This peer may have become its owner, with its group, while there was no connection. No event reports
+            // that.
             freight.isCopy = false;
             // It may leave the group before it has an entity, and then keeps its rank.
             freight.number = FreightOf(Above(sync)).number + 1;
@@ -644,7 +646,7 @@ private:
             case Verb::Attach: {
                 const Sync parent =
                     Pick(peer, dice, [&](const Sync& each) { return IsLiving(each) && RankOf(each) < RankOf(sync); });
-                if (!parent || RankOf(parent) == 0) return;  // its number may still be on its way
+                if (!parent || RankOf(parent) == 0) return;  // its number may not have arrived yet
                 const Ref<engine::Transform> place =
                     dice() % 3 ? Ref(parent->GetTransform()) : parent->GetTransform().Find("Arm");
                 tell(Format("to {0} of {1}", place->Name(), Name(parent)));
@@ -694,11 +696,11 @@ private:
         }
     }
 
-    // What must hold.
+    // Checks.
 
     local::Room& Room() const { return *world->server->FindRoom(0); }
 
-    /// The room's name for the object's entity; 0 when the room has none for it.
+    /// Returns the room's id of the object's entity, or 0 if the room has none.
     uint32_t RoomId(size_t peer, const Sync& sync) const {
         if (!sync || !sync->EntityState()) return 0;
         const Entity entity = Room().Find(games[peer]->bridge->ClientID())->Names().ToRoom(sync->EntityID());
@@ -719,12 +721,13 @@ private:
         }
         for (const auto& [id, twins] : entities) CheckEntity(twins);
 
-        // The last to join sees all. Each peer has a connection and three queries besides.
+        // The last player to join sees all entities except three queries of each peer and, without badges, its
+        // connection.
         const size_t others = games.size() * (plan_.badge.empty() ? 4 : 3);
         if (games.size() > playerCount && Room().EntityCount() != entities.size() + others)
             Fail("the server has {0} entities in place of {1}", Room().EntityCount(), entities.size() + others);
 
-        // The receiver of a transfer may have left, the holder may have less authority than was asked for, and
+        // The receiver of a transfer may have left, the owner may have less authority than was requested, and
         // connection objects stay with their peers.
         for (const std::string& problem : TakeProblems())
             if (problem.find("logId=EntityManagerAuthorityTransferFailed") == std::string::npos &&
@@ -767,7 +770,7 @@ private:
         }
     }
 
-    /// A parent without an entity counts as none for the holder, but no copy may hang on one.
+    /// For the owner, a parent without an entity counts as none. A remote copy must not have such a parent.
     std::string StateOf(size_t peer, const Sync& sync) const {
         const Freight& freight = FreightOf(sync);
         const uint32_t parent = RoomId(peer, Above(sync));
@@ -779,7 +782,8 @@ private:
                                                                        : ToText(parent));
     }
 
-    /// By the peer's queries. What the peer needs as a parent or partner shows in the state of the others.
+    /// Whether the peer's queries select the object. If the peer needs it only as a parent or partner, the comparison
+    /// of the other objects shows whether it is missing.
     bool MustSee(size_t peer, size_t source, const Sync& original) const {
         const Player& player = *players_[peer];
         if (player.area->extent == 0 || IsBadge(original) || original->tessaryTag == player.tags->tessaryTag)
@@ -794,7 +798,7 @@ private:
     std::vector<Ref<Player>> players_;
     double seconds_ = 0;
     bool isPlaying_ = true, isMaking_ = false;
-    std::string fault_;  // kept for later, because the toolkit swallows what its listeners throw
+    std::string fault_;  // reported later, because the toolkit catches the exceptions of its listeners
 };
 
 bool Fails(const Plan& plan) try {

@@ -11,8 +11,8 @@ namespace tessary {
 enum class Features { All, RandomHalf };
 
 /// Plays three games that use parents, pools, groups, unique objects, scenes, queries and the floating origin together,
-/// over the real server and a bad network. A fourth game joins at the end. Throws when they do not agree, or when
-/// something unexpected was logged.
+/// over the real server and a bad network. A fourth game joins at the end. Throws if they do not agree, or if something
+/// unexpected was logged.
 void PlayMixedWorld(uint32_t seed, Features features, const Story& story);
 
 /// Drops actions from a failing seed for as long as it still fails, then plays the rest with the story.

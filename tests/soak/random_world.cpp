@@ -11,8 +11,8 @@ namespace tessary::local {
 namespace {
 
 constexpr double busySeconds = 20;
-constexpr double quietSeconds = 3;       // less than anything waits before it gives up, which would hide a fault
-constexpr double lastLeaveSeconds = 15;  // a lost goodbye costs the time-out
+constexpr double quietSeconds = 3;       // shorter than any timeout, which would hide a fault
+constexpr double lastLeaveSeconds = 15;  // if its disconnect message is lost, a client stays until the timeout
 
 constexpr auto score = FindField<int32_t>("GenericFieldInt1", "number");
 constexpr auto target = FindField<Entity>("GenericFieldEntity0", "value");
@@ -21,7 +21,7 @@ constexpr auto center = FindField<Vector3>("WorldPositionQuery", "position");
 constexpr auto radius = FindField<float>("WorldPositionQuery", "radius");
 constexpr auto blob = FindField<Octets>("GenericFieldBytes0", "bytes");
 
-/// What a client knows of an entity: a number for each field that it has, for an entity its number or -1.
+/// The values of an entity as one client has them: a number for each field. A reference is the entity's number or -1.
 using Values = std::map<std::string, int32_t>;
 
 bool IsReference(const std::string& field) { return field == "parent" || field == "target"; }
@@ -32,7 +32,7 @@ std::string Describe(const Values& values) {
     return text;
 }
 
-/// The components that make an entity outgrow a record and a packet.
+/// Returns components that make an entity too large for one record and one packet.
 std::vector<ComponentRecord> Ballast(int32_t value) {
     std::vector<ComponentRecord> records;
     for (const ComponentType& type : Definition::ComponentTypes()) {
@@ -57,7 +57,7 @@ struct Player {
     float loss = 0, delay = 0;
     double outageEnd = 0;
     bool isSynced = false, hasLeft = false;
-    bool isShortSighted = false;  // looks at one part of the world after another, until it is quiet
+    bool isShortSighted = false;  // sees one part of the world after another, until it is quiet
     Entity query;
     std::map<int, size_t> lastOrdered;  // by sender
 
@@ -84,7 +84,7 @@ struct Fact {
     Player* holder = nullptr;   // the client that believes it has state authority
     std::set<Player*> parties;  // the clients that had it or were about to get it
     bool isDestroyed = false;
-    /// When a client leaves, its last changes may be lost, and so may the entity.
+    /// Whether the state is certain. If a client leaves, its last changes may be lost, and so may the entity.
     bool IsCertain() const { return std::ranges::none_of(parties, &Player::hasLeft); }
 };
 
@@ -140,7 +140,7 @@ private:
     void Tell(int32_t entity, std::string_view pattern, const Args&... args) const {
         story_.Tell(entity, Now(), pattern, args...);
     }
-    /// Kept for later, because the client would swallow what its handlers throw.
+    /// Stores a fault for later, because the client would catch the exceptions of its handlers.
     template <class... Args>
     void Fail(std::string_view pattern, const Args&... args) {
         faults_.push_back(Format(pattern, args...));
@@ -190,7 +190,7 @@ private:
         player.client.network->Lose(Now() < player.outageEnd ? 1 : player.loss, player.delay);
     }
 
-    // What players hear.
+    // Events of the players.
 
     void Listen(Player& player) {
         ClientCore& core = player.Core();
@@ -202,7 +202,7 @@ private:
         player.subscriptions.Listen(core.OnEntityCreated,
                                     [this, &player, heard](Entity entity, IncomingEntityUpdate& update) {
                                         heard(entity, update);
-                                        // What it refers to may be further on in this packet, so its values are not
+                                        // Entities that it refers to may follow in this packet, so its values are not
                                         // checked yet.
                                         if (update.Meta.HasStateAuthority && player.client.NumberOf(entity) > 0)
                                             Hold(player, entity);
@@ -263,7 +263,7 @@ private:
             Fail("player {0} hears command {1} out of order", player.name, index);
     }
 
-    // What players do.
+    // Actions of the players.
 
     void Act(Player& player) {
         if (player.isShortSighted && OneIn(8)) return LookElsewhere(player);
@@ -302,7 +302,7 @@ private:
         player.query = player.client.Create(std::move(area));
     }
 
-    /// An entity that the player knows, or one that they own; the invalid entity if there is none.
+    /// Returns a random entity that the player knows, or that they own, or the invalid entity if there is none.
     Entity Pick(const Player& player, bool isHeld) {
         std::vector<Entity> candidates;
         for (const auto& [entity, known] : player.client.entities)
@@ -370,7 +370,7 @@ private:
         player.client.Destroy(entity);
     }
 
-    /// To an entity that is gone before a packet leaves.
+    /// Refers to an entity that is destroyed before a packet is sent.
     void ReferToAFlash(Player& player, Entity entity) {
         const Entity flash = Create(player);
         if (player.Core().CanSendUpdates(entity)) {
@@ -406,14 +406,15 @@ private:
         commands_.push_back(std::move(command));
     }
 
-    // What must hold.
+    // Checks.
 
     bool MayReadAsNone(int32_t name) {
         return name == -1 || hasQueries_ || facts_[name].isDestroyed || !facts_[name].IsCertain();
     }
 
-    /// A reference to an entity that may be gone or out of sight can read as none. The server changes an entity in one
-    /// case only: when its parent is gone and it changes hands, it loses the link and gets its place in the world.
+    /// Compares an entity with its expected values. A reference may be empty if its entity may be destroyed or hidden.
+    /// The server changes an entity in one case only: if its parent was destroyed and its owner changes, it loses the
+    /// link and gets its position in the world.
     void CheckValues(int32_t name, const Player& player, Values actual) {
         if (!facts_[name].IsCertain()) return;
         Values made = facts_[name].values;
@@ -440,7 +441,7 @@ private:
             Fail("entity {0} {1}", name, fact.isDestroyed ? "outlives its destroy" : "is lost");
         if (seen.IsValid()) CheckValues(name, witness, witness.Read(seen));
 
-        // The witness has made none, so it knows all by the room's ids.
+        // The witness has created no entities, so it has all under the room's ids.
         const WorldEntity* truth = world_.server->FindRoom(0)->Find(Entity(seen.Index, seen.Version, Entity::Absolute));
         const auto view = [](const Values& values, AuthorityType authority, bool isOrphan) {
             return Format("{0} with authority {1}{2}", Describe(values), authority, isOrphan ? ", orphaned" : "");
@@ -468,7 +469,7 @@ private:
     void CheckCommands(const Player& witness) {
         for (size_t i = 0; i < commands_.size(); ++i) {
             const SentCommand& command = commands_[i];
-            // The server takes no command for an entity that has just left its sender's sight.
+            // The server drops a command for an entity that was just hidden from the sender.
             if (command.sender->hasLeft || command.sender->isShortSighted ||
                 !witness.client.Find(command.entity).IsValid())
                 continue;

@@ -12,7 +12,7 @@ using namespace tessary;
 
 struct Kind {
     std::string_view name;
-    void (*play)(uint32_t seed, const Story& story);  ///< throws what it finds wrong
+    void (*play)(uint32_t seed, const Story& story);  ///< throws if it finds a fault
     void (*shrink)(uint32_t seed, const Story& story) = nullptr;
 };
 template <Features features>

@@ -7,7 +7,7 @@
 namespace tessary {
 namespace {
 
-/// Five worlds each. `worlds --seeds N --story ENTITY` tells how one went wrong.
+/// Five worlds of each kind. `worlds --seeds N --story ENTITY` shows how one went wrong.
 class RandomWorlds : public testing::TestWithParam<uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(, RandomWorlds, testing::Range(0u, 6u));
 
@@ -16,13 +16,13 @@ TEST_P(RandomWorlds, EndInAgreement) {
         EXPECT_NO_THROW(local::PlayRandomWorld(seed)) << "seed " << seed;
 }
 
-// In the later seeds, the target of a reference or a parent ends while the authority is on its way.
+// In the later seeds, the target of a reference or a parent is destroyed while the authority is being transferred.
 class BridgedWorlds : public testing::TestWithParam<uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(Seeds, BridgedWorlds, testing::Values(1, 2, 3, 4, 5, 6, 79, 96, 150, 366));
 TEST_P(BridgedWorlds, EndInAgreement) { PlayBridgedWorld(GetParam(), {}); }
 
-// The later seeds met rare faults: a unique group that had lost a child, and children whose group ended while their
-// owner had no object for them.
+// The later seeds found rare faults: a unique group that had lost a child, and children whose group was destroyed while
+// their owner had no object for them.
 class MixedWorlds : public testing::TestWithParam<uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(Seeds, MixedWorlds, testing::Values(1, 2, 3, 4, 5, 6, 7, 13, 29, 72, 2192));
 TEST_P(MixedWorlds, EndInAgreement) {

@@ -14,11 +14,11 @@ namespace tessary::engine::lives {
 
 enum class Call { Wake, Enable, Start, Fixed, Update, Late, Disable, Destroy, Quit };
 
-/// What one component has heard so far.
+/// The callbacks that one component has received so far.
 struct Life {
     Ref<Component> component;
     bool hasWoken = false, hasFailed = false, isOn = false, hasStarted = false, hasQuit = false, hasEnded = false;
-    bool isDueForUpdate = false;  ///< on since the frame began, and not updated yet
+    bool isDueForUpdate = false;  ///< enabled since the frame began, and not updated yet
 };
 
 /// Tracks every object that was created and every request to destroy one. It stores the first failure, because the
@@ -50,14 +50,14 @@ public:
     const std::vector<Scene>& Scenes() const { return scenes_; }
     const std::vector<SceneOperation>& Operations() const { return operations_; }
 
-    /// Its destruction was asked for, now or later.
+    /// Records a request to destroy the target, now or later.
     void Condemn(const Object& target) { condemned_.insert(target.InstanceId()); }
     void Doom(Object& target) {
         Condemn(target);
         doomed_.emplace_back(target);
     }
     void CondemnAll() { isEnding_ = true; }
-    /// What is inactive may have been reached by a destruction already, and then goes wherever it hangs.
+    /// A destruction in progress may already include an inactive object, which is then destroyed wherever it is moved.
     void BeforeMove(const SceneObject& object) {
         if (!object.IsActive() && MayGo(object)) Condemn(object);
     }
@@ -65,7 +65,7 @@ public:
     void Hear(Life& life, const Component& component, Call call);
     void BeginFrame();
     void EndFrame();
-    /// What holds whenever no callback is running.
+    /// Checks the rules that hold whenever no callback is running.
     void CheckAtRest();
     void CheckNothingIsLeft();
 
@@ -97,7 +97,7 @@ private:
     std::vector<Scene> scenes_;
     std::vector<SceneOperation> operations_;
     std::set<int64_t> known_, condemned_;
-    std::vector<Ref<Object>> doomed_;  ///< to go at the end of a frame
+    std::vector<Ref<Object>> doomed_;  ///< to be destroyed at the end of a frame
     size_t doomedBeforeFrame_ = 0;
     bool isEnding_ = false;
 };
@@ -134,7 +134,7 @@ inline void Model::Hear(Life& life, const Component& component, Call call) {
 }
 
 inline void Model::CheckFarewell(const Component& component) {
-    if (IsCondemned(component)) return;  // perhaps alone
+    if (IsCondemned(component)) return;  // it may have been destroyed without its object
     const SceneObject& object = component.GetObject();
     Check(MayGo(object), component, "destroyed without a request");
     Check(!object.Get<Transform>(Where::Children, Inactive::Skip), component, "destroyed before its tree is inactive");

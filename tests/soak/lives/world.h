@@ -13,7 +13,7 @@
 
 namespace tessary::engine::lives {
 
-/// Gets the story of a world line by line.
+/// Receives the story of a world line by line.
 using Teller = std::function<void(const std::string& line)>;
 
 TESSARY_EXCEPTION(Mischief, Exception);
@@ -25,25 +25,25 @@ public:
     ~World();
     static World& Current() { return *current_; }
 
-    /// The first rule that was broken; empty when all held.
+    /// Plays the game. Returns the first rule that was broken, or an empty string.
     std::string Play();
 
-    /// How far a deed may go where it is done.
+    /// What a deed may do in the callback that it runs in.
     enum class Licence { Anything, NoThrow, CleanUp };
-    /// A piece of game code is running: it may do a few deeds, mostly to those near it.
+    /// Called by each piece of game code, to do a few random deeds there, mostly to objects near the actor.
     void Act(const Object* actor, std::string_view occasion, Licence licence = Licence::Anything);
     size_t Below(size_t count) { return random_() % count; }
     bool OneIn(size_t count) { return Below(count) == 0; }
 
     Model model;
-    int inMemory = 0;  ///< components, and what routines, handlers and tasks hold
+    int inMemory = 0;  ///< counts components, and the keepsakes of routines, handlers and tasks
 
 private:
-    /// What a deed is done to. Each deed takes what it needs.
+    /// The targets of a deed. Each deed uses only some of them.
     struct Cast {
         SceneObject& object;
         SceneObject& other;
-        Component& component;  ///< on the object; its transform when it has no other
+        Component& component;  ///< on the object; its transform if it has no other
         Scene scene, otherScene;
     };
     struct Deed {
@@ -74,8 +74,8 @@ private:
     static inline World* current_ = nullptr;
     std::mt19937 random_;
     Teller tell_;
-    const size_t calm_ = 2 + Below(10);  ///< one callback in so many does something
-    int deedsLeft_ = 0;                  ///< in this turn, so that it ends
+    const size_t calm_ = 2 + Below(10);  ///< one in this many callbacks does deeds
+    int deedsLeft_ = 0;                  ///< limits the deeds of a turn, so that it ends
     size_t depth_ = 0;
     int names_ = 0;
     Event<> bell_;
@@ -83,7 +83,7 @@ private:
     Engine engine_;
 };
 
-/// Held by a routine, a handler or a task: its clean-up is one more callback.
+/// Owned by a routine, a handler or a task. Its destructor is one more callback that acts.
 class Keepsake {
 public:
     explicit Keepsake(Component& owner) : owner_(owner) { ++World::Current().inMemory; }
@@ -208,7 +208,7 @@ struct Charm : Asset {
     void OnReleaseMemory() override { World::Current().Act(this, "release"); }
 };
 
-/// The scene, the template and the asset of all worlds, in a folder that goes with this object.
+/// The scene, the template and the asset of all worlds, in a folder that is deleted with this object.
 class Content {
 public:
     Content() {
