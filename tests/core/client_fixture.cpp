@@ -5,7 +5,7 @@
 namespace tessary {
 namespace {
 
-/// The numbers in the update; the names of other components.
+/// Returns the numbers in the update, and the names of the other components.
 std::string Values(IncomingEntityUpdate& update) {
     std::vector<std::string> values;
     for (const ComponentRecord& record : update.Components.Updates())

@@ -16,22 +16,23 @@ protected:
 
     static EndpointData Endpoint();
 
-    /// So many send slots: the client works, then the server, and each gets what the other has sent.
+    /// Runs this many send slots. In each, the client and then the server are updated, and each receives the other's
+    /// packets.
     void Slot(int count = 1);
     void Exchange();
-    /// Until the client is connected.
+    /// Connects the client and waits until it is connected.
     void Connect();
 
     std::shared_ptr<SettableClock> clock;
-    std::shared_ptr<FakeTransport> transport;                                         ///< of the present attempt
-    std::unique_ptr<Peer> server;                                                     ///< likewise
+    std::shared_ptr<FakeTransport> transport;  ///< of the current connection attempt
+    std::unique_ptr<Peer> server;              ///< of the current connection attempt
     std::optional<OobMessage> answer = ConnectResponse{ClientID(7), 20, 5000, 1280};  ///< to a connect request
     AbsoluteSimulationFrame frame = 5000;
     std::shared_ptr<ClientCore> core;
 
     using Lines = std::vector<std::string>;
-    Lines events;  ///< what the client said
-    Lines heard;   ///< control messages that the server got
+    Lines events;  ///< the events that the client has raised
+    Lines heard;   ///< the control messages that the server has received
 
 private:
     void Listen();

@@ -54,7 +54,7 @@ void Peer::SendControl(const OobMessage& message) {
 void Peer::SendPayload(Octets payload) {
     OutPacket packet = MakePacket(Mode::NormalMode, true);
     packet.Stream->WriteOctets(payload);
-    acks_.push_back(packet.SequenceId);  // nothing waits for its delivery
+    acks_.push_back(packet.SequenceId);  // Out must not get its delivery report
     Send(std::move(packet));
 }
 

@@ -22,14 +22,14 @@ public:
     explicit Peer(std::shared_ptr<SettableClock> clock, const Logger& logger = Logger());
     ~Peer() override;
 
-    // The network takes packets from here and brings them.
+    // The test's network takes packets from Sent, and passes packets to Receive.
     std::deque<std::vector<uint8_t>> Sent;
     void Receive(const std::vector<uint8_t>& packet);
-    /// One send slot. When nothing is to tell, an Ack carries the acknowledgements; while too many packets are
-    /// unacknowledged, the last one goes again.
+    /// Runs one send slot. If there is nothing to send, an Ack carries the acknowledgements. While too many packets are
+    /// unacknowledged, the last one is sent again.
     void Update(AbsoluteSimulationFrame frame);
     void SendControl(const OobMessage& message);
-    /// A payload that the test has put together.
+    /// Sends a payload that the test has composed.
     void SendPayload(Octets payload);
 
     bool CanSend() const override { return ombry_.CanSend() && !isBlocked; }
@@ -39,10 +39,10 @@ public:
 
     bool isBlocked = false, isTagged = false, failsToSend = false;
     std::function<void(IncomingEntityUpdate&)> onUpdate;
-    EntityMap<AuthorityType> Authority;  ///< what the other side is told that it holds
-    uint32_t LOD = 0;                    ///< the level of detail that it is told, for every entity
+    EntityMap<AuthorityType> Authority;  ///< the authority that is sent to the other side
+    uint32_t LOD = 0;                    ///< the level of detail that is sent for every entity
 
-    // What the other side said.
+    // Received from the other side.
     std::vector<OobMessage> Control;
     std::vector<uint8_t> LastPayload;
     EntitySet Known;

@@ -59,7 +59,7 @@ private:
         Pool<InOctetStream>::Builder([] { return std::make_unique<InOctetStream>(0); }).Prefill(1).Build();
 };
 
-/// Gives each connection attempt the transport that the test makes.
+/// A factory that gives each connection attempt the transport that the test creates.
 struct MadeTransports final : ITransportFactory {
     explicit MadeTransports(std::function<std::shared_ptr<ITransport>()> make) : make(std::move(make)) {}
     std::shared_ptr<ITransport> Create(uint16_t, std::shared_ptr<ITrafficCounter>, const Logger&) override {
@@ -68,7 +68,7 @@ struct MadeTransports final : ITransportFactory {
     std::function<std::shared_ptr<ITransport>()> make;
 };
 
-/// Transports that never open, as those to a machine that does not answer.
+/// Returns a factory for transports that never open, as if the machine did not respond.
 inline std::shared_ptr<ITransportFactory> MakeUnopenedTransports() {
     return std::make_shared<MadeTransports>([] {
         const auto transport = std::make_shared<FakeTransport>();

@@ -14,7 +14,8 @@ GameTest::GameTest(local::ServerSettings settings) : NetworkTest(std::move(setti
     namespace fs = std::filesystem;
     fs::copy(Platform::Current().contentPath, Folder(),
              fs::copy_options::recursive | fs::copy_options::overwrite_existing);
-    // The runtime settings are those of the fixture, which name no cloud; a second instance would be refused.
+    // Remove the runtime settings, because the fixture has its own, without a cloud, and a second instance would be
+    // refused.
     std::string project;
     std::getline(std::ifstream(Folder() / "project.json"), project, '\0');
     const std::string_view runtime = R"("settings/runtime")";
@@ -23,7 +24,7 @@ GameTest::GameTest(local::ServerSettings settings) : NetworkTest(std::move(setti
 }
 
 GameTest::~GameTest() {
-    // The services must still be there when a game server ends.
+    // The services must still exist when a game server ends.
     subscriptions.Reset();
     services.Mend();
     games.clear();
@@ -93,7 +94,7 @@ GameTest::Sync GameTest::SyncOf(const engine::Ref<engine::Component>& component)
 
 GameTest::Sync GameTest::CopyOf(const Sync& sync, const TestGame& game) const {
     if (!sync || !sync->IsSynchronizedWithNetwork()) return nullptr;
-    // Each client has names of its own for the entities; only the server knows them all.
+    // Each client has its own ids for the entities, and only the server can convert between them.
     local::Room& room = *world->server->FindRoom(0);
     const local::Participant *from = room.Find(sync->TessaryBridge()->ClientID()),
                              *to = room.Find(game.bridge->ClientID());

@@ -9,7 +9,7 @@
 class LogLines {
 public:
     LogLines() {
-        tessary::Log::GetLogger("Test");  // the first logger of a process warns of the log's settings
+        tessary::Log::GetLogger("Test");  // the first logger of a process may log warnings about the log's settings
         lines.clear();
     }
 

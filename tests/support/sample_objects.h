@@ -11,7 +11,7 @@
 /// Networked objects without a network, for the tests and the benchmark of the bindings.
 namespace tessary::sample {
 
-/// Stands in for TessarySync. Entities are what the test says.
+/// Replaces TessarySync. The test defines which entities exist.
 class Sync : public engine::Component, public BindingOwner {
 public:
     static const engine::ClassInfo& Class();

@@ -16,7 +16,7 @@ constexpr AbsoluteSimulationFrame reference = 100;
 
 inline void PrintTo(const ComponentRecord& record, std::ostream* out) { *out << record.ToString(); }
 
-/// A value that a field carries over the wire unchanged, another one for each number from 1 to 3.
+/// Returns a value that a field can send without a change. It differs for each number from 1 to 3.
 template <class T>
 T Sample(const FieldSpec& field, int number) {
     static const std::string texts[] = {"", "one", "a text that needs memory of its own", "three"};
@@ -76,7 +76,7 @@ public:
         bits.Flush();
         in.emplace(octets_.Written(), bits.Position(), isTagged);
     }
-    /// What was written, as a text of 0 and 1.
+    /// Returns the written bits as a string of 0 and 1.
     std::string Bits() const {
         std::string text;
         for (InBitStream bits = *in; !bits.IsEof();) text += bits.ReadBits(1) ? '1' : '0';
@@ -95,7 +95,7 @@ inline ComponentRecord ReadComponent(uint32_t type, AbsoluteSimulationFrame refe
     return std::move(records.front());
 }
 
-/// Expands a text of bits: blanks only group them, and a word that begins with x is hexadecimal.
+/// Expands a string of bits. Spaces only group the bits, and a word that begins with x is hexadecimal.
 inline std::string Bits(std::string_view pattern) {
     std::string bits;
     bool isHexadecimal = false;

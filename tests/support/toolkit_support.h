@@ -7,10 +7,10 @@
 /// Helpers that the tests of the bridge, entities and templates share, in addition to their fixture.
 namespace tessary {
 
-/// The provider of a config, for templates that load when the test says so.
+/// The provider of a config whose template is loaded only when the test calls Deliver.
 class LateProvider final : public INetworkObjectProvider {
 public:
-    /// Takes the place of the config's provider.
+    /// Replaces the config's provider.
     static LateProvider& Install(TessarySyncConfig& config);
 
     engine::Ref<TessarySync> LoadAsset(const std::string&) override { return prefab_; }
@@ -23,7 +23,7 @@ private:
     engine::Ref<TessarySync> prefab_;
 };
 
-/// The default instantiator, with game code around it.
+/// The default instantiator, with callbacks for the test.
 class HookedInstantiator final : public DefaultInstantiator {
 public:
     static HookedInstantiator& Install(TessarySyncConfig& config);
@@ -31,14 +31,14 @@ public:
     engine::Ref<TessarySync> Instantiate(const SpawnInfo& spawnInfo) override;
     void Destroy(TessarySync& object) override;
 
-    std::function<void(TessarySync&)> beforeWake;  ///< the place to listen to a new object
+    std::function<void(TessarySync&)> beforeWake;  ///< for listeners that must not miss an event of a new object
     std::function<void(TessarySync&)> beforeDestroy;
 };
 
-/// Writes the names of the object's events into the list, from now on.
+/// Appends the name of each event to the list when the object raises it.
 void RecordEvents(TessarySync& sync, std::vector<std::string>& events, Subscriptions& subscriptions);
 
-/// The entity of a template, made by a client that has no bridge.
+/// An entity of a template, for clients without a bridge.
 struct PlainEntity {
     std::string assetId;
     Vector3 position{0, 0, 0};

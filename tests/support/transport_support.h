@@ -33,7 +33,7 @@ inline EndpointData EndpointAt(const IPEndpoint& server) {
 
 using OctetList = std::vector<uint8_t>;
 
-/// A packet as the connection makes it: room for the header, then the content.
+/// Creates a packet as the connection does: space for the header, then the content.
 inline PooledOutStream MakePacket(const ITransport& transport, const OctetList& content) {
     static const auto pool =
         Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(0); }).Concurrent().Build();
@@ -44,8 +44,8 @@ inline PooledOutStream MakePacket(const ITransport& transport, const OctetList& 
     return packet;
 }
 
-/// Repeats a step until it returns true; gives up after some seconds. The system delivers on loopback at once, but not
-/// by a promise.
+/// Repeats a step until it returns true. Returns false after ten seconds. Packets on loopback usually arrive at once,
+/// but the system does not guarantee that.
 template <class Step>
 bool Eventually(Step step) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
@@ -56,7 +56,7 @@ bool Eventually(Step step) {
     return true;
 }
 
-/// What the transport receives until there are that many packets: what is left to read of each.
+/// Waits until the transport has received this many packets, and returns the unread rest of each.
 inline std::vector<OctetList> ReceivePackets(ITransport& transport, size_t count) {
     std::vector<ReceivedPacket> received;
     EXPECT_TRUE(Eventually([&] {

@@ -16,8 +16,9 @@
 namespace tessary::local {
 namespace {
 
-/// A server may still be sending to a client that has gone, when the system gives its port to another client, of this
-/// test or of one that runs beside it. With an address of its own, that one does not receive these packets.
+/// Returns a separate address for each client. A server may still send to a client that no longer exists, while the
+/// system gives its port to another client, of this test or of a parallel one. With its own address, the new client
+/// does not receive these packets.
 IPEndpoint RandomLoopbackAddress() {
     static std::random_device random;
     const uint32_t host = random();
@@ -233,7 +234,7 @@ std::string World::Agree(double seconds) {
             return client->isFrozen || client->World() == clients.front()->World();
         });
     };
-    Run(0.5);  // what has just been said is on its way
+    Run(0.5);  // for the messages that are in flight
     if (RunUntil(agree, seconds)) return clients.front()->World();
     std::map<std::string, std::string> whoKnows;
     for (const auto& client : clients) {

@@ -29,7 +29,7 @@ class Server;
 class TestNetwork : public ITransportFactory {
 public:
     virtual void Seed(uint64_t seed) = 0;
-    /// In each direction.
+    /// Sets the share of lost packets and the delay, in each direction.
     virtual void Lose(float rate, float delaySeconds = 0) = 0;
 };
 
@@ -39,14 +39,14 @@ class TestClient {
 public:
     struct Known {
         ComponentChanges components;
-        Vector3d place;  ///< in the world, or from the parent
+        Vector3d place;  ///< the position in the world, or relative to the parent
         bool isOrphan = false;
     };
     std::shared_ptr<TestNetwork> network;
     std::shared_ptr<ClientCore> core;
     EntityMap<Known> entities;
-    std::vector<std::string> events;  ///< what happened, commands and synced queries included
-    bool isFrozen = false;            ///< its process stands still
+    std::vector<std::string> events;  ///< the client's events, including commands and synced queries
+    bool isFrozen = false;            ///< whether its process is frozen
 
     template <class... Records>
     Entity Create(Records&&... records) {
@@ -60,14 +60,14 @@ public:
     void Remove(Entity entity, uint32_t componentType);
     void Destroy(Entity entity);
 
-    /// What this client calls the entity with that number; the invalid one while it knows none.
+    /// Returns this client's id of the entity with that number, or the invalid entity if it does not know it.
     Entity Find(int32_t value);
     int32_t NumberOf(Entity entity) const;
     bool Has(std::string_view event) const;
-    /// How many others there are.
+    /// Returns how many connections this client knows, including its own.
     size_t ConnectionCount() const;
 
-    /// The world as this client knows it, without regard to names and origin.
+    /// Describes the world as this client knows it. The text does not depend on the client's ids and floating origin.
     std::string World() const;
 
     void Listen();
@@ -85,12 +85,12 @@ public:
     ~World();
 
     EndpointData Endpoint() const;
-    /// Another server with the same settings takes the place and the port of the old one.
+    /// Replaces the server by a new one with the same settings and port.
     void RestartServer();
 
     std::shared_ptr<TestNetwork> MakeNetwork(TransportType transport = TransportType::UDPOnly) const;
     TestClient& AddClient(TransportType transport = TransportType::UDPOnly);
-    /// A client that is in the world already.
+    /// Adds a client and waits until it is connected.
     TestClient& Join(TransportType transport = TransportType::UDPOnly);
 
     /// Runs all peers frame by frame, at 60 per second, until the condition holds. Returns false on timeout.

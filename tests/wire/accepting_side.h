@@ -27,12 +27,12 @@ public:
     EndpointData Endpoint() const { return EndpointAt(udp_.LocalEndpoint()); }
 
     std::optional<OobMessage> answer = ConnectResponse{ClientID(7), 20, 1, 1280};  ///< to a connect request
-    bool isCutOff = false;                                                         ///< all packets are lost
+    bool isCutOff = false;                                                         ///< whether all packets are lost
     std::optional<ConnectInfo> asked;
     std::optional<ConnectionCloseReason> left;
     std::set<uint32_t> arrived;         ///< the numbers in the client's packets
-    std::vector<SequenceId> sent;       ///< the packet of each number
-    std::vector<DeliveryInfo> reports;  ///< on these packets
+    std::vector<SequenceId> sent;       ///< the packet id of each number
+    std::vector<DeliveryInfo> reports;  ///< the delivery reports of these packets
     uint32_t packetsIn = 0, packetsOut = 0, preamblesIn = 0;
 
     void Receive() {
@@ -52,7 +52,7 @@ public:
         }
     }
 
-    /// A reliable packet with the next number. While 32 are unacknowledged, the last one goes out again.
+    /// Sends a reliable packet with the next number. While 32 are unacknowledged, sends the last one again.
     void SendNumber() {
         if (!ombry_.Connected) return;
         if (ombry_.CanSend()) {
@@ -73,7 +73,7 @@ public:
         Send(packet.Written());
     }
 
-    /// Breaks a TCP connection off. With octets still unread, closing the socket resets it.
+    /// Resets a TCP connection, by closing its socket while there are unread octets.
     void Reset() {
         IPEndpoint from;
         Socket socket;

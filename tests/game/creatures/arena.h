@@ -57,13 +57,13 @@ protected:
     using ObjectRef = engine::Ref<engine::SceneObject>;
 
     ArenaTest();
-    /// Begins anew.
+    /// Starts a new game.
     void Open(uint64_t seed);
 
     engine::Ref<ListeningTrainer> AddTrainer(const Vector3& position);
     Creature Add(const std::string& kind, const Vector3& position, int32_t level = 1);
     Creature AddCompanion(const Vector3& position = {0, 0, 1}, int32_t level = 1);
-    /// Of Mossbacks that drop coins, with two way points. It has not spawned yet.
+    /// Adds a spawner of Mossbacks that drop coins, with two way points. It has not spawned yet.
     engine::Ref<GvlSpawner> AddSpawner(const Vector3& position, int32_t level = 1);
     ObjectRef AddFood(const Vector3& position);
     ObjectRef Template(const std::string& name) const;
@@ -73,7 +73,7 @@ protected:
 
     static void Hit(const Creature& victim, float damage, const ObjectRef& damager = {});
     static void Set(const Creature& creature, std::string_view stat, float value);
-    /// That of its AI state: "In Fight".
+    /// Returns the name of the creature's AI state, such as "In Fight".
     static std::string StateOf(const Creature& creature);
     template <class T>
     std::vector<engine::Ref<T>> All() const {

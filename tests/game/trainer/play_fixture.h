@@ -16,12 +16,12 @@ protected:
     PlayTest();
     ~PlayTest() override;
 
-    /// Game server, player and a new account.
+    /// Starts the game server and the player, who signs in with a new account.
     void StartPlaying();
 
-    /// The player's trainer as the game server has it, to send it commands.
+    /// Returns the game server's copy of the player's trainer, to send commands to it.
     engine::Ref<MPlayerController> TrainerAtServer() const;
-    /// How many lines of the console hold that text.
+    /// Returns how many console lines contain the text.
     size_t Told(std::string_view text) const;
     std::vector<std::string> TakeProblems() { return std::exchange(problems_, {}); }
 

@@ -17,14 +17,14 @@ public:
     explicit Stranger(World& world);
 
     ConnectInfo Credentials() const;
-    /// False when the server does not answer.
+    /// Returns false if the server does not respond.
     bool Connect();
-    /// Sends what Out has to say, in a packet.
+    /// Sends the pending changes and commands of Out in a packet.
     void Speak();
     void SendControl(const OobMessage& message);
     void SendOctets(Octets datagram) { socket_.SendTo(server_, datagram); }
 
-    /// Why the server sent this one away.
+    /// Returns why the server has refused or disconnected this client, or none.
     std::optional<ConnectionCloseReason> Denied();
     ClientID Id() const { return *id_; }
     SessionID session;
@@ -39,7 +39,7 @@ public:
 
 private:
     OutPacket Create(bool reliable, Mode mode);
-    /// Takes in acknowledgements and control messages; false when nothing has come.
+    /// Receives acknowledgements and control messages. Returns false if there was no packet.
     bool Receive();
 
     World& world_;
@@ -48,7 +48,7 @@ private:
     Ombry ombry_{Logger()};
     std::shared_ptr<Pool<OutOctetStream>> pool_;
     std::optional<ClientID> id_;
-    bool isAckPending_ = false;  // the first reliable packet, of which Out knows nothing
+    bool isAckPending_ = false;  // for the first reliable packet, which Out has not sent
     std::optional<ConnectionCloseReason> denied_;
 
 public:
