@@ -9,7 +9,7 @@
 
 namespace tessary {
 
-/// Holds the channels of one direction, ordered by id.
+/// Contains the channels of one direction, ordered by id.
 template <class Channel>
 class ChannelMap {
 public:

@@ -18,11 +18,12 @@ constexpr uint16_t transportPacketLimit = 32767;
 struct ClientCore::TestHooks {
     std::shared_ptr<TransportConditioner::Configuration> conditions =
         std::make_shared<TransportConditioner::Configuration>();
-    std::weak_ptr<TransportConditioner> conditioner;  // around the present transport
+    std::weak_ptr<TransportConditioner> conditioner;  // wraps the current transport
 };
 
 std::shared_ptr<ClientCore> ClientCore::Create(const Logger& logger, ClientOptions options) {
-    // Two counts: the owner's, whose end disconnects at once, and that of running calls, which keep the memory.
+    // There are two reference counts. When the owner's reaches 0, the client disconnects at once; the other keeps the
+    // object alive during running calls.
     std::shared_ptr<ClientCore> core(new ClientCore(logger, std::move(options)));
     return {core.get(), [core](ClientCore*) mutable { std::exchange(core, nullptr)->Disconnect(); }};
 }
@@ -51,7 +52,7 @@ ClientCore::ClientCore(const Logger& logger, ClientOptions options)
 ClientCore::~ClientCore() = default;
 
 KestinServices ClientCore::MakeServices(std::optional<KestinServices> services) {
-    // A copy of its own: the shared services must not refer to one client.
+    // This is a copy, because the shared services must not refer to a single client.
     KestinServices own = services ? std::move(*services) : KestinServices::Default();
     own.TransportFactory = [this](const Logger& logger) {
         const auto conditioner = std::make_shared<TransportConditioner>(
@@ -73,7 +74,7 @@ void ClientCore::Connect(EndpointData data, std::optional<tessary::ConnectionSet
     if (const auto [isValid, message] = data.Validate(true); !isValid) return refuse(message);
     if (IsConnected() || IsAttemptingToConnect()) return refuse("already connected");
 
-    epoch_.End();  // the handler of a failed look-up may try again, and what follows its failure must not end this
+    epoch_.End();  // an error handler may connect again, and the handling of that error must not end the new attempt
     entities_->In().Clear();
     entities_->In().SetMaximumTransmissionUnit(settings ? settings->Mtu : tessary::ConnectionSettings::DEFAULT_MTU);
     hostname_ = data.GetHostAndPort();
@@ -87,7 +88,7 @@ void ClientCore::Connect(EndpointData data, std::optional<tessary::ConnectionSet
 void ClientCore::LookUpHost() {
     pendingLookup_.emplace();
     const std::weak_ptr<ClientCore> weak = weak_from_this();
-    const auto call = std::make_shared<bool>();  // lives as long as this call, in which an address literal is answered
+    const auto call = std::make_shared<bool>();  // expires with this call, during which an address literal is answered
     resolver_->Resolve(
         lastConnectData_.host, pendingLookup_->get_token(), logger_,
         [weak, call = std::weak_ptr(call)](const IPEndpoint& address) {
@@ -114,7 +115,7 @@ void ClientCore::StartConnection(const IPEndpoint& address, bool hasCaller) {
         if (!hasCaller && !watch.HasEnded())
             return HandleConnectionError(
                 ConnectionException("The connect request cannot be sent.", CurrentException()));
-        if (!watch.HasEnded()) Disconnect();  // else the half-open attempt would refuse the next one
+        if (!watch.HasEnded()) Disconnect();  // because a half-open attempt would block the next one
         throw;
     }
     if (!watch.HasEnded()) Raise(OnConnectedEndpoint, "OnConnectedEndpoint", EndpointData(lastConnectData_));
@@ -135,7 +136,7 @@ void ClientCore::HandleConnectionError(const ConnectionException& exception) {
     const auto self = shared_from_this();
     const Epoch::Watch watch(epoch_);
     Raise(OnConnectionError, "HandleError", exception);
-    if (watch.HasEnded()) return;  // a handler has dealt with it
+    if (watch.HasEnded()) return;  // a handler has disconnected or reconnected
     if (const auto* denied = dynamic_cast<const ConnectionDeniedException*>(&exception)) {
         Disconnect(denied->CloseReason(), true);
     } else if (dynamic_cast<const ConnectionTimeoutException*>(&exception)) {
@@ -172,7 +173,7 @@ void ClientCore::UpdateReceiving() {
     const Epoch::Watch watch(epoch_);
     connection_.Receive(packets);
     for (size_t i = 0; i < packets.size() && !watch.HasEnded(); ++i) ProcessPacket(packets[i]);
-    // Commands that wait behind an expired one must not depend on further news.
+    // Commands that wait behind an expired one must be released even if no packet arrives.
     if (packets.empty() && !watch.HasEnded() && entities_->In().WaitingCount() > 0) entities_->In().Flush();
     packets.clear();
     receiveBuffer_ = std::move(packets);
@@ -198,7 +199,7 @@ void ClientCore::ProcessPacket(const InPacket& packet) {
 
 void ClientCore::UpdateSending() {
     const auto self = shared_from_this();
-    // The connection's own update carries the acknowledgements, also when a change cannot be written.
+    // The connection's own update sends the acknowledgements, so it must run even if a change cannot be written.
     std::exception_ptr failure;
     try {
         entities_->Out().Update(networkTime_->ClientSimulationFrame());
@@ -261,7 +262,7 @@ bool ClientCore::SendAuthorityTransfer(Entity entity, tessary::ClientID newAutho
 }
 
 void ClientCore::SetFloatingOrigin(const Vector3d& origin) {
-    // The game can correct the positions of entities that it holds, but not its last words on those it has given away.
+    // The game can correct the positions of its own entities, but not the last changes of those that it has given away.
     ChangeStore& changes = entities_->Out().Changes();
     changes.ShiftPositions(floatingOrigin_ - origin, [&](Entity entity) {
         return !HasAuthorityOverEntity(entity, AuthorityType::State) &&

@@ -43,9 +43,9 @@ struct SceneIndexChanged {
 
 /// The options for creating a client. All have defaults except the token for local servers, which needs their secret.
 struct ClientOptions {
-    std::shared_ptr<ITransportFactory> transportFactory;  ///< UDP with TCP as fallback when there is none
+    std::shared_ptr<ITransportFactory> transportFactory;  ///< if null, UDP with TCP as fallback
     std::shared_ptr<IDomainNameResolver> resolver;
-    std::optional<KestinServices> services;  ///< the shared default services when there are none
+    std::optional<KestinServices> services;  ///< if none, the shared default services
     std::function<std::string(tessary::ConnectionType)> makeLocalToken;
 };
 
@@ -57,14 +57,14 @@ struct ClientOptions {
 /// events in the last group propagate it.
 class ClientCore final : public std::enable_shared_from_this<ClientCore> {
 public:
-    /// Letting go of the last reference disconnects.
+    /// Creates a client. Releasing the last reference disconnects it.
     static std::shared_ptr<ClientCore> Create(const Logger& logger, ClientOptions options = {});
     ~ClientCore();
 
     Event<tessary::ClientID> OnConnected;
-    Event<ConnectionCloseReason> OnDisconnected;  ///< only after OnConnected
+    Event<ConnectionCloseReason> OnDisconnected;  ///< raised only after OnConnected
     Event<const ConnectionException&> OnConnectionError;
-    Event<const EndpointData&> OnConnectedEndpoint;  ///< the connection attempt has begun
+    Event<const EndpointData&> OnConnectedEndpoint;  ///< raised when a connection attempt has begun
     Event<Entity, IncomingEntityUpdate&> OnEntityCreated;
     Event<Entity, IncomingEntityUpdate&> OnEntityUpdated;
     Event<Entity, DestroyReason> OnEntityDestroyed;
@@ -74,31 +74,33 @@ public:
     Event<const AuthorityChange&> OnAuthorityChange;
     Event<const SceneIndexChanged&> OnSceneIndexChanged;
 
-    Event<Entity> OnAuthorityTransferred;  ///< everything this client changed of the entity has arrived
+    Event<Entity> OnAuthorityTransferred;  ///< raised when all changes that this client made to the entity have arrived
     Event<Entity> DebugOnEntityAcked;
     Event<const PacketSentDebugInfo&> DebugOnPacketSent;
-    Event<int32_t> DebugOnPacketReceived;  ///< octets
+    Event<int32_t> DebugOnPacketReceived;  ///< the size in octets
 
     // Connection.
 
-    /// What fails inside the call is thrown; what fails later, the look-up of the host too, is an OnConnectionError.
+    /// Connects to a server. Throws if the attempt fails during the call. Later failures and failed host look-ups raise
+    /// OnConnectionError.
     void Connect(EndpointData data, std::optional<tessary::ConnectionSettings> settings = {},
                  tessary::ConnectionType type = ConnectionType::Client);
     void Reconnect();
     void Disconnect() { Disconnect(ConnectionCloseReason::GracefulClose, false); }
     void Disconnect(ConnectionCloseReason reason, bool serverInitiated);
 
-    /// Raises everything that has arrived.
+    /// Processes all packets that have arrived and raises their events.
     void UpdateReceiving();
-    /// Sends at most one packet of changes. When something cannot be written, throws a SerializerException that names
-    /// it; the change is dropped, and the next call goes on.
+    /// Sends at most one packet of changes. If a change cannot be written, drops it and throws a SerializerException
+    /// that names it. The next call continues with the other changes.
     void UpdateSending();
 
     tessary::ConnectionState ConnectionState() const { return connection_.State(); }
     bool IsConnected() const { return ConnectionState() == ConnectionState::Connected; }
     bool IsConnecting() const { return ConnectionState() == ConnectionState::Connecting; }
     bool IsDisconnected() const { return ConnectionState() == ConnectionState::Disconnected; }
-    /// Whether it looks up the host, opens the transport or waits for the answer. IsConnecting means only the last.
+    /// Whether the client is looking up the host, opening the transport or waiting for the server's response.
+    /// IsConnecting covers only the last.
     bool IsAttemptingToConnect() const { return pendingLookup_ || (!IsDisconnected() && !IsConnected()); }
     tessary::ClientID ClientID() const { return connection_.ClientID(); }
     tessary::ConnectionType ConnectionType() const { return lastConnectionType_; }
@@ -112,11 +114,12 @@ public:
     tessary::NetworkTime& NetworkTime() { return *networkTime_; }
     tessary::Stats& Stats() { return *stats_; }
 
-    // Entities. Records are taken over.
+    // Entities. The records are moved from.
 
-    /// An entity with full authority, or one that the server holds from the start when it is an orphan.
+    /// Creates an entity over which this client has full authority. The authority over an orphan goes to the server at
+    /// once.
     Entity CreateEntity(std::span<ComponentRecord> data, bool orphan = false);
-    /// Without state authority, this and the next one do nothing.
+    /// Without state authority, this and RemoveComponents do nothing.
     void UpdateComponents(Entity entity, std::span<ComponentRecord> data);
     void RemoveComponents(Entity entity, std::span<const uint32_t> components);
     void DestroyEntity(Entity entity);
@@ -127,27 +130,28 @@ public:
 
     // Commands and authority.
 
-    /// Does nothing when the entity is unknown, or when the command is for the authority and this client has it: the
-    /// caller runs it then.
+    /// Sends a command. Does nothing if the entity is unknown, or if the command is for the authority and this client
+    /// has it. In the latter case, the caller must run the command itself.
     void SendCommand(CommandRecord command, MessageTarget target, Entity entity,
                      ChannelID channel = ChannelID::Default);
-    /// The schema knows no inputs: logs that and sends nothing.
+    /// Logs an error and sends nothing, because the schema has no inputs.
     void SendInput(const InputData& input);
     void SendAuthorityRequest(Entity entity, AuthorityType type);
     void SendAdoptOrphanRequest(Entity entity);
-    /// Gives authority away, or refuses it when not authorized. False when this client may not do that.
+    /// Transfers authority to another peer, or rejects its request if authorized is false. Returns false if this client
+    /// may not transfer it.
     bool SendAuthorityTransfer(Entity entity, tessary::ClientID newAuthority, bool authorized, AuthorityType type);
 
-    /// The point from which the positions of this client's entities count.
+    /// Sets the origin to which the positions of this client's entities are relative.
     void SetFloatingOrigin(const Vector3d& origin);
     const Vector3d& GetFloatingOrigin() const { return floatingOrigin_; }
 
-    // Transport, from the next connection on.
+    // Transport. Changes take effect with the next connection.
 
     void SetTransportType(TransportType type, TransportConfiguration configuration);
     void SetTransportFactory(std::shared_ptr<ITransportFactory> factory);
 
-    // Test hooks. They last across connections.
+    // Test hooks. Their settings persist across connections.
 
     std::string DebugGetTransportDescription() const { return connection_.TransportDescription(); }
     void DebugHoldAllPackets(bool hold);
@@ -198,7 +202,7 @@ private:
     tessary::ConnectionType lastConnectionType_ = ConnectionType::Client;
     std::optional<tessary::ConnectionSettings> lastConnectionSettings_;
     std::optional<std::stop_source> pendingLookup_;
-    Epoch epoch_;  // of a connection
+    Epoch epoch_;  // ends with each connection
 };
 
 }  // namespace tessary

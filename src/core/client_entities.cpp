@@ -46,7 +46,8 @@ void ClientEntities::Forget(Entity entity) {
     if (entity.IsClientCreated()) ids_.ReleaseEntity(entity);
 }
 
-/// The server may never have heard of an entity that this client made and destroyed, and would wait for it.
+/// Clears references to entities that this client has created and destroyed. The server may never have received them,
+/// and would wait for them.
 void ClientEntities::ClearDeadReferences(std::span<ComponentRecord> data) const {
     for (ComponentRecord& record : data)
         if (record.HasRefFields())
@@ -192,7 +193,7 @@ void ClientEntities::DiscountGivenAuthority(IncomingEntityUpdate& update) {
 }
 
 void ClientEntities::HandleUpdate(Entity entity, IncomingEntityUpdate& update) {
-    // The server has what it sends, so a removal of it must be told once this client holds authority.
+    // The server has the components that it sends, so their removal must be sent once this client has authority.
     out_.Peer().Add(entity, update.Components);
     DiscountGivenAuthority(update);
     const AuthorityType told = update.Meta.Authority();
@@ -202,7 +203,7 @@ void ClientEntities::HandleUpdate(Entity entity, IncomingEntityUpdate& update) {
     if (watch.HasEnded() || !Exists(entity)) return;
     const AuthorityType authority = Subtract(told, GivenAway(entity)), before = SetAuthority(entity, authority);
     if (before == authority) return;
-    // Only when authority is taken away: a client that gives it away must still deliver its last changes.
+    // Only if authority is taken away: a client that gives it away must still deliver its last changes.
     if (ControlsState(before) && !ControlsState(authority)) out_.ForgetChangesOf(entity);
     client_.Raise(client_.OnAuthorityChange, "OnAuthorityChange", AuthorityChange{entity, authority});
 }
@@ -213,7 +214,7 @@ void ClientEntities::HandleDestroy(Entity entity, DestroyReason reason) {
     client_.Raise(client_.OnEntityDestroyed, "OnEntityDestroyed", entity, reason);
     if (watch.HasEnded()) return;
     out_.ForgetEntity(entity);
-    if (Exists(entity)) Forget(entity);  // else a handler has destroyed it already
+    if (Exists(entity)) Forget(entity);  // because a handler may have destroyed it already
 }
 
 void ClientEntities::HandleCommand(CommandRecord& command) {

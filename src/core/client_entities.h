@@ -8,7 +8,7 @@
 namespace tessary {
 
 /// The part of ClientCore that manages entities. It tracks which entities exist and what authority the client has over
-/// them, holds the sending and receiving halves of the connection, and raises the client's events. ClientCore owns it.
+/// them, owns the sending and receiving halves of the connection, and raises the client's events. ClientCore owns it.
 class ClientEntities final : private IReceivedDataHandler {
 public:
     explicit ClientEntities(ClientCore& client);
@@ -23,10 +23,12 @@ public:
     bool Exists(Entity entity) const { return known_.Contains(entity); }
     AuthorityType AuthorityOver(Entity entity) const;
 
-    /// A command that is sent earlier waits for the connection, whose settings decide how it is serialised.
+    /// Sends a command. Commands wait until the client is connected, because the connection's settings determine how
+    /// they are serialised.
     void SendCommand(CommandRecord command, MessageTarget target, Entity entity, ChannelID channel);
     void OnConnected();
-    /// The client's side of an accepted transfer. False when it may not do that, or is disconnected meanwhile.
+    /// Gives up the authority that an accepted transfer names. Returns false if the client may not do that, or if a
+    /// handler has disconnected it.
     bool LetGo(Entity entity, ClientID newAuthority, AuthorityType type);
     void Reset();
 
@@ -40,9 +42,9 @@ private:
     void HandleCreate(Entity entity, IncomingEntityUpdate& update);
     void HandleUpdate(Entity entity, IncomingEntityUpdate& update);
     void HandleDestroy(Entity entity, DestroyReason reason);
-    /// Returns the former one.
+    /// Returns the previous authority.
     AuthorityType SetAuthority(Entity entity, AuthorityType authority);
-    /// Takes out of the update's flags what this client has given away and the server has not yet heard of.
+    /// Removes authority that this client has given away from the update's flags, until the server has confirmed it.
     void DiscountGivenAuthority(IncomingEntityUpdate& update);
     AuthorityType GivenAway(Entity entity) const;
     void ClearDeadReferences(std::span<ComponentRecord> data) const;
@@ -53,7 +55,7 @@ private:
     EntityIDGenerator ids_{Entity::ClientInitialIndex, Entity::MaxID, Entity::Relative};
     EntitySet known_;
     EntityMap<AuthorityType> authority_;  // never None
-    EntityMap<AuthorityType> givenAway_;  // until a record of the server comes without it
+    EntityMap<AuthorityType> givenAway_;  // until an update from the server no longer includes it
     std::vector<CommandRecord> earlyCommands_;
     InConnection in_;
     OutConnection out_;

@@ -10,12 +10,12 @@
 namespace tessary {
 namespace {
 
-/// By component order, then by type.
+/// Returns a key that sorts records by component order, then by type.
 int64_t SortKey(const ComponentRecord& record) {
     return int64_t{record.GetComponentOrder()} << 32 | record.GetComponentType();
 }
 
-/// With a digit for each field but the first.
+/// Returns the field mask as binary digits, at least one fewer than the record has fields.
 std::string MaskText(const ComponentRecord& record) {
     return ToBinary(record.FieldsMask, static_cast<size_t>(std::max(record.GetFieldCount() - 1, 1)));
 }
@@ -46,7 +46,7 @@ Vector3 ClampToFloats(const Vector3d& value) {
 }
 
 std::vector<ComponentRecord>::iterator ComponentChanges::Place(const ComponentRecord& record) {
-    // From the end, because records mostly come in their order.
+    // Searches from the end, because records mostly arrive in order.
     const int64_t key = SortKey(record);
     auto place = updates_.end();
     while (place != updates_.begin() && SortKey(place[-1]) >= key) --place;

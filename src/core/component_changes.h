@@ -14,10 +14,10 @@ namespace tessary {
 class EntitySet;
 class InBitStream;
 
-/// Puts the invalid entity in place of those that are gone. The record carries the same fields as before.
+/// Replaces references to entities for which isGone returns true by the invalid entity. The record keeps its fields.
 void ClearReferences(ComponentRecord& record, const std::function<bool(Entity)>& isGone);
 
-/// The nearest single-precision vector. Origins come from peers, and may lie beyond its range.
+/// Returns the nearest single-precision vector. Origins come from peers, and may be out of its range.
 Vector3 ClampToFloats(const Vector3d& value);
 
 /// The changes of one entity: the latest record of each changed component, and the component types that were removed. A
@@ -29,34 +29,34 @@ public:
     std::span<const uint32_t> Destroys() const { return destroys_; }
     size_t Count() const { return updates_.size() + destroys_.size(); }
     bool Contains(uint32_t componentType) const;
-    /// The changed record of that type, none when there is none.
+    /// Returns the changed record of this type, or null.
     const ComponentRecord* Find(uint32_t componentType) const;
-    /// The value of a field, none when the changes do not carry it.
+    /// Returns the value of a field, or none if the changes do not contain it.
     template <class T>
     std::optional<T> TryGet(FieldRef<T> field) const {
         const ComponentRecord* record = Find(field.type->id);
         return record ? record->TryGet(field) : std::nullopt;
     }
 
-    /// Makes room for so many changed components.
+    /// Reserves memory for this number of changed components.
     void Reserve(size_t count) { updates_.reserve(count); }
-    /// Merges a newer record into the one of its type, or adds it. Takes back a removal.
+    /// Merges a newer record into the one of its type, or adds it. Cancels a removal of that type.
     void Update(ComponentRecord&& newer);
     void Update(const ComponentRecord& newer);
-    /// The same with the record whose body comes next.
+    /// Reads a record from the stream and updates the changes with it.
     void ReadUpdate(uint32_t componentType, AbsoluteSimulationFrame referenceFrame, InBitStream& stream);
     void Remove(uint32_t componentType);
-    /// Forgets the changed record; a removal stays.
+    /// Drops the changed record of this type, but keeps a removal.
     void DropUpdate(uint32_t componentType);
     void Drop(uint32_t componentType);
 
-    /// Applies newer changes on top.
+    /// Applies newer changes to these.
     void Merge(ComponentChanges&& newer);
-    /// The same with copies of the records.
+    /// Does the same, but copies the records.
     void MergeCopy(const ComponentChanges& newer);
-    /// Moves all but the first so many changes into empty ones. Removals count first.
+    /// Keeps the first keptCount changes and moves the others to `rest`, which must be empty. Removals come first.
     void SplitOff(size_t keptCount, ComponentChanges& rest);
-    /// Takes out what `sent` carries: removed types, and the fields of changed ones.
+    /// Removes the changes that `sent` contains: removed types, and the fields of changed components.
     void Subtract(const ComponentChanges& sent);
 
     /// Calls visit(Entity) for each valid entity that a record refers to.
@@ -69,22 +69,23 @@ public:
     }
     void ClearReferences(const EntitySet& gone);
 
-    /// Some change belongs to a component that must travel on an ordered path.
+    /// Whether a change belongs to a component whose changes must be sent in order.
     bool ContainsOrderedComponent() const;
-    /// When the set last gained or lost such a component, as a count that only rises; 0 for never. Those changes are
-    /// sent again until the peer has acknowledged them.
+    /// The time of the last change to such a component, as a count that only increases, or 0 if there is none. Those
+    /// changes are sent again until the peer has acknowledged them.
     uint64_t OrderedUpdateTime = 0;
-    /// From the floating origin of the packet to the receiver's. Merging keeps that of the older changes.
+    /// The vector that converts positions from the packet's floating origin to the receiver's. Merging keeps the
+    /// vector of the older changes.
     Vector3 FloatingOriginDelta{};
 
-    void ResetState();  ///< empty; keeps its memory
+    void ResetState();  ///< clears all changes, but keeps the memory
     std::string ToString() const;
 
 private:
     std::vector<ComponentRecord>::iterator Place(const ComponentRecord& record);
 
-    std::vector<ComponentRecord> updates_;  // by component order, then by type
-    std::vector<uint32_t> destroys_;        // by type
+    std::vector<ComponentRecord> updates_;  // sorted by component order, then by type
+    std::vector<uint32_t> destroys_;        // sorted by type
 };
 
 }  // namespace tessary

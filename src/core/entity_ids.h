@@ -14,9 +14,9 @@ class EntityIDGenerator {
 public:
     EntityIDGenerator(uint16_t startID, uint16_t endID, bool isAbsolute);
 
-    /// None when all ids are in use.
+    /// Returns an unused id, or none if all are in use.
     std::optional<Entity> GetEntity();
-    /// Takes an id back; fails for one that is not out.
+    /// Releases an id. Throws if it is not in use.
     void ReleaseEntity(Entity id);
     void Reset();
     uint16_t MaxIndex() const { return endID_; }

@@ -31,7 +31,7 @@ public:
     }
     const T* Find(Entity entity) const { return const_cast<EntityMap*>(this)->Find(entity); }
 
-    /// The entity's value, made by default when there is none.
+    /// Returns the entity's value. If there is none, adds a default one.
     T& operator[](Entity entity) {
         if (slots_.size() < 2 * (entries_.size() + 1)) Grow();
         uint32_t& position = slots_[Search(entity)];
@@ -41,7 +41,7 @@ public:
         }
         return entries_[position].value;
     }
-    /// Adds the value or replaces the present one.
+    /// Adds the value, or replaces the existing one.
     T& Set(Entity entity, T value) { return (*this)[entity] = std::move(value); }
     bool Remove(Entity entity) {
         const size_t slot = FindSlot(entity);
@@ -49,7 +49,7 @@ public:
         RemoveSlot(slot);
         return true;
     }
-    /// Removes the entry and hands its value out, a default value when there is none.
+    /// Removes the entry and returns its value, or a default one if there is no entry.
     T Take(Entity entity) {
         const size_t slot = FindSlot(entity);
         if (slot == None) return T{};
@@ -58,7 +58,7 @@ public:
         return value;
     }
     void Clear() {
-        // Slot by slot, because a table that was large once is mostly free later.
+        // Clears only the used slots, because a table that was once large is mostly empty later.
         for (uint32_t position = 0; position < entries_.size(); ++position) slots_[SlotOf(position)] = Free;
         entries_.clear();
     }
@@ -82,7 +82,7 @@ private:
         while (slots_[slot] != position) slot = Next(slot);
         return slot;
     }
-    /// The entity's slot, or the free one that it would take.
+    /// Returns the entity's slot, or the free one that it would use.
     size_t Search(Entity entity) const {
         size_t slot = Home(entity);
         while (slots_[slot] != Free && !entries_[slots_[slot]].entity.Equals(entity)) slot = Next(slot);
@@ -108,7 +108,7 @@ private:
             entries_[position] = std::move(entries_[last]);
         }
         entries_.pop_back();
-        // Entries behind the gap move up, so that a search never has to pass over removed ones.
+        // Entries after the gap move up, so that a search never has to skip removed ones.
         for (size_t gap = slot, next = Next(slot);; next = Next(next)) {
             if (slots_[next] == Free) {
                 slots_[gap] = Free;
@@ -130,7 +130,7 @@ private:
 class EntitySet {
 public:
     bool Contains(Entity entity) const { return map_.Contains(entity); }
-    /// Whether it was new.
+    /// Returns whether the entity was new.
     bool Add(Entity entity) {
         const size_t countBefore = Count();
         map_[entity];

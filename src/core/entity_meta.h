@@ -11,13 +11,13 @@ namespace tessary {
 /// The header that a peer sends before an entity's components. The authority flags describe the receiver.
 struct EntityMeta {
     Entity EntityId;
-    bool HasMeta = false;  ///< false only for a received record that came without
+    bool HasMeta = false;  ///< false only for a received record without a header
     bool HasStateAuthority = false;
     bool HasInputAuthority = false;
     bool IsOrphan = false;  ///< no peer has authority
     uint32_t LOD = 0;       ///< level of detail at which the entity is sent
     EntityOperation Operation = EntityOperation::Unknown;
-    tessary::DestroyReason DestroyReason = DestroyReason::BadReason;  ///< for a destroy
+    tessary::DestroyReason DestroyReason = DestroyReason::BadReason;  ///< valid only for a destroy
 
     bool IsAlive() const { return Operation == EntityOperation::Create || Operation == EntityOperation::Update; }
     bool IsDestroyed() const { return Operation == EntityOperation::Destroy; }

@@ -15,42 +15,43 @@ namespace tessary {
 struct IncomingEntityUpdate {
     EntityMeta Meta;
     ComponentChanges Components;
-    /// What all the earlier records that were merged into this one said the receiver has.
+    /// The authority that the receiver had in all earlier records that were merged into this one.
     AuthorityType earlierAuthority = AuthorityType::Full;
-    uint64_t releaseOrder = 0;  ///< among the updates that ReceiveChangeBuffer releases together
+    uint64_t releaseOrder = 0;  ///< sort key among the updates that ReceiveChangeBuffer releases together
 
-    /// What the receiver has according to each of the records, without a break.
+    /// Returns the authority that the receiver has in every one of the merged records.
     AuthorityType UnbrokenAuthority() const;
     tessary::Entity Entity() const { return Meta.EntityId; }
-    /// A newer position brings its FloatingOriginDelta along.
+    /// Merges a newer update into this one. If it contains a position, also takes its FloatingOriginDelta.
     void Merge(IncomingEntityUpdate&& newer);
     void ResetState();
     std::string ToString() const;
 };
 
-/// An update of one entity that waits to be sent, or that a packet in flight carries.
+/// An update of one entity that is waiting to be sent or is in flight.
 struct OutgoingEntityUpdate {
     EntityOperation Operation = EntityOperation::Unknown;
     tessary::DestroyReason DestroyReason = DestroyReason::ClientDestroy;
-    int64_t Priority = 0;  ///< the highest goes first
-    /// It is too big for any packet. It stays pending until it changes, and does not block other updates.
+    int64_t Priority = 0;  ///< the highest is sent first
+    /// Whether it is too big for any packet. It then stays pending until it changes, and does not block other updates.
     bool isTooBig = false;
-    /// It holds updates that followed a lost create and may wait at the peer for the next one.
+    /// Whether it contains updates that were sent after a lost create. The peer may have received them and be waiting
+    /// for the next create.
     bool mayHaveArrived = false;
     ComponentChanges Components;
 
     bool HasExistenceOperation() const {
         return Operation == EntityOperation::Create || Operation == EntityOperation::Destroy;
     }
-    /// Folds a later update into this one. A destroy wins, a create stays one.
+    /// Merges a newer update into this one. A destroy replaces everything else, and a create remains a create.
     void Add(OutgoingEntityUpdate&& newer);
-    /// Takes out what a newer packet carries anyway.
+    /// Removes the changes that a newer packet already contains.
     void Subtract(const OutgoingEntityUpdate& sent);
     void ResetState();
     std::string ToString() const;
 };
 
-/// Updates come from pools, with the memory of their lists, so that a steady flow of changes allocates nothing.
+/// Updates are pooled and keep the memory of their lists, so that a steady flow of changes allocates nothing.
 using IncomingUpdateHandle = Pooled<IncomingEntityUpdate>;
 using OutgoingUpdateHandle = Pooled<OutgoingEntityUpdate>;
 template <class Update>

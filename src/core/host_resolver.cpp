@@ -23,11 +23,11 @@ void DomainNameResolver::Resolve(const std::string& hostname, std::stop_token ca
         }
         if (onFailure) onFailure();
     };
-    // The system's call cannot be cancelled, so its thread owns all it needs and nothing waits for it.
+    // The system's call cannot be cancelled, so its thread owns everything that it uses, and no thread waits for it.
     try {
         std::thread([hostname, cancellation = std::move(cancellation), finish = std::move(finish)]() mutable {
             const HostLookup answer = LookUpHost(hostname);
-            // The callbacks move to the main thread whole: their last copy must not die here.
+            // The callbacks are moved to the main thread, because their last copy must not be destroyed on this one.
             MainThreadQueue::Instance().Post([answer, finish = std::move(finish)] { finish(answer); },
                                              std::move(cancellation));
         }).detach();

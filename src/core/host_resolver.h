@@ -13,8 +13,8 @@ namespace tessary {
 class IDomainNameResolver {
 public:
     virtual ~IDomainNameResolver() = default;
-    /// Calls exactly one of the two on the main thread, or none once the token is stopped. An address literal is
-    /// answered at once, inside the call; port 0 in the answer.
+    /// Calls exactly one of the callbacks on the main thread, or none once the token is stopped. If the host name is an
+    /// address literal, calls onSuccess before returning. The resulting endpoint has port 0.
     virtual void Resolve(const std::string& hostname, std::stop_token cancellation, const Logger& logger,
                          std::function<void(IPEndpoint)> onSuccess, std::function<void()> onFailure) = 0;
 };

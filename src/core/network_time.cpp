@@ -29,7 +29,7 @@ double SmoothDamp(double from, double to, double& velocity, double delta) {
     return to + decay * (change + step);
 }
 
-/// Takes one interval off; what rounding leaves counts as nothing.
+/// Subtracts one interval. If only a rounding error remains, sets the time to 0.
 void Consume(double& accumulated, double interval) {
     accumulated -= interval;
     if (accumulated < tolerance) accumulated = 0;
@@ -38,7 +38,7 @@ void Consume(double& accumulated, double interval) {
 }  // namespace
 
 void NetworkTime::Step(double currentTime) {
-    const auto self = weak_from_this().lock();  // handlers may let go of the client that owns this
+    const auto self = weak_from_this().lock();  // because handlers may release the client that owns this object
     double delta = currentTime - previousTime_;
     if (MaximumDeltaTime > 0) delta = std::min(delta, MaximumDeltaTime);
     previousTime_ = currentTime;

@@ -21,19 +21,19 @@ public:
     Event<> OnTimeReset;
     Event<> OnFixedNetworkUpdate;
     Event<> OnLateFixedNetworkUpdate;
-    /// The server's frame and the client's, after each server frame.
+    /// Raised after each received server frame, with the server's frame and the client's.
     Event<AbsoluteSimulationFrame, AbsoluteSimulationFrame> OnServerSimulationFrameReceived;
 
-    double FixedTimeStep = 0;           ///< seconds of a fixed tick; 0 runs none
-    double MaximumDeltaTime = 0;        ///< longest step; 0 for no limit
-    bool MultiClientMode = false;       ///< scale the steps here, because the engine's time is not scaled
-    bool AccountForPing = false;        ///< compare with the frame that the server has by now
-    bool SmoothTimeScaleChange = true;  ///< move towards the target time scale instead of jumping to it
+    double FixedTimeStep = 0;           ///< length of a fixed tick in seconds; 0 disables fixed ticks
+    double MaximumDeltaTime = 0;        ///< longest step in seconds; 0 for no limit
+    bool MultiClientMode = false;       ///< whether to scale the steps here, because the engine's time is not scaled
+    bool AccountForPing = false;        ///< whether to compare with the frame that the server has reached by now
+    bool SmoothTimeScaleChange = true;  ///< whether to move towards the target time scale instead of jumping to it
     bool Pause = false;
 
-    /// Advances to a time in seconds that never goes back.
+    /// Advances the clock to a time in seconds, which must never decrease.
     void Step(double currentTime);
-    /// Takes the frame that the server had when it sent a packet.
+    /// Sets the frame that the server had when it sent a packet.
     void SetServerSimulationFrame(AbsoluteSimulationFrame frame, const Ping& ping);
     void Reset(AbsoluteSimulationFrame newClientAndServerFrame, bool notify);
 
@@ -59,8 +59,8 @@ private:
     double timeScale_ = 1;
     double targetTimeScale_ = 1;
     double timeScaleVelocity_ = 0;
-    double accumulatedTime_ = 0;      // not yet a whole client frame
-    double accumulatedSyncTime_ = 0;  // not yet a whole fixed tick
+    double accumulatedTime_ = 0;      // less than one client frame
+    double accumulatedSyncTime_ = 0;  // less than one fixed tick
     double previousTime_ = 0;
     bool isTimeSynced_ = false;
     Epoch epoch_;

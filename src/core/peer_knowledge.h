@@ -18,7 +18,7 @@ public:
     }
 
     void Add(Entity entity) { components_[entity]; }
-    /// The peer has the entity with these changes.
+    /// Records that the peer has the entity with these changes.
     void Add(Entity entity, const ComponentChanges& changes) {
         ComponentTypes& types = components_[entity];
         for (const ComponentRecord& record : changes.Updates()) types[record.GetComponentType()] = true;

@@ -27,7 +27,7 @@ public:
     }
 
     int Size() const { return size_; }
-    /// What the id's slot holds, none when it is empty.
+    /// Returns the message in the id's slot, or null if it is empty.
     T* Find(MessageID id) {
         if (slots_.empty() || !SlotOf(id)) return nullptr;
         return &*SlotOf(id);

@@ -25,7 +25,7 @@ struct SimpleStats {
 /// Counts traffic and publishes one snapshot per frame. Transports count from their own threads.
 class Stats final : public ITrafficCounter {
 public:
-    /// The snapshots of the last flush.
+    /// These return the snapshots of the last flush.
     const SimpleStats& FetchSimpleInStats() const { return inSnapshot_; }
     const SimpleStats& FetchSimpleOutStats() const { return outSnapshot_; }
 

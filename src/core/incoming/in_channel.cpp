@@ -34,10 +34,10 @@ bool InNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame 
                 ++count;
             }
         } else if (type == MessageType::Input) {
-            count =
-                static_cast<int32_t>(Definition::ReadInputs(stream).size());  // fails for any, as no input types exist
+            // Throws if there are any, because no input types exist.
+            count = static_cast<int32_t>(Definition::ReadInputs(stream).size());
         } else {
-            // The next ones may be the body of this one, and the log must not spell that out.
+            // Only the first is logged: the next ones may be parts of its body, which must not appear in the log.
             if (!std::exchange(isLost, true))
                 logger_.Warning(
                     Warning::CoreInNetworkChannelUnknownMessage,
@@ -51,13 +51,13 @@ bool InNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame 
 
 void InNetworkChannel::FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) {
     const Epoch::Watch watch(epoch_);
-    // Handlers may bring this channel to release again, so the lists are theirs while they run.
+    // A handler may cause another flush of this channel, so each flush owns its lists while it runs.
     std::vector<IncomingUpdateHandle> updates = std::move(updates_);
     updates.clear();
     buffer_.TakeUpdates(updates, resolver);
     const Vector3d shiftBefore = originShift_;
     for (size_t i = 0; i < updates.size() && !watch.HasEnded(); ++i) {
-        // A handler may move the origin, which concerns the updates behind its own too.
+        // A handler may move the origin, which also affects the updates after its own.
         updates[i]->Components.FloatingOriginDelta -= ClampToFloats(originShift_ - shiftBefore);
         handler.HandleEntityUpdate(*updates[i]);
     }
@@ -86,7 +86,7 @@ InOrderedNetworkChannel::~InOrderedNetworkChannel() = default;
 bool InOrderedNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame, const Vector3&) {
     ReadOrderedCommands(stream, [&](MessageID id, CommandRecord&& command) {
         command.ChannelID = ChannelID::Ordered;
-        // What lies behind the window was released before; what lies ahead of it comes again.
+        // Ignores a command that was released before, or that is beyond the window and will be sent again.
         if (nextID_.Distance(id) < SequenceBufferSize) window_.Insert(id, std::move(command));
     });
     return false;

@@ -15,11 +15,11 @@ namespace tessary {
 class IReceivedDataHandler {
 public:
     virtual ~IReceivedDataHandler() = default;
-    /// The sender's simulation frame, for each payload before anything else of it.
+    /// Receives the sender's simulation frame, before the other data of each payload.
     virtual void HandleSimulationFrame(AbsoluteSimulationFrame frame) = 0;
     virtual void HandleEntityUpdate(IncomingEntityUpdate& update) = 0;
     virtual void HandleCommand(CommandRecord& command) = 0;
-    /// A payload was processed to its end.
+    /// Called after a payload has been processed completely.
     virtual void HandlePacketProcessed(uint32_t octetCount) = 0;
 };
 
@@ -31,10 +31,10 @@ public:
     virtual bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame,
                              const Vector3& floatingOriginDelta) = 0;
     virtual void CollectReferences(ReferenceResolver&) {}
-    /// The receiver's floating origin has moved by so much.
+    /// Adjusts waiting updates after the receiver's floating origin has moved by this vector.
     virtual void ShiftOrigin(const Vector3&) {}
     virtual void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) = 0;
-    /// How much waits to be released.
+    /// Returns how many updates and commands are waiting to be released.
     virtual size_t WaitingCount() const = 0;
     virtual void Clear() = 0;
 };
@@ -60,7 +60,7 @@ private:
     ReceiveChangeBuffer buffer_;
     std::vector<IncomingUpdateHandle> updates_;  // scratch
     std::vector<CommandRecord> commands_;        // scratch
-    Vector3d originShift_;                       // how far the receiver's origin has moved in all
+    Vector3d originShift_;                       // total movement of the receiver's origin
     std::shared_ptr<Stats> stats_;
     std::shared_ptr<IDateTimeProvider> clock_;
     Logger logger_;

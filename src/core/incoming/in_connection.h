@@ -17,22 +17,23 @@ public:
     ~InConnection();
 
     void AddChannel(ChannelID id, std::shared_ptr<IInNetworkChannel> channel);
-    /// The packet size of the connection. A payload nearly as large that brings no entity update is reported.
+    /// Sets the packet size of the connection. A payload of nearly this size without entity updates is logged.
     void SetMaximumTransmissionUnit(uint16_t mtu) { fullPacketThreshold_ = mtu - FullPacketMargin; }
-    /// Also for the updates that are waiting.
+    /// Sets the receiver's floating origin, also for updates that are already waiting.
     void SetFloatingOrigin(const Vector3d& origin);
-    /// From where the positions of the last payload count.
+    /// Returns the origin to which the positions of the last payload are relative.
     const Vector3d& ReceivedFloatingOrigin() const { return receivedOrigin_; }
-    /// From where the positions of an update count that is being released. It may have waited since an earlier payload.
+    /// Returns the origin to which the positions of an update are relative while it is being released. It may have
+    /// waited since an earlier payload.
     Vector3d OriginOf(const ComponentChanges& changes) const;
 
-    /// Throws when the payload cannot be read; the stream then stands at the place.
+    /// Throws if the payload cannot be read. The stream's position then shows where.
     void ProcessIncomingPacket(InOctetStream& payload);
-    /// Releases what can be applied by now. Each payload does so too.
+    /// Releases the data that can be applied now. Every payload does this too.
     void Flush();
-    /// Updates and commands that wait for entities. A server bounds them.
+    /// Returns how many updates and commands are waiting for entities. A server limits this number.
     size_t WaitingCount() const;
-    /// The entities for which updates waited when the last payload had been read, some more than once.
+    /// Returns the entities for which updates were waiting after the last payload, some of them more than once.
     std::span<const Entity> MissingEntities() const { return resolver_.Missing(); }
     void Clear();
 

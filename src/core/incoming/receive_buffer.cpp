@@ -7,17 +7,17 @@
 namespace tessary {
 namespace {
 
-/// An update of an entity that is not known here waits for the create.
+/// Whether the update has to wait for the create of its entity.
 bool IsPartial(const IncomingEntityUpdate& update, const ReferenceResolver& resolver) {
     const EntityOperation operation = update.Meta.Operation;
     return operation != EntityOperation::Create && operation != EntityOperation::Destroy &&
            !resolver.IsKnown(update.Entity());
 }
 
-/// Creates, destroys, updates, records without an operation; among equals the one with the fewest references, then
-/// by id, which puts a parent that is older in front of its child.
+/// Returns a sort key: creates, destroys, updates, then records without an operation. Among these, the fewest
+/// references come first, then the lowest id, so that an older parent comes before its child.
 uint64_t ReleaseOrder(const IncomingEntityUpdate& update) {
-    constexpr uint32_t ranks[] = {3, 0, 2, 1};  // by operation
+    constexpr uint32_t ranks[] = {3, 0, 2, 1};  // indexed by operation
     uint32_t references = 0;
     for (const ComponentRecord& record : update.Components.Updates())
         if (record.HasRefFields()) record.VisitEntityRefs([&](Entity) { ++references; });

@@ -23,16 +23,16 @@ public:
     void AddChange(IncomingUpdateHandle update);
     void AddCommand(CommandRecord command, DateTime now);
 
-    /// Hands the resolver every update that could be applied but for its references. Nothing waits for an
-    /// entity whose destroy has come: references to it become the invalid entity.
+    /// Passes the resolver every update that can be applied unless a reference is missing. References to destroyed
+    /// entities are replaced by the invalid entity, so that nothing waits for them.
     void CollectReferences(ReferenceResolver& resolver);
-    /// Moves out what can be applied: creates first, then destroys, then updates, each by fewest references. A destroy
-    /// of an unknown entity is dropped.
+    /// Moves the updates that can be applied to `taken`: creates first, then destroys, then updates, each sorted by the
+    /// number of references. Drops the destroy of an unknown entity.
     void TakeUpdates(std::vector<IncomingUpdateHandle>& taken, const ReferenceResolver& resolver);
-    /// Moves out the commands whose target and references are there, the newest first, and drops the expired ones.
-    /// An accepted transfer of authority waits for the updates of its entity, however long.
+    /// Moves the commands whose target and references are available to `taken`, the newest first, and drops the expired
+    /// ones. An accepted transfer of authority waits for the updates of its entity, no matter how long.
     void TakeCommands(std::vector<CommandRecord>& taken, const ReferenceResolver& resolver, DateTime now);
-    /// The receiver's floating origin has moved by so much.
+    /// Adjusts the waiting updates after the receiver's floating origin has moved by this vector.
     void ShiftOrigin(const Vector3& shift);
     size_t Count() const { return updates_.Count() + commands_.size(); }
     void Clear();
@@ -40,7 +40,7 @@ public:
 private:
     EntityMap<IncomingUpdateHandle> updates_;
     std::vector<ExpirableMessage> commands_;
-    EntitySet ended_;  // since the references were last collected
+    EntitySet ended_;  // destroyed since the references were last collected
 };
 
 }  // namespace tessary

@@ -5,7 +5,7 @@
 namespace tessary {
 namespace {
 
-constexpr size_t rememberedEnds = 2048;  // at least; far more than end while a lost command is on its way
+constexpr size_t rememberedEnds = 2048;  // at least; far more than are destroyed while a lost command is sent again
 
 }  // namespace
 
@@ -21,7 +21,7 @@ void ReferenceResolver::Add(const IncomingEntityUpdate& update) {
     waiting_.Add(update.Entity());
     update.Components.VisitReferences([&](Entity to) { references_.push_back({to, update.Entity()}); });
     if (update.Meta.Operation != EntityOperation::Create) return;
-    ended_.Remove(update.Entity());  // it had only left a query
+    ended_.Remove(update.Entity());  // because it had only left a live query
     endedEarlier_.Remove(update.Entity());
 }
 
@@ -46,7 +46,7 @@ void ReferenceResolver::Resolve() {
     }
     if (toSpread_.empty()) return;
 
-    // The data decides how long the chains are, so they are followed with a list, not by recursion.
+    // Received data determines how long the chains are, so this uses a list instead of recursion.
     const auto byTarget = [](const Reference& reference) { return reference.to.Packed(); };
     std::ranges::sort(references_, {}, byTarget);
     while (!toSpread_.empty()) {

@@ -16,20 +16,20 @@ public:
 
     void Start();
     void Add(const IncomingEntityUpdate& update);
-    /// Something waits for this entity itself.
+    /// Reports that data is waiting for this entity.
     void AddMissing(Entity entity) { missing_.push_back(entity); }
-    /// Its destroy has come. This is remembered for a while, beyond the next Start.
+    /// Reports that the entity was destroyed. The resolver remembers this for a while, even after the next Start.
     void AddEnded(Entity entity);
     void Resolve();
     void Clear();
 
     bool IsKnown(Entity entity) const { return known_.Contains(entity); }
-    /// The entity has an update that can be applied.
+    /// Whether the entity has an update that can be applied.
     bool IsResolvable(Entity entity) const { return waiting_.Contains(entity) && !unresolvable_.Contains(entity); }
     bool IsKnownOrResolvable(Entity entity) const { return IsKnown(entity) || IsResolvable(entity); }
-    /// Waiting for it is in vain.
+    /// Whether the entity was destroyed, so that nothing should wait for it.
     bool HasEnded(Entity entity) const { return ended_.Contains(entity) || endedEarlier_.Contains(entity); }
-    /// The entities for which others wait and that have not come, some more than once.
+    /// Returns the missing entities for which data is waiting, some of them more than once.
     std::span<const Entity> Missing() const { return missing_; }
 
 private:
@@ -43,7 +43,7 @@ private:
     EntitySet waiting_;
     EntitySet unresolvable_;
     EntitySet ended_, endedEarlier_;
-    std::vector<Reference> references_;  // by the entity that they lead to
+    std::vector<Reference> references_;  // Resolve sorts them by target
     std::vector<Entity> missing_;
     std::vector<Entity> toSpread_;  // unresolvable and unknown: updates that refer to them must wait too
 };

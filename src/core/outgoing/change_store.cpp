@@ -217,7 +217,8 @@ void ChangeStore::WriteDraft(PayloadWriter& writer, AbsoluteSimulationFrame fram
         writer.LeaveFree(0);
     };
 
-    // What is larger than the share of its group would wait for ever, so it gets the first place.
+    // A change that is larger than its group's share would wait forever. So the group that has waited longest writes
+    // one change first, without a limit.
     if (const auto longest = std::ranges::max_element(missedPackets_); *longest > 0)
         write(static_cast<Group>(longest - missedPackets_.begin()), 0, 1);
     const uint32_t forUpdates = waits(Updates) ? writer.RemainingBitBudget() / 2 : 0;
@@ -225,14 +226,15 @@ void ChangeStore::WriteDraft(PayloadWriter& writer, AbsoluteSimulationFrame fram
     write(Existence, forCommands + forUpdates);
     write(Commands, forUpdates);
     write(Updates);
-    if (forCommands + forUpdates > 0) write(Existence);  // into what the others did not need
+    if (forCommands + forUpdates > 0) write(Existence);  // uses the space that the other groups left
     if (forUpdates > 0) write(Commands);
 
     for (const Group group : {Existence, Commands, Updates})
         missedPackets_[group] = waits(group) && written[group] == 0 ? missedPackets_[group] + 1 : 0;
 }
 
-/// Also in flight, which a loss would bring back. Where such a reference has arrived, the destroy clears it.
+/// Clears references to destroyed entities, also in flight, because lost changes are sent again. If such a reference
+/// has already arrived, the destroy clears it at the peer.
 void ChangeStore::ClearReferencesToEnded() {
     if (ended_.IsEmpty()) return;
     VisitUpdates([&](Entity, ComponentChanges& changes) { changes.ClearReferences(ended_); });
@@ -295,7 +297,7 @@ const ChangeStore::SentPacket& ChangeStore::Commit(SequenceId packet) {
     sent->id = packet;
     if (!IsDraftEmpty()) {
         for (const auto [entity, changeCount] : draftEntities_) {
-            // A listener that was notified of the packet may have dropped the entity meanwhile.
+            // A listener that was notified of the packet may have dropped the pending update.
             OutgoingUpdateHandle update = pending_.Take(entity);
             if (!update) continue;
             KeepRest(entity, *update, changeCount);
@@ -315,7 +317,7 @@ const ChangeStore::SentPacket& ChangeStore::Commit(SequenceId packet) {
     return *inFlight_.back();
 }
 
-/// What the record had no room for follows as an update.
+/// Keeps the changes that did not fit into the record, to send them as an update.
 void ChangeStore::KeepRest(Entity entity, OutgoingEntityUpdate& sent, size_t sentCount) {
     if (sent.Operation == EntityOperation::Destroy || sent.Components.Count() <= sentCount) return;
     OutgoingEntityUpdate& rest = PendingUpdate(entity);
@@ -333,7 +335,7 @@ ChangeStore::SentPacketHandle ChangeStore::TakeOldestPacket() {
 
 void ChangeStore::OnDelivered(const SentPacket& packet) {
     for (const auto& [entity, update] : packet.updates) {
-        // Copies of ordered changes that newer packets carry need not be repeated any more.
+        // Newer packets may contain copies of these ordered changes, which need not be repeated any more.
         if (const uint64_t time = update->Components.OrderedUpdateTime) {
             for (const SentPacketHandle& newer : inFlight_) {
                 OutgoingUpdateHandle* copy = newer->updates.Find(entity);
@@ -355,8 +357,8 @@ void ChangeStore::OnLost(SentPacket& packet) {
         if (lost->Operation == EntityOperation::Destroy) {
             QueueDestroy(entity, lost->DestroyReason, lost->Priority);
         } else if (lost->Operation == EntityOperation::Create) {
-            // The create goes again with the latest state, and the newer packets no longer count as carrying the
-            // entity: the peer keeps updates of an entity that it does not know back.
+            // The create is sent again with the latest state. The updates in newer packets are moved into it, because
+            // the peer holds back updates of an unknown entity.
             lost->mayHaveArrived = true;
             for (const SentPacketHandle& newer : inFlight_)
                 if (OutgoingUpdateHandle update = newer->updates.Take(entity)) lost->Add(std::move(*update));
@@ -385,7 +387,8 @@ void ChangeStore::RepeatOrderedChanges() {
         for (const auto& [entity, sent] : packet->updates) {
             if (sent->Components.OrderedUpdateTime == 0) continue;
             if (!sent->Components.ContainsOrderedComponent()) {
-                // So many removals that the rest follows in the next record. What they removed must not come back.
+                // There were so many removals that the ordered change moved to the next record. Earlier copies of the
+                // removed components must not be sent again.
                 if (OutgoingUpdateHandle* repeated = repeated_.Find(entity))
                     (*repeated)->Components.Subtract(sent->Components);
                 continue;
@@ -415,7 +418,7 @@ std::string ChangeStore::ToString() const {
     for (const auto& [entity, update] : pending_) text += Format("\tEntity: {0} => {1}\n", entity, *update);
     text += "Commands:\n";
     for (const SerializedEntityMessage& command : commands_) text += Format("\t{0}\n", command.TargetEntity);
-    return text + "Inputs:\n";  // the schema knows none
+    return text + "Inputs:\n";  // the schema has none
 }
 
 }  // namespace tessary

@@ -24,11 +24,10 @@ namespace tessary {
 /// Commit turns the draft into a packet in flight. Dropping a draft changes nothing.
 class ChangeStore {
 public:
-    /// Completes the meta of a record that is written: authority, orphan flag, level of detail as the receiver sees
-    /// them.
+    /// Fills in the meta of a record: authority, orphan flag and level of detail, as the receiver sees them.
     using DescribeEntity = std::function<void(EntityMeta& meta)>;
 
-    /// What one packet carried.
+    /// The contents of one packet.
     struct SentPacket {
         SequenceId id;
         EntityMap<OutgoingUpdateHandle> updates;
@@ -41,59 +40,59 @@ public:
     ChangeStore(PeerKnowledge& peer, DescribeEntity describe);
     ~ChangeStore();
 
-    // Pending changes. Records are taken over.
+    // Pending changes. The records are moved from.
 
     void CreateEntity(Entity entity, std::span<ComponentRecord> components);
     void UpdateEntity(Entity entity, std::span<ComponentRecord> components);
-    /// Removals that the peer need not hear of only drop what is pending of those types.
+    /// Removes components. If the peer cannot have a component, only drops its pending change.
     void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
-    /// Tells the peer only when it may know the entity or wait for it. What is still to be told no longer refers to it.
+    /// Queues a destroy if the peer may know the entity or wait for it. Removes references to it from pending changes.
     void DestroyEntity(Entity entity, DestroyReason reason = DestroyReason::ClientDestroy);
     void PushCommand(SerializedEntityMessage command);
-    /// A command for this entity is on its way, so the peer has to hear when the entity ends.
+    /// Reports that a command or reference to this entity is being sent, so its destroy must be sent too.
     void Mention(Entity entity) { mentioned_.Add(entity); }
     size_t WaitingCommandBits() const;
-    /// Entities of which that waits to be sent, those apart that fit into no packet.
+    /// Returns for how many entities this operation is pending, except updates that do not fit into any packet.
     size_t PendingCount(EntityOperation operation) const;
 
-    /// Whether there is a reason to build a packet. A destroy alone waits for the fate of the create.
+    /// Whether there is a reason to build a packet. A destroy alone waits until the fate of the create is known.
     bool HasChanges() const;
-    /// Something of the entity is pending or in flight and can still arrive.
+    /// Whether changes of the entity are pending or in flight and can still arrive.
     bool HasChangesFor(Entity entity) const;
-    /// Forgets what is pending and in flight of the entity.
+    /// Drops the changes of the entity that are pending or in flight, so that they are not sent again.
     void ForgetChangesOf(Entity entity);
-    /// The same, and that the peer ever heard of it.
+    /// Does the same, and also forgets that the peer knows the entity.
     void ForgetEntity(Entity entity);
-    /// Drops what made writing fail: the component, or without one the whole pending change.
+    /// Drops the component that could not be written or, with NoComponent, the whole pending update.
     void DropUnwritable(Entity entity, uint32_t componentType);
-    /// Whether the peer has the component once all that waits or is in flight has arrived.
+    /// Whether the peer will have the component after all changes that are pending or in flight have arrived.
     bool WillPeerHave(Entity entity, uint32_t componentType) const;
-    /// Adds the shift to the positions that wait or are in flight. A lost one is sent again with the new origin.
+    /// Adds the shift to positions that are pending or in flight, because a lost one is sent again with the new origin.
     void ShiftPositions(const Vector3d& shift, const std::function<bool(Entity)>& isShifted);
     void Reset();
 
-    // A packet.
+    // Building a packet.
 
-    /// Writes creates and destroys, commands and updates, each group by priority. When not all fits, none of the groups
-    /// crowds another one out.
+    /// Writes creates and destroys, commands and updates, each group by priority. If not everything fits, each group
+    /// gets a share of the packet.
     void WriteDraft(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands);
     bool IsDraftEmpty() const { return draftEntities_.empty() && draftCommandCount_ == 0; }
     void DropDraft();
 
-    /// The draft is on its way under this id. Called for every packet, also when the draft is empty.
+    /// Marks the draft as sent in this packet. Must be called for every packet, even if the draft is empty.
     const SentPacket& Commit(SequenceId packet);
 
-    // Delivery, once for each packet in the order of sending.
+    // Delivery reports, once for each packet in sending order.
 
-    /// None when nothing is in flight.
+    /// Returns an empty handle if nothing is in flight.
     SentPacketHandle TakeOldestPacket();
-    /// Its changes are known to the peer from now on.
+    /// Records that the peer has the packet's changes.
     void OnDelivered(const SentPacket& packet);
-    /// Its content waits again, less what newer packets carry.
+    /// Makes the packet's contents pending again, except changes that newer packets contain.
     void OnLost(SentPacket& packet);
 
     int64_t PriorityOf(Entity entity) const;  ///< 0 without a pending change
-    std::string ToString() const;             ///< what waits, a line for each entity and command
+    std::string ToString() const;             ///< the pending data, one line for each entity and command
 
 private:
     struct Candidate {
@@ -101,11 +100,11 @@ private:
         Entity entity;
         OutgoingEntityUpdate* update;
     };
-    using Ranking = std::vector<Candidate>;  // a heap, because far more may wait than fits into a packet
+    using Ranking = std::vector<Candidate>;  // a heap, because far more changes may be pending than fit into a packet
 
     enum Group { Existence, Commands, Updates, GroupCount };
 
-    /// Calls visit(Entity, ComponentChanges&) for all that waits or is in flight.
+    /// Calls visit(Entity, ComponentChanges&) for all updates that are pending or in flight.
     template <class Visit>
     void VisitUpdates(Visit&& visit) {
         for (auto& [entity, update] : pending_) visit(entity, update->Components);
@@ -121,7 +120,7 @@ private:
     bool IsWorthAPacket(Entity entity, const OutgoingEntityUpdate& update) const;
     void RankPending();
     void ClearReferencesToEnded();
-    /// These return how many they have written.
+    /// These return how many commands or changes they have written.
     size_t WriteCommands(size_t maxCount, PayloadWriter& writer);
     size_t WriteChanges(Ranking& ranking, size_t maxCount, PayloadWriter& writer, AbsoluteSimulationFrame frame);
     void KeepRest(Entity entity, OutgoingEntityUpdate& sent, size_t sentCount);
@@ -135,9 +134,9 @@ private:
 
     EntityMap<OutgoingUpdateHandle> pending_;
     std::vector<SerializedEntityMessage> commands_;
-    EntitySet sentEntities_;                  // written into a packet; until a destroy is queued or has arrived
-    EntitySet mentioned_;                     // named by a reference or a command that has left
-    EntitySet ended_;                         // since the last draft
+    EntitySet sentEntities_;                  // sent at least once, until a destroy is queued or has arrived
+    EntitySet mentioned_;                     // targets of references and commands that were sent
+    EntitySet ended_;                         // destroyed since the last draft
     std::vector<SentPacketHandle> inFlight_;  // oldest first
 
     struct Written {
@@ -146,14 +145,14 @@ private:
     };
     std::vector<Written> draftEntities_;
     size_t draftCommandCount_ = 0;
-    std::array<uint32_t, GroupCount> missedPackets_{};  // in a row, that had no room for anything of the group
-    // Valid from packet to packet until a pending update changes.
+    std::array<uint32_t, GroupCount> missedPackets_{};  // consecutive packets that contained nothing of the group
+    // These stay valid until a pending update changes.
     Ranking existenceChanges_, updates_;
     bool isRanked_ = false;
     EntityMap<OutgoingUpdateHandle> repeated_;  // scratch
 
-    // After each packet everything that waits gains the same amount. It is added here once instead of to every update,
-    // whose own priority counts from this one.
+    // After each packet, the priority of everything pending increases by the same amount. It is added here once instead
+    // of to every update, whose own priority is relative to this value.
     int64_t heldBackPriority_ = 0;
     uint64_t orderedUpdateTime_ = 0;
 };

@@ -18,7 +18,7 @@ size_t OutOrderedNetworkChannel::WaitingCommandBits() const {
     return count;
 }
 
-/// Half a packet at most, unless the first command is larger.
+/// Returns the space that the waiting commands need, but at most half a packet, unless the first one is larger.
 uint32_t OutOrderedNetworkChannel::RoomFor(std::span<const OrderedMessage> waiting, const PayloadWriter& writer) const {
     uint32_t room = 0;
     for (const OrderedMessage& each : waiting) {
@@ -51,7 +51,7 @@ bool OutOrderedNetworkChannel::Serialize(PayloadWriter& writer, AbsoluteSimulati
 
     const size_t written = WriteOrderedCommands(toSend_, writer);
     for (size_t i = 0; i < written; ++i) draft_.push_back(toSend_[i].id);
-    // Only in every other packet, so that the channels in front get whole ones too.
+    // Reserves space only in every other packet, so that the earlier channels also get whole packets.
     if (!hadRoomKept) missedBits_ = RoomFor(std::span(toSend_).subspan(written), writer);
     if (written == 0) return false;
     writer.WriteEndOfMessages();

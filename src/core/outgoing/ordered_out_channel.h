@@ -18,7 +18,7 @@ public:
 
     void PushCommand(SerializedEntityMessage command) override { queue_.push_back(std::move(command)); }
     size_t WaitingCommandBits() const override;
-    /// True also while commands only wait for their acknowledgement, so that packets keep going out.
+    /// Also true while commands are only waiting for their acknowledgement, so that packets continue to be sent.
     bool HasChanges() const override { return !queue_.empty() || nextID_ != currentID_; }
     bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) override;
     uint32_t MissedBits() const override { return missedBits_; }
@@ -41,7 +41,7 @@ private:
     std::vector<SerializedEntityMessage> queue_;  // not in the window yet
     SequenceBuffer<Entry> window_;
     MessageID nextID_;     // the oldest command that is not acknowledged
-    MessageID currentID_;  // the next command's
+    MessageID currentID_;  // the id of the next command
     std::vector<OrderedMessage> toSend_;
     SentIDs draft_;
     uint32_t missedBits_ = 0;

@@ -11,16 +11,16 @@ class IOutNetworkChannel {
 public:
     virtual ~IOutNetworkChannel() = default;
     virtual void PushCommand(SerializedEntityMessage command) = 0;
-    /// Of commands that are in no packet yet.
+    /// Returns the size of the commands that are not in a packet yet.
     virtual size_t WaitingCommandBits() const = 0;
     virtual bool HasChanges() const = 0;
-    /// False when nothing was written; whatever stands in the payload is then taken back.
+    /// Returns false if nothing was written. The caller then removes this channel's section from the payload.
     virtual bool Serialize(PayloadWriter& writer, AbsoluteSimulationFrame frame, bool holdOnToCommands) = 0;
-    /// Room for what did not fit into the last packet. The channels in front leave it in the next one, because those of
-    /// a busy world could fill every packet.
+    /// Returns the space needed for data that did not fit into the last packet. Earlier channels leave it free in the
+    /// next one, because in a busy world they could fill every packet.
     virtual uint32_t MissedBits() const { return 0; }
     virtual void DropDraft() = 0;
-    /// Returns the entity updates that the packet carries, none for a channel without such.
+    /// Marks the draft as sent. Returns the entity updates in the packet, or null if the channel has none.
     virtual const EntityMap<OutgoingUpdateHandle>* MarkAsSent(SequenceId packet) = 0;
     virtual void OnDeliveryInfo(const DeliveryInfo& info) = 0;
     virtual void Reset() = 0;

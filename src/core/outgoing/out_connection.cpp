@@ -60,7 +60,7 @@ void OutConnection::ForgetEntity(Entity entity) {
 }
 
 void OutConnection::OnConnected() {
-    // An empty packet is the measure; it goes back unsent.
+    // Measures an empty packet, which is returned to its pool unsent.
     OutPacket packet = connection_.CreatePacket(true);
     const bool isTagged = connection_.UseDebugStreams();
     PayloadHeader{.isDebugStream = isTagged}.Write(*packet.Stream);
@@ -90,7 +90,7 @@ void OutConnection::SendPacket(AbsoluteSimulationFrame frame) {
     try {
         connection_.Send(std::move(packet));
     } catch (...) {
-        // The id is used up, so its loss will be reported and must find what the packet carried.
+        // The id is used up, so the packet will be reported as lost, and its contents must be available then.
         if (!watch.HasEnded()) MarkAsSent(id, octetCount);
         throw;
     }
@@ -124,7 +124,7 @@ void OutConnection::WritePayload(OutPacket& packet, AbsoluteSimulationFrame fram
     } catch (...) {
         for (const auto& [id, channel] : channels_) channel->DropDraft();
         if (writer.Section.empty()) throw;
-        // What cannot be written would fail in every packet from now on and hold up all the rest.
+        // The change would fail in every further packet and block all others, so it is dropped.
         if (writer.EntityId.IsValid()) Changes().DropUnwritable(writer.EntityId, writer.ComponentId);
         throw SerializerException(writer, CurrentException());
     }

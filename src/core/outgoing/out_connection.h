@@ -19,42 +19,43 @@ struct PacketSentDebugInfo {
 /// is sent meanwhile, so the transfer command comes last. Main thread only; a handler of any event may reset it.
 class OutConnection {
 public:
-    /// The connection outlives this. The function completes the meta of the entities that are written.
+    /// The connection must outlive this object. `describe` fills in the meta of the entities that are written.
     OutConnection(IOutConnection& connection, ChangeStore::DescribeEntity describe, std::shared_ptr<Stats> stats,
                   const Logger& logger);
     ~OutConnection();
 
     Event<const PacketSentDebugInfo&> OnPacketSent;
-    OutNetworkChannel::UpdatesEvent OnUpdatesAcked;  ///< for each packet that the peer has acknowledged
+    OutNetworkChannel::UpdatesEvent OnUpdatesAcked;  ///< raised for each packet that the peer has acknowledged
     Event<Entity> OnAuthorityTransferred;
 
     void AddChannel(ChannelID id, std::shared_ptr<IOutNetworkChannel> channel);
-    /// What the peer has of each entity.
+    /// Returns the entities and components that the peer has.
     PeerKnowledge& Peer() { return peer_; }
     const PeerKnowledge& Peer() const { return peer_; }
-    /// What waits or is in flight of each entity.
+    /// Returns the changes that are pending or in flight.
     ChangeStore& Changes() { return defaultChannel_->Changes(); }
 
     void CreateEntity(Entity entity, std::span<ComponentRecord> components);
-    /// Changes of a held entity are dropped.
+    /// While the authority over an entity is being transferred, this and RemoveComponents log an error and drop the
+    /// changes.
     void UpdateEntity(Entity entity, std::span<ComponentRecord> components);
     void RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes);
     void DestroyEntity(Entity entity, DestroyReason reason = DestroyReason::ClientDestroy);
-    /// Serialises the command now. Fails when no packet can carry it. Returns its size in bits.
+    /// Serialises and queues the command, and returns its size in bits. Throws if it does not fit into any packet.
     uint32_t PushCommand(const CommandRecord& command);
-    /// Of commands that have not found a place in a packet yet.
+    /// Returns the size of the commands that are not in a packet yet.
     size_t WaitingCommandBits() const;
     void ForgetChangesOf(Entity entity) { Changes().ForgetChangesOf(entity); }
-    /// The peer destroyed the entity: nothing of it stays.
+    /// Removes all data about an entity that the peer has destroyed.
     void ForgetEntity(Entity entity);
 
     void HoldChangesForEntity(Entity entity) { held_.Add(entity); }
     bool IsEntityInAuthTransfer(Entity entity) const { return held_.Contains(entity); }
     void SetFloatingOrigin(const Vector3d& origin) { floatingOrigin_ = origin; }
 
-    /// The size of packets is known: from now on commands that are larger are refused.
+    /// Measures the packet size of the new connection. From then on, PushCommand rejects larger commands.
     void OnConnected();
-    /// Builds and sends a packet when the connection may send and there is something to tell.
+    /// Builds and sends a packet if the connection may send and there are changes.
     void Update(AbsoluteSimulationFrame frame);
     void OnDeliveryInfo(const DeliveryInfo& info);
     void Reset();
@@ -71,7 +72,7 @@ private:
     PeerKnowledge peer_;
     std::shared_ptr<OutNetworkChannel> defaultChannel_;
     ChannelMap<IOutNetworkChannel> channels_;
-    EntitySet held_;  // in transfer to another peer
+    EntitySet held_;  // entities whose authority is being transferred
     std::vector<Entity> released_;
     Vector3d floatingOrigin_;
     PacketSentDebugInfo lastPacket_;

@@ -19,24 +19,23 @@ struct SerializedEntityMessage {
 
 size_t BitCountOf(std::span<const SerializedEntityMessage> messages);
 
-/// Fails when the command takes 1024 octets or more, or more bits than a packet can carry.
+/// Throws if the command needs 1024 octets or more, or more bits than a packet can contain.
 SerializedEntityMessage SerializeMessage(const CommandRecord& command, bool isTagged, uint32_t maxBits,
                                          const Logger& logger);
 
-/// Writes as many of the messages as fit, from the front and at most 255, as one message of that type. Returns how
-/// many.
+/// Writes as many messages as fit, but at most 255, into one message of this type. Returns their number.
 size_t WriteMessages(MessageType type, std::span<const SerializedEntityMessage> messages, PayloadWriter& writer);
 
 struct OrderedMessage {
     MessageID id;
     const SerializedEntityMessage* message;
 };
-/// What stands in front of each ordered command at most: its type and its id.
+/// Returns the maximum size of the type and id before each ordered command.
 inline uint32_t OrderedHeaderBits(const PayloadWriter& writer) { return writer.SizeOf(8 + 20, 6); }
-/// Writes as many ordered commands as fit, each with its id. Returns how many.
+/// Writes as many ordered commands as fit, each with its id. Returns their number.
 size_t WriteOrderedCommands(std::span<const OrderedMessage> messages, PayloadWriter& writer);
 
-/// Reads the type of a channel's next message; false at the end of the messages.
+/// Reads the type of a channel's next message. Returns false at the end of the messages.
 bool ReadMessageType(InBitStream& stream, MessageType& type);
 void ReadOrderedCommands(InBitStream& stream, const std::function<void(MessageID, CommandRecord&&)>& handle);
 

@@ -13,16 +13,16 @@ namespace {
 constexpr uint32_t lodBits = 4, operationBits = 2, destroyReasonBits = 3, componentCountBits = 5,
                    componentStateBits = 2, componentTypeBits = 16;
 constexpr size_t maxComponentCount = (1 << componentCountBits) - 1;
-constexpr int64_t invalidFrameDelta = -255;  // says that the entity has no frame within reach of the packet's
+constexpr int64_t invalidFrameDelta = -255;  // means that the entity's frame is too far behind the packet's
 constexpr int64_t maxFrameDelta = 255;
 
-/// The frame from which the frames of an entity's fields count.
+/// The frame to which the frames of an entity's fields are relative.
 struct EntityFrame {
     AbsoluteSimulationFrame frame;
     bool isValid = true;
 };
 
-/// The oldest frame among the records that travel with one; the packet's when there is none.
+/// Returns the oldest frame of the records, or the packet's frame if no record has one.
 EntityFrame FindEntityFrame(const ComponentChanges& components, AbsoluteSimulationFrame packetFrame,
                             const Logger& logger) {
     AbsoluteSimulationFrame oldest = packetFrame;
@@ -54,9 +54,9 @@ AbsoluteSimulationFrame ReadEntityFrame(InBitStream& stream, AbsoluteSimulationF
     return delta == invalidFrameDelta ? AbsoluteSimulationFrame::Invalid : SaturateAdd(packetFrame.Frame, delta);
 }
 
-// Writes to an OutBitStream or reads from an InBitStream.
+// These write to an OutBitStream or read from an InBitStream.
 
-/// All but the index.
+/// Transfers everything except the index.
 void TransferMeta(auto& stream, auto& meta) {
     stream.Transfer(BitField{meta.EntityId.Version, Entity::NumVersionBits}, BitField{meta.HasStateAuthority, 1},
                     BitField{meta.HasInputAuthority, 1}, BitField{meta.IsOrphan, 1}, BitField{meta.LOD, lodBits},
@@ -126,7 +126,7 @@ EntityUpdateWriter::Result EntityUpdateWriter::TryWrite(const EntityMeta& meta, 
     WriteRecord(meta, components);
     if (writer_.HasEnoughBits(EndOfEntitiesBits())) return Result::Written;
 
-    const uint32_t overflow = stream_.OverflowBitCount();  // counts from the end of the packet
+    const uint32_t overflow = stream_.OverflowBitCount();  // measured from the end of the packet
     size_ = stream_.Position() - start + (overflow ? stream_.RemainingBitCount() + overflow : 0);
     stream_.Seek(start);
     lastIndex_ = lastIndex;

@@ -9,27 +9,26 @@
 /// Reads and writes the message that carries created, changed and destroyed entities with their components.
 namespace tessary {
 
-/// Writes one such message, record by record, for as long as the records fit. A record that does not fit is not
-/// written.
+/// Writes one such message, record by record, as long as the records fit.
 class EntityUpdateWriter {
 public:
     enum class Result : uint8_t {
         Written,
         PacketIsFull,  ///< no further record is worth trying
-        TooBig,        ///< no packet can ever hold its first change; others may still fit
-        Invalid,       ///< it says neither create nor update nor destroy
+        TooBig,        ///< no packet can contain its first change, but other records may still fit
+        Invalid,       ///< its operation is unknown
     };
 
-    /// Frames travel as their distance from the packet's frame.
+    /// Frames are sent relative to the packet's frame.
     EntityUpdateWriter(PayloadWriter& writer, AbsoluteSimulationFrame packetFrame)
         : writer_(writer), stream_(writer.Stream()), packetFrame_(packetFrame) {}
 
-    /// The meta's id and operation say which entity and what happens to it. Of changes that no record or no packet can
-    /// hold, the first ones are written, removals before records.
+    /// Writes the changes of the entity that the meta describes. If they do not all fit into one record or packet,
+    /// writes only the first ones, removals before updates.
     Result Write(const EntityMeta& meta, const ComponentChanges& components);
-    /// How many of its changes the last record holds.
+    /// Returns the number of changes in the last record.
     size_t WrittenCount() const { return count_; }
-    /// Ends the message, if anything began it.
+    /// Ends the message if it has been started.
     void End();
 
 private:
@@ -46,7 +45,7 @@ private:
     const AbsoluteSimulationFrame packetFrame_;
     uint16_t lastIndex_ = 0;
     size_t count_ = 0;   // changes in the record that is being written
-    uint32_t size_ = 0;  // bits of the last one that did not fit
+    uint32_t size_ = 0;  // size in bits of the last record that did not fit
     bool hasBegun_ = false;
 };
 

@@ -10,12 +10,12 @@
 /// The header of every payload: an optional server command, flags, and the sender's simulation frame.
 namespace tessary {
 
-/// What a server may say in front of a payload. The client reads it and does not act on it.
+/// A command that a server may send before a payload. The client reads it, but ignores it.
 TESSARY_ENUM(SpecialCommand, int32_t, Normal = 0, Reset = 1, Syncing = 2, Synced = 3)
 
 struct PayloadHeader {
     AbsoluteSimulationFrame SimulationFrame{};
-    bool isDebugStream = false;  ///< the bits that follow carry tags
+    bool isDebugStream = false;  ///< whether the following bits contain tags
     tessary::SpecialCommand SpecialCommand = SpecialCommand::Normal;
     int32_t clockFactorTimesThousand = 1000;
 

@@ -23,28 +23,28 @@ public:
     OutBitStream& Stream() { return stream_; }
     const Logger& Log() const { return logger_; }
 
-    /// The first thing in the payload. What remains behind it is what an empty packet offers.
+    /// Must be called first. The space that remains afterwards is what an empty packet offers.
     void WriteFloatingOrigin(const Vector3d& origin);
     void WriteChannelID(ChannelID id);
     void WriteMessageType(MessageType type) { stream_.WriteBits(static_cast<uint32_t>(type), MessageTypeBitCount); }
     void WriteEndOfMessages();
     void WriteEndOfChannels();
 
-    /// What follows leaves room for a later channel with messages of so many bits; 0 for none.
+    /// Reserves space for a later channel with messages of this size, or none for 0.
     void KeepRoomFor(uint32_t messageBits) { keptBits_ = messageBits ? messageBits + EndOfPacketBits() : 0; }
-    /// The same for later messages of this channel.
+    /// Reserves space for later messages of this channel.
     void LeaveFree(uint32_t bits) { leftBits_ = bits; }
-    /// So many more bits fit, with the end marks behind them.
+    /// Whether this number of bits still fits, besides the end marks and the reserved space.
     bool HasEnoughBits(uint32_t count) const;
     uint32_t RemainingBitBudget() const;
-    /// What one message of a channel can take at most, its type included, in a packet that holds nothing else.
+    /// Returns the maximum size of a message, including its type, in a packet that contains nothing else.
     uint32_t LargestMessageBits() const;
-    /// Bits of so many writes with so many bits together; tags take room as well.
+    /// Returns the size of `writes` values with `bits` bits in total, including their tags if the stream has any.
     uint32_t SizeOf(uint32_t bits, uint32_t writes) const {
         return bits + (stream_.IsTagged() ? DebugBitsSize(writes) : 0);
     }
 
-    // Where the writer is.
+    // The current position, for error messages.
     void StartSection(std::string_view name) {
         Section = name;
         EntityId = Entity::InvalidRelative;
@@ -71,7 +71,7 @@ private:
     uint32_t keptBits_ = 0, leftBits_ = 0;
 };
 
-/// A packet could not be written: names the section, the entity and the component.
+/// Thrown if a packet cannot be written. Contains the section, the entity and the component.
 class SerializerException : public Exception {
 public:
     SerializerException(const PayloadWriter& writer, const ExceptionRef& inner);
@@ -80,7 +80,7 @@ public:
     Entity EntityId;
     uint32_t ComponentId;
 
-    /// The full text, with the name of the entity's scene object.
+    /// Returns the full text, with the name of the entity's scene object.
     std::string ToStringEx(std::string_view entityName) const;
 };
 

@@ -5,7 +5,7 @@
 namespace tessary {
 namespace {
 
-/// Up to this value, behind so many one-bits and a zero, in so many bits.
+/// Values up to `max` are written with `bits` bits. A prefix selects the width: one 1 for each smaller width, then a 0.
 struct Width {
     uint32_t max;
     uint32_t bits;

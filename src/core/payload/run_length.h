@@ -13,12 +13,12 @@ constexpr uint32_t runLengthEndMark = 65535;
 void WriteRle(OutBitStream& stream, uint32_t value);
 uint32_t ReadRle(InBitStream& stream);
 
-/// The sign first, 1 for negative; for frames.
+/// Writes the sign first, 1 for negative, then the magnitude. Used for frames.
 void WriteRleSigned(OutBitStream& stream, int32_t value);
 int32_t ReadRleSigned(InBitStream& stream);
 
-/// The magnitude first, then 1 for zero or positive; for entity indices and message ids. The other way round than the
-/// signed code, so that an end mark can stand where a magnitude is expected.
+/// Writes the magnitude first, then 1 for zero or positive, so that an end mark can replace the magnitude. Used for
+/// entity indices and message ids.
 void WriteDelta(OutBitStream& stream, int32_t delta);
 
 }  // namespace tessary
