@@ -12,6 +12,10 @@ constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
 constexpr size_t packetBits = ClientConnection::PacketSize * 8;
 constexpr size_t maxWaitingMessages = 2000;  // from one client, for entities that have not arrived yet
 
+/// The client's clock follows the frames of the payloads, so it needs one even if nothing happens. Otherwise clients
+/// whose clocks are paused until the others go on could wait for each other for ever.
+constexpr auto longestSilence = std::chrono::seconds(1);
+
 /// Whether the component is sent to other clients. The others are only for the server.
 bool IsRelayed(const ComponentRecord& record) {
     const ComponentType* kept[] = {&FindComponent("Scene"), &FindComponent("WorldPositionQuery"),
@@ -193,6 +197,7 @@ void Participant::RememberComponents(const WorldEntity& entity, const ComponentC
 }
 
 void Participant::OnPacketSent(const PacketSentDebugInfo& packet) {
+    lastPayload_ = clock_->UtcNow();
     const auto& records = *packet.ChangesSentPerChannel.front().second;
     const auto note = [&](Quota& quota, EntityOperation operation) {
         const auto sent =
@@ -463,7 +468,7 @@ void Participant::Update(AbsoluteSimulationFrame frame) {
                              [this](const CommandRecord& command) { return TrySend(command); });
     }
     try {
-        out_.Update(frame);
+        out_.Update(frame, clock_->UtcNow() - lastPayload_ >= longestSilence);
     } catch (...) {
         WarnThrottled(Warning::SerializeTooBig, "A change cannot be written and is dropped.",
                       {{"exception", *CurrentException()}});

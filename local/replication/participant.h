@@ -153,6 +153,7 @@ private:
     std::vector<ComponentRecord> records_;  // scratch
     std::vector<Visible*> changed_;         // scratch
     Quota creates_, updates_;
+    DateTime lastPayload_;
     Subscription packetSent_;
     std::optional<std::vector<Entity>> awaited_;  // entities that IsSynced still waits for
 };

@@ -71,17 +71,18 @@ void OutConnection::OnConnected() {
     largestCommandBits_ = writer.LargestMessageBits() > reserved ? writer.LargestMessageBits() - reserved : 0;
 }
 
-void OutConnection::Update(AbsoluteSimulationFrame frame) {
+bool OutConnection::HasChanges() const {
+    return std::ranges::any_of(channels_, [](const auto& entry) { return entry.channel->HasChanges(); });
+}
+
+void OutConnection::Update(AbsoluteSimulationFrame frame, bool sendsFrameAlone) {
     if (!connection_.CanSend()) return;
     const Epoch::Watch watch(epoch_);
-    SendPacket(frame);
+    if (sendsFrameAlone || HasChanges()) SendPacket(frame);
     if (!watch.HasEnded()) ReleaseHeldEntities();
 }
 
 void OutConnection::SendPacket(AbsoluteSimulationFrame frame) {
-    const auto hasChanges = [](const auto& entry) { return entry.channel->HasChanges(); };
-    if (std::ranges::none_of(channels_, hasChanges)) return;
-
     OutPacket packet = connection_.CreatePacket(true);
     WritePayload(packet, frame);
     const SequenceId id = packet.SequenceId;

@@ -55,13 +55,15 @@ public:
 
     /// Measures the packet size of the new connection. From then on, PushCommand rejects larger commands.
     void OnConnected();
-    /// Builds and sends a packet if the connection may send and there are changes.
-    void Update(AbsoluteSimulationFrame frame);
+    /// Builds and sends a packet if the connection may send and there are changes or commands. On request it also sends
+    /// one that carries only the frame.
+    void Update(AbsoluteSimulationFrame frame, bool sendsFrameAlone = false);
     void OnDeliveryInfo(const DeliveryInfo& info);
     void Reset();
 
 private:
     bool IsRefused(Entity entity, Error error) const;
+    bool HasChanges() const;
     void SendPacket(AbsoluteSimulationFrame frame);
     void WritePayload(OutPacket& packet, AbsoluteSimulationFrame frame);
     void MarkAsSent(SequenceId packet, uint32_t octetCount);

@@ -226,6 +226,15 @@ TEST(ReplicationServerTest, AGroupEndsWithItsRoot) {
     EXPECT_EQ(ben.entities[ben.Find(6)].components.TryGet(isFromGroup), false) << "no group will bring its object";
 }
 
+TEST(ReplicationServerTest, AnIdleClientStillReceivesTheFrame) {
+    World world;
+    const NetworkTime& clock = world.Join().core->NetworkTime();
+    world.Run(2);
+    const int64_t before = clock.ServerSimulationFrame().Frame;
+    world.Run(2);
+    EXPECT_GT(clock.ServerSimulationFrame().Frame, before + 60);
+}
+
 void TellOfSceneLoad(TestClient& client) {
     const auto connection = std::ranges::find_if(
         client.entities, [](const auto& entry) { return entry.value.components.Contains(Type("Connection")); });
