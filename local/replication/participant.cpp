@@ -232,7 +232,8 @@ void Participant::ShowFirst(Entity entity) {
 
 void Participant::ShowAllAgain() {
     std::vector<const WorldEntity*> entities;
-    for (const auto& [id, visible] : visible_) entities.push_back(visible.entity);
+    for (const auto& [id, visible] : visible_)
+        if (!visible.entity->isConnection || visible.entity->HasParent()) entities.push_back(visible.entity);
     for (const WorldEntity* entity : entities) ShowAgain(*entity);
 }
 

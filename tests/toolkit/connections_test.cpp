@@ -132,6 +132,7 @@ TEST_F(ConnectionsTest, ClientsAndSimulatorsJoinAndLeaveAndAllListTheSame) {
 TEST_F(ConnectionsTest, AClientWithoutItsObjectCanStillChangeTheScene) {
     TestGame &anna = JoinWithBadges(), &bert = JoinWithBadges();
     engine::Destroy(BadgeOf(anna, anna).GetObject());
+    bert.Spawn("badge");
     Run();
     int created = 0;
     subscriptions.Listen(anna.bridge->onNetworkEntityCreated, [&](const auto&, const auto&) { ++created; });
