@@ -1,5 +1,6 @@
-// Two players simulate one race over a bad network. Each client rolls back when the other player's input differs from
-// its prediction. A build with TESSARY_INPUT_DEBUG writes a dump for each client to the working directory.
+// Two players simulate one race over a bad network, and one takes the cart over from the other. Each client rolls back
+// when the other player's input differs from its prediction. A build with TESSARY_INPUT_DEBUG writes a dump for each
+// client to the working directory.
 #include "core/client_core.h"
 #include "examples/rollback_game.h"
 #include "examples/two_players.h"
@@ -27,11 +28,16 @@ Routine Play(TwoPlayers& players) {
     Race::RegisterScript(players.engine);
     Race &anna = Enter(players.anna, racer, 1), &ben = Enter(players.ben, racer, 2);
     co_await Until([&] { return anna.AllClients().size() == 2 && ben.AllClients().size() == 2; });
+    players.Config("examples/CartConfig").GetInstance({.bridge = players.anna});
+    co_await Until([&] { return bool(ben.Cart()); });
     co_await Seconds(0.5);
 
     Say("Anna and Ben race, 100 ms and 10 % loss apart.");
     anna.isMoving = ben.isMoving = true;
-    co_await Seconds(5);
+    co_await Seconds(2);
+    Say("Ben takes the cart from Anna.");
+    ben.Cart()->RequestAuthority(AuthorityType::Full);
+    co_await Seconds(3);
     anna.isMoving = ben.isMoving = false;
     co_await Seconds(1.5);  // until each has heard of the last moves
 

@@ -8,6 +8,7 @@
 #include "bindings/marks.h"
 #include "engine/describe.h"
 #include "engine/engine.h"
+#include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/sync/baked_script.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit_extras/input/input_simulation.h"
@@ -27,10 +28,10 @@ public:
     }
 
     void OnUpdate() override {
-        if (!Input() || Input()->IsProducer() || moves.size() <= HeaderSize) return;
-        int64_t newest;
-        std::memcpy(&newest, moves.data(), HeaderSize);
-        for (size_t i = HeaderSize; i < moves.size() && newest >= 0; ++i) {
+        const int64_t newest = NewestFrame();
+        if (!Input() || Input()->IsProducer() || newest < 0) return;
+        ContinueRow(newest - static_cast<int64_t>(moves.size() - HeaderSize - 1), newest);
+        for (size_t i = HeaderSize; i < moves.size(); ++i) {
             const int64_t frame = newest - static_cast<int64_t>(moves.size() - 1 - i);
             if (frame <= Input()->LastReceivedFrame()) continue;
             received_[0] = int32_t{static_cast<int8_t>(moves[i])};
@@ -41,21 +42,26 @@ public:
     std::vector<uint8_t> moves;
 
 private:
-    static constexpr size_t HeaderSize = sizeof(int64_t), Frames = 80;
+    static constexpr size_t HeaderSize = sizeof(int64_t), Frames = 102;
 
+    /// -1 for none yet.
+    int64_t NewestFrame() const {
+        int64_t frame = -1;
+        if (moves.size() > HeaderSize) std::memcpy(&frame, moves.data(), HeaderSize);
+        return frame;
+    }
     void Send(const InputRecord& input, int64_t frame) override {
-        if (frame != std::exchange(nextFrame_, frame + 1)) moves.resize(HeaderSize);
+        if (frame != NewestFrame() + 1) moves.resize(HeaderSize);
         if (moves.size() == HeaderSize + Frames) moves.erase(moves.begin() + HeaderSize);
         moves.push_back(static_cast<uint8_t>(std::get<int32_t>(input[0])));
         std::memcpy(moves.data(), &frame, HeaderSize);
     }
 
-    int64_t nextFrame_ = -1;
     InputRecord received_{0};
 };
 
 struct RaceState {
-    std::array<int32_t, 16> places{};  ///< in the order of the client ids
+    std::array<int32_t, 16> places{};  ///< of the players in the order of their client ids; the last is the cart's
     uint32_t wind = 0;                 ///< made of all moves so far, so that a wrong one shows for ever
 
     void Move(size_t player, int32_t move, int64_t frame) {
@@ -90,6 +96,15 @@ public:
     using TessaryInputSimulation::AllClients;
     using TessaryInputSimulation::Debugger;
 
+    /// The cart that the players share: the one with authority over it moves it. None if nobody has made it.
+    engine::Ref<TessarySync> Cart() const {
+        engine::Ref<TessarySync> cart;
+        tessaryBridge->objects.Walk([&](TessarySync& sync) {
+            if (sync.AssetId() == "cart") cart = sync;
+        });
+        return cart;
+    }
+
     /// The frames that both have simulated, and those of them in which their states differ.
     std::pair<int, int> CompareWith(const Race& other) const {
         int common = 0, different = 0;
@@ -116,10 +131,14 @@ protected:
     void SetInputs(TessaryClientConnection& client) override {
         if (chance() % 12 == 0) move_ = static_cast<int32_t>(chance() % 4) - 1;
         client.Sync()->Input()->SetInteger("move", isMoving ? move_ : 0);
+        if (const engine::Ref<TessarySync> cart = Cart(); cart && cart->HasInputAuthority())
+            cart->Input()->SetInteger("move", isMoving ? move_ : 0);
     }
     void Simulate(int64_t frame) override {
         for (size_t player = 0; player < AllClients().size(); ++player)
             state.Move(player, AllClients()[player]->Sync()->Input()->GetInteger("move", frame), frame);
+        if (const engine::Ref<TessarySync> cart = Cart())
+            state.Move(state.places.size() - 1, cart->Input()->GetInteger("move", frame), frame);
         if (keepsHistory) history[frame] = state;
     }
     void Rollback(int64_t toFrame, const RaceState& snapshot) override {
@@ -127,6 +146,10 @@ protected:
         onRollback.Raise(CurrentSimulationFrame(), toFrame);
     }
     RaceState CreateState() override { return state; }
+    void OnDisconnected() override {
+        // The others keep the cart. This copy would be a second one after the next connect.
+        if (const engine::Ref<TessarySync> cart = Cart()) engine::Destroy(cart->GetObject());
+    }
 
 private:
     int32_t move_ = 0;

@@ -54,6 +54,8 @@ public:
         bridge->NetworkTime()->MultiClientMode = false;
         seconds_ = engine_.clock.UnscaledTime();
         nextFrame_ = bridge->ClientFixedSimulationFrame() + 1;
+        for (const auto& client : race->AllClients())
+            if (!client->IsMyConnection) client->Sync()->Input()->Buffer()->BeginRowAfter(nextFrame_ - 1);
         for (int step = 0; step < 10; ++step) Step(-10);  // so that there are snapshots to go back to
     }
 

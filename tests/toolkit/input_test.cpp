@@ -34,34 +34,53 @@ TEST(InputBufferTest, OwnValuesCountAfterTheDelayAndWhatIsSentNeverChanges) {
     set(3, 104);  // its frame has gone out
     buffer.SetDelay(4);
     set(4, 104);
-    EXPECT_EQ(sent, "103=1 104=1 105=1 106=2 107=2 108=4 ");
+    EXPECT_EQ(sent, "103=1 104=1 105=1 106=2 107=3 108=4 ");
     EXPECT_EQ(ReadNumber(buffer, 102), 0);
     EXPECT_EQ(ReadNumber(buffer, 105), 1);
     EXPECT_EQ(buffer.LastReceivedFrame(), -1);
     EXPECT_FALSE(buffer.MispredictionFrame());
 
     sent.clear();
-    set(5, 10);  // the clock has jumped back
+    buffer.RestartOwnRow(10);  // the clock has jumped back
+    set(5, 10);
     EXPECT_EQ(sent, "14=5 ");
+}
+
+TEST(InputBufferTest, APeerThatTakesTheObjectOverContinuesItsRow) {
+    InputBuffer former({0}, 8), next({0}, 8);
+    const auto send = [](InputBuffer& from, InputBuffer& to) {
+        while (const InputRecord* const input = from.TakeUnsent()) to.Receive(*input, from.LastSentFrame(), 100);
+    };
+    former.Set(0, 1, 100);
+    send(former, next);
+    former.Set(0, 2, 101);  // too late to be sent
+    for (int64_t frame = 100; frame <= 105; ++frame) ReadNumber(former, frame);
+    former.HandOver();
+    EXPECT_EQ(former.LastReceivedFrame(), 103);
+
+    next.Repeat(101);
+    next.Set(0, 3, 102);
+    send(next, former);
+    for (const auto& [frame, value] : {std::pair{102, 0}, {103, 1}, {104, 1}, {105, 3}}) {
+        EXPECT_EQ(ReadNumber(former, frame), value) << frame;
+        EXPECT_EQ(ReadNumber(next, frame), value) << frame;
+    }
 }
 
 TEST(InputBufferTest, AMispredictionLastsUntilItsFrameIsReadAgain) {
     InputBuffer buffer({0}, 8);
     buffer.Receive({7}, 95, 100);
     for (int64_t frame = 95; frame <= 100; ++frame) EXPECT_EQ(ReadNumber(buffer, frame), 7);
-    for (const auto& [frame, value] : {std::pair{97, 1}, {98, 7}, {99, 2}}) buffer.Receive({value}, frame, 100);
+    for (const auto& [frame, value] : {std::pair{98, 7}, {99, 2}, {97, 1}}) buffer.Receive({value}, frame, 100);
     EXPECT_EQ(buffer.LastReceivedFrame(), 95) << "one is missing";
-    EXPECT_FALSE(buffer.MispredictionFrame());
-
     buffer.Receive({7}, 96, 100);
     EXPECT_EQ(buffer.LastReceivedFrame(), 99);
     EXPECT_EQ(buffer.Peek(97), InputRecord{1});
     EXPECT_EQ(buffer.MispredictionFrame(), 97);
-    EXPECT_EQ(ReadNumber(buffer, 97), 1);
-    EXPECT_EQ(buffer.MispredictionFrame(), 99);
-    EXPECT_EQ(ReadNumber(buffer, 99), 2);
-    EXPECT_FALSE(buffer.MispredictionFrame());
-    EXPECT_EQ(ReadNumber(buffer, 100), 2);
+    for (const auto& [frame, value] : {std::pair{97, 1}, {98, 7}, {99, 2}, {100, 2}}) {
+        EXPECT_EQ(ReadNumber(buffer, frame), value);
+        EXPECT_FALSE(buffer.MispredictionFrame());
+    }
 }
 
 TEST(InputBufferTest, WhatIsGoneFarAheadRepeatedOrMalformedChangesNothing) {
@@ -69,16 +88,42 @@ TEST(InputBufferTest, WhatIsGoneFarAheadRepeatedOrMalformedChangesNothing) {
     std::vector<int64_t> stale;
     const Subscription listener = buffer.OnStaleInput.Subscribe([&](auto&, int64_t frame) { stale.push_back(frame); });
     buffer.Receive({7}, 99, 100);
-    for (const int64_t frame : {INT64_MIN, -1L, 5L, 99L, 176L, INT64_MAX}) buffer.Receive({1}, frame, 100);
+    for (const int64_t frame : {INT64_MIN, -1L, 5L, 99L, 700L, INT64_MAX}) buffer.Receive({1}, frame, 100);
     for (const InputRecord& input : {InputRecord{}, {true}, {1, 1}}) buffer.Receive(input, 100, 100);
-    for (const int64_t frame : {INT64_MIN, 22L, 176L, INT64_MAX}) ReadNumber(buffer, frame);  // two share its slot
+    for (const int64_t frame : {INT64_MIN, 22L, 700L, INT64_MAX}) ReadNumber(buffer, frame);
     EXPECT_THAT(stale, ElementsAre(INT64_MIN, -1, 5, 99));
     EXPECT_EQ(buffer.LastFrame(), 99);
     EXPECT_EQ(buffer.QueueCount(), 1);
     EXPECT_EQ(ReadNumber(buffer, 100), 7);
+}
 
-    for (int64_t frame = 101; frame < 200; ++frame) buffer.Receive({7}, frame, frame);
-    EXPECT_EQ(buffer.LastReceivedFrame(), 199) << "frame 100 is not waited for for ever";
+TEST(InputBufferTest, NobodyRollsBackToASettledFrame) {
+    InputBuffer buffer({0}, 8);
+    int stale = 0;
+    const Subscription listener = buffer.OnStaleInput.Subscribe([&](auto&, int64_t) { ++stale; });
+    for (int64_t frame = 90; frame <= 100; ++frame) ReadNumber(buffer, frame);
+    buffer.Settle(96);
+    for (int64_t frame = 95; frame <= 97; ++frame) buffer.Receive({1}, frame, 100);
+    EXPECT_EQ(stale, 2);
+    EXPECT_EQ(buffer.MispredictionFrame(), 97);
+}
+
+TEST(InputBufferTest, FramesBeforeARowRepeatTheLastInput) {
+    InputBuffer buffer({0}, 8);
+    buffer.Receive({7}, 99, 100);
+    for (const int64_t frame : {99, 100, 101, 102, 103}) ReadNumber(buffer, frame);
+    buffer.ContinueRow(90, 99, 100);
+    buffer.ContinueRow(700, 701, 100);  // far ahead
+    EXPECT_EQ(buffer.LastReceivedFrame(), 99);
+    buffer.ContinueRow(103, 104, 100);
+    EXPECT_EQ(buffer.LastReceivedFrame(), 102);
+    buffer.Receive({8}, 103, 100);
+    EXPECT_EQ(buffer.MispredictionFrame(), 103);
+    EXPECT_EQ(ReadNumber(buffer, 102), 7);
+    EXPECT_EQ(ReadNumber(buffer, 103), 8);
+
+    buffer.ContinueRow(50, 51, 100);  // the sender's clock has jumped back
+    EXPECT_EQ(buffer.LastReceivedFrame(), 49);
 }
 
 /// Sends each frame of the button "jump" to the peer that simulates the object.
@@ -205,7 +250,8 @@ TEST_F(InputTest, InputsOnOrdinaryFramesGoOutInTheSendStageAndEndWithTheAuthorit
     EXPECT_EQ(own->Input()->LastSentFrame(), frame);
     own->TransferAuthority(other.bridge->ClientID(), AuthorityType::Input);
     Run();
-    EXPECT_EQ(own->Input()->LastFrame(), -1);
+    EXPECT_EQ(own->Input()->LastSentFrame(), -1);
+    EXPECT_EQ(own->Input()->LastReceivedFrame(), frame);
 }
 
 TEST_F(InputTest, WhatIsMissingIsTold) {

@@ -1,14 +1,7 @@
 #include <nlohmann/json.hpp>
 
-#include "core/client_core.h"
-#include "examples/rollback_game.h"
-#include "foundation/files.h"
-#include "foundation/platform.h"
 #include "tests/support/seed_count.h"
-#include "tests/support/toolkit_support.h"
-#include "tests/support/world.h"
-#include "toolkit/input/input_manager.h"
-#include "wire/transports/transport_conditioner.h"
+#include "tests/toolkit_extras/rollback_fixture.h"
 
 namespace tessary {
 namespace {
@@ -38,89 +31,6 @@ TEST(StateStoreTest, ItKeepsAnUnbrokenRowOfFrames) {
     EXPECT_THAT(states(), ElementsAre(14));
     EXPECT_EQ(store.OldestFrame(), 14);
 }
-
-/// A race whose game code does something else too, at each of its turns.
-struct TroubledRace final : Race {
-    static const engine::ClassInfo& Class() {
-        static const engine::ClassInfo info = engine::Describe<TroubledRace, Race>("TroubledRace");
-        return info;
-    }
-    using Race::LocalClient;
-    using Race::SetSimulationEnabled;
-    using Race::StateStore;
-
-    void OnBeforeSimulate() override { trouble(); }
-    void SetInputs(TessaryClientConnection& client) override {
-        Race::SetInputs(client);
-        trouble();
-    }
-    void Simulate(int64_t frame) override {
-        Race::Simulate(frame);
-        trouble();
-    }
-    void Rollback(int64_t frame, const RaceState& to) override {
-        ++rollbacks;
-        trouble();
-        Race::Rollback(frame, to);
-    }
-    RaceState CreateState() override {
-        trouble();
-        return Race::CreateState();
-    }
-    void OnPauseChange(bool isPaused) override { pauses += isPaused; }
-    /// As a display does.
-    void OnLateUpdate() override {
-        for (size_t player = 0; player < AllClients().size(); ++player) InputOf(player).GetInteger("move");
-    }
-
-    TessaryInput& InputOf(size_t player) const { return *AllClients().at(player)->Sync()->Input(); }
-
-    std::function<void()> trouble = [] {};
-    int rollbacks = 0, pauses = 0;
-};
-
-class RollbackTest : public NetworkTest {
-protected:
-    RollbackTest() : NetworkTest({.disconnectTimeout = Race::DisconnectTimeout}) {
-        engine::RegisterClasses({&MoveCarrier::Class()});
-        for (const std::string path : {"examples/Racer", "examples/RacerConfig"})
-            WriteContent(path, ReadFile(Platform::Current().contentPath / (path + ".json")));
-        WriteContent("registry", R"({"class": "Tessary.Toolkit.TessarySyncConfigRegistry",
-                                     "storedConfigs": ["examples/RacerConfig"]})");
-        WriteContent("project", R"({"preloaded": ["registry"]})");
-    }
-
-    void Enter(size_t players) {
-        while (races.size() < players) {
-            TestGame& game = AddGame();
-            Race::RegisterScript(*game.engine);
-            game.bridge->ClientConnectionEntry = game.Config("racer");
-            races.push_back(&game.bridge->GetObject().Add<TroubledRace>());
-            races.back()->chance.seed(static_cast<uint32_t>(chance()));
-            RunFrame();  // the race must start before its bridge connects
-            Connect(game);
-        }
-        Run(1);
-        for (const Race* race : races) ASSERT_EQ(race->AllClients().size(), players);
-    }
-    void Move(bool isMoving) {
-        for (Race* race : races) race->isMoving = isMoving;
-    }
-    void ExpectAgreement() {
-        Move(false);
-        Run(2);
-        EXPECT_NE(races[0]->state, RaceState());
-        for (const TroubledRace* race : races) {
-            EXPECT_THAT(race->CompareWith(*races[0]), testing::Pair(testing::Gt(100), 0));
-            EXPECT_EQ(race->state, races[0]->state);
-            EXPECT_LT(race->StateStore.Count(), 40);
-            EXPECT_FALSE(race->tessaryBridge->NetworkTime()->Pause);
-        }
-    }
-
-    std::mt19937 chance;
-    std::vector<TroubledRace*> races;
-};
 
 /// TESSARY_SEEDS says how many are played.
 class RandomRacesTest : public RollbackTest, public testing::WithParamInterface<int> {};
@@ -191,26 +101,31 @@ TEST_F(RollbackTest, InputsForAbsurdFramesHarmNobody) {
         Run(0.1);
         TessaryInput& remote = races[0]->InputOf(1);
         const int64_t last = remote.LastReceivedFrame();
-        for (const int64_t frame : {INT64_MIN, 0L, last - 10, last, last + 500, INT64_MAX})
+        for (const int64_t frame : {INT64_MIN, 0L, last - 10, last, last + 5000, INT64_MAX})
             remote.HandleInputReceived({100}, frame);
     }
     ExpectAgreement();
 }
 
-TEST_F(RollbackTest, APeerWhoWasSilentCannotAskForASnapshotThatIsGone) {
+TEST_F(RollbackTest, AChangeOfSceneKeepsTheOtherPlayers) {
     Enter(2);
-    TestGame& silent = AddGame();
-    Race::RegisterScript(*silent.engine);
-    silent.bridge->ClientConnectionEntry = silent.Config("racer");
-    Connect(silent);
+    subscriptions.Listen(games[0]->bridge->ClientConnections()->OnDestroyed,
+                         [](const auto&) { ADD_FAILURE() << "A player seems to leave."; });
+    games[0]->bridge->SceneManager()->SetClientScene(3);
+    Move(true);
     Run(1);
-    TessaryInput& input = races[0]->InputOf(2);
-    int stale = 0;
-    subscriptions.Listen(input.OnStaleInput(), [&](auto&, int64_t) { ++stale; });
-    input.HandleInputReceived({1}, input.CurrentSimulationFrame() - 20);
-    Run(0.2);
-    EXPECT_EQ(stale, 1);
+    ExpectAgreement();
+}
+
+TEST_F(RollbackTest, APlayerWhoFailsForTooLongIsDisconnected) {
+    Enter(2);
+    races[0]->trouble = [] { throw Exception("of the game"); };
+    Run(11);
     EXPECT_TRUE(games[0]->bridge->IsConnected());
+    races[0]->trouble = [] {};
+    Run(0.1);
+    EXPECT_FALSE(games[0]->bridge->IsConnected());
+    EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr("Failed to rollback state store")));
 }
 
 TEST_F(RollbackTest, ARollbackWithoutItsSnapshotDisconnectsAndTheNextConnectBeginsAnew) {
@@ -353,13 +268,12 @@ TEST_F(RollbackTest, TheDumpKeepsItsFormatAndLogsItsFailures) {
     std::string dump;
     auto debugger = std::make_unique<TessaryInputDebugger>(*games[0]->bridge->InputManager(),
                                                            [&](const std::string& text) { dump = text; });
-    input.Buffer()->Reset();
+    input.SetDelay(0);
     debugger->FramesToKeep = 2;
     debugger->AddInput(input, "me");
     for (int64_t frame = 9; frame <= 11; ++frame) {
         clock.Reset(frame * 6 / 5 + 1, true);
         ASSERT_EQ(input.CurrentSimulationFrame(), frame);
-        input.SetDelay(0);
         input.SetInteger("move", static_cast<int32_t>(frame));
         debugger->PushSample();
         debugger->AddState(frame, HashedPlace(1));
@@ -381,7 +295,7 @@ TEST_F(RollbackTest, TheDumpKeepsItsFormatAndLogsItsFailures) {
               "Hash:000000000000000100000000000000ff,Time:T,UpdatedAt:11,UpdatedState:{place:255},"
               "UpdatedInputs:{me:10},InitialState:{place:1},InitialInputs:{me:10},InputBufferStates:null,Events:[]},"
               "11:{Frame:11,AckFrame:10,ReceiveFrame:10,AckedAt:11,MispredictionFrame:-1,Hash:null,Time:T,"
-              "InitialState:{place:1},InitialInputs:null,InputBufferStates:{me:{LastFrame:11,LastSentFrame:-1,"
+              "InitialState:{place:1},InitialInputs:null,InputBufferStates:{me:{LastFrame:11,LastSentFrame:10,"
               "LastReceivedFrame:-1,LastAcknowledgedFrame:-1,MispredictionFrame:null,QueueCount:3,ShouldPause:false}},"
               "Events:[{Event:Rollback,Time:T,Data:9}]}}");
 

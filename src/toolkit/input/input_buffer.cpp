@@ -5,74 +5,67 @@
 #include "foundation/numbers.h"
 
 namespace tessary {
-namespace {
-
-/// The clock finishes all its steps of a frame, so a simulation runs a little past its pause.
-constexpr int64_t framesPastPause = 16;
-
-}  // namespace
 
 InputBuffer::InputBuffer(InputRecord defaults, int32_t size, int32_t delay, bool requiresSubsequentFrames)
-    : defaults_(std::move(defaults)),
-      size_(std::clamp(size, 1, MaxFrames)),
+    : size_(std::clamp(size, 1, MaxFrames)),
       requiresSubsequentFrames_(requiresSubsequentFrames),
-      latest_(defaults_),
-      wanted_(defaults_) {
+      slots_(2 * Reach + 1, {.input = defaults}),
+      latest_(std::move(defaults)) {
     SetDelay(delay);
 }
 
-void InputBuffer::SetDelay(int32_t delay) {
-    delay_ = std::clamp(delay, 0, MaxFrames);
-    // In an outage one peer runs Size + Delay frames past the last input it received, and the others as far past it.
-    const int64_t reach = 2 * (size_ + delay_) + framesPastPause;
-    if (reach <= reach_) return;
-    reach_ = reach;
-    std::vector<Slot> old(static_cast<size_t>(2 * reach + 1), {.known = defaults_, .read = defaults_});
-    slots_.swap(old);
-    for (Slot& slot : old)
-        if (slot.frame >= 0 && slot.frame > slots_[IndexOf(slot.frame)].frame)
-            slots_[IndexOf(slot.frame)] = std::move(slot);
-}
-
-void InputBuffer::Reset() {
-    for (Slot& slot : slots_) slot.frame = -1;
-    latest_ = wanted_ = defaults_;
-    firstFrame_ = lastFrame_ = lastSentFrame_ = lastReceivedFrame_ = lastConsumedFrame_ = settledFrame_ = -1;
-    mispredictionFrame_.reset();
-}
+void InputBuffer::SetDelay(int32_t delay) { delay_ = std::clamp(delay, 0, MaxFrames); }
 
 bool InputBuffer::ShouldPause(int64_t currentFrame, int64_t commonReceivedFrame) const {
     return SaturateSubtract(currentFrame, commonReceivedFrame) >= size_;
 }
 
-// The ring.
+int64_t InputBuffer::LongestGap() const {
+    // In an outage one peer runs Size frames past the last input it received, and the others as far past its own. Both
+    // finish the steps of their frame before they pause.
+    constexpr int64_t framesPastPause = 16;
+    return 2 * (size_ + delay_ + framesPastPause);
+}
 
 bool InputBuffer::IsInReach(int64_t frame, int64_t currentFrame) const {
     const int64_t ahead = SaturateSubtract(frame, currentFrame);
-    return frame >= 0 && frame < INT64_MAX && ahead >= -reach_ && ahead <= reach_;
+    return frame >= 0 && frame < INT64_MAX && ahead >= -Reach && ahead <= Reach;
 }
 
-InputBuffer::Slot& InputBuffer::Claim(int64_t frame) {
+// Rows.
+
+void InputBuffer::BeginRowAfter(int64_t frame) {
+    for (Slot& slot : slots_)
+        if (slot.frame > frame) slot.isKnown = false;
+    for (int64_t skipped = std::max(lastFrame_, frame - Reach) + 1; skipped <= frame; ++skipped)
+        StoreRepetition(skipped);
+    lastFrame_ = std::max<int64_t>(frame, -1);
+    lastConsumedFrame_ = std::min(lastConsumedFrame_, lastFrame_);
+    if (IsOwn()) lastSentFrame_ = lastFrame_;
+}
+
+/// False when the frame was read with another value.
+bool InputBuffer::Store(const InputRecord& input, int64_t frame) {
     Slot& slot = slots_[IndexOf(frame)];
-    if (std::exchange(slot.frame, frame) != frame) slot.isKnown = slot.wasRead = slot.isMispredicted = false;
-    return slot;
-}
-
-void InputBuffer::Store(const InputRecord& input, int64_t frame) {
-    Slot& slot = Claim(frame);
-    slot.known = input;
+    const bool wasReadOtherwise = slot.frame == frame && !slot.isKnown && slot.input != input;
+    if (wasReadOtherwise && frame > settledFrame_)
+        mispredictionFrame_ = std::min(mispredictionFrame_.value_or(frame), frame);
+    slot.frame = frame;
     slot.isKnown = true;
-    lastFrame_ = std::max(lastFrame_, frame);
+    slot.input = input;
+    return !wasReadOtherwise;
 }
 
-/// After the clock has jumped back, what is held would keep all new values out.
-void InputBuffer::ForgetFuture(int64_t currentFrame) {
-    if (lastFrame_ > currentFrame && !IsInReach(lastFrame_, currentFrame)) Reset();
+const InputRecord& InputBuffer::StoreRepetition(int64_t frame) {
+    Slot& slot = slots_[IndexOf(frame)];
+    slot.frame = frame;
+    slot.isKnown = false;
+    return slot.input = latest_;
 }
 
 const InputRecord* InputBuffer::TryPeekInput(int64_t frame) const {
     const Slot& slot = slots_[IndexOf(frame)];
-    return frame >= 0 && slot.frame == frame && slot.isKnown ? &slot.known : nullptr;
+    return frame >= 0 && slot.frame == frame && slot.isKnown ? &slot.input : nullptr;
 }
 
 int32_t InputBuffer::QueueCount() const {
@@ -83,90 +76,70 @@ int32_t InputBuffer::QueueCount() const {
 // Own inputs.
 
 void InputBuffer::Set(size_t field, const InputValue& value, int64_t currentFrame) {
-    if (lastReceivedFrame_ >= 0) Reset();  // the input authority has come here
-    ForgetFuture(currentFrame);
-    wanted_.at(field) = value;
     const int64_t frame = SaturateAdd<int64_t>(currentFrame, delay_);
-    if (frame <= lastSentFrame_ || frame < lastFrame_ || !IsInReach(frame, currentFrame)) return;
+    ExtendOwnRow(frame - 1);
+    latest_.at(field) = value;
+    lastFrame_ = std::max(lastFrame_, frame);
+    for (int64_t later = std::max(frame, lastSentFrame_ + 1); later <= lastFrame_; ++later) Store(latest_, later);
+}
 
-    if (firstFrame_ < 0) firstFrame_ = lastFrame_ = frame;
-    for (int64_t skipped = std::max(lastFrame_ + 1, currentFrame - reach_); skipped < frame; ++skipped)
-        Store(latest_, skipped);
-    Store(latest_ = wanted_, frame);
+void InputBuffer::ExtendOwnRow(int64_t frame) {
+    if (lastFrame_ < 0 || SaturateSubtract(frame, lastFrame_) > LongestGap()) BeginRowAfter(frame);
+    if (!IsOwn()) lastSentFrame_ = lastFrame_;  // it continues the row of another peer
+    while (lastFrame_ < frame) Store(latest_, ++lastFrame_);
 }
 
 const InputRecord* InputBuffer::TakeUnsent() {
-    if (lastReceivedFrame_ >= 0) return nullptr;
-    for (int64_t frame = std::max(lastSentFrame_ + 1, lastFrame_ - 2 * reach_); frame <= lastFrame_; ++frame)
-        if (const InputRecord* const input = TryPeekInput(frame)) {
-            lastSentFrame_ = frame;
-            return input;
-        }
-    return nullptr;
+    return IsOwn() && lastSentFrame_ < lastFrame_ ? TryPeekInput(++lastSentFrame_) : nullptr;
+}
+
+void InputBuffer::RestartOwnRow(int64_t currentFrame) {
+    if (IsOwn()) BeginRowAfter(SaturateAdd<int64_t>(currentFrame, delay_) - 1);
+}
+
+void InputBuffer::HandOver() {
+    if (!IsOwn()) return;
+    BeginRowAfter(lastSentFrame_);
+    latest_ = Peek(lastSentFrame_);
+    lastSentFrame_ = -1;
 }
 
 // Those of another peer.
 
+void InputBuffer::ContinueRow(int64_t firstFrame, int64_t lastFrame, int64_t currentFrame) {
+    const bool isContinued = firstFrame <= lastFrame_ + 1 && lastFrame >= lastFrame_;
+    if (!isContinued && SaturateSubtract(firstFrame, currentFrame) <= Reach) BeginRowAfter(firstFrame - 1);
+}
+
 void InputBuffer::Receive(const InputRecord& input, int64_t frame, int64_t currentFrame) {
-    if (!std::ranges::equal(input, defaults_, {}, &InputValue::index, &InputValue::index)) return;
-    ForgetFuture(currentFrame);
-    const bool isInReach = IsInReach(frame, currentFrame);
-    if (!isInReach && frame > currentFrame) return;
-    if (!isInReach || frame <= lastReceivedFrame_ || TryPeekInput(frame)) return OnStaleInput.Raise(input, frame);
+    if (!std::ranges::equal(input, latest_, {}, &InputValue::index, &InputValue::index)) return;
+    if (SaturateSubtract(frame, currentFrame) > Reach) return;
+    if (!IsInReach(frame, currentFrame)) return OnStaleInput.Raise(input, frame);
+    const bool hasJumped = frame > lastFrame_ + 1 || frame < lastFrame_ - LongestGap();
+    if (lastFrame_ < 0 || (hasJumped && !requiresSubsequentFrames_)) BeginRowAfter(frame - 1);
+    if (frame <= lastFrame_) return OnStaleInput.Raise(input, frame);
 
-    if (firstFrame_ < 0) {
-        firstFrame_ = frame;
-        lastReceivedFrame_ = frame - 1;
+    const bool isTooLate = !Store(input, frame) && frame <= settledFrame_;
+    while (const InputRecord* const next = TryPeekInput(lastFrame_ + 1)) {
+        latest_ = *next;
+        ++lastFrame_;
     }
-    Store(input, frame);
-    const Slot& slot = slots_[IndexOf(frame)];
-    const bool isTooLate = frame <= settledFrame_ && slot.wasRead && slot.read != input;
-    AdvanceReceived(currentFrame);
     if (isTooLate) OnStaleInput.Raise(input, frame);
-}
-
-void InputBuffer::AdvanceReceived(int64_t currentFrame) {
-    lastReceivedFrame_ = std::max(lastReceivedFrame_, currentFrame - reach_ - 1);  // these cannot come any more
-    while (lastReceivedFrame_ < lastFrame_) {
-        const int64_t frame = lastReceivedFrame_ + 1;
-        if (!TryPeekInput(frame)) {
-            if (requiresSubsequentFrames_) return;
-            Store(latest_, frame);
-        }
-        Confirm(slots_[IndexOf(frame)]);
-    }
-}
-
-void InputBuffer::Confirm(Slot& slot) {
-    lastReceivedFrame_ = slot.frame;
-    latest_ = slot.known;
-    slot.isMispredicted = slot.wasRead && slot.frame > settledFrame_ && slot.read != slot.known;
-    if (slot.isMispredicted && !mispredictionFrame_) mispredictionFrame_ = slot.frame;
 }
 
 // Reading.
 
 const InputRecord& InputBuffer::Peek(int64_t frame) const {
-    if (const InputRecord* const known = TryPeekInput(frame)) return *known;
-    return frame < firstFrame_ ? defaults_ : latest_;
+    const Slot& slot = slots_[IndexOf(frame)];
+    return slot.frame == frame && (slot.isKnown || frame <= lastFrame_) ? slot.input : latest_;
 }
 
 const InputRecord& InputBuffer::Consume(int64_t frame, int64_t currentFrame) {
-    if (frame == mispredictionFrame_) mispredictionFrame_ = FindMispredictionAfter(frame);
+    if (mispredictionFrame_ && frame <= *mispredictionFrame_) mispredictionFrame_.reset();
     const InputRecord& input = Peek(frame);
     if (!IsInReach(frame, currentFrame)) return input;
-
     lastConsumedFrame_ = std::max(lastConsumedFrame_, frame);
-    Slot& slot = Claim(frame);
-    slot.isMispredicted = false;
-    slot.wasRead = true;
-    return slot.read = input;
-}
-
-std::optional<int64_t> InputBuffer::FindMispredictionAfter(int64_t frame) const {
-    for (int64_t next = std::max(frame + 1, lastReceivedFrame_ - 2 * reach_); next <= lastReceivedFrame_; ++next)
-        if (const Slot& slot = slots_[IndexOf(next)]; slot.frame == next && slot.isMispredicted) return next;
-    return {};
+    return &input == &latest_ ? StoreRepetition(frame) : input;
 }
 
 }  // namespace tessary

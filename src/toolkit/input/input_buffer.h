@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "foundation/event.h"
+#include "foundation/numbers.h"
 #include "foundation/vectors.h"
 
 namespace tessary {
@@ -17,16 +18,21 @@ using InputRecord = std::vector<InputValue>;  ///< of one frame, in the order of
 /// Stores the inputs of one object by simulation frame, either set by this peer or received. The object's InputCode
 /// owns it. It is a ring buffer around the current frame, so received data never makes it grow.
 ///
-/// On all peers, a frame without a value repeats the previous one. A frame that was consumed with a wrong prediction
-/// before its value arrived counts as mispredicted until it is consumed again, so a simulation must consume every input
-/// in every frame.
+/// The inputs form rows of consecutive frames. A peer begins a row when it joins and when its clock jumps; one that
+/// takes the object over continues the row. On all peers, the frames before a row repeat the last input. So only frames
+/// within a row can be missing.
+///
+/// A frame that was consumed with a wrong prediction before its value arrived is mispredicted. The simulation must
+/// return to it, and consume every input in every frame from there on.
 class InputBuffer {
 public:
     static constexpr int32_t DefaultDelay = 3;
-    static constexpr int32_t MaxFrames = 4096;  ///< of the size, and of the delay
+    static constexpr int32_t MaxFrames = 256;  ///< of the size, and of the delay
+    /// The frames that are held before the current one, and after it. Clocks can be 256 client frames apart.
+    static constexpr int64_t Reach = 512;
 
-    /// The defaults apply before the first value. If subsequent frames are required, the buffer waits for a missing
-    /// one. A simulation pauses before the ring moves past that frame, so a frame that never arrives stops all peers.
+    /// The defaults apply before the first value. If subsequent frames are required, the buffer waits for those that
+    /// are missing in a row; otherwise they repeat the last input, too.
     InputBuffer(InputRecord defaults, int32_t size, int32_t delay = DefaultDelay, bool requiresSubsequentFrames = true);
 
     Event<const InputRecord&, int64_t> OnStaleInput;  ///< it came again, or too late to count for its frame
@@ -35,30 +41,41 @@ public:
     int32_t Delay() const { return delay_; }
     void SetDelay(int32_t delay);
 
-    // -1 for none yet. Own inputs are never received or acknowledged, or they would hold the others back.
+    // -1 for none yet. Own inputs are never received or acknowledged.
     int64_t LastFrame() const { return lastFrame_; }
     int64_t LastSentFrame() const { return lastSentFrame_; }
-    int64_t LastReceivedFrame() const { return lastReceivedFrame_; }  ///< all up to it are known
-    int64_t LastAcknowledgedFrame() const { return lastReceivedFrame_; }
+    int64_t LastReceivedFrame() const { return IsOwn() ? -1 : lastFrame_; }  ///< all up to it are known
+    int64_t LastAcknowledgedFrame() const { return LastReceivedFrame(); }
     int64_t LastConsumedFrame() const { return lastConsumedFrame_; }
     std::optional<int64_t> MispredictionFrame() const { return mispredictionFrame_; }
     bool ShouldPause(int64_t currentFrame, int64_t commonReceivedFrame) const;
 
     /// An own value, which counts from Delay frames after the current one; when that frame is sent, from the next.
     void Set(size_t field, const InputValue& value, int64_t currentFrame);
+    /// Repeats the last own input up to Delay frames after the current one.
+    void Repeat(int64_t currentFrame) { ExtendOwnRow(SaturateAdd<int64_t>(currentFrame, delay_)); }
     /// The oldest own record that is still to be sent, which is then that of LastSentFrame; null when there is none.
     const InputRecord* TakeUnsent();
+    /// After a jump of the clock.
+    void RestartOwnRow(int64_t currentFrame);
+    /// From now on, another peer continues the row after the last record that was sent.
+    void HandOver();
+
     /// Drops what is far ahead, and what does not have the kinds of the defaults.
     void Receive(const InputRecord& input, int64_t frame, int64_t currentFrame);
+    /// The sender's latest inputs are those of these frames. They begin a new row unless they continue the present one.
+    void ContinueRow(int64_t firstFrame, int64_t lastFrame, int64_t currentFrame);
+    /// Ends the row: up to that frame, missing inputs repeat the last one, and what is known of later frames is
+    /// dropped.
+    void BeginRowAfter(int64_t frame);
+
     /// The frame's record if it is known, or else the prediction. Valid until the buffer changes.
     const InputRecord& Peek(int64_t frame) const;
-    /// Like Peek, for the simulation of that frame: it ends the frame's misprediction, and the result is compared with
-    /// the record that arrives later.
+    /// Like Peek, for the simulation of that frame: the result is compared with the record that arrives later.
     const InputRecord& Consume(int64_t frame, int64_t currentFrame);
     /// The frames up to this one can no longer be resimulated, so late inputs for them are not mispredictions.
     void Settle(int64_t frame) { settledFrame_ = frame; }
     void ForgetMisprediction() { mispredictionFrame_.reset(); }
-    void Reset();
 
     const InputRecord* TryPeekInput(int64_t frame) const;  ///< null when it is not known
     int32_t QueueCount() const;                            ///< known records after the last one that was read
@@ -66,29 +83,24 @@ public:
 private:
     struct Slot {
         int64_t frame = -1;
-        bool isKnown = false, wasRead = false, isMispredicted = false;
-        InputRecord known, read;
+        bool isKnown = false;  ///< otherwise the input repeats an earlier one
+        InputRecord input;
     };
 
+    bool IsOwn() const { return lastSentFrame_ >= 0; }
     bool IsInReach(int64_t frame, int64_t currentFrame) const;
+    int64_t LongestGap() const;
     size_t IndexOf(int64_t frame) const { return static_cast<size_t>(frame) % slots_.size(); }
-    Slot& Claim(int64_t frame);
-    void Store(const InputRecord& input, int64_t frame);
-    void ForgetFuture(int64_t currentFrame);
-    void AdvanceReceived(int64_t currentFrame);
-    void Confirm(Slot& slot);
-    std::optional<int64_t> FindMispredictionAfter(int64_t frame) const;
+    bool Store(const InputRecord& input, int64_t frame);
+    const InputRecord& StoreRepetition(int64_t frame);
+    void ExtendOwnRow(int64_t frame);
 
-    const InputRecord defaults_;
     const int32_t size_;
     const bool requiresSubsequentFrames_;
     int32_t delay_ = 0;
-    int64_t reach_ = 0;  ///< frames that are held before the current one, and after it
     std::vector<Slot> slots_;
-    InputRecord latest_;  ///< that of the last frame of the unbroken row, which later frames repeat
-    InputRecord wanted_;  ///< own values as they were set last
-    int64_t firstFrame_ = -1, lastFrame_ = -1, lastSentFrame_ = -1, lastReceivedFrame_ = -1, lastConsumedFrame_ = -1;
-    int64_t settledFrame_ = -1;
+    InputRecord latest_;  ///< which the frames after the last one repeat
+    int64_t lastFrame_ = -1, lastSentFrame_ = -1, lastConsumedFrame_ = -1, settledFrame_ = -1;
     std::optional<int64_t> mispredictionFrame_;
 };
 

@@ -20,9 +20,18 @@ void BufferedInputCode::Initialize(TessaryInput& input) {
     if (!buffer_)
         buffer_.emplace(input.DefaultRecord(), input.InitialBufferSize, input.InitialInputDelay,
                         /*requiresSubsequentFrames*/ !input.IsServerSimulated());
-    lateFixedStep_ = input.Bridge()->OnLateFixedNetworkUpdate().Subscribe([this] {
-        if (IsAlive() && input_ && input_->UseFixedSimulationFrames && input_->IsProducer()) SendState();
+    clock_.Reset();
+    clock_.Listen(input.Bridge()->OnLateFixedNetworkUpdate(), [this] { EndFixedStep(); });
+    clock_.Listen(input.Bridge()->OnTimeReset(), [this] {
+        if (input_) buffer_->RestartOwnRow(input_->CurrentSimulationFrame());
     });
+}
+
+/// The other peers wait for the inputs of each frame, even if the game sets none.
+void BufferedInputCode::EndFixedStep() {
+    if (!IsAlive() || !input_ || !input_->UseFixedSimulationFrames || !input_->IsProducer()) return;
+    if (!input_->IsServerSimulated()) buffer_->Repeat(input_->CurrentSimulationFrame());
+    SendState();
 }
 
 size_t BufferedInputCode::FieldOf(std::string_view name) const {
@@ -47,6 +56,11 @@ void BufferedInputCode::Receive(const InputRecord& input, int64_t frame) {
     if (input_->IsProducer()) return;
     input_->DebugOnInputReceived(frame, input);
     buffer_->Receive(input, frame, input_->CurrentSimulationFrame());
+}
+
+void BufferedInputCode::ContinueRow(int64_t firstFrame, int64_t lastFrame) {
+    if (input_->IsProducer()) return;
+    buffer_->ContinueRow(firstFrame, lastFrame, input_->CurrentSimulationFrame());
 }
 
 void BufferedInputCode::SendState() {

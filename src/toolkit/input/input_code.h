@@ -27,7 +27,8 @@ protected:
 };
 
 /// The standard input code, which keeps the values in its buffer. The schema has no records for inputs, so a derived
-/// class must send them in a command or a synced member, and pass received inputs to HandleInputReceived.
+/// class must send them in a command or a synced member, and pass received inputs to HandleInputReceived. On an object
+/// that clients simulate, it must call ContinueRow first.
 class BufferedInputCode : public engine::Component, public InputCode {
 public:
     static const engine::ClassInfo& Class();
@@ -43,16 +44,20 @@ public:
     void SendState() override;
 
 protected:
-    /// Once for each frame, in their order. Inputs on fixed frames go out after each fixed network step.
+    /// Once for each frame, in their order. Inputs on fixed frames go out after each fixed network step. A frame that
+    /// does not follow the one before begins a new row.
     virtual void Send(const InputRecord& input, int64_t frame) = 0;
+    /// Announces received inputs: all from the first frame to the last, or a single one that has come in its order.
+    void ContinueRow(int64_t firstFrame, int64_t lastFrame);
     const engine::Ref<TessaryInput>& Input() const { return input_; }  ///< none until the object binds
 
 private:
     size_t FieldOf(std::string_view name) const;
+    void EndFixedStep();
 
     engine::Ref<TessaryInput> input_;
     std::optional<InputBuffer> buffer_;
-    Subscription lateFixedStep_;
+    Subscriptions clock_;
 };
 
 }  // namespace tessary

@@ -9,9 +9,13 @@
 namespace tessary {
 namespace {
 
-/// Negative frames are none.
-void KeepEarlierFrame(std::optional<int64_t>& earliest, int64_t frame) {
-    if (frame >= 0) earliest = std::min(earliest.value_or(frame), frame);
+void KeepEarlierFrame(std::optional<int64_t>& earliest, std::optional<int64_t> frame) {
+    if (frame) earliest = std::min(earliest.value_or(*frame), *frame);
+}
+
+/// Nobody sends the inputs of an orphan. Those of a peer that has just joined have yet to begin.
+bool IsAwaited(const engine::Ref<TessaryInput>& input) {
+    return input && !input->IsProducer() && !input->IsOrphaned() && input->LastReceivedFrame() >= 0;
 }
 
 }  // namespace
@@ -74,30 +78,27 @@ void TessaryInputManager::Update() {
 }
 
 void TessaryInputManager::UpdateLastReceivedFrame() {
-    if (allInputs_.size() == 1 && allInputs_.front()->IsProducer()) {
-        commonReceivedFrame_ = acknowledgedFrame_ = CurrentFixedSimulationFrame();
-        return;
-    }
     std::optional<int64_t> received, acknowledged;
-    for (const auto& input : allInputs_) {
+    for (const auto& input : allInputs_ | std::views::filter(IsAwaited)) {
         KeepEarlierFrame(received, input->LastReceivedFrame());
         KeepEarlierFrame(acknowledged, input->LastAcknowledgedFrame());
     }
-    if (received) commonReceivedFrame_ = std::max(commonReceivedFrame_, *received);
-    if (acknowledged) acknowledgedFrame_ = std::max(acknowledgedFrame_, *acknowledged);
+    const int64_t current = CurrentFixedSimulationFrame();
+    commonReceivedFrame_ = std::max(commonReceivedFrame_, received.value_or(current));
+    acknowledgedFrame_ = std::max(acknowledgedFrame_, acknowledged.value_or(current));
 }
 
 void TessaryInputManager::UpdateMispredictionFrame() {
     mispredictionFrame_.reset();
     for (const auto& input : allInputs_)
-        if (input) KeepEarlierFrame(pendingMisprediction_, input->MispredictionFrame().value_or(-1));
+        if (input) KeepEarlierFrame(pendingMisprediction_, input->MispredictionFrame());
     if (pendingMisprediction_ && *pendingMisprediction_ <= commonReceivedFrame_)
         mispredictionFrame_.swap(pendingMisprediction_);
 }
 
 bool TessaryInputManager::MustAnyInputWait() const {
-    return std::ranges::any_of(allInputs_,
-                               [&](const auto& input) { return input && input->ShouldPause(commonReceivedFrame_); });
+    return std::ranges::any_of(
+        allInputs_, [&](const auto& input) { return IsAwaited(input) && input->ShouldPause(commonReceivedFrame_); });
 }
 
 }  // namespace tessary

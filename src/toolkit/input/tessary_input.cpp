@@ -64,6 +64,8 @@ bool TessaryInput::IsServerSimulated() const {
 
 bool TessaryInput::IsProducer() const { return sync_ && sync_->HasInputAuthority(); }
 
+bool TessaryInput::IsOrphaned() const { return sync_ && sync_->IsOrphaned(); }
+
 bool TessaryInput::ShouldDestroyOnInputAuthorityGained() const {
     return DestroyOnInputAuthorityDisconnected && IsServerSimulated() && bridge_ && bridge_->IsSimulatorOrHost();
 }

@@ -55,6 +55,7 @@ public:
 
     bool IsServerSimulated() const;
     bool IsProducer() const;  ///< also without an entity
+    bool IsOrphaned() const;  ///< it has no producer
     bool IsInputOwner() const { return bridge_ && IsProducer(); }
     bool ShouldDestroyOnInputAuthorityGained() const;
     bool IsReadyToProcessInputs() const;

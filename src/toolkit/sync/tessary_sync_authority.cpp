@@ -71,7 +71,7 @@ void TessarySync::OnBecomesRemote(bool state, bool input) {
     if (state && !HasStateAuthority() && !(Notify(OnStateRemote, "OnStateRemote") && RunComponentActions(false)))
         return;
     if (!input || HasInputAuthority()) return;
-    if (input_ && input_->Buffer()) input_->Buffer()->Reset();
+    if (input_ && input_->Buffer()) input_->Buffer()->HandOver();
     Notify(OnInputRemote, "OnInputRemote");
 }
 

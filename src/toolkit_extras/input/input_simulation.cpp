@@ -91,10 +91,12 @@ void SimulationBase::SetSimulationEnabled(bool enabled) {
 
 void SimulationBase::FixedNetworkUpdate() {
     const TessaryInput* const input = InputOfClient(localClient_);
-    if (!input || !input->IsReadyToProcessInputs()) return;
+    if (!input) return;
+    // A player who is in a menu, for example, goes on simulating the others, who take that player's last input.
+    const bool isReady = input->IsReadyToProcessInputs();
     TESSARY_RECORD_INPUT(debugger_, PushSample());
     TESSARY_RECORD_INPUT(debugger_, SetInputBufferStates());
-    OnBeforeSimulate();
+    if (isReady) OnBeforeSimulate();
     if (!localClient_ || !IsAlive()) return;
     if (!SimulationEnabled()) {
         isStoreOutdated_ = Store().Count() > 0;  // other code may enable it
@@ -112,7 +114,7 @@ void SimulationBase::FixedNetworkUpdate() {
     if (run.HasEnded()) return;
     Store().Acknowledge(InputManager()->AcknowledgedFrame());
     TESSARY_RECORD_INPUT(debugger_, AcknowledgeFrame(InputManager()->AcknowledgedFrame()));
-    SetInputs(*Connection(localClient_));
+    if (isReady) SetInputs(*Connection(localClient_));
     SimulateAndSave(frame, run);
 }
 
@@ -127,6 +129,7 @@ void SimulationBase::CatchUp(int64_t currentFrame, const Epoch::Watch& run) {
     } else if (first >= currentFrame) {
         return;
     }
+    if (currentFrame - first > InputBuffer::Reach) return FailToRollBack(first);  // the inputs are gone
     TESSARY_RECORD_INPUT(debugger_, AddEvent(InputDebugEvent::Rollback, first - 1));
     RestoreState(first - 1);
     for (int64_t frame = first; frame < currentFrame && !run.HasEnded(); ++frame) SimulateAndSave(frame, run);
