@@ -62,8 +62,8 @@ public:
     /// keep it.
     void AnswerTransfer(const WorldEntity& entity, AuthorityType given);
     void Hide(Entity entity, DestroyReason reason);
-    /// Sends the entities again to a client that has lost its objects because it has changed its scene, except connections
-    /// that have no parent. Entities over which it has state authority are sent when it has lost that.
+    /// Sends the entities again to a client that has lost its objects because it has changed its scene, except
+    /// connections that have no parent. Entities over which it has state authority are sent when it has lost that.
     void ShowAllAgain();
     /// Records that the client has these components, because it has sent them. `lastChange` is the time of the entity's
     /// previous change.
