@@ -108,13 +108,13 @@ TEST_F(DescriptorTest, FaultyCallbacksAreLoggedOnceUnlessSuppressed) {
     }
 }
 
-TEST_F(DescriptorTest, ACallbackOnAMemberThatIsNotSyncedIsReportedOnRequest) {
+TEST_F(DescriptorTest, CallbacksOfUnsyncedMembersAreReportedOnRequest) {
     for (const char* name : {"swappedOnPurpose", "missingOnPurpose", "pitch"})
         Binding(Descriptor::Of(Bell::Class(), *Bell::Class().FindMember(name)), bell).ValidateNotBound();
     EXPECT_THAT(log.lines, ElementsAre(HasSubstr("'Test.Bell.swappedOnPurpose' has a OnValueSyncedAttribute, but")));
 }
 
-TEST_F(DescriptorTest, PlacementsBelongOnRootsOrOnChildren) {
+TEST_F(DescriptorTest, PlacementBindingsAreValidOnRootsOrChildren) {
     const auto answers = [&] {
         std::vector<std::string> reasons;
         for (const char* name : {"tessaryPosition", "tessaryRotation", "tessaryLocalScale"})
@@ -165,7 +165,7 @@ TEST_F(DescriptorTest, LongNamesAndManyObjectsNeedAScript) {
     EXPECT_EQ(static_cast<int32_t>(TypeUtils::GetMethodCompatibility(MethodOf("Crowd"), "Bell")), -2);
 }
 
-TEST_F(DescriptorTest, TheStateOfAMethodSaysWhyItIsNoCommand) {
+TEST_F(DescriptorTest, TheStateOfAMethodSaysWhyItCannotBeACommand) {
     EXPECT_EQ(TypeUtils::GetBindingState(MethodOf("Ring")), BindingState::Valid);
     EXPECT_EQ(TypeUtils::GetBindingState(MethodOf("Toll")), BindingState::Obsolete);
     EXPECT_EQ(TypeUtils::GetBindingState(MethodOf("Pitch")), BindingState::Incompatible);
@@ -224,7 +224,7 @@ TEST_F(DescriptorTest, ArgumentsOfEveryTypeArePackedAndUnpacked) {
     EXPECT_THAT(log.lines, IsEmpty());
 }
 
-TEST_F(DescriptorTest, WhatDoesNotFitIsRefused) {
+TEST_F(DescriptorTest, InvalidArgumentsAreRefused) {
     EXPECT_TRUE(Pack("Ring", {Bytes(509)}));
     EXPECT_FALSE(Pack("Ring", {Bytes(510)}));
     EXPECT_FALSE(Pack("Ring", {Bytes(300), Bytes(300)}));
@@ -236,7 +236,7 @@ TEST_F(DescriptorTest, WhatDoesNotFitIsRefused) {
                                        HasSubstr("Ring is too short"), HasSubstr("Crowd is too short")));
 }
 
-TEST_F(DescriptorTest, RandomDataGivesAllArgumentsOrNone) {
+TEST_F(DescriptorTest, RandomDataIsReadCompletelyOrRefused) {
     std::mt19937 random(1);
     int complete = 0;
     for (int i = 0; i < 500; ++i) {

@@ -20,7 +20,7 @@ BindingArchetypeData DataWithStep(SchemaType type, BindingLODStepData::Overrides
     return data;
 }
 
-TEST(LodData, VerifyMakesBitsAndPrecisionFit) {
+TEST(LodData, VerifyAdjustsBitsAndPrecision) {
     const struct {
         BindingArchetypeData data;
         int32_t totalBits;
@@ -47,7 +47,7 @@ TEST(LodData, VerifyMakesBitsAndPrecisionFit) {
     }
 }
 
-TEST(LodData, StepsComeAndGoWithTheLevels) {
+TEST(LodData, StepsFollowTheLevels) {
     BindingArchetypeData data(SchemaType::Float, &valueType<float>, false);
     EXPECT_EQ(std::pair(data.minRange, data.maxRange), std::pair(INT64_MIN, INT64_MAX));
     EXPECT_EQ(data.GetLODstep(0), nullptr);

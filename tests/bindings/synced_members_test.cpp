@@ -124,7 +124,7 @@ protected:
     LogLines log;
 };
 
-TEST_F(SyncedMembersTest, EveryTypeFollowsPlainAndInterpolatedAndTravelsOnlyWhenChanged) {
+TEST_F(SyncedMembersTest, EveryTypeIsSentOnlyWhenChanged) {
     AllTypes& values = own.GetObject().Add<AllTypes>();
     AllTypes& copied = copy.GetObject().Add<AllTypes>();
     for (Sync* sync : {&own, &copy}) sync->bindings.AddRequired(sync->GetObject());
@@ -167,7 +167,7 @@ TEST_F(SyncedMembersTest, MembersAreTestedAtTheirOwnRate) {
     EXPECT_EQ(counts["GenericFieldFloat0"], 5);
 }
 
-TEST_F(SyncedMembersTest, ZeroEqualsItsNegativeAndNotANumberAlwaysDiffers) {
+TEST_F(SyncedMembersTest, ZeroEqualsItsNegativeAndNotANumberDiffers) {
     Bind({"power"});
     Activate();
     Step();
@@ -177,7 +177,7 @@ TEST_F(SyncedMembersTest, ZeroEqualsItsNegativeAndNotANumberAlwaysDiffers) {
     EXPECT_EQ(Step(9).size(), 3u);
 }
 
-TEST_F(SyncedMembersTest, AnInterpolatedMemberMovesSmoothlyAndSaysOnceThatItRests) {
+TEST_F(SyncedMembersTest, AnInterpolatedMemberMovesSmoothlyAndStopsOnce) {
     Bind({"tessaryPosition"}, Smooth());
     Activate();
     EXPECT_THAT(Step(30), ElementsAre("WorldPosition", "WorldPosition!"));
@@ -257,7 +257,7 @@ TEST_F(SyncedMembersTest, BindingsThatCannotWorkAreRefused) {
                 ElementsAre(HasSubstr("no interpolator"), HasSubstr("not an animator"), HasSubstr("not an animator")));
 }
 
-TEST_F(SyncedMembersTest, AfterTheClockJumpsBackAllIsSentAndShownAgain) {
+TEST_F(SyncedMembersTest, EverythingIsSentAgainAfterTheClockJumpsBack) {
     Bind({"level"});
     Bind({"tessaryPosition"}, Smooth());
     Activate();
@@ -271,7 +271,7 @@ TEST_F(SyncedMembersTest, AfterTheClockJumpsBackAllIsSentAndShownAgain) {
     EXPECT_NEAR(copy.Position().x, 1, 1e-3);
 }
 
-TEST_F(SyncedMembersTest, OnlyThePositionTakesTheShiftOfTheOrigin) {
+TEST_F(SyncedMembersTest, OnlyThePositionIsShiftedWithTheOrigin) {
     Bind({"tessaryPosition", "tessaryLocalScale"});
     Activate();
     own.SetPosition({1, 2, 3});
@@ -304,7 +304,7 @@ TEST_F(SyncedMembersTest, ACopyUndoesLocalChangesUnlessItPredicts) {
     EXPECT_THAT(samples, ElementsAre(1, 2));
 }
 
-TEST_F(SyncedMembersTest, CallbacksHearTheLastChangeAndMayThrow) {
+TEST_F(SyncedMembersTest, CallbacksReceiveTheLastChangeAndMayThrow) {
     Bind({"mood"});
     Activate();
     for (const int32_t mood : {1, 2}) {
@@ -320,7 +320,7 @@ TEST_F(SyncedMembersTest, CallbacksHearTheLastChangeAndMayThrow) {
     EXPECT_THAT(log.lines, ElementsAre(HasSubstr("OnValueSynced exception in handler")));
 }
 
-TEST_F(SyncedMembersTest, AReferenceFindsItsObjectWhenThatAppears) {
+TEST_F(SyncedMembersTest, AReferenceResolvesWhenItsObjectAppears) {
     Bind({"object", "sync", "box", "target"});
     Activate();
     Sync& sheep = Make("Sheep", here, 2);
@@ -365,7 +365,7 @@ TEST_F(SyncedMembersTest, ANewOwnerSendsOnlyItsOwnChanges) {
     EXPECT_EQ(lamp.level, 7);
 }
 
-TEST_F(SyncedMembersTest, CreationOnlyMembersKeepTheirSlotAndReturnForTheNextEntity) {
+TEST_F(SyncedMembersTest, CreationOnlyMembersAreSentAgainForTheNextEntity) {
     Bind({"serial"}, [](Binding& binding) { binding.syncMode = SyncMode::CreationOnly; });
     Bind({"level"});
     Activate();
@@ -384,7 +384,7 @@ TEST_F(SyncedMembersTest, CreationOnlyMembersKeepTheirSlotAndReturnForTheNextEnt
     EXPECT_EQ(lampCopy.serial, 2);
 }
 
-TEST_F(SyncedMembersTest, ACreationOnlyMemberTakesAFirstValueThatComesLateAndNoSecond) {
+TEST_F(SyncedMembersTest, ACreationOnlyMemberAcceptsOneLateValue) {
     const auto creationOnly = [](Binding& binding) { binding.syncMode = SyncMode::CreationOnly; };
     Bind({"serial", "tessaryPosition"}, creationOnly);
     Activate();
@@ -403,7 +403,7 @@ TEST_F(SyncedMembersTest, ACreationOnlyMemberTakesAFirstValueThatComesLateAndNoS
     EXPECT_EQ(lamp.serial, 2) << "the peer that sent the first value accepts no other";
 }
 
-TEST_F(SyncedMembersTest, BakedMembersShareARecordAndAreQuantisedAndClamped) {
+TEST_F(SyncedMembersTest, BakedMembersShareOneRecord) {
     const ComponentType& stats =
         *Definition::FindComponentType("_1c748e0c82f5f4534988a68ab5798403_1099637715173578639");
     Bind({"level", "power"}, [&](Binding& binding) {
@@ -451,7 +451,7 @@ TEST_F(SyncedMembersTest, AnimatorParametersAreMembers) {
     EXPECT_TRUE(animator->Get<bool>(engine::HashName("Grounded")));
 }
 
-TEST_F(SyncedMembersTest, WhatCannotTravelIsLoggedAndHoldsUpNothing) {
+TEST_F(SyncedMembersTest, MembersThatCannotBeSentAreLogged) {
     Bind({"id", "bytes", "level"});
     AllTypes& second = own.GetObject().Add<AllTypes>();
     own.bindings.Bind(second, "bytes");

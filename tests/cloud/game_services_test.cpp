@@ -30,7 +30,7 @@ protected:
     KvStoreClient& store = player->GameServices().KvStoreService();
 };
 
-TEST_F(KvStoreTest, ChangesLeaveTogetherAndComeBackWithTheNextLogin) {
+TEST_F(KvStoreTest, ChangesAreSentTogether) {
     EXPECT_TRUE(store.Set("z", "0") && store.Set("a", "1") && store.Set("z", "2") && store.Set("gone", "3"));
     EXPECT_EQ(NextBatch(), 1050ms);
     EXPECT_TRUE(store.Set("a", "1") && store.Unset("gone") && store.Unset("z"));
@@ -57,7 +57,7 @@ TEST_F(KvStoreTest, BadKeysAreRefusedAndNamedOnce) {
     EXPECT_EQ(CountInLog("RuntimeCloudGameServicesInvalidKey"), 3u);
 }
 
-TEST_F(KvStoreTest, AFailedBatchIsSentAgainLaterAndLater) {
+TEST_F(KvStoreTest, AFailedBatchIsRetriedWithGrowingDelays) {
     server->Run({.path = "/kv", .times = 4, .status = 500});
     server->Run({.path = "/kv", .status = 423});
     store.Set("a", "1");
@@ -77,7 +77,7 @@ TEST_F(KvStoreTest, AFailedBatchIsSentAgainLaterAndLater) {
     EXPECT_EQ(Requests("/kv").size(), 7u);
 }
 
-TEST_F(KvStoreTest, ABatchThatFailsAfterALogoutIsNotSentForTheNextPlayer) {
+TEST_F(KvStoreTest, ABatchThatFailsAfterALogoutIsDropped) {
     server->Run({.path = "/kv", .status = 500, .delayMs = 5000});
     store.Set("a", "1");
     NextBatch();
@@ -174,7 +174,7 @@ TEST_F(GameServersTest, AServerIsDeployedFoundSuspendedAndDeleted) {
     EXPECT_EQ(Requests().back().body, R"({"suspended":true,"secret":null})");
 }
 
-TEST_F(GameServersTest, OnlyWhoDeployedAServerHasItsSecret) {
+TEST_F(GameServersTest, OnlyItsDeployerReceivesAServersSecret) {
     const GameServerDeployResult deployed = Await(servers.DeployAsync({}));
     GameServersService alone(std::nullopt, &settings);
     RunUntil([&] { return server->Accounts().Count() == 2; });
@@ -191,7 +191,7 @@ TEST_F(GameServersTest, OnlyWhoDeployedAServerHasItsSecret) {
     EXPECT_EQ(CountInLog("hush") + CountInLog(deployed.Secret), 0u);
 }
 
-TEST_F(GameServersTest, TheServerRefusesBodiesThatDoNotFitAndStrangers) {
+TEST_F(GameServersTest, TheServerRefusesInvalidRequests) {
     Await(servers.DeployAsync({}));
     const auto nobody = NewClient();
     RunUntil([&] { return nobody->IsConnectedToCloud(); });

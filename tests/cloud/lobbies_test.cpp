@@ -93,7 +93,7 @@ TEST_F(LobbiesTest, FiltersAreBuiltAsOneChain) {
     EXPECT_EQ(single.ToString(), "tag =  a");
 }
 
-TEST_F(LobbiesTest, AttributesMergeByKeyAndReadAsTheirKind) {
+TEST_F(LobbiesTest, AttributesMergeByKey) {
     const CloudAttributes cases[][4] = {
         // target, incoming, and the two afterwards
         {{{"a", 1}, {"b", 2}}, {{"b", 3}, {"c", 4}}, {{"a", 1}, {"b", 3}, {"c", 4}}, {{"c", 4}}},
@@ -197,7 +197,7 @@ TEST_F(LobbiesTest, ASessionFollowsTheLifeOfItsLobby) {
     EXPECT_EQ(CountInLog("Warning") + CountInLog("Error"), 0u) << LogText();
 }
 
-TEST_F(LobbiesTest, RefreshesLeaveNoSessionBehind) {
+TEST_F(LobbiesTest, ARefreshRemovesEndedSessions) {
     const Member anna = NewMember(), bert = NewMember();
     const Session ofAnna = Await(anna->CreateLobbyAsync({}));
     const std::string id = ofAnna->LobbyData().Id;
@@ -230,7 +230,7 @@ TEST_F(LobbiesTest, RefreshesLeaveNoSessionBehind) {
     EXPECT_EQ(CountInLog("ResourceLeak"), 0u);
 }
 
-TEST_F(LobbiesTest, RefreshesWithinTheCooldownShareTheNextFreshAnswer) {
+TEST_F(LobbiesTest, RefreshesDuringTheCooldownShareTheNextResponse) {
     const Member anna{NewPlayer()}, bert = NewMember();
     const Session ofAnna = Await(anna->CreateLobbyAsync({}));
     const std::string id = ofAnna->LobbyData().Id;
@@ -255,7 +255,7 @@ TEST_F(LobbiesTest, RefreshesWithinTheCooldownShareTheNextFreshAnswer) {
     EXPECT_THROW(Await(waiting), OperationCanceledException);
 }
 
-TEST_F(LobbiesTest, AnIdOfDotsNamesNoOtherPath) {
+TEST_F(LobbiesTest, AnIdOfDotsCannotChangeThePath) {
     const Member anna = NewMember();
     const Session session = Await(anna->CreateLobbyAsync({}));
     for (const char* id : {".", ".."}) {
@@ -280,7 +280,7 @@ TEST_F(LobbiesTest, AnIdleMemberKeepsTheirPlaceOverReconnects) {
     EXPECT_THAT(TakeEvents(), ElementsAre("still there"));
 }
 
-TEST_F(LobbiesTest, AMemberWhoStaysAwayLosesTheirPlace) {
+TEST_F(LobbiesTest, AnAbsentMemberLosesTheirPlace) {
     const Member anna = NewMember(), bert = NewMember();
     const std::string id = Await(anna->CreateLobbyAsync({}))->LobbyData().Id;
     const Session ofBert = Await(bert->JoinLobbyAsync({.Id = id}));
@@ -409,7 +409,7 @@ TEST_F(LobbiesTest, TheServerEnforcesEachPlayersPermissions) {
     EXPECT_EQ(CountInLog("hush"), 0u);
 }
 
-TEST_F(LobbiesTest, WhatCannotBeReadIsLoggedWithoutSecrets) {
+TEST_F(LobbiesTest, UnreadableResponsesAreLoggedWithoutSecrets) {
     const Member anna = NewMember();
     const Session session = Await(anna->CreateLobbyAsync({}));
     Watch(*session);

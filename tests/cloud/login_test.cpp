@@ -139,7 +139,7 @@ TEST_F(LoginTest, ALoginThatWaitsEndsWithTheSocketOrTheClient) {
     EXPECT_THAT(events, ElementsAre("ServerError"));
 }
 
-TEST_F(LoginTest, ALoginDoesNotWaitForASocketThatIsOffForGood) {
+TEST_F(LoginTest, ALoginDoesNotWaitForADisabledSocket) {
     for (const char* key : {"", "another-key"}) {
         settings.runtimeKey = key;
         const auto client = Watched();
@@ -167,7 +167,7 @@ TEST_F(LoginTest, HandlersMayThrowLogOutOrDestroyTheService) {
     EXPECT_EQ(CountInLog("on purpose"), 2u);
 }
 
-TEST_F(LoginTest, GuestsKeepTheirAccountsEvenOverACrash) {
+TEST_F(LoginTest, GuestAccountsSurviveACrash) {
     const auto anna = NewPlayer(), ben = NewPlayer();
     const std::vector ids{anna->AuthClient().UserId(), ben->AuthClient().UserId()};
     EXPECT_NE(ids[0], ids[1]);
@@ -187,7 +187,7 @@ TEST_F(LoginTest, GuestsKeepTheirAccountsEvenOverACrash) {
     EXPECT_EQ(server->Accounts().Count(), 2u);
 }
 
-TEST_F(LoginTest, APassingGuestNeitherUsesNorReplacesTheRememberedOne) {
+TEST_F(LoginTest, ATemporaryGuestKeepsTheRememberedOne) {
     const auto regular = NewPlayer();
     const UserGuid id = regular->AuthClient().UniqueID();
     const auto requests = std::make_shared<RequestFactory>(settings, /*useWebSocket*/ true);
@@ -199,7 +199,7 @@ TEST_F(LoginTest, APassingGuestNeitherUsesNorReplacesTheRememberedOne) {
     passing.Dispose();
 }
 
-TEST_F(LoginTest, AnIdIsTakenForAsLongAsAnotherProcessLives) {
+TEST_F(LoginTest, AnIdIsReservedWhileItsProcessRuns) {
     int toParent[2];
     ASSERT_EQ(::pipe(toParent), 0);
     Prefs::SetInt("read before the other process starts", 1);
@@ -234,7 +234,7 @@ TEST_F(LoginTest, StoredIdsThatAreNoListCountAsNone) {
     EXPECT_FALSE(UniqueIdPool::TryGet("p"));
 }
 
-TEST_F(LoginTest, ASecondLoginThrowsTheFirstOutOnce) {
+TEST_F(LoginTest, ASecondLoginLogsTheFirstOutOnce) {
     const auto first = Watched(/*autoLoginAsGuest*/ true);
     RunUntil([&] { return first->IsLoggedIn(); });
     const auto second = NewClient(true, first->AuthClient().UniqueID().Serialize());
@@ -250,7 +250,7 @@ TEST_F(LoginTest, ASecondLoginThrowsTheFirstOutOnce) {
     AdvanceUntil([&] { return first->IsLoggedIn(); });
 }
 
-TEST_F(LoginTest, AClientThrownOutInTheFrameOfItsLoginIsLoggedOut) {
+TEST_F(LoginTest, AClientCanBeLoggedOutInTheFrameOfItsLogin) {
     const auto client = Watched();
     const std::string userId = Await(client->AuthClient().LoginWithPassword("mira", "sesame", true)).UserId;
     client->AuthClient().Logout();
@@ -332,7 +332,7 @@ TEST_F(LoginTest, EachConnectIsReportedAfterTheLogin) {
     RunUntil([&] { return CountInLog("RuntimeAnalyticsFailedToWrite") == 1; });
 }
 
-TEST_F(LoginTest, WithoutAProjectNothingOpensAndNothingIsKept) {
+TEST_F(LoginTest, NothingIsOpenedOrStoredWithoutAProject) {
     settings.projectID.clear();
     const auto client = NewClient(/*autoLoginAsGuest*/ true);
     Settle();
@@ -371,7 +371,7 @@ TEST_F(LoginTest, SimulatorsShareOneSessionAndRenewItDaily) {
     EXPECT_EQ(Requests("/session").size(), 6u);
 }
 
-TEST_F(LoginTest, ASimulatorWithoutATokenSaysSo) {
+TEST_F(LoginTest, ASimulatorWithoutATokenLogsAWarning) {
     const auto simulator = CloudService::ForSimulator();
     RunUntil([&] { return simulator->IsConnectedToCloud(); });
     EXPECT_EQ(CountInLog("RuntimeCloudSimulatorMissingToken") + CountInLog("RuntimeCloudSimulatorAuthToken"), 2u);
@@ -379,7 +379,7 @@ TEST_F(LoginTest, ASimulatorWithoutATokenSaysSo) {
     EXPECT_FALSE(simulator->IsConnectedToCloud());
 }
 
-TEST_F(LoginTest, MatchesThoseWhoAskForTheSame) {
+TEST_F(LoginTest, MatchesPlayersWithTheSameRequest) {
     const auto anna = NewPlayer(), ben = NewPlayer(), loner = NewPlayer();
     const auto match = [](const auto& player, const char* region) {
         return player->GameServices().MatchmakerService().Match(region, "red");
@@ -447,7 +447,7 @@ TEST_F(LoginTest, TheServerRefusesWebPages) {
         EXPECT_EQ(Await(HttpClient::SendAsync({"GET", url, headers}, 20s)).status, 403) << url;
 }
 
-TEST_F(LoginTest, AFloodOfLoginsIsSpreadOverManyUpdatesAndCutOff) {
+TEST_F(LoginTest, AFloodOfLoginsIsLimited) {
     const auto client = NewClient();
     RunUntil([&] { return client->IsConnectedToCloud(); });
     client->RequestFactory().SetRequestThrottling({});
@@ -483,7 +483,7 @@ TEST_F(LoginTest, TheServerLimitsEachSocketAndItsOwnAnswers) {
     EXPECT_EQ(Probe(*player), 200);
 }
 
-TEST_F(LoginTest, AnAccountThatCannotBeSavedStaysAsItWas) {
+TEST_F(LoginTest, AnAccountThatCannotBeSavedIsUnchanged) {
     const auto player = NewPlayer();
     std::filesystem::remove_all(serverSettings.dataPath);
     EXPECT_EQ(Ask(*player, "POST", "/session").FailureAs<RequestException>()->HttpStatusCode, 500);
@@ -491,7 +491,7 @@ TEST_F(LoginTest, AnAccountThatCannotBeSavedStaysAsItWas) {
     EXPECT_EQ(Probe(*player), 200);
 }
 
-TEST_F(LoginTest, ScriptsComeOverHttpFromWhoKnowsTheSecret) {
+TEST_F(LoginTest, ScriptsNeedTheSecret) {
     const auto player = NewPlayer();
     const std::string root = Format("http://localhost:{0}", serverSettings.port);
     const std::string script = Format(R"({"end_session":"{0}"})", player->AuthClient().UserId());
@@ -503,7 +503,7 @@ TEST_F(LoginTest, ScriptsComeOverHttpFromWhoKnowsTheSecret) {
     EXPECT_EQ(Probe(*player), 401);
 }
 
-TEST_F(LoginTest, TheServerRefusesBodiesThatDoNotFit) {
+TEST_F(LoginTest, TheServerRefusesInvalidBodies) {
     const auto player = NewPlayer();
     for (const char* path : {"/account", "/analytics", "/match"})
         for (const std::string& body : {std::string("null"), std::string("{\"type\":1,"), std::string(5000, '['),

@@ -15,7 +15,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-TEST(RequestExceptionTest, ReadsErrorBodiesLeniently) {
+TEST(RequestExceptionTest, AcceptsIncompleteErrorBodies) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {R"({"error_code":"ERR_LOBBY_FULL","user_message":"Sorry","retry":true})",
          "LobbyFull|This lobby is currently full.|Sorry|True"},
@@ -37,7 +37,7 @@ TEST(RequestExceptionTest, ReadsErrorBodiesLeniently) {
     EXPECT_THROW(RequestException(500, ""), ArgumentException);
 }
 
-TEST(CloudFrameTest, HasItsFormOnTheWire) {
+TEST(CloudFrameTest, HasItsWireFormat) {
     EXPECT_EQ((CloudFrame<RequestMeta>{{7, "GET", {{"B", "1"}, {"A", "2"}}, "/a?b"}, "{}"}.ToString()),
               R"({"id":7,"method":"GET","headers":{"B":"1","A":"2"},"path":"/a?b"})"
               "\n{}");
@@ -97,7 +97,7 @@ class ConcurrentRequestTest : public RequestTest, public testing::WithParamInter
 INSTANTIATE_TEST_SUITE_P(, ConcurrentRequestTest, testing::Bool(),
                          [](const auto& info) { return info.param ? "Socket" : "Http"; });
 
-TEST_P(ConcurrentRequestTest, AnswersAndFailures) {
+TEST_P(ConcurrentRequestTest, ReturnsResponsesAndFailures) {
     Start(GetParam());
     RunUntil([&] { return layer->IsReady(); });
     EXPECT_EQ(Outcome(Send("POST", "/echo?a", "[1]")), "/echo?a [1]");
@@ -112,7 +112,7 @@ TEST_P(ConcurrentRequestTest, AnswersAndFailures) {
     EXPECT_EQ(CountInLog("hush"), 0u);
 }
 
-TEST_P(ConcurrentRequestTest, DisposalLeavesNobodyWaiting) {
+TEST_P(ConcurrentRequestTest, DisposalEndsAllRequests) {
     Start(GetParam());
     RunUntil([&] { return layer->IsReady(); });
     const Task<std::string> task = Send("GET", "/echo?a");
@@ -190,7 +190,7 @@ TEST_F(RequestTest, AThrottledGetHasTheKeptAnswerOrFails) {
     EXPECT_EQ(layer->Throttle().PathCount(), 0u);
 }
 
-TEST_F(RequestTest, WithoutARuntimeKeyNothingLeaves) {
+TEST_F(RequestTest, NothingIsSentWithoutARuntimeKey) {
     settings.runtimeKey.clear();
     Start();
     EXPECT_THROW(layer->SendRequest({"GET", "/echo?a"}, {}), RequestException);
@@ -199,7 +199,7 @@ TEST_F(RequestTest, WithoutARuntimeKeyNothingLeaves) {
     EXPECT_EQ(CountInLog("RuntimeRequestNoKey"), 2u);
 }
 
-TEST_F(RequestTest, WhatWaitsFailsInTimeAndWhatComesLaterPasses) {
+TEST_F(RequestTest, WaitingRequestsTimeOut) {
     Start();
     EXPECT_EQ(Outcome(Send("GET", "/echo?early")), "503 Unknown");
     RunUntil([&] { return layer->IsReady(); });
@@ -264,7 +264,7 @@ TEST_F(RequestTest, AWrongSchemaIsNamed) {
     EXPECT_EQ(Outcome(Send("GET", "/echo")), "404 SchemaNotFound");
 }
 
-TEST_F(RequestTest, PushesReachThoseWhoStillListen) {
+TEST_F(RequestTest, PushesReachTheRemainingListeners) {
     Start();
     std::string heard;
     Subscription leaver;
@@ -284,7 +284,7 @@ TEST_F(RequestTest, PushesReachThoseWhoStillListen) {
     EXPECT_EQ(CountInLog("MissingResponseCallback"), 0u);
 }
 
-TEST_F(RequestTest, BadFramesCostALogLineOrTheConnection) {
+TEST_F(RequestTest, InvalidFramesAreLoggedOrEndTheConnection) {
     Connect();
     const std::string good = "{\"id\":99,\"requestId\":\"nobody\",\"code\":200,\"ts\":1,\"resume_id\":\"r\"}\nsecret";
     std::mt19937 random(1);
@@ -319,13 +319,13 @@ TEST_F(RequestTest, ACallbackMayDestroyTheLayer) {
     EXPECT_EQ(server->Connections().Count(), 0u);
 }
 
-TEST_F(RequestTest, ALayerThatNobodyDisposedSaysSo) {
+TEST_F(RequestTest, AnUndisposedLayerIsLogged) {
     Connect();
     layer = nullptr;
     EXPECT_EQ(CountInLog("ResourceLeak"), 1u);
 }
 
-TEST_F(RequestTest, UpdaterRunsTheNewestFirstAndRestsWhenNobodyIsLeft) {
+TEST_F(RequestTest, TheUpdaterRunsTheNewestClientFirst) {
     std::string order;
     Subscription a = Updater::RegisterForUpdate([&] { order += 'a'; });
     Subscription b = Updater::RegisterForUpdate([&] { order += 'b'; });
@@ -376,7 +376,7 @@ protected:
     std::vector<int32_t> results;
 };
 
-TEST_F(CloudCallTest, CallbacksShareOneRequestWhateverEachOfThemDoes) {
+TEST_F(CloudCallTest, CallbacksShareOneRequest) {
     numbers->Fetch("/numbers/1", RequestCallback<int32_t>([&](const auto&) {
                        numbers->Fetch("/numbers/3", Note());
                        throw InvalidOperationException("on purpose");
@@ -452,7 +452,7 @@ protected:
     std::string heard;
 };
 
-TEST_F(CloudOperationTest, CallsLaterOrAtOnce) {
+TEST_F(CloudOperationTest, ACallbackRunsLaterOrAtOnce) {
     const Operation operation = Watch(Make());
     EXPECT_EQ(operation.ToString(), "WaitingForActivation");
     source.SetResult(7);
@@ -462,7 +462,7 @@ TEST_F(CloudOperationTest, CallsLaterOrAtOnce) {
     EXPECT_EQ(operation.ToString(), "Result: 7");
 }
 
-TEST_F(CloudOperationTest, WaitingForAFailureGivesTheOperation) {
+TEST_F(CloudOperationTest, WaitingForAFailureReturnsTheOperation) {
     const Task<std::string> waiter = [](Operation operation) -> Task<std::string> {
         const Operation ended = co_await operation;
         co_return ended.ToString();
@@ -472,7 +472,7 @@ TEST_F(CloudOperationTest, WaitingForAFailureGivesTheOperation) {
     EXPECT_EQ(heard, "broken.");
 }
 
-TEST_F(CloudOperationTest, AnErrorSpeaksOnceUnlessItWasSeenOrCancelled) {
+TEST_F(CloudOperationTest, AnUnobservedErrorIsLoggedOnce) {
     std::stop_source cancelled;
     cancelled.request_stop();
     Make();

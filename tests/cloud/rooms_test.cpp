@@ -81,7 +81,7 @@ TEST_F(RoomsTest, RecordsBecomeEndpoints) {
     SimulatorUtility::Reset();
 }
 
-TEST_F(RoomsTest, FetchesOfWorldsShareOneRequestWhateverTheirCallbacksDo) {
+TEST_F(RoomsTest, FetchesOfWorldsShareOneRequest) {
     const auto player = NewHastyPlayer();
     WorldsService& worlds = player->Worlds();
     std::vector<std::string> heard;
@@ -120,7 +120,7 @@ TEST_F(RoomsTest, AnUnreadableListOfWorldsFailsEachFormInItsOwnWay) {
     EXPECT_EQ(CountInLog(R"(Request=FetchWorldsAsync Response=[{"id":"x"}] Exception=)"), 2u) << LogText();
 }
 
-TEST_F(RoomsTest, ARoomIsFoundByAllAndEndedByItsMakerAlone) {
+TEST_F(RoomsTest, OnlyItsCreatorCanRemoveARoom) {
     const auto anna = NewHastyPlayer(), bert = NewHastyPlayer();
     RoomCreationOptions options = Tagged({"a", "b&c"});
     options.KeyValues = {{"name", "Meadow"}};
@@ -168,7 +168,7 @@ TEST_F(RoomsTest, ARoomIsFoundByAllAndEndedByItsMakerAlone) {
     EXPECT_THAT(Await(RoomsOf(*bert).FetchRoomsAsync()), IsEmpty());
 }
 
-TEST_F(RoomsTest, TheServerRefusesRoomsThatMakeNoSense) {
+TEST_F(RoomsTest, TheServerRefusesInvalidRooms) {
     const auto player = NewPlayer();
     const std::tuple<const char*, const char*, const char*, ErrorCode> cases[] = {
         {"POST", "/rooms", R"({"max_players":0})", ErrorCode::RoomsInvalidMaxPlayers},
@@ -283,7 +283,7 @@ TEST_F(RoomsTest, ALocalServerNeedsNoCloud) {
     EXPECT_THROW(Await(rooms.FetchRoomsAsync()), RequestException);
 }
 
-TEST_F(RoomsTest, ALocalRemovalEndsTheRoomThatIsMeant) {
+TEST_F(RoomsTest, ALocalRemovalEndsTheRightRoom) {
     ReplicationServerRoomsService rooms;
     // They get the ids 1 to 4, and two of the unique ids look like the first of those.
     for (const int32_t uniqueId : {900, 1, 0x10001, 901}) {

@@ -60,7 +60,7 @@ protected:
     std::shared_ptr<CloudService> player = NewPlayer();
 };
 
-TEST_F(StorageTest, AnObjectIsSavedAsItWasLoadedAndDeleted) {
+TEST_F(StorageTest, AnObjectIsSavedLoadedAndDeleted) {
     SavedScore score{5};
     const auto save = Storage().SaveObjectAsync({"player", 42}, score);
     score.score = 6;
@@ -80,7 +80,7 @@ TEST_F(StorageTest, AnObjectIsSavedAsItWasLoadedAndDeleted) {
     EXPECT_EQ(Outcome(Storage().DeleteObjectAsync({"player", 42})), "ObjectNotFound");
 }
 
-TEST_F(StorageTest, TheWorkOfAFrameLeavesTogetherAndEachCallerGetsItsOwnResult) {
+TEST_F(StorageTest, OperationsOfAFrameShareARequest) {
     ASSERT_EQ(Outcome(Save("old", 0)), "ok");
     const StorageOperation<> changes[] = {Save("a", 1),  Save("b", 2),
                                           Delete("old"), Save("a", 3),
@@ -101,13 +101,13 @@ TEST_F(StorageTest, TheWorkOfAFrameLeavesTogetherAndEachCallerGetsItsOwnResult) 
                                     R"({"type":"n","id":"old"},{"type":"v","id":"1"}]})"));
 }
 
-TEST_F(StorageTest, WorkOnOneObjectKeepsItsOrder) {
+TEST_F(StorageTest, OperationsOnOneObjectKeepTheirOrder) {
     for (const auto& change : {Save("a", 1), Delete("a"), Save("a", 2), Save("b", 3)}) EXPECT_EQ(Outcome(change), "ok");
     EXPECT_THAT(Sent(), ElementsAre(HasSubstr(R"("id":"b")"), StartsWith("DELETE"), StartsWith("PUT")));
     EXPECT_EQ(Outcome(Load("a")), "2");
 }
 
-TEST_F(StorageTest, WorkBelongsToThePlayerWhoStartedIt) {
+TEST_F(StorageTest, OperationsBelongToThePlayerWhoStartedThem) {
     Become("bob");
     ASSERT_EQ(Outcome(Save("a", 2)), "ok");
     Become("anna");
@@ -131,7 +131,7 @@ TEST_F(StorageTest, WorkBelongsToThePlayerWhoStartedIt) {
     EXPECT_EQ(Outcome(Load("a")), "2");
 }
 
-TEST_F(StorageTest, NoRequestReachesTheObjectsOfAnotherPlayer) {
+TEST_F(StorageTest, NoRequestAccessesAnotherPlayersObjects) {
     ASSERT_EQ(Outcome(Save("a", 1)), "ok");
     const auto stranger = NewPlayer();
     const std::string object =
@@ -146,7 +146,7 @@ TEST_F(StorageTest, NoRequestReachesTheObjectsOfAnotherPlayer) {
     EXPECT_EQ(Outcome(Load("a")), "1");
 }
 
-TEST_F(StorageTest, AnswersOfEveryShapeEndTheirOperations) {
+TEST_F(StorageTest, AnyResponseEndsItsOperations) {
     const std::pair<local::CloudScript, const char*> loads[] = {
         {{.body = R"({"data":[{"type":"n","id":"z","data":1}]})"},
          "RequestException: RequestException: Received unexpected object n/z from the server, instead of the ones "
@@ -184,7 +184,7 @@ TEST_F(StorageTest, AnswersOfEveryShapeEndTheirOperations) {
     EXPECT_EQ(CountInLog("StorageOperationError"), 1u) << LogText();
 }
 
-TEST_F(StorageTest, TheServerKeepsOnlyWhatItCanGiveBack) {
+TEST_F(StorageTest, TheServerStoresOnlyLoadableObjects) {
     const std::string large(600'000, 'x');
     for (const char* id : {"a", "b"}) ASSERT_EQ(Outcome(Storage().SaveObjectAsync({"n", id}, large)), "ok");
     for (const auto& load : {Load("a"), Load("b")}) EXPECT_EQ(Outcome(load), "RequestException");
@@ -202,7 +202,7 @@ TEST_F(StorageTest, TheServerKeepsOnlyWhatItCanGiveBack) {
     EXPECT_EQ(Outcome(Storage().LoadObjectAsync<StorageDocument>({"n", "deep"})), deep.text);
 }
 
-TEST_F(StorageTest, AStoppedTokenTakesQueuedWorkBack) {
+TEST_F(StorageTest, AStoppedTokenCancelsQueuedOperations) {
     std::stop_source stop;
     const auto save = Storage().SaveObjectAsync({"n", "a"}, 1, stop.get_token());
     const auto load = Storage().LoadObjectAsync<int32_t>({"n", "a"}, stop.get_token());
@@ -211,7 +211,7 @@ TEST_F(StorageTest, AStoppedTokenTakesQueuedWorkBack) {
     EXPECT_THAT(Sent(), ElementsAre());
 }
 
-TEST_F(StorageTest, ADisposalThatWaitsLetsAllWorkEnd) {
+TEST_F(StorageTest, ADisposalCanWaitForAllOperations) {
     const auto changes = {Save("a", 1), Delete("a"), Save("a", 2)};
     const Task<> disposal = player->DisposeAsync(true);
     AdvanceUntil([&] { return disposal.IsCompleted(); });
@@ -220,7 +220,7 @@ TEST_F(StorageTest, ADisposalThatWaitsLetsAllWorkEnd) {
                 testing::Each("CloudStorageHasBeenDisposed"));
 }
 
-TEST_F(StorageTest, NothingWaitsForEverWhenACallbackDestroysTheService) {
+TEST_F(StorageTest, OperationsEndIfACallbackDestroysTheService) {
     player = NewClient(true);
     RunUntil([&] { return player->IsLoggedIn(); });
     ASSERT_EQ(Outcome(Load("a")), "ObjectNotFound");
@@ -237,7 +237,7 @@ TEST_F(StorageTest, NothingWaitsForEverWhenACallbackDestroysTheService) {
 }
 
 /// In the end each object is as the last change that was reported left it, or as a later one that had no answer did.
-TEST_F(StorageTest, RandomWorkEndsInAgreement) {
+TEST_F(StorageTest, RandomOperationsEndInAgreement) {
     for (int seed = 0; seed < SeedCount(2); ++seed) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
@@ -281,7 +281,7 @@ TEST_F(StorageTest, RandomWorkEndsInAgreement) {
     }
 }
 
-TEST(StorageValueTest, ReadsOnlyAsWhatItWasMadeFrom) {
+TEST(StorageValueTest, CanBeReadOnlyAsItsOwnType) {
     const Value five = 5;
     double real = 1;
     EXPECT_EQ(five.As<int32_t>(), 5);

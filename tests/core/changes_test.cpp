@@ -47,7 +47,7 @@ protected:
     using Lines = std::vector<std::string>;
 };
 
-TEST_F(Changes, WhatNeverLeftIsNeverTold) {
+TEST_F(Changes, UnsentEntitiesNeedNoDestroy) {
     Create(lamb, Component(number, 1));
     sender.Out.DestroyEntity(lamb);
     EXPECT_FALSE(sender.Out.Changes().HasChanges());
@@ -67,7 +67,7 @@ TEST_F(Changes, WhatNeverLeftIsNeverTold) {
     EXPECT_FALSE(sender.Out.Changes().HasChangesFor(goat));
 }
 
-TEST_F(Changes, LostCreateComesBackWithTheLatestState) {
+TEST_F(Changes, ALostCreateIsResentWithTheLatestState) {
     Create(lamb, Component(number, 1));
     Send();  // lost
     Update(lamb, Component(number, 2));
@@ -79,7 +79,7 @@ TEST_F(Changes, LostCreateComesBackWithTheLatestState) {
     EXPECT_EQ(Number(lamb), 2);
 }
 
-TEST_F(Changes, DestroyOutlivesALostCreate) {
+TEST_F(Changes, ADestroyIsSentAfterALostCreate) {
     Create(lamb, Component(number, 1));
     Send();  // lost
     sender.Out.DestroyEntity(lamb);
@@ -93,7 +93,7 @@ TEST_F(Changes, DestroyOutlivesALostCreate) {
     EXPECT_FALSE(sender.Out.Changes().HasChangesFor(lamb));  // else the id could not be used again
 }
 
-TEST_F(Changes, RemovalReachesThePeerThatKeptAnUpdate) {
+TEST_F(Changes, ARemovalReachesAPeerWithAnEarlierUpdate) {
     Create(lamb, Component(number, 1), Component(position, {}));
     Send();  // lost
     Update(lamb, Component(number, 2));
@@ -106,7 +106,7 @@ TEST_F(Changes, RemovalReachesThePeerThatKeptAnUpdate) {
     EXPECT_FALSE(receiver.Entities[lamb].Find(number.type->id));
 }
 
-TEST_F(Changes, LostUpdateDoesNotBringOldValuesBack) {
+TEST_F(Changes, ALostUpdateDoesNotRestoreOldValues) {
     Create(lamb, Component(number, 1), Component(position, {1, 0, 0}));
     Deliver(Send());
     Acknowledge();
@@ -120,7 +120,7 @@ TEST_F(Changes, LostUpdateDoesNotBringOldValuesBack) {
     EXPECT_EQ(receiver.Entities[lamb].Find(position.type->id)->Get(position), Vector3(2, 0, 0));
 }
 
-TEST_F(Changes, LinkToAParentTravelsWithEveryPacketUntilAcknowledged) {
+TEST_F(Changes, AParentLinkIsRepeatedUntilAcknowledged) {
     Create(lamb, Component(number, 1));
     Create(goat, Component(number, 1));
     Deliver(Send());
@@ -133,7 +133,7 @@ TEST_F(Changes, LinkToAParentTravelsWithEveryPacketUntilAcknowledged) {
     EXPECT_EQ(receiver.Entities[lamb].Find(parent.type->id)->Get(parent), goat);
 }
 
-TEST_F(Changes, PriorityGrowsWhileAChangeWaits) {
+TEST_F(Changes, ThePriorityOfAWaitingChangeGrows) {
     Create(lamb, Component(number, 1));
     Update(lamb, Component(number, 2));
     Update(lamb, Component(number, 3));
@@ -164,7 +164,7 @@ std::vector<ComponentRecord> Texts(size_t count) {
     return records;
 }
 
-TEST_F(Changes, WhatNoRecordHoldsFollowsAsUpdates) {
+TEST_F(Changes, ComponentsBeyondARecordFollowAsUpdates) {
     std::vector<ComponentRecord> many;  // their count has five bits
     for (const ComponentType& type : Definition::ComponentTypes().subspan(18, 40)) many.emplace_back(type);
     Create(goat, std::move(many));
@@ -184,7 +184,7 @@ TEST_F(Changes, WhatNoRecordHoldsFollowsAsUpdates) {
     EXPECT_EQ(receiver.Entities[lamb].Count(), 24u);
 }
 
-TEST_F(Changes, ManyRemovalsStayWhileALinkIsInFlight) {
+TEST_F(Changes, RemovedComponentsStayRemovedWithALinkInFlight) {
     const auto types = Definition::ComponentTypes().subspan(18, 40);  // more than a record can remove
     const auto makeRecords = [&](size_t count) {
         std::vector<ComponentRecord> records;
@@ -237,7 +237,7 @@ TEST_F(Changes, ARecordOfAnySizeArrives) {
     }
 }
 
-TEST_F(Changes, WhatCannotBeWrittenIsNamedAndDropped) {
+TEST_F(Changes, UnwritableChangesAreLoggedAndDropped) {
     ComponentRecord tooLong(FindComponent("GenericFieldBytes0"));
     tooLong.Set(tooLong.FieldAt<Octets>(0), std::vector<uint8_t>(600), 1);
     Create(lamb, std::move(tooLong));
@@ -256,7 +256,7 @@ TEST_F(Changes, WhatCannotBeWrittenIsNamedAndDropped) {
     EXPECT_EQ(Number(goat), 5);
 }
 
-TEST_F(Changes, FailingSendLosesNothing) {
+TEST_F(Changes, AFailedSendLosesNothing) {
     Create(lamb, Component(number, 5));
     sender.Out.PushCommand(Definition::CreateSceneIndexChangedCommand(lamb, 9));
     sender.failsToSend = true;
@@ -269,7 +269,7 @@ TEST_F(Changes, FailingSendLosesNothing) {
     EXPECT_EQ(receiver.Commands.size(), 1u);
 }
 
-TEST_F(Changes, OrderedCommandsFindRoomInABusyWorld) {
+TEST_F(Changes, OrderedCommandsAreSentInABusyWorld) {
     Create(lamb, Component(number, 1));
     Deliver(Send());
     Acknowledge();
@@ -310,7 +310,7 @@ TEST_F(Changes, CommandsWaitForAnAuthorityTransfer) {
     EXPECT_EQ(Number(lamb), 2);
 }
 
-TEST_F(Changes, UpdatesWaitForWhatTheyReferTo) {
+TEST_F(Changes, UpdatesWaitForTheirReferences) {
     Create(goat, Component(number, 1));
     Create(lamb, Component(parent, goat));
     const std::vector<uint8_t> both = Send();
@@ -329,7 +329,7 @@ TEST_F(Changes, UpdatesWaitForWhatTheyReferTo) {
     EXPECT_EQ(receiver.Log[0], "Create 40009");
 }
 
-TEST_F(Changes, NothingWaitsForAnEntityThatHasEnded) {
+TEST_F(Changes, NothingWaitsForADestroyedEntity) {
     // Its create has not left, a reference to it and a command have.
     Create(goat, Component(number, 1));
     sender.Out.ForgetChangesOf(goat);
@@ -347,7 +347,7 @@ TEST_F(Changes, NothingWaitsForAnEntityThatHasEnded) {
     EXPECT_EQ(receiver.Commands.size(), 1u);
 }
 
-TEST_F(Changes, ATransferNeitherOvertakesUpdatesNorExpires) {
+TEST_F(Changes, ATransferArrivesAfterItsUpdates) {
     Create(lamb, Component(number, 1));
     Deliver(Send());
     Update(lamb, Component(parent, goat));

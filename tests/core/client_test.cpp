@@ -144,7 +144,7 @@ TEST_F(LookUp, ConnectsToTheAddressAndNamesTheHost) {
     EXPECT_TRUE(core->IsConnected());
 }
 
-TEST_F(LookUp, FailuresAreHeardAndDisconnectingCancels) {
+TEST_F(LookUp, FailuresAreReportedAndDisconnectCancels) {
     core->Connect(Endpoint());
     names->questions[0].onFailure();
     EndpointData unsendable = Endpoint();
@@ -162,7 +162,7 @@ TEST_F(LookUp, FailuresAreHeardAndDisconnectingCancels) {
     EXPECT_TRUE(events.empty());
 }
 
-TEST_F(LookUp, AHandlerOfItsFailureMayConnectAgain) {
+TEST_F(LookUp, AHandlerMayConnectAgainAfterAFailure) {
     const Subscription subscription = core->OnConnectionError.Subscribe([&](const ConnectionException&) {
         if (names->questions.size() == 1) core->Reconnect();
     });
@@ -254,7 +254,7 @@ TEST_F(Client, TagsItsValuesWhenAskedTo) {
 
 // What it makes of what it hears.
 
-TEST_F(Client, HearsOfEntitiesAndCommands) {
+TEST_F(Client, ReceivesEntitiesAndCommands) {
     Connect();
     ServerCreates(tree, 1);
     ServerSays(Definition::CreateSceneIndexChangedCommand(tree, 3));
@@ -274,7 +274,7 @@ TEST_F(Client, HearsOfEntitiesAndCommands) {
     EXPECT_FALSE(core->EntityExists(tree));
 }
 
-TEST_F(Client, HearsTheLevelOfDetailOfEachUpdate) {
+TEST_F(Client, ReceivesTheLevelOfDetailOfEachUpdate) {
     Connect();
     ServerCreates(tree, 0);
     Slot(2);
@@ -289,7 +289,7 @@ TEST_F(Client, HearsTheLevelOfDetailOfEachUpdate) {
     EXPECT_EQ(levels, (std::vector<uint32_t>{1, 15, 0}));
 }
 
-TEST_F(Client, KnowsFromWherePositionsCount) {
+TEST_F(Client, AppliesTheFloatingOrigin) {
     const double nan = std::nan(""), infinity = HUGE_VAL;
     const struct {
         Vector3d received;
@@ -319,7 +319,7 @@ TEST_F(Client, KnowsFromWherePositionsCount) {
     }
 }
 
-TEST_F(Client, APositionThatWaitsKeepsItsPlaceWhenEitherOriginMoves) {
+TEST_F(Client, WaitingPositionsAreShiftedWithEitherOrigin) {
     constexpr auto target = FindField<Entity>("GenericFieldEntity0", "value");
     Connect();
     ServerCreates(tree, 1);
@@ -341,7 +341,7 @@ TEST_F(Client, APositionThatWaitsKeepsItsPlaceWhenEitherOriginMoves) {
     EXPECT_EQ(x, 21 - 300);
 }
 
-TEST_F(Client, PositionsOfOnePacketKeepTheirPlaceWhenAHandlerMovesTheOrigin) {
+TEST_F(Client, PositionsAreShiftedIfAHandlerMovesTheOrigin) {
     Connect();
     std::vector<float> places;
     const Subscription subscription = core->OnEntityCreated.Subscribe([&](Entity, IncomingEntityUpdate& update) {
@@ -356,7 +356,7 @@ TEST_F(Client, PositionsOfOnePacketKeepTheirPlaceWhenAHandlerMovesTheOrigin) {
     EXPECT_EQ(places, (std::vector<float>{1, -99, -199}));
 }
 
-TEST_F(Client, PlaysABadNetwork) {
+TEST_F(Client, SimulatesABadNetwork) {
     Connect();
     core->DebugHoldAllPackets(true);
     Create(1);
@@ -379,7 +379,7 @@ TEST_F(Client, PlaysABadNetwork) {
     EXPECT_EQ(calls, "dropped one two ");
 }
 
-TEST_F(Client, MovesAuthority) {
+TEST_F(Client, TransfersAuthority) {
     Connect();
     const Entity entity = Create(1);
     Slot(2);
@@ -442,7 +442,7 @@ TEST_F(Client, GetsAuthorityBackOnlyAfterItsTransferIsAnswered) {
     EXPECT_TRUE(core->HasAuthorityOverEntity(tree, AuthorityType::Full));
 }
 
-TEST_F(Client, OrderedCommandsGoOnInAQuietWorld) {
+TEST_F(Client, OrderedCommandsAreSentInAQuietWorld) {
     Connect();
     ServerCreates(tree, 1);
     for (const Entity target : {stone, tree})
@@ -452,7 +452,7 @@ TEST_F(Client, OrderedCommandsGoOnInAQuietWorld) {
     EXPECT_EQ(events, (Lines{"created 10: 1", "scene 10"}));
 }
 
-TEST_F(Client, NewHolderRemovesWhatTheFormerOneSet) {
+TEST_F(Client, ANewOwnerCanRemoveEarlierComponents) {
     Connect();
     ServerCreates(tree, 1, AuthorityType::Full);
     Slot(2);
@@ -481,7 +481,7 @@ TEST_F(Client, LosesPendingChangesWithItsAuthority) {
     EXPECT_TRUE(server->Log.empty());
 }
 
-TEST_F(Client, RefusesWhatNoPacketCarries) {
+TEST_F(Client, RefusesOversizedCommands) {
     answer = ConnectResponse{ClientID(7), 20, 5000, 256};
     Connect();
     const Entity entity = Create(1);
@@ -510,7 +510,7 @@ TEST_F(Client, RefusesWhatNoPacketCarries) {
     }
 }
 
-TEST_F(Client, NeverLogsWhatAPacketSays) {
+TEST_F(Client, NeverLogsPacketContents) {
     Connect();
     std::vector<uint8_t> payload(33);
     payload[0] = 0x20;

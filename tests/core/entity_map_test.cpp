@@ -80,7 +80,7 @@ TEST(EntityIDGenerator, UsesFreshIndicesFirst) {
     EXPECT_EQ(ids.GetEntity(), Entity(32768, 0, relative));
 }
 
-TEST(EntityIDGenerator, NamesWhatIsWrong) {
+TEST(EntityIDGenerator, ErrorsNameTheirCause) {
     EntityIDGenerator ids(100, 200, Entity::Relative);
     for (int i = 0; i < 10; ++i) ids.GetEntity();
     ids.ReleaseEntity({105, 0, Entity::Relative});

@@ -41,7 +41,7 @@ TEST_F(Clock, CountsFrames) {
     EXPECT_EQ(time.ClientSimulationFrame().Frame, 100'000);
 }
 
-TEST_F(Clock, PauseForgetsTheTimeThatPasses) {
+TEST_F(Clock, APauseSkipsThePassingTime) {
     time.Step(1);
     time.Pause = true;
     time.Step(5);
@@ -50,7 +50,7 @@ TEST_F(Clock, PauseForgetsTheTimeThatPasses) {
     EXPECT_EQ(time.ClientSimulationFrame().Frame, 120);
 }
 
-TEST_F(Clock, SteersTowardsTheServer) {
+TEST_F(Clock, ConvergesToTheServersFrame) {
     const struct {
         int64_t ahead;
         Ping ping;
@@ -73,7 +73,7 @@ TEST_F(Clock, SteersTowardsTheServer) {
     }
 }
 
-TEST_F(Clock, MovesItsTimeScaleSmoothly) {
+TEST_F(Clock, ChangesItsTimeScaleSmoothly) {
     time.MultiClientMode = true;
     time.SetServerSimulationFrame(1000, {});
     time.SetServerSimulationFrame(940, {});
@@ -113,7 +113,7 @@ TEST_F(Clock, RaisesItsEventsInOrder) {
     EXPECT_DOUBLE_EQ(time.TimeAsDouble(), 11);
 }
 
-TEST_F(Clock, TakesAnyFrameFromTheNetwork) {
+TEST_F(Clock, SurvivesAnyFrameFromTheNetwork) {
     const int64_t frames[] = {INT64_MIN, INT64_MAX, -1, 0, INT64_MIN};
     time.FixedTimeStep = 0.02;
     time.AccountForPing = true;

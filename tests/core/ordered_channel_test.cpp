@@ -4,7 +4,7 @@
 namespace tessary {
 namespace {
 
-TEST(SequenceBuffer, TakesOnlyCertainSizes) {
+TEST(SequenceBuffer, AcceptsOnlyCertainSizes) {
     const std::pair<int, std::string> cases[] = {
         {2, "Invalid buffer size 2. Must be power of two"},
         {100, "Invalid buffer size 100. Must be power of two"},
@@ -73,7 +73,7 @@ TEST_F(OrderedChannel, ReleasesCommandsInOrder) {
     }
 }
 
-TEST_F(OrderedChannel, GoesOnPastTheLastNumber) {
+TEST_F(OrderedChannel, ContinuesAfterTheLastNumber) {
     Peer sender(clock), receiver(clock);
     receiver.Known.Add(target);
     constexpr int count = 34'000;  // the numbers end at 32767

@@ -9,7 +9,7 @@
 namespace tessary {
 namespace {
 
-TEST(RunLength, CodesAndBack) {
+TEST(RunLength, EncodesAndDecodes) {
     const auto signedCode = [](int32_t value) {
         return std::pair([value](OutBitStream& out) { WriteRleSigned(out, value); },
                          [value](InBitStream& in) { return ReadRleSigned(in) == value; });
@@ -57,7 +57,7 @@ TEST(RunLength, CodesAndBack) {
     }
 }
 
-TEST(PayloadHeader, ReadsWhatServersSay) {
+TEST(PayloadHeader, ReadsServerHeaders) {
     const struct {
         std::vector<uint8_t> front;
         std::string text;

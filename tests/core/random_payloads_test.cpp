@@ -39,7 +39,7 @@ protected:
     }
 };
 
-TEST_F(RandomPayloads, OnlyEverDisconnect) {
+TEST_F(RandomPayloads, AtWorstDisconnect) {
     const auto valid = ValidPayloads();
     ASSERT_GE(valid.size(), 3u);
     RandomInput random;

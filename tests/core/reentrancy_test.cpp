@@ -168,7 +168,7 @@ TEST_F(Reentrancy, HandlersMayDoAnything) {
     }
 }
 
-TEST_F(Reentrancy, FailureInAnOldPacketSparesTheNewConnection) {
+TEST_F(Reentrancy, AnOldPacketCannotEndANewConnection) {
     Connect();
     Subscription subscription = core->DebugOnPacketReceived.Subscribe([&](int32_t) {
         core->Disconnect();

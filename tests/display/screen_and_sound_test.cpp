@@ -84,7 +84,7 @@ TEST_F(PaintedScreens, TheConversationOfTheGalleryAnswersKeysAndClicks) {
     EXPECT_THAT(console, IsEmpty());
 }
 
-TEST_F(PaintedScreens, ControlsLookAsTheirStateSays) {
+TEST_F(PaintedScreens, ControlsShowTheirState) {
     using namespace palette;
     const gallery::Page page(*engine, "screens/Style");
     page.Reach("Panel/Reached");
@@ -101,7 +101,7 @@ TEST_F(PaintedScreens, ControlsLookAsTheirStateSays) {
     EXPECT_GT(Count(coral, page["Panel/Icons/heart"]), 300);
 }
 
-TEST_F(PaintedScreens, GlyphsAreMadeAnewForAnotherSizeOfTheWindow) {
+TEST_F(PaintedScreens, GlyphsAreCreatedAgainAfterAResize) {
     const gallery::Page page(*engine, "screens/Style");
     Look();
     const int before = Count(palette::ink, page["Panel/44"]);
@@ -112,7 +112,7 @@ TEST_F(PaintedScreens, GlyphsAreMadeAnewForAnotherSizeOfTheWindow) {
     EXPECT_EQ(Count(palette::ink, page["Panel/44"]), before);
 }
 
-TEST_F(PaintedScreens, AnyTextStaysInItsBox) {
+TEST_F(PaintedScreens, EveryTextFitsIntoItsBox) {
     constexpr Color red{1, 0, 0, 1};
     SceneObject& object = engine->Create("Label");
     object.Add<Rectangle>().size = {200, 60};
@@ -129,7 +129,7 @@ TEST_F(PaintedScreens, AnyTextStaysInItsBox) {
     }
 }
 
-TEST_F(PaintedScreens, ALabelWithoutARectangleHangsInTheWorld) {
+TEST_F(PaintedScreens, ALabelWithoutARectangleIsDrawnInTheWorld) {
     constexpr Color red{1, 0, 0, 1};
     const Camera& camera = engine->Create("Camera").Add<Camera>();
     TextLabel& label = engine->Create("Name").Add<TextLabel>();
@@ -165,7 +165,7 @@ TEST_F(PaintedScreens, ALabelBehindANearerOneIsLeftOut) {
     EXPECT_GT(Count(blue), 50);
 }
 
-TEST_F(PaintedScreens, ALongNameIsShortenedAndLeavesTheLevelReadableFromNearAndFar) {
+TEST_F(PaintedScreens, ALongNameIsShortenedBeforeTheLevel) {
     constexpr Color red{1, 0, 0, 1}, blue{0, 0, 1, 1};
     game::Start(*engine);
     engine->Create("Camera").Add<Camera>();
@@ -211,7 +211,7 @@ protected:
     Loudspeaker& loudspeaker = engine->Get<Loudspeaker>();
 };
 
-TEST_F(Loudspeakers, FollowWhatTheSourcesSay) {
+TEST_F(Loudspeakers, PlayTheSoundsOfTheSources) {
     ASSERT_TRUE(loudspeaker.Open({.isRecording = true}));
     source.clip = tone;
     source.isLooping = true;
@@ -233,7 +233,7 @@ TEST_F(Loudspeakers, FollowWhatTheSourcesSay) {
     EXPECT_THAT(console, IsEmpty());
 }
 
-TEST_F(Loudspeakers, AFaultyClipIsOneLine) {
+TEST_F(Loudspeakers, AFaultyClipCausesOneLogLine) {
     ASSERT_TRUE(loudspeaker.Open({.isRecording = true}));
     tone.voices[0].attack = 0;
     source.PlayOnce(tone);
@@ -242,7 +242,7 @@ TEST_F(Loudspeakers, AFaultyClipIsOneLine) {
 }
 
 // OpenAL reads its environment once, so this needs a process of its own.
-TEST(LoudspeakersDeathTest, WithoutADeviceOneLineIsSaidAndClipsStillPlay) {
+TEST(LoudspeakersDeathTest, AMissingDeviceCausesOneLogLine) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto playWithoutDevice = [] {
         setenv("ALSOFT_DRIVERS", "none", true);

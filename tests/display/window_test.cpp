@@ -64,7 +64,7 @@ protected:
 
 class GalleryTest : public WindowTest, public testing::WithParamInterface<std::string> {};
 
-TEST_P(GalleryTest, APictureShowsSkyLandAndWhatShouldStandInItsMiddle) {
+TEST_P(GalleryTest, APictureShowsSkyLandAndItsSubject) {
     const std::vector<gallery::View> views = gallery::Views();
     Window& window = Open({.width = 480, .height = 270});
     gallery::Stage stage(*engine);
@@ -92,7 +92,7 @@ TEST_P(GalleryTest, APictureShowsSkyLandAndWhatShouldStandInItsMiddle) {
 INSTANTIATE_TEST_SUITE_P(Lands, GalleryTest,
                          testing::Values("gallery/Meadow", "gallery/Clearing", "gallery/Parade", "templates/Land"));
 
-TEST_F(WindowTest, ATreeDoesNotBlockTheViewOfACameraThatIsCloseToIt) {
+TEST_F(WindowTest, ATreeDissolvesCloseToTheCamera) {
     Window& window = Open();
     AddBall().GetTransform().SetPosition({0, 1, 9});
     SceneObject& pine = Instantiate(engine->assets.Load<SceneObject>("looks/bodies/pine"));
@@ -164,7 +164,7 @@ TEST_F(WindowTest, KeysPointerTextAndFingersReachTheInput) {
     EXPECT_FALSE(engine->IsRunning());
 }
 
-TEST_F(WindowTest, QualityDropsStepByStepWhenDrawingStaysSlowButNotForHitches) {
+TEST_F(WindowTest, QualityDropsOnlyWhenDrawingStaysSlow) {
     Quality quality;
     QualityKeeper keeper;
     for (int i = 0; i < 240; ++i) keeper.NotePicture(i % 2 ? 2 : 0.01, quality);
@@ -176,7 +176,7 @@ TEST_F(WindowTest, QualityDropsStepByStepWhenDrawingStaysSlowButNotForHitches) {
     EXPECT_EQ(console.size(), 2u);
 }
 
-TEST_F(WindowTest, WithoutADriverOneLineSaysSoAndTheGameGoesOn) {
+TEST_F(WindowTest, AMissingDriverCausesOneLogLine) {
     setenv("SDL_VIDEODRIVER", "dummy", 1);  // a screen without OpenGL
     EXPECT_FALSE(engine->Get<Window>().Open());
     unsetenv("SDL_VIDEODRIVER");
@@ -185,7 +185,7 @@ TEST_F(WindowTest, WithoutADriverOneLineSaysSoAndTheGameGoesOn) {
     EXPECT_THAT(console, ElementsAre(HasSubstr("OpenGL 4.3")));
 }
 
-TEST_F(WindowTest, ALostWindowIsToldOnceAndTheGameGoesOn) {
+TEST_F(WindowTest, ALostWindowCausesOneLogLine) {
     Window& window = Open();
     gallery::Stage stage(*engine);
     stage.Show(gallery::Views().front());
@@ -196,7 +196,7 @@ TEST_F(WindowTest, ALostWindowIsToldOnceAndTheGameGoesOn) {
     EXPECT_THAT(console, ElementsAre(HasSubstr("The window is lost")));
 }
 
-TEST_F(WindowTest, AShaderThatIsFaultyOrMissingIsToldOnceAndTheRestIsDrawn) {
+TEST_F(WindowTest, AFaultyShaderCausesOneLogLine) {
     const std::filesystem::path shaders = testing::TempDir() + "shaders-" + std::to_string(getpid());
     std::filesystem::copy(Platform::Current().contentPath / "shaders", shaders);
     std::ofstream(shaders / "sky.glsl") << "#ifdef VERTEX\nnonsense\n#endif\n";
@@ -211,7 +211,7 @@ TEST_F(WindowTest, AShaderThatIsFaultyOrMissingIsToldOnceAndTheRestIsDrawn) {
     std::filesystem::remove_all(shaders);
 }
 
-TEST_F(WindowTest, WhatNamesNothingOrLiesNowhereIsLeftOut) {
+TEST_F(WindowTest, InvalidRenderersAreNotDrawn) {
     Window& window = Open();
     EXPECT_EQ(window.TakePicture().width, 160) << "without a camera";
     Renderer& ball = AddBall();

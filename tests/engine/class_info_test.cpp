@@ -72,7 +72,7 @@ TEST_F(ClassInfos, MembersAreReadAndWrittenByName) {
     EXPECT_THROW(Dragon::Class().FindMember("level")->Set(dragon, 4), NotSupportedException);
 }
 
-TEST_F(ClassInfos, MethodsAreFoundFromTheirPointers) {
+TEST_F(ClassInfos, MethodsAreFoundByTheirPointers) {
     const ClassInfo& info = Dragon::Class();
     EXPECT_EQ(info.FindMethod<&Dragon::Rest>(), &info.methods[0]);
     EXPECT_EQ(info.FindMethod<&Creature::Rest>(), Creature::Class().FindMethod("Rest"));

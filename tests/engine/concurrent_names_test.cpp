@@ -6,7 +6,7 @@ namespace tessary::engine {
 namespace {
 
 // A thread of the network may write a log line about an object while the game renames and destroys it.
-TEST(ConcurrentNames, AnyThreadMayAskForTheTextOfAnObject) {
+TEST(ConcurrentNames, AnyThreadMayReadAnObjectsName) {
     std::vector<std::string> calls;
     Probe::calls = &calls;
     Engine engine;

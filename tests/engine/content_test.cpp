@@ -122,7 +122,7 @@ constexpr std::string_view farm = R"({
                                   {"target": "Farm:Test.Keeper", "method": "Hear", "argument": "hey"}]}]}],
     "children": [{"name": "Barn", "active": false, "components": [{"class": "Test.Keeper"}]}]})";
 
-TEST_F(Content, ATemplateLoadsAndItsCopiesReferToThemselves) {
+TEST_F(Content, CopiesOfATemplateReferToTheirOwnObjects) {
     WriteContent("Farm", std::string(farm));
     WriteContent("recipes/Soup", R"({"class": "Test.Recipe", "energy": 7, "makes": {"asset": "Farm"}})");
     Restart();
@@ -157,7 +157,7 @@ TEST_F(Content, ATemplateLoadsAndItsCopiesReferToThemselves) {
     EXPECT_THAT(keeper->heard, ElementsAre("hey", "hey"));
 }
 
-TEST_F(Content, AFaultIsToldWithItsPlace) {
+TEST_F(Content, ErrorsNameTheirPlace) {
     const struct {
         std::string json, message;
     } cases[] = {
@@ -200,7 +200,7 @@ TEST_F(Content, AFaultIsToldWithItsPlace) {
     }
 }
 
-TEST_F(Content, AFaultNamesOnlyTheFileThatHasIt) {
+TEST_F(Content, ErrorsNameOnlyTheFaultyFile) {
     WriteContent("Farm", R"({"name": "Farm", "children": [{"template": "Barn"}]})");
     WriteContent("scenes/Village", R"({"objects": [{"template": "Farm"}]})");
     WriteContent("Loft", R"({"template": "Barn"})");
@@ -217,7 +217,7 @@ TEST_F(Content, AFaultNamesOnlyTheFileThatHasIt) {
     }
 }
 
-TEST_F(Content, AnObjectCanStandForATemplateAndChangeIt) {
+TEST_F(Content, AnObjectCanUseATemplateAndChangeIt) {
     WriteContent("Farm",
                  R"({"name": "Farm", "components": [{"class": "Test.Keeper", "mood": "Angry", "home": "1,1,1"}]})");
     WriteContent("scenes/Village", R"({"objects": [
@@ -234,7 +234,7 @@ TEST_F(Content, AnObjectCanStandForATemplateAndChangeIt) {
     EXPECT_EQ(keepers[2]->home, Vector3(0, 0, 0));
 }
 
-TEST_F(Content, APartChangesWhatCameWithTheTemplate) {
+TEST_F(Content, APartChangesAnObjectOfTheTemplate) {
     WriteContent("Farm", R"({"name": "Farm", "children": [{"name": "Barn", "children": [
         {"name": "Loft", "components": [{"class": "Test.Keeper", "mood": "Angry"}]}]}]})");
     WriteContent("scenes/Village", R"({"objects": [{"name": "Mill", "template": "Farm", "children": [

@@ -8,7 +8,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using Frames = EngineTest;
 
-TEST_F(Frames, TimeNeverGoesBackAndFixedStepsHaveTheirOwn) {
+TEST_F(Frames, TimeNeverRunsBackwards) {
     const Clock& clock = engine->clock;
     std::vector<double> scaled{0}, unscaled{0};
     const auto look = [&](Probe&) {
@@ -37,7 +37,7 @@ TEST_F(Frames, TimeNeverGoesBackAndFixedStepsHaveTheirOwn) {
     EXPECT_EQ(clock.FrameCount(), 7);
 }
 
-TEST_F(Frames, TimeGoesOnWithoutFixedSteps) {
+TEST_F(Frames, TimeAdvancesWithoutFixedSteps) {
     Engine withoutLength({.fixedTimeStep = 0});
     FrameLoop loop = engine->GetFrameLoop();
     loop.erase(FindStep(loop, FrameSteps::FixedUpdate));
@@ -66,7 +66,7 @@ TEST_F(Frames, InputIsReadBeforeAllOtherWork) {
     EXPECT_THAT(calls, ElementsAre("input", "posted", "A start", "A fixed", "A fixed", "A update", "A late"));
 }
 
-TEST(WalkedList, ARemovedItemIsSkippedAndAnAddedOneWaitsForTheNextWalk) {
+TEST(WalkedList, AnIterationSkipsRemovedAndAddedItems) {
     struct Item {
         ListPlace place;
     } items[8];
@@ -93,7 +93,7 @@ TEST(WalkedList, ARemovedItemIsSkippedAndAnAddedOneWaitsForTheNextWalk) {
     EXPECT_EQ(list.Count(), 3u);
 }
 
-TEST_F(Frames, AStageCanBeInsertedAndItsFailureStopsNothing) {
+TEST_F(Frames, AFailingStepDoesNotStopTheFrame) {
     AddProbe("A");
     FrameLoop loop = engine->GetFrameLoop();
     FrameLoop& update = FindStep(loop, FrameSteps::Update)->steps;
@@ -108,7 +108,7 @@ TEST_F(Frames, AStageCanBeInsertedAndItsFailureStopsNothing) {
     EXPECT_EQ(FindStep(loop, "Nothing"), loop.end());
 }
 
-TEST_F(Frames, ARoutineGoesOnWhenItsWaitIsOver) {
+TEST_F(Frames, ARoutineContinuesAfterItsWait) {
     struct Case {
         std::string name;
         std::function<Routine(int& finished)> routine;
@@ -184,7 +184,7 @@ Routine Count(int& count) {
     for (;; ++count) co_await NextFrame();
 }
 
-TEST_F(Frames, ARoutineEndsWithItsObjectButNotWhenItsComponentIsSwitchedOff) {
+TEST_F(Frames, ARoutineEndsWithItsObjectButNotWithADisabledComponent) {
     int count = 0;
     const Ref<Probe> probe = AddProbe("A");
     RoutineHandle handle = probe->StartRoutine(Count(count));
@@ -235,7 +235,7 @@ TEST_F(Frames, StoppedAndFailedRoutinesCountAsDone) {
     EXPECT_THAT(console, ElementsAre("A routine of A (Test.Probe) failed: TimeoutException: too late"));
 }
 
-TEST_F(Frames, AnEventReachesAListenerUntilThatIsDestroyed) {
+TEST_F(Frames, AComponentReceivesEventsUntilItIsDestroyed) {
     Event<int> event;
     int sum = 0;
     const Ref<Probe> listener = AddProbe("A");

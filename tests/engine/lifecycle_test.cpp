@@ -9,7 +9,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using Lifecycle = EngineTest;
 
-TEST_F(Lifecycle, AComponentMaySwitchItselfOffWhileItBegins) {
+TEST_F(Lifecycle, AComponentMayDisableItselfWhileItIsEnabled) {
     struct Case {
         std::string callback;
         std::function<void(Probe&)> action;
@@ -41,7 +41,7 @@ TEST_F(Lifecycle, AComponentMaySwitchItselfOffWhileItBegins) {
     }
 }
 
-TEST_F(Lifecycle, AnExceptionIsReportedAndStopsNothingElse) {
+TEST_F(Lifecycle, AnExceptionIsReportedAndTheNextCallbackRuns) {
     AddProbe("A", {{"update", [](Probe&) { throw FormatException("no number"); }}});
     AddProbe("B");
     RunFrames();
@@ -50,7 +50,7 @@ TEST_F(Lifecycle, AnExceptionIsReportedAndStopsNothingElse) {
     EXPECT_THAT(console, ElementsAre("OnUpdate of A (Test.Probe) failed: FormatException: no number"));
 }
 
-TEST_F(Lifecycle, WhatIsActivatedInAnUpdateTakesPartFromTheNextFrameOn) {
+TEST_F(Lifecycle, ObjectsActivatedInAnUpdateStartInTheNextFrame) {
     const Ref<Probe> later = AddProbe("B");
     RunFrames();
     later->GetObject().SetActive(false);
@@ -77,7 +77,7 @@ TEST_F(Lifecycle, DestructionWaitsForTheEndOfTheFrameOrItsDelay) {
     }
 }
 
-TEST_F(Lifecycle, ATreeEndsFromAboveAndSparesAChildThatIsMovedOutInTime) {
+TEST_F(Lifecycle, ATreeIsDestroyedTopDownWithoutChildrenMovedOutInTime) {
     Ref<Probe> saved;
     const Ref<Probe> root = AddProbe("Root", {{"disable", [&](Probe&) { saved->GetTransform().SetParent(nullptr); }}});
     const Ref<Probe> child = AddProbe("Child", {}, root->GetTransform());
@@ -91,7 +91,7 @@ TEST_F(Lifecycle, ATreeEndsFromAboveAndSparesAChildThatIsMovedOutInTime) {
     EXPECT_FALSE(child);
 }
 
-TEST_F(Lifecycle, WhatIsMadeWhileATreeEndsGoesWithIt) {
+TEST_F(Lifecycle, ObjectsCreatedInADyingTreeAreDestroyedToo) {
     Ref<SceneObject> late;
     const Ref<Probe> root = AddProbe("Root", {{"destroy", [&](Probe& probe) {
                                                    late = engine->Create("Late");
@@ -103,7 +103,7 @@ TEST_F(Lifecycle, WhatIsMadeWhileATreeEndsGoesWithIt) {
     EXPECT_THAT(engine->scenes.Active().Roots(), IsEmpty());
 }
 
-TEST_F(Lifecycle, TheEndIsToldToAllAndThenDestroysAllEvenWhatIsMadeMeanwhile) {
+TEST_F(Lifecycle, QuitNotifiesAllComponentsBeforeItDestroysThem) {
     AddProbe("A", {{"quit", [&](Probe&) { AddProbe("B"); }},
                    {"destroy", [&](Probe&) { engine->Create("C").Add<Probe>(); }}});
     AddProbe("Off")->SetEnabled(false);
@@ -117,7 +117,7 @@ TEST_F(Lifecycle, TheEndIsToldToAllAndThenDestroysAllEvenWhatIsMadeMeanwhile) {
     EXPECT_THAT(console, IsEmpty());
 }
 
-TEST_F(Lifecycle, TheMemoryOfAComponentLastsWhileATaskHoldsIt) {
+TEST_F(Lifecycle, ATaskCanKeepTheMemoryOfAComponent) {
     const Ref<Probe> probe = AddProbe("A");
     const std::shared_ptr<Probe> held = KeepMemory(*probe);
     const int32_t scene = probe->GetObject().GetScene().Handle();
@@ -134,7 +134,7 @@ tessary::Task<> Work(TaskOwner& owner, int& steps) {
     for (;; ++steps) co_await Yield();
 }
 
-TEST_F(Lifecycle, ATaskOfAComponentIsDroppedWithIt) {
+TEST_F(Lifecycle, AComponentsTasksEndWithIt) {
     const Ref<Probe> probe = AddProbe("A");
     int steps = 0;
     const Task<> work = Work(probe->GetTaskOwner(), steps);
@@ -156,7 +156,7 @@ struct Service {
     ~Service() { Probe::calls->push_back(Format("{0} gone", number)); }
 };
 
-TEST_F(Lifecycle, WhatAnEngineHasOnceIsMadeWhenAskedForAndGoesLastTheYoungestFirst) {
+TEST_F(Lifecycle, ServicesAreCreatedOnFirstUseAndDestroyedInReverse) {
     AddProbe("A");
     calls.clear();
     EXPECT_EQ(engine->Find<Service<1>>(), nullptr);

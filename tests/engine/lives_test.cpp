@@ -56,7 +56,7 @@ protected:
     Scenes& scenes() { return engine->scenes; }
 };
 
-TEST_F(CrossingCallbacks, ATreeIsDisabledAsAWholeBeforeAnyOfItIsDestroyed) {
+TEST_F(CrossingCallbacks, AWholeTreeIsDisabledBeforeItIsDestroyed) {
     const Ref<Probe> top = AddProbe("Top", {{"disable", [](Probe& probe) { DestroyNow(probe.GetObject()); }}});
     AddProbe("Below", {}, top->GetTransform());
     calls.clear();
@@ -64,7 +64,7 @@ TEST_F(CrossingCallbacks, ATreeIsDisabledAsAWholeBeforeAnyOfItIsDestroyed) {
     EXPECT_THAT(calls, ElementsAre("Top disable", "Below disable", "Top destroy", "Below destroy"));
 }
 
-TEST_F(CrossingCallbacks, WhatAHandlerHoldsIsCleanedUpWhileTheWholeTreeStands) {
+TEST_F(CrossingCallbacks, HandlersAreDestroyedWhileTheWholeTreeStillExists) {
     const Ref<Probe> top = AddProbe("Top"), below = AddProbe("Below", {}, top->GetTransform());
     const Ref<Probe> late = AddProbe("Late");
     Event<> event;
@@ -75,7 +75,7 @@ TEST_F(CrossingCallbacks, WhatAHandlerHoldsIsCleanedUpWhileTheWholeTreeStands) {
     EXPECT_THAT(scenes().Active().Roots(), IsEmpty());
 }
 
-TEST_F(CrossingCallbacks, ARoutineEndsInAConditionThatStopsIt) {
+TEST_F(CrossingCallbacks, AConditionMayStopItsOwnRoutine) {
     const std::function<void(Probe&, RoutineHandle&)> ways[] = {
         [](Probe&, RoutineHandle& handle) { handle.Stop(); },
         [](Probe& probe, RoutineHandle&) { DestroyNow(probe); },
@@ -107,7 +107,7 @@ TEST_F(CrossingCallbacks, EachComponentOfACopyGetsItsOwnValues) {
     EXPECT_THAT(numbers, ElementsAre(2, 3));
 }
 
-TEST_F(CrossingCallbacks, ASceneWakesWithoutWhatWasDestroyedWhileItLoaded) {
+TEST_F(CrossingCallbacks, ObjectsDestroyedDuringTheLoadDoNotWake) {
     Loaded::plan = [](Loaded& loaded) {
         if (loaded.number == 1) DestroyNow(loaded.GetObject());
     };
@@ -116,7 +116,7 @@ TEST_F(CrossingCallbacks, ASceneWakesWithoutWhatWasDestroyedWhileItLoaded) {
     EXPECT_FALSE(scenes().FindFirst<Loaded>()->other);
 }
 
-TEST_F(CrossingCallbacks, ANewSceneThatTheOldOneUnloadsStaysUnloaded) {
+TEST_F(CrossingCallbacks, TheOldSceneMayUnloadTheNewOne) {
     const SceneOperation load = scenes().Load("Field");
     AddProbe("Old", {{"destroy", [&](Probe&) { scenes().Unload(load.GetScene()); }}});
     Ref<SceneObject> made;
@@ -128,7 +128,7 @@ TEST_F(CrossingCallbacks, ANewSceneThatTheOldOneUnloadsStaysUnloaded) {
     EXPECT_TRUE(made);
 }
 
-TEST_F(CrossingCallbacks, MergeRefusesWhatIsNoSceneOfTheListOrStillLoading) {
+TEST_F(CrossingCallbacks, MergeNeedsAListedSceneThatHasLoaded) {
     SceneObject& kept = engine->Create("Kept");
     scenes().KeepAcrossLoads(kept);
     const Scene loading = scenes().Load("Field").GetScene();
@@ -138,7 +138,7 @@ TEST_F(CrossingCallbacks, MergeRefusesWhatIsNoSceneOfTheListOrStillLoading) {
     EXPECT_EQ(scenes().Count(), 2u);
 }
 
-TEST_F(CrossingCallbacks, MergeMovesAllBeforeAnyWakes) {
+TEST_F(CrossingCallbacks, MergeMovesAllObjectsBeforeAnyWakes) {
     const Scene from = scenes().Active(), to = scenes().Create("To");
     const Ref<Probe> first = AddProbe("First"), second = AddProbe("Second");
     scenes().Unload(from);
@@ -157,7 +157,7 @@ TEST_F(CrossingCallbacks, MergeMovesAllBeforeAnyWakes) {
     EXPECT_THAT(console, IsEmpty());
 }
 
-TEST_F(CrossingCallbacks, NothingBeginsWhenTheGameHasEnded) {
+TEST_F(CrossingCallbacks, NothingStartsAfterTheGameHasEnded) {
     engine->assets.Create<LastWords>("Made");
     engine->Quit();
     RunFrames();

@@ -22,7 +22,7 @@ struct Undescribed : Bird {};
 
 using SceneObjects = EngineTest;
 
-TEST_F(SceneObjects, AReferenceReadsAsNoneFromTheDestructionOn) {
+TEST_F(SceneObjects, AReferenceIsNullAfterTheDestruction) {
     SceneObject& object = engine->Create("A");
     const Ref<SceneObject> ref = object, other = engine->Create("B");
     const Ref<SceneObject> none;
@@ -72,7 +72,7 @@ TEST_F(SceneObjects, ComponentsAreFoundByClassAndInterfaceInHierarchyOrder) {
     EXPECT_THAT(names(engine->scenes.FindByTag("Player", Inactive::Include)), ElementsAre("Below", "Second"));
 }
 
-TEST_F(SceneObjects, TheRulesOfAClassHoldWhenItIsAdded) {
+TEST_F(SceneObjects, AddingAComponentFollowsTheRulesOfItsClass) {
     SceneObject& object = engine->Create("A");
     object.Add<Bird>();
     EXPECT_THAT(object.Components(), testing::SizeIs(3));  // transform, required probe, bird
@@ -81,7 +81,7 @@ TEST_F(SceneObjects, TheRulesOfAClassHoldWhenItIsAdded) {
     EXPECT_THROW(object.Add<Transform>(), InvalidOperationException);
 }
 
-TEST_F(SceneObjects, AChildKeepsItsPlaceInTheWorldOrItsLocalValues) {
+TEST_F(SceneObjects, ANewParentKeepsEitherWorldOrLocalPlacement) {
     Transform& parent = engine->Create("Parent").GetTransform();
     Transform& child = engine->Create("Child").GetTransform();
     parent.SetPosition({1, 2, 3});
@@ -98,7 +98,7 @@ TEST_F(SceneObjects, AChildKeepsItsPlaceInTheWorldOrItsLocalValues) {
     EXPECT_TRUE(Approximately(child.Position(), {-2, 0, 0}));
 }
 
-TEST_F(SceneObjects, AChildKeepsItsSizeBelowATurnedAndStretchedParent) {
+TEST_F(SceneObjects, AChildKeepsItsSizeUnderARotatedAndScaledParent) {
     Transform& parent = engine->Create("Parent").GetTransform();
     Transform& child = engine->Create("Child").GetTransform();
     parent.SetLocalScale({1, 2, 4});
@@ -111,7 +111,7 @@ TEST_F(SceneObjects, AChildKeepsItsSizeBelowATurnedAndStretchedParent) {
     }
 }
 
-TEST_F(SceneObjects, AnObjectCannotHangBelowItself) {
+TEST_F(SceneObjects, AnObjectCannotBecomeItsOwnParent) {
     Transform& top = engine->Create("Top").GetTransform();
     Transform& middle = engine->Create("Middle").GetTransform();
     Transform& bottom = engine->Create("Bottom").GetTransform();
@@ -126,7 +126,7 @@ TEST_F(SceneObjects, AnObjectCannotHangBelowItself) {
     EXPECT_THROW(top.Child(1), ArgumentOutOfRangeException);
 }
 
-TEST(Rotation, AnglesTurnIntoRotationsAndBack) {
+TEST(Rotation, AnglesConvertToRotationsAndBack) {
     for (const Vector3& angles :
          {Vector3(0, 0, 0), Vector3(10, 200, 300), Vector3(350, 5, 90), Vector3(90, 30, 0), Vector3(270, 30, 0)}) {
         const Vector3 back = ToEulerAngles(FromEulerAngles(angles));

@@ -57,7 +57,7 @@ TEST_F(SceneLoading, ASingleLoadEndsTheOldScenesBeforeTheNewOneWakes) {
     EXPECT_NE(kept->GetObject().GetScene(), field);
 }
 
-TEST_F(SceneLoading, WhatIsMadeBeforeTheFirstSceneStays) {
+TEST_F(SceneLoading, ObjectsCreatedBeforeTheFirstSceneStay) {
     engine->scenes.Unload(engine->scenes.Active());
     RunFrames();
     ASSERT_EQ(engine->scenes.Count(), 0u);
@@ -86,12 +86,12 @@ TEST(SceneOperation, ADefaultOneIsDone) {
     EXPECT_FALSE(none.GetScene().IsValid());
 }
 
-TEST(ContentFolder, AMissingOneIsNamed) {
+TEST(ContentFolder, AMissingFolderIsNamed) {
     EXPECT_THAT([] { Engine({.content = "no/such/folder"}); },
                 testing::ThrowsMessage<IOException>(testing::HasSubstr("no/such/folder")));
 }
 
-TEST_F(SceneLoading, AnUnloadIsDoneWhenTheObjectsAreGone) {
+TEST_F(SceneLoading, AnUnloadIsDoneWhenItsObjectsAreDestroyed) {
     const Scene first = engine->scenes.Active();
     const Scene field = engine->scenes.Load("Field", {.mode = LoadMode::Additive}).GetScene();
     RunFrames();

@@ -12,7 +12,7 @@ using testing::HasSubstr;
 
 using Animators = EngineTest;
 
-TEST_F(Animators, PlacesStayAndWhatIsUnknownReadsAsNothing) {
+TEST_F(Animators, AddressesStayValidAndUnknownParametersAreZero) {
     Animator& animator = engine->Create("Lamb").Add<Animator>();
     constexpr int32_t state = HashName("State"), unknown = HashName("state");
     animator.Add<int32_t>("State", 3);
@@ -31,7 +31,7 @@ TEST_F(Animators, PlacesStayAndWhatIsUnknownReadsAsNothing) {
     EXPECT_THROW(animator.Add<bool>("State"), ArgumentException);
 }
 
-TEST_F(Animators, ATriggerLastsUntilItHasBeenDrawn) {
+TEST_F(Animators, ATriggerIsSetUntilItHasBeenDrawn) {
     constexpr int32_t modeOn = HashName("ModeOn");
     Animator &animator = engine->Create("Lamb").Add<Animator>(), &doomed = engine->Create("Chick").Add<Animator>();
     std::vector<bool> drawn;
@@ -49,7 +49,7 @@ TEST_F(Animators, ATriggerLastsUntilItHasBeenDrawn) {
     EXPECT_THAT(drawn, ElementsAre(true, false));
 }
 
-TEST_F(Animators, AMisspeltKindOfParameterIsAFaultOfTheFile) {
+TEST_F(Animators, AMisspeltParameterTypeIsAnError) {
     RegisterExtraClasses();
     WriteContent("Lamb", R"({"name": "Lamb",
         "components": [{"class": "OrvelEngine.Animator", "parameters": {"ints": {"State": 1}}}]})");
@@ -60,7 +60,7 @@ TEST_F(Animators, AMisspeltKindOfParameterIsAFaultOfTheFile) {
 
 using Renderers = EngineTest;
 
-TEST_F(Renderers, AnOwnMaterialIsSeenByNobodyElseAndGoesWithItsRenderer) {
+TEST_F(Renderers, AnOwnMaterialBelongsToOneRenderer) {
     Material &moss = engine->assets.Create<Material>("Moss"), &stone = engine->assets.Create<Material>("Stone");
     moss.floats["_Wet"] = 1;
     Renderer& renderer = engine->Create("Rock").Add<Renderer>();
@@ -81,7 +81,7 @@ TEST_F(Renderers, AnOwnMaterialIsSeenByNobodyElseAndGoesWithItsRenderer) {
     EXPECT_FALSE(own || second);
 }
 
-TEST_F(Renderers, AMissingMaterialCostsOneLineAndDrawsNothing) {
+TEST_F(Renderers, AMissingMaterialCausesOneLogLine) {
     Renderer& renderer = engine->Create("Rock").Add<Renderer>();
     for (int i = 0; i < 3; ++i) renderer.OwnMaterial(2).keywords.push_back("_EMISSION");
     EXPECT_FALSE(renderer.ShownMaterial(2));
@@ -99,7 +99,7 @@ protected:
     }
 };
 
-TEST_F(Inputs, ReportsShowForTheWholeNextFrame) {
+TEST_F(Inputs, ReportsApplyToTheWholeNextFrame) {
     std::vector<std::string> seen;
     const auto look = [&](Probe&) { seen.push_back(Space()); };
     AddProbe("Reader", {{"fixed", look}, {"late", look}});

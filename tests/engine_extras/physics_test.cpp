@@ -93,7 +93,7 @@ TEST_F(PhysicsTest, BodiesComeToRestOnTheirScaledColliders) {
     }
 }
 
-TEST_F(PhysicsTest, CollidersBelowABodyAreItsPartsUntilTheyAreTakenOff) {
+TEST_F(PhysicsTest, CollidersOfChildrenBelongToTheBody) {
     AddFloor();
     Rigidbody& table = AddBody("Table", {0, 3, 0}, ColliderShape::Box);
     Collider& foot = AddCollider("Foot", {0, 2, 0});
@@ -119,7 +119,7 @@ TEST_F(PhysicsTest, AForceActsForOneStepAlsoWithoutACollider) {
     EXPECT_THAT(body.Position(), IsAt(1, 0, 0.5f));
 }
 
-TEST_F(PhysicsTest, ABodyBelowAnotherFallsNoFasterForIt) {
+TEST_F(PhysicsTest, ABodyUnderAnotherFallsAtTheSameSpeed) {
     Rigidbody &child = AddBody("Child", {5, 0, 0}), &parent = AddBody("Parent", {0, 0, 0});
     child.GetTransform().SetParent(parent.GetTransform());
     RunSteps(50);
@@ -127,7 +127,7 @@ TEST_F(PhysicsTest, ABodyBelowAnotherFallsNoFasterForIt) {
     EXPECT_THAT(child.Position(), IsAt(5, -5, 0));
 }
 
-TEST_F(PhysicsTest, MovesWaitForTheStepAndSettingDoesNot) {
+TEST_F(PhysicsTest, MovesApplyInTheNextStepAndSettingAtOnce) {
     for (const bool isKinematic : {true, false}) {
         Rigidbody& body = AddBody("Body", {0, 0, 0});
         body.isKinematic = isKinematic;
@@ -148,7 +148,7 @@ TEST_F(PhysicsTest, MovesWaitForTheStepAndSettingDoesNot) {
     }
 }
 
-TEST_F(PhysicsTest, WhatSleepsOnAPlatformFollowsWhatBecomesOfIt) {
+TEST_F(PhysicsTest, SleepingBodiesFollowTheirPlatform) {
     const struct {
         std::function<void(Rigidbody&)> eachStep;
         float x, y, tolerance;
@@ -174,7 +174,7 @@ TEST_F(PhysicsTest, WhatSleepsOnAPlatformFollowsWhatBecomesOfIt) {
     }
 }
 
-TEST_F(PhysicsTest, AFlatBodyKeepsToItsPlane) {
+TEST_F(PhysicsTest, AFlatBodyStaysInItsPlane) {
     AddFloor().GetTransform().SetEulerAngles({15, 0, 15});
     Rigidbody2D& wheel = AddBody<Rigidbody2D>("Wheel", {0, 2, 2});
     RunSteps(100);
@@ -191,7 +191,7 @@ TEST_F(PhysicsTest, AFlatBodyKeepsToItsPlane) {
     EXPECT_THAT(wheel.GetTransform().EulerAngles(), IsAt(0, 0, 330));
 }
 
-TEST_F(PhysicsTest, ATriggerTellsWhoPassesAndStopsNobody) {
+TEST_F(PhysicsTest, ATriggerReportsBodiesWithoutStoppingThem) {
     AddFloor();
     AddTrigger({3, 0.4f, 0});
     Rigidbody& ball = AddBody("Ball", {0, 0.5f, 0});
@@ -201,7 +201,7 @@ TEST_F(PhysicsTest, ATriggerTellsWhoPassesAndStopsNobody) {
     EXPECT_GT(ball.Position().x, 6);
 }
 
-TEST_F(PhysicsTest, ATriggerOnABodyFindsSceneryAndTriggersButNotItsOwnBody) {
+TEST_F(PhysicsTest, ATriggerIgnoresItsOwnBody) {
     Rigidbody& trainer = AddKinematic("Trainer", {0, 0, 0});
     AddTrigger({0.5f, 0, 0}).GetTransform().SetParent(trainer.GetTransform());
     AddCollider("Apple", {6, 0, 0}).isTrigger = true;
@@ -215,7 +215,7 @@ TEST_F(PhysicsTest, ATriggerOnABodyFindsSceneryAndTriggersButNotItsOwnBody) {
     EXPECT_THAT(calls, IsEmpty());
 }
 
-TEST_F(PhysicsTest, ATriggerLooksForTouchesFromItsFirstListenerOn) {
+TEST_F(PhysicsTest, ATriggerIsCheckedOnceItHasAListener) {
     Collider& trigger = AddCollider("Trigger", {0, 0, 0});
     trigger.isTrigger = true;
     Rigidbody& ball = AddKinematic("Ball", {0, 0, 0});
@@ -230,7 +230,7 @@ TEST_F(PhysicsTest, ATriggerLooksForTouchesFromItsFirstListenerOn) {
     EXPECT_THAT(calls, ElementsAre("-"));
 }
 
-TEST_F(PhysicsTest, AHugeTriggerTouchesTheGroundByItsBoundsAlone) {
+TEST_F(PhysicsTest, AHugeTriggerUsesOnlyTheBoundsOfTheGround) {
     Terrain& ground = engine->Create("Ground").Add<Terrain>();
     ground.size = {200, 1, 200};
     ground.hills = {{90, 90, 10, 8}};
@@ -246,7 +246,7 @@ TEST_F(PhysicsTest, AHugeTriggerTouchesTheGroundByItsBoundsAlone) {
     EXPECT_THAT(calls, ElementsAre("+Ground"));
 }
 
-TEST_F(PhysicsTest, AHandlerMayTakeAnythingAway) {
+TEST_F(PhysicsTest, AHandlerMayDestroyAnything) {
     const struct {
         std::function<void(Collider& trigger, SceneObject& first, SceneObject& second)> act;
         std::vector<std::string> calls;
@@ -286,7 +286,7 @@ TEST_F(PhysicsTest, AHandlerMayTakeAnythingAway) {
     }
 }
 
-TEST_F(PhysicsTest, ASceneWithItsOwnWorldMovesOnlyByHand) {
+TEST_F(PhysicsTest, ASceneWithItsOwnWorldIsSimulatedExplicitly) {
     const Scene local = LoadLocalScene(-1);
     AddFloor();
     Rigidbody &shared = AddBody("Shared", {0, 2, 0}), &solid = AddBody("Solid", {0, 2, 0});
@@ -335,7 +335,7 @@ TEST_F(PhysicsTest, ARayFindsTheNearestSurface) {
     EXPECT_FALSE(GetPhysics().Raycast({0, 9, 0}, {0, -9, 0}));
 }
 
-TEST_F(PhysicsTest, BadNumbersCostOneLineAndHarmNobodyElse) {
+TEST_F(PhysicsTest, InvalidNumbersCauseOneLogLine) {
     const std::function<void(Rigidbody&, float)> faults[] = {
         [](Rigidbody& it, float bad) {
             it.SetPosition({bad, 0, 0});
@@ -378,7 +378,7 @@ TEST_F(PhysicsTest, BadNumbersCostOneLineAndHarmNobodyElse) {
     }
 }
 
-TEST_F(PhysicsTest, ABodyGoesOnOnceItsPlaceIsMended) {
+TEST_F(PhysicsTest, ABodyContinuesOnceItsPositionIsValid) {
     Rigidbody& body = AddBody("Lost", {notANumber, 0, 0});
     RunSteps(5);
     body.MovePosition({1, 0, 0});
@@ -386,7 +386,7 @@ TEST_F(PhysicsTest, ABodyGoesOnOnceItsPlaceIsMended) {
     EXPECT_THAT(body.Position(), IsAt(1, -5, 0));
 }
 
-TEST_F(PhysicsTest, EnginesShareNothingAndOneWithoutBodiesHasNoPhysics) {
+TEST_F(PhysicsTest, EnginesHaveSeparatePhysics) {
     Engine other;
     Rigidbody& body = AddBody("Ball", {0, 0, 0});
     other.RunFrame(0.1);
@@ -495,7 +495,7 @@ private:
     bool isCalm_ = false;
 };
 
-TEST_F(PhysicsChaos, TheEventsEndInAgreementWithTheGeometry) {
+TEST_F(PhysicsChaos, TheEventsAgreeWithTheGeometry) {
     for (int seed = 0; seed < SeedCount(5) && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         Run(seed);

@@ -85,7 +85,7 @@ TEST_F(Screens, AClickReachesTheTopmostButton) {
     EXPECT_THAT(TakeCalls(), IsEmpty());
 }
 
-TEST_F(Screens, AClickIsADownAndAnUpOverTheSameControl) {
+TEST_F(Screens, AClickNeedsPressAndReleaseOverOneControl) {
     AddButton("A").GetObject().Add<PointerProbe>();
     AddButton("B", {200, 0});
     hands.PointAt(middle);
@@ -100,7 +100,7 @@ TEST_F(Screens, AClickIsADownAndAnUpOverTheSameControl) {
     EXPECT_THAT(TakeCalls(), ElementsAre("A down", "A up", "A")) << "a tap between two frames";
 }
 
-TEST_F(Screens, EnterClicksTheControlThatIsMarked) {
+TEST_F(Screens, EnterClicksTheMarkedControl) {
     Button& first = AddButton("A", {-200, 0});
     AddButton("B");
     events.Reach(first);
@@ -115,7 +115,7 @@ TEST_F(Screens, EnterClicksTheControlThatIsMarked) {
     EXPECT_THAT(TakeCalls(), ElementsAre("A")) << "the resting pointer has lost its mark to the keys";
 }
 
-TEST_F(Screens, RectanglesKeepToTheirCornerAndScaleWithTheirParent) {
+TEST_F(Screens, RectanglesFollowTheirAnchorAndScale) {
     input.windowSize = {2400, 1080};
     SceneObject& panel = AddBox("Panel", {-66, -66});
     panel.Get<Rectangle>()->anchor = {1, 1};
@@ -132,7 +132,7 @@ TEST_F(Screens, RectanglesKeepToTheirCornerAndScaleWithTheirParent) {
     EXPECT_EQ(BoxOf(child).middle, Vector2(7, 9));
 }
 
-TEST_F(Screens, RowsPlaceTheActiveChildrenAndWheelDragAndTabBringInTheRest) {
+TEST_F(Screens, RowsArrangeTheirChildrenAndScroll) {
     SceneObject& list = AddBox("List");
     list.Get<Rectangle>()->size = {208, 208};
     list.Add<Rows>().columns = 2;
@@ -163,7 +163,7 @@ TEST_F(Screens, RowsPlaceTheActiveChildrenAndWheelDragAndTabBringInTheRest) {
     EXPECT_THAT(TakeCalls(), ElementsAre("0", "2", "3", "4", "5", "6", "Behind"));
 }
 
-TEST_F(Screens, AKeyClicksOneButtonThatIsNotCoveredAndNoneWhileTyping) {
+TEST_F(Screens, AKeyClicksOneVisibleButton) {
     Button &open = AddButton("Open"), &close = AddButton("Close");
     open.key = close.key = Key::B;
     close.GetObject().SetActive(false);
@@ -184,7 +184,7 @@ TEST_F(Screens, AKeyClicksOneButtonThatIsNotCoveredAndNoneWhileTyping) {
     EXPECT_THAT(TakeCalls(), ElementsAre("Close"));
 }
 
-TEST_F(Screens, AFormIsFilledInWithKeysAlone) {
+TEST_F(Screens, AFormCanBeFilledInWithTheKeyboard) {
     TextField &name = AddField("Name", {0, 200}), &password = AddField("Password", {0, 100});
     password.isSecret = true;
     AddButton("Off", {0, -100}).isInteractable = false;
@@ -218,7 +218,7 @@ TEST_F(Screens, AFormIsFilledInWithKeysAlone) {
     EXPECT_EQ(password.text, "");
 }
 
-TEST_F(Screens, OfAGroupOneToggleIsOnAndTheFormerHearsFirst) {
+TEST_F(Screens, OnlyOneToggleOfAGroupIsOn) {
     ToggleGroup& group = canvas.Add<ToggleGroup>();
     for (const float x : {0, 200}) {
         Toggle& toggle = AddBox(ToText(x), {x, 0}).Add<Toggle>();
@@ -232,7 +232,7 @@ TEST_F(Screens, OfAGroupOneToggleIsOnAndTheFormerHearsFirst) {
     EXPECT_THAT(TakeCalls(), ElementsAre("0 on", "0 off", "200 on", "200 off"));
 }
 
-TEST_F(Screens, ASliderClamps) {
+TEST_F(Screens, ASliderClampsItsValue) {
     Slider& slider = AddBox("Bar").Add<Slider>();
     for (const auto& [set, kept] : {std::pair(0.3f, 0.3f), {-1 / 7.0f, 0}, {2, 1}, {NAN, 0}}) {
         slider.SetValue(set);
@@ -240,7 +240,7 @@ TEST_F(Screens, ASliderClamps) {
     }
 }
 
-TEST_F(Screens, EveryDownGetsItsUpWhateverTheListenersDo) {
+TEST_F(Screens, EveryPressGetsItsRelease) {
     std::mt19937 random(1);
     const auto below = [&](uint32_t limit) { return random() % limit; };
     const auto somewhere = [&] { return Vector2(below(200), below(200)) - 100.0f; };
@@ -284,7 +284,7 @@ protected:
     }
 };
 
-TEST_F(Sounds, AClipEndsWhenItsLengthSaysSoHoweverTheGameIsSlowed) {
+TEST_F(Sounds, AClipPlaysInRealTime) {
     AudioSource& source = engine->Create("Radio").Add<AudioSource>();
     engine->clock.SetTimeScale(0);
     source.clip = AddClip(1);
@@ -313,7 +313,7 @@ TEST_F(Sounds, AClipEndsWhenItsLengthSaysSoHoweverTheGameIsSlowed) {
     EXPECT_THAT(console, ElementsAre(HasSubstr("has no clip")));
 }
 
-TEST_F(Sounds, ANoteHasItsPitchOnItsSideAndALoopRingsIntoItsBeginning) {
+TEST_F(Sounds, NotesHaveTheirPitchAndSide) {
     AudioClip& clip = AddClip(1);
     clip.voices[0].pan = -1;
     std::vector<int16_t> samples = MakeSamples(clip);
@@ -332,7 +332,7 @@ TEST_F(Sounds, ANoteHasItsPitchOnItsSideAndALoopRingsIntoItsBeginning) {
     EXPECT_GT(*std::max_element(samples.begin(), samples.begin() + 400), 10000);
 }
 
-TEST_F(Sounds, AFaultyClipOrSpriteIsOneLineAndNone) {
+TEST_F(Sounds, AFaultyClipOrSpriteCausesOneLogLine) {
     RegisterExtraClasses();
     const std::string clip = R"({"class": "OrvelEngine.AudioClip", )", sprite = R"({"class": "OrvelEngine.Sprite", )";
     const std::pair<std::string, std::string> cases[] = {
@@ -352,7 +352,7 @@ TEST_F(Sounds, AFaultyClipOrSpriteIsOneLineAndNone) {
     }
 }
 
-TEST_F(Sounds, TheGamesSpritesAndClipsLoadAndNoEffectIsSilentOrDistorted) {
+TEST_F(Sounds, TheGamesSpritesAndClipsAreValid) {
     RegisterExtraClasses();
     Engine game({.content = Platform::Current().contentPath});
     for (const char* folder : {"icons", "Gvl", "Types", "ItemImages", "Moves/Icons"})

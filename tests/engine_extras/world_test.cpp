@@ -13,7 +13,7 @@ namespace {
 
 using WorldTest = EngineTest;
 
-TEST_F(WorldTest, TheFirstActiveCameraIsTheMainOneAndMapsWorldAndScreenOntoEachOther) {
+TEST_F(WorldTest, TheMainCameraConvertsBetweenWorldAndScreen) {
     Camera &first = engine->Create("First").Add<Camera>(), &camera = engine->Create("Second").Add<Camera>();
     EXPECT_EQ(Camera::Main(*engine), Ref(first));
     first.SetEnabled(false);
@@ -30,7 +30,7 @@ TEST_F(WorldTest, TheFirstActiveCameraIsTheMainOneAndMapsWorldAndScreenOntoEachO
     EXPECT_FALSE(camera.VolumeUpTo(20).TouchesBox({-2, 2, 3}, {4, 1, 1}));
 }
 
-TEST_F(WorldTest, TheSunTellsTheHourWhateverItsYaw) {
+TEST_F(WorldTest, TheSunsElevationGivesTheHour) {
     Light& sun = engine->Create("Sun").Add<Light>();
     for (const float yaw : {0.0f, 60.0f, 200.0f}) {
         for (const float hour : {0.5f, 6.0f, 12.0f, 18.2f, 23.5f}) {
@@ -42,7 +42,7 @@ TEST_F(WorldTest, TheSunTellsTheHourWhateverItsYaw) {
     EXPECT_NEAR(sun.GetTransform().Forward().y, -1, 1e-4f);
 }
 
-TEST_F(WorldTest, ATerrainIsSolidAtTheHeightsThatItTells) {
+TEST_F(WorldTest, ATerrainIsSolidAtItsHeights) {
     Terrain& terrain = engine->Create("Ground").Add<Terrain>();
     terrain.GetTransform().SetPosition({100, 5, 0});
     terrain.center = {10, 0, 0};
@@ -75,7 +75,7 @@ struct Dartboard : Component, ParticleTarget {
     std::vector<std::string> hits;
 };
 
-TEST_F(WorldTest, ParticlesEndWithTheirLifetimeOrAtWhatTheyHit) {
+TEST_F(WorldTest, ParticlesEndAfterTheirLifetimeOrOnAHit) {
     SceneObject& board = engine->Create("Board");
     board.GetTransform().SetPosition({0, 0, 5});
     board.Add<Collider>();
@@ -101,7 +101,7 @@ TEST_F(WorldTest, ParticlesEndWithTheirLifetimeOrAtWhatTheyHit) {
     EXPECT_THAT(target.hits, testing::ElementsAre("Darts"));
 }
 
-TEST_F(WorldTest, AFigureBlendsIntoThePoseOfItsModeOrElseOfItsState) {
+TEST_F(WorldTest, AFigureBlendsIntoThePoseOfItsModeOrState) {
     const auto held = [](float x) { return std::vector<Swing>{{.part = "arm", .shift = {x, 0, 0}, .perSecond = 0}}; };
     Animator& animator = engine->Create("Lamb").Add<Animator>();
     Figure& figure = engine->Create("Body").Add<Figure>();

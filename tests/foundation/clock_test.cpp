@@ -31,7 +31,7 @@ TEST(StopwatchTest, AccumulatesWhileItRuns) {
     EXPECT_EQ(stopwatch.ElapsedMilliseconds(), 0);
 }
 
-TEST(DateTimeProviderTest, TellsUtcAndNeverGoesBack) {
+TEST(DateTimeProviderTest, ReturnsUtcAndNeverGoesBack) {
     const auto& clock = SystemDateTimeProvider::Instance();
     const DateTime first = clock->UtcNow();
     EXPECT_LT(std::chrono::abs(first - std::chrono::system_clock::now()), 1s);
@@ -55,7 +55,7 @@ TEST(RandomTest, NormalDistributionTakesTwoDraws) {
     EXPECT_TRUE(random.draws.empty());
 }
 
-TEST(RandomTest, DrawsLieBelowOneAndGuidsDiffer) {
+TEST(RandomTest, NumbersAreBelowOneAndGuidsDiffer) {
     SystemRandom random(1);
     double sum = 0;
     for (int i = 0; i < 1000; ++i) {

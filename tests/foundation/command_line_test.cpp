@@ -49,7 +49,7 @@ protected:
     }
 };
 
-TEST_F(ProgramTest, RunsOnlyWithACommandLineThatMakesSense) {
+TEST_F(ProgramTest, RunsOnlyWithAValidCommandLine) {
     const std::pair<const char*, const char*> cases[] = {
         {"bin/p a", "7 a 80 0"},
         {"p --port 5 a --seconds 0.5 --tessary-region eu --dev-blockudp", "7 a 5 0.5"},

@@ -26,7 +26,7 @@ protected:
     std::vector<std::string> calls;
 };
 
-TEST_F(EventTest, HandlersMayComeAndGoDuringARaise) {
+TEST_F(EventTest, HandlersMayBeAddedAndRemovedDuringARaise) {
     Subscription added, second;
     const Subscription first = Listen("first", [&] {
         if (!added) added = Listen("added");
@@ -55,7 +55,7 @@ TEST_F(EventTest, FirstExceptionSkipsTheLaterHandlers) {
     EXPECT_THAT(calls, ElementsAre("first", "first", "broken"));
 }
 
-TEST_F(EventTest, HandlerThatLeavesKeepsItsDataUntilTheOutermostRaiseEnds) {
+TEST_F(EventTest, ARemovedHandlerKeepsItsDataUntilTheRaiseEnds) {
     auto data = std::make_shared<int>();
     const std::weak_ptr<int> watched = data;
     Subscription leaving;
@@ -70,7 +70,7 @@ TEST_F(EventTest, HandlerThatLeavesKeepsItsDataUntilTheOutermostRaiseEnds) {
     EXPECT_TRUE(watched.expired());
 }
 
-TEST_F(EventTest, HandlersFollowAMovedEventAndLeaveFromAnyPlace) {
+TEST_F(EventTest, HandlersFollowAMovedEvent) {
     Subscription a = Listen("a"), b = Listen("b"), c = Listen("c"), d = Listen("d");
     Event<int> moved = std::move(*event);
     EXPECT_FALSE(event->HasHandlers());

@@ -44,7 +44,7 @@ constexpr std::string_view knownToken =
     "eyJhbGciOiJIUzI1NiIsInR5cCI6IkpXVCJ9.eyJzdWIiOiI3YjBmIiwicGlkIjoibG9jYWwiLCJ0eXBlIjoic2ltdWxhdG9yIn0."
     "Y_2GTONmQsQ_d0_wSmXCdZFPNF1KKTwzSatFijifavc";
 
-TEST(LocalToken, ProvesTheSecret) {
+TEST(LocalToken, IsAcceptedWithItsSecret) {
     EXPECT_EQ(AuthToken::Custom("7b0f", ConnectionType::Simulator, "shared words"), knownToken);
     const auto token = AuthToken::Verify(knownToken, "shared words");
     ASSERT_TRUE(token);
@@ -58,7 +58,7 @@ TEST(LocalToken, ProvesTheSecret) {
     EXPECT_EQ(AuthToken::Verify(own, DevelopmentSettings::Load().LocalDevelopmentSecret)->playUserId, "7b0f");
 }
 
-TEST(LocalToken, RefusesEverythingElse) {
+TEST(LocalToken, IsRefusedOtherwise) {
     const auto sign = [](std::string_view header, std::string_view claims) {
         const std::string signedPart = ToBase64Url(header) + '.' + ToBase64Url(claims);
         return signedPart + '.' + ToBase64Url(HmacSha256("secret", signedPart));

@@ -48,7 +48,7 @@ struct Numbers {
     }
 };
 
-TEST(Json, WritesMembersInTheirOrder) {
+TEST(Json, WritesMembersInOrder) {
     EXPECT_EQ(TessaryJson::SerializeObject(Batch{}), R"({"kind":0,"kv":[],"flags":{},"small":[],"pos":null})");
     const Batch batch{.kind = Operation::del,
                       .resumeId = "",
@@ -69,7 +69,7 @@ TEST(Json, WritesMembersInTheirOrder) {
     EXPECT_EQ(TessaryJson::SerializeObject(std::vector<const char*>{"a", nullptr}), R"(["a",null])");
 }
 
-TEST(Json, ReadsWhatTheTextMentions) {
+TEST(Json, KeepsMembersThatTheTextLacks) {
     const auto untouched = TessaryJson::DeserializeObject<Numbers>(R"({"other":[{"number":1}]})");
     EXPECT_EQ(TessaryJson::SerializeObject(untouched), TessaryJson::SerializeObject(Numbers{}));
 
@@ -87,7 +87,7 @@ TEST(Json, ReadsWhatTheTextMentions) {
     EXPECT_EQ(TessaryJson::DeserializeObject<std::optional<Item>>("null").has_value(), false);
 }
 
-TEST(Json, FloatsReadBackExactly) {
+TEST(Json, FloatsArePreservedExactly) {
     using Limits = std::numeric_limits<float>;
     for (const float value : {0.1f, -0.0f, 1e20f, 16777216.0f, Limits::max(), Limits::denorm_min(), Limits::infinity(),
                               -Limits::infinity(), Limits::quiet_NaN()}) {
@@ -98,7 +98,7 @@ TEST(Json, FloatsReadBackExactly) {
     }
 }
 
-TEST(Json, ValueThatDoesNotFitIsAnError) {
+TEST(Json, AMismatchedValueIsAnError) {
     const struct {
         const char* text;
         const char* message;
@@ -128,7 +128,7 @@ TEST(Json, ValueThatDoesNotFitIsAnError) {
     EXPECT_THROW(TessaryJson::DeserializeObject<Operation>(R"("drop")"), JsonException);
 }
 
-TEST(Json, DamagedTextIsNeverQuoted) {
+TEST(Json, ErrorsNeverQuoteTheText) {
     const std::string deep(1'000'000, '[');
     for (const std::string& text :
          {std::string(), std::string(R"({"password":"secret)"), std::string("secret"), std::string(R"({"a":1} secret)"),
@@ -151,7 +151,7 @@ std::string ReadAgain(const std::string& text) {
     }
 }
 
-TEST(Json, EngineTypesAreOneText) {
+TEST(Json, EngineTypesAreWrittenAsOneText) {
     EXPECT_EQ(ReadAgain<Vector2>(R"("1,2.5")"), R"("1,2.5")");
     EXPECT_EQ(ReadAgain<Vector3>(R"("1.5,-2,0,9,x")"), R"("1.5,-2,0")");
     EXPECT_EQ(ReadAgain<Quaternion>(R"("0.1,0.2,0.3,1")"), R"("0.1,0.2,0.3,1")");

@@ -24,7 +24,7 @@ protected:
     int live = 0;
 };
 
-TEST_F(PoolTest, HandsOutWhatCameBackLastAndMakesMoreWhenEmpty) {
+TEST_F(PoolTest, RentsTheLastReturnedObject) {
     const auto pool = Builder().Prefill(2).Build();
     EXPECT_EQ(live, 2);
     Pooled<PoolItem> a = pool->Rent(), b = pool->Rent(), c = pool->Rent();
@@ -48,7 +48,7 @@ TEST_F(PoolTest, ActionsRunInOrderAfterTheReset) {
     EXPECT_EQ(trace, "abr");
 }
 
-TEST_F(PoolTest, LivesUntilTheLastObjectIsBack) {
+TEST_F(PoolTest, LivesUntilTheLastObjectIsReturned) {
     Pooled<PoolItem> item = Builder().Build()->Rent();
     item->text = "still here";
     EXPECT_GT(live, 0);
@@ -64,7 +64,7 @@ TEST_F(PoolTest, BuildsOnceAndOnlyWithAGenerator) {
     EXPECT_THROW(Pool<PoolItem>::Builder(nullptr).Build(), ArgumentNullException);
 }
 
-TEST(ConcurrentPoolTest, NeverLendsAnObjectTwice) {
+TEST(ConcurrentPoolTest, NeverRentsAnObjectTwice) {
     auto pool = Pool<int>::Builder([] { return std::make_unique<int>(0); }).Prefill(1).Concurrent().Build();
     std::vector<std::jthread> threads;
     for (int i = 0; i < 4; ++i)

@@ -8,7 +8,7 @@
 namespace tessary {
 namespace {
 
-TEST(TextTest, NumbersAreReadWholeOrNotAtAll) {
+TEST(TextTest, OnlyCompleteNumbersAreParsed) {
     EXPECT_EQ(ParseInteger<int32_t>("-5"), -5);
     EXPECT_EQ(ParseInteger<uint8_t>("+255"), 255);
     EXPECT_EQ(ParseFloat("+1e3"), 1000);
@@ -20,7 +20,7 @@ TEST(TextTest, NumbersAreReadWholeOrNotAtAll) {
     }
 }
 
-TEST(TextTest, ADamagedCharacterIsReplacedOnce) {
+TEST(TextTest, AnInvalidCharacterIsReplacedOnce) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {"a\u00E4\u20AC\U0001F600z", "a\u00E4\u20AC\U0001F600z"},
         {"cut \xF0\x9F\x98", "cut \uFFFD"},

@@ -70,7 +70,7 @@ protected:
     const Path content = Platform::Current().contentPath;
 };
 
-TEST_F(WholeContent, EachFileLoadsAndHasWhatItsKindNeeds) {
+TEST_F(WholeContent, EachFileLoadsAndIsComplete) {
     engine::Engine& engine = *AddGame().engine;
     for (const std::string& path : Paths()) {
         SCOPED_TRACE(path);
@@ -101,7 +101,7 @@ TEST_F(WholeContent, TheRuntimeSettingsNameTheCompiledSchema) {
     EXPECT_EQ(Json::parse(TextOf(content / "settings/runtime.json")).value("schemaID", ""), Definition::schemaId);
 }
 
-TEST_F(WholeContent, EachNameInTheCodeLeadsSomewhere) {
+TEST_F(WholeContent, EachNameInTheCodeExists) {
     engine::Engine& engine = *AddPlayer().engine;
     const std::vector<std::string> files = Paths();
     for (const std::string& path : NamedInCode("", R"((?:SFX|Music|Moves|Tags|looks)/[\w /-]+)"))
@@ -121,7 +121,7 @@ TEST_F(WholeContent, EachNameInTheCodeLeadsSomewhere) {
         EXPECT_TRUE(std::ranges::any_of(places, [&](const auto& place) { return bool(place->Find(path)); })) << path;
 }
 
-TEST_F(WholeContent, AllLuaCompilesAndNamesOnlyWhatThereIs) {
+TEST_F(WholeContent, AllLuaCompilesAndUsesExistingNames) {
     engine::Dialogue& story = AddPlayer().engine->Get<engine::Dialogue>();
     const std::regex function(R"((\w+)\()"), variable(R"((?:Variable\['|\[var=)([\w.]+))"),
         item(R"((?:HasItem|BuyItem|ItemCount)\('(\w+))"), quest(R"(QuestState\('([^']+))");
@@ -145,7 +145,7 @@ TEST_F(WholeContent, AllLuaCompilesAndNamesOnlyWhatThereIs) {
     }
 }
 
-TEST_F(WholeContent, AllStandOnTheGroundAndEachSpawnerMakesWhatOthersCanSee) {
+TEST_F(WholeContent, ObjectsStandOnTheGroundAndSpawnersCreateNetworkedOnes) {
     engine::Engine &world = *StartGameServer().engine, &player = *AddPlayer().engine;
     const auto expectGroundUnder = [&](const engine::Component& thing) {
         const Vector3 place = thing.GetTransform().Position(), step(0, 0.2f, 0);

@@ -28,7 +28,7 @@ protected:
     }
 };
 
-TEST_F(GameObjectsTest, ALateJoinerSeesEverythingAndATrainerLeavesWithItsClient) {
+TEST_F(GameObjectsTest, ALateJoinerSeesEverything) {
     TestGame &server = StartGameServer(), &anna = AddPlayer();
     ServiceOf(server)->isReady = true;
     TrainerOf(anna)->GetObject().Get<engine::TextLabel>(engine::Where::Children)->text = "Anna";
@@ -53,7 +53,7 @@ TEST_F(GameObjectsTest, ALateJoinerSeesEverythingAndATrainerLeavesWithItsClient)
     EXPECT_TRUE(RunUntil([&] { return !copy && server.All(templates::trainerA).size() == 1; }));
 }
 
-TEST_F(GameObjectsTest, EachConfigHasItsScriptAndItsObjectsCannotBeTaken) {
+TEST_F(GameObjectsTest, EachConfigHasItsScript) {
     for (const auto& config : AddGame().engine->Get<TessarySyncConfigRegistry>()) {
         const Sync prefab = config->Provider()->LoadAsset(config->ID());
         SCOPED_TRACE(prefab->Name());
@@ -66,7 +66,7 @@ TEST_F(GameObjectsTest, EachConfigHasItsScriptAndItsObjectsCannotBeTaken) {
     }
 }
 
-TEST_F(GameObjectsTest, NoClientTakesTheServiceOrATrainer) {
+TEST_F(GameObjectsTest, NoClientCanTakeTheServiceOrATrainer) {
     TestGame &server = StartGameServer(), &anna = AddPlayer();
     local::TestClient& thief = JoinPlain();
     Run();
@@ -85,7 +85,7 @@ TEST_F(GameObjectsTest, NoClientTakesTheServiceOrATrainer) {
     TakeProblems();
 }
 
-TEST_F(GameObjectsTest, NoClientBringsASecondService) {
+TEST_F(GameObjectsTest, NoClientCanCreateASecondService) {
     TestGame &server = StartGameServer(), &anna = AddPlayer();
     local::TestClient& forger = JoinPlain();
     Create(forger, templates::playerService);
@@ -98,7 +98,7 @@ TEST_F(GameObjectsTest, NoClientBringsASecondService) {
     EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr("may not create a player service")));
 }
 
-TEST_F(GameObjectsTest, OnlySimulatorsAndHostsSpeakInTheNameOfTheGameServer) {
+TEST_F(GameObjectsTest, OnlySimulatorsAndHostsMaySendTheGameServersCommands) {
     world->server->RemoveRoom(0);
     world->server->AddRoom(local::RoomSettings{.secret = "owl"});
     local::TestClient &receiver = JoinPlain(), &client = JoinPlain(), &simulator = world->AddClient(),
@@ -120,7 +120,7 @@ TEST_F(GameObjectsTest, OnlySimulatorsAndHostsSpeakInTheNameOfTheGameServer) {
     EXPECT_THAT(TakeProblems(), Each(HasSubstr("may not send this command")));
 }
 
-TEST_F(GameObjectsTest, StrangeEntitiesAndCommandsCostOnlyLogLines) {
+TEST_F(GameObjectsTest, UnexpectedEntitiesAndCommandsAreOnlyLogged) {
     TestGame &server = StartGameServer(), &anna = AddPlayer();
     const Sync companion = server.Spawn(templates::creatureA1, arrival);
     local::TestClient& stranger = JoinPlain();

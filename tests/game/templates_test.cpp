@@ -197,7 +197,7 @@ protected:
     std::vector<Sync> objects;
 };
 
-TEST_F(AllTemplatesTest, EachMemberArrivesByItself) {
+TEST_F(AllTemplatesTest, EachMemberIsSyncedSeparately) {
     size_t count = 0, most = 0;
     for (const Sync& sync : objects) {
         count += sync->BakedScript()->Members().size();
@@ -253,7 +253,7 @@ TEST_F(AllTemplatesTest, EachCommandCallsItsMethodWithItsArguments) {
     EXPECT_EQ(heardCommands, sent);
 }
 
-TEST_F(AllTemplatesTest, AnAnimatorsIntegerArrivesWithinItsBoundsAndStaysAtHome) {
+TEST_F(AllTemplatesTest, AnimatorIntegersAreClampedOnlyOnRemoteCopies) {
     const auto animator = [](const TestGame* game) {
         return game->First(templates::creatureB2)->GetObject().Get<engine::Animator>();
     };
@@ -263,7 +263,7 @@ TEST_F(AllTemplatesTest, AnAnimatorsIntegerArrivesWithinItsBoundsAndStaysAtHome)
     EXPECT_EQ(animator(server)->Get<int32_t>(engine::HashName("State")), 25);
 }
 
-TEST(TemplateRowsTest, AWrongRowStopsTheStartAndIsNamed) {
+TEST(TemplateRowsTest, AWrongRowStopsTheStartWithAnErrorNamingIt) {
     const BakedGroup group = TemplateRows().groups[1];
     const BakedCommand command = TemplateRows().commands[0];
     const BakedGroup noClass{group.templateId, group.record, "GrovlinIten", 0, group.ids};

@@ -52,7 +52,7 @@ struct RecordingCore : INativeCoreComponentUpdater, INativeCoreCommandSender {
 };
 const InteropEntity entity(Entity(9, 0, false));
 
-TEST(DataInteropHandlerTest, ConvertsEveryTypeThereAndBack) {
+TEST(DataInteropHandlerTest, ConvertsEveryTypeInBothDirections) {
     RecordingCore core;
     for (const ComponentType& type : Definition::ComponentTypes()) {
         SCOPED_TRACE(type.name);
@@ -96,7 +96,7 @@ TEST(DataInteropHandlerTest, PacksFieldsWithoutGaps) {
                 ElementsAre(0, 0, 0x80, 0x3F, 0, 0, 0, 0x40, 0, 0, 0x40, 0x40, 0, 0, 0x80, 0x40));
 }
 
-TEST(DataInteropHandlerTest, TakesAnyOctetsOfFlagsAndCharacters) {
+TEST(DataInteropHandlerTest, AcceptsAnyOctetsForFlagsAndCharacters) {
     const uint8_t assetId[] = {1, 0, 0, 0, 2}, owner[] = {1, 0, 0xFF, 7}, character[] = {0x41, 0, 0xFF, 0xFF};
     const InteropAbsoluteSimulationFrame frame(5);
     const auto asset = DataInteropHandler::GetComponent(16, assetId, 5, nullptr, 0);
@@ -107,7 +107,7 @@ TEST(DataInteropHandlerTest, TakesAnyOctetsOfFlagsAndCharacters) {
     EXPECT_EQ(letter.Get(letter.FieldAt<char16_t>(0)), u'A');
 }
 
-TEST(DataInteropHandlerTest, NeverReadsWhatIsNotThere) {
+TEST(DataInteropHandlerTest, NeverReadsBeyondTheData) {
     const uint8_t octets[] = {0x41, 0xFF};
     const InteropAbsoluteSimulationFrame frame(5);
     const auto bytes = [&](const uint8_t* data, int64_t length) {
@@ -134,7 +134,7 @@ TEST(DataInteropHandlerTest, NeverReadsWhatIsNotThere) {
     EXPECT_EQ(DataInteropHandler::GetComponent(10, nullptr, 0, nullptr, 0).Type().name, "Global");
 }
 
-TEST(DataInteropHandlerTest, NamesWhatDoesNotFit) {
+TEST(DataInteropHandlerTest, ErrorsNameTheMismatch) {
     const struct {
         std::function<void()> call;
         std::string message;

@@ -86,7 +86,7 @@ TEST(NativeTransportTest, ExchangesPacketsWithAServer) {
     EXPECT_EQ(core.ReceiveOne(), 0);
 }
 
-TEST(NativeTransportTest, APacketThatDoesNotFitStays) {
+TEST(NativeTransportTest, APacketThatDoesNotFitIsKept) {
     const auto factory = std::make_shared<FakeFactory>();
     NativeCore core(factory);
     factory->transport->arriving = {{1, 2, 3}, {4}};
@@ -145,7 +145,7 @@ std::vector<int> CallEverything(NativeCore& core) {
             core.ReceiveOne()};
 }
 
-TEST(NativeTransportTest, FailuresBecomeResults) {
+TEST(NativeTransportTest, FailuresAreReturnedAsResults) {
     Log::GetLogger("test");  // the first one of a process has something to say
     const auto factory = std::make_shared<BrokenFactory>();
     NativeCore core(factory);
@@ -203,7 +203,7 @@ TEST(NativeTransportTest, EventsArriveUntilAnOpenTransportFails) {
     EXPECT_TRUE(closed.expired()) << "a closed one goes with its cookie";
 }
 
-TEST(ConcurrentNativeTransportTest, CoresOnSeveralThreadsShareNothingButTheCookies) {
+TEST(ConcurrentNativeTransportTest, CoresOnSeveralThreadsShareOnlyTheCookies) {
     std::atomic<int> opened = 0;
     const auto count = [](void* context) { ++*static_cast<std::atomic<int>*>(context); };
     std::vector<std::jthread> threads;

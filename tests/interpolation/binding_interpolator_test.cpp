@@ -42,7 +42,7 @@ protected:
     BindingInterpolator<float>& member = copy.member;
 };
 
-TEST_F(Interpolating, RunsOnPastTheNewestSampleAndThenGoesBackToIt) {
+TEST_F(Interpolating, OvershootsAndReturnsToTheNewestSample) {
     for (const int frame : {60, 63, 66}) member.AppendSample(static_cast<float>(frame), false, frame, frame + 6);
     EXPECT_EQ(member.GetValueAt(0.5), 60);
     EXPECT_FLOAT_EQ(member.GetValueAt(1.12), 67.2f);
@@ -51,7 +51,7 @@ TEST_F(Interpolating, RunsOnPastTheNewestSampleAndThenGoesBackToIt) {
     EXPECT_TRUE(member.IsStopped());
 }
 
-TEST_F(Interpolating, AResultTellsAllInItsText) {
+TEST_F(Interpolating, AResultHasACompleteTextForm) {
     settings.latencySettings = {2, 0.25f};
     member.AppendSample(1, false, 60, 60);
     member.AppendSample(2, true, 90, 105);
@@ -61,7 +61,7 @@ TEST_F(Interpolating, AResultTellsAllInItsText) {
               "targetDelay:1.2666666666666666 networkLatency0.25 measuredSampleInterval:0.5 isStopped:True");
 }
 
-TEST_F(Interpolating, OnlyNewerSamplesWithAFrameTellTheLatency) {
+TEST_F(Interpolating, OnlyNewerSamplesWithAFrameMeasureTheLatency) {
     const struct {
         int64_t frame, local;
         double latency;
@@ -72,7 +72,7 @@ TEST_F(Interpolating, OnlyNewerSamplesWithAFrameTellTheLatency) {
     }
 }
 
-TEST_F(Interpolating, TheDelayFollowsSlowlyButAtOnceAfterAReset) {
+TEST_F(Interpolating, TheDelayAdaptsSlowlyExceptAfterAReset) {
     copy.Walk(20);
     const double delay = member.Delay();
     settings.latencySettings.additionalLatency = 1;
@@ -89,7 +89,7 @@ TEST_F(Interpolating, TheDelayFollowsSlowlyButAtOnceAfterAReset) {
     EXPECT_EQ(member.SampleRate(), 20);
 }
 
-TEST_F(Interpolating, ATeleportShowsAtOnceAndLeavesTheLatency) {
+TEST_F(Interpolating, ATeleportIsShownAtOnce) {
     settings.maxDistance = 50;
     copy.Walk(10);
     copy.latency = 12;
@@ -137,7 +137,7 @@ TEST_F(Interpolating, TheOwnerSendsTheValueOfTheFramesTime) {
     }
 }
 
-TEST_F(Interpolating, WhenTheClockGoesBackTheNewestValueRestsAndAllBeginsAfresh) {
+TEST_F(Interpolating, AClockJumpingBackResetsTheEstimates) {
     copy.Walk(20);
     copy.frame = 600;
     copy.Stage();
@@ -149,7 +149,7 @@ TEST_F(Interpolating, WhenTheClockGoesBackTheNewestValueRestsAndAllBeginsAfresh)
     EXPECT_NEAR(copy.shown, copy.sent - 4, 2);
 }
 
-TEST_F(Interpolating, BadSamplesLeaveNoTrace) {
+TEST_F(Interpolating, InvalidSamplesHaveNoEffect) {
     constexpr float infinity = std::numeric_limits<float>::infinity();
     const struct {
         float value;
@@ -189,7 +189,7 @@ TEST_F(Interpolating, BadSamplesLeaveNoTrace) {
     }
 }
 
-TEST_F(Interpolating, ALongSampleIntervalIsLearnedAndThenNothingTurnsBack) {
+TEST_F(Interpolating, ALongSampleIntervalIsMeasured) {
     for (const int interval : {10, 15, 20, 30}) {
         Copy slow(settings);
         for (int i = 0; i < 600; ++i) {
@@ -202,7 +202,7 @@ TEST_F(Interpolating, ALongSampleIntervalIsLearnedAndThenNothingTurnsBack) {
 }
 
 /// Walks and rests in turns, through up to four frames of jitter. A second copy leaves out the stages that it may.
-TEST_F(Interpolating, ThroughJitterItNeverTurnsBackOrJumpsAndEndsOnTheLastValue) {
+TEST_F(Interpolating, JitterCausesNoReversalsOrJumps) {
     struct Packet {
         int64_t arrival, frame;
         float value;

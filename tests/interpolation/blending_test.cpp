@@ -61,14 +61,14 @@ void ExpectAllBlend(bool isLinear, bool isSpline) {
     (ExpectBlends<Types>(isLinear, isSpline), ...);
 }
 
-TEST(Interpolator, EveryTypeBlendsOrStepsAtBetweenAndBeyondTheSamples) {
+TEST(Interpolator, EveryTypeIsInterpolated) {
     ExpectAllBlend<float, double, Vector2, Vector3>(true, true);
     ExpectAllBlend<uint8_t, int8_t, int16_t, uint16_t, int32_t, uint32_t, int64_t, uint64_t, Quaternion, Color>(true,
                                                                                                                 false);
     ExpectAllBlend<bool, char16_t, Entity, std::string, std::vector<uint8_t>>(false, false);
 }
 
-TEST(Interpolator, WholeNumbersRoundToEvenAndStayInTheirRange) {
+TEST(Interpolator, IntegersRoundToEvenAndStayInRange) {
     EXPECT_EQ(Line<uint8_t>(10, 20, 0.25f), 12);
     EXPECT_EQ(Line<uint8_t>(10, 20, 0.75f), 18);
     EXPECT_EQ(Line<uint8_t>(20, 10, 0.25f), 18);
@@ -134,7 +134,7 @@ TEST(Smoothing, TheSpringHasItsKnownStep) {
     EXPECT_EQ(velocity, 0);
 }
 
-TEST(Smoothing, AStepOfNoLengthAtTheTargetIsMendedByTheNext) {
+TEST(Smoothing, AZeroLengthStepIsCorrectedByTheNext) {
     Smoothing smoothing;
     EXPECT_NEAR(smoothing.Smooth(SmoothingSettings::Default, 0.f, 1.f, 100), 1, 1e-5);
     EXPECT_EQ(smoothing.Smooth(SmoothingSettings::Default, 1.f, 1.f, 100), 1);
@@ -179,7 +179,7 @@ void ExpectSmoothed(const T& current, const T& target, const T& expected, const 
     EXPECT_EQ(smoothing.CurrentVelocity<T>(), T{});
 }
 
-TEST(Smoothing, NoValueSticks) {
+TEST(Smoothing, NoValueGetsStuck) {
     ExpectSmoothed(notANumber, 3.f, 3.f, 1.f);
     ExpectSmoothed<double>(3, notANumber, 3, 1);
     ExpectSmoothed<Vector2>({infinity, notANumber}, {1, 2}, {1, 2}, {3, 4});

@@ -32,7 +32,7 @@ TEST(SampleBuffer, FindsThePairAroundATime) {
     }
 }
 
-TEST(SampleBuffer, DropsWhatNoBlendNeeds) {
+TEST(SampleBuffer, DropsUnneededSamples) {
     const struct {
         double time;
         int behind;
@@ -46,14 +46,14 @@ TEST(SampleBuffer, DropsWhatNoBlendNeeds) {
     }
 }
 
-TEST(SampleBuffer, ALateSampleGivesItsValueToTheNewest) {
+TEST(SampleBuffer, ALateSampleReplacesTheNewestValue) {
     SampleBuffer<double> buffer = BufferOf({1, 2});
     buffer.PushFront(7, true, 1.5);
     EXPECT_EQ(buffer.Count(), 2);
     EXPECT_EQ(buffer.Last()->ToString(), "Value: 7, Stopped: True Time: 2");
 }
 
-TEST(SampleBuffer, KeepsItsOrderWhenItGrowsAcrossTheEnd) {
+TEST(SampleBuffer, KeepsItsOrderWhenItGrows) {
     SampleBuffer<double> buffer = BufferOf({-3, -2, -1});
     for (const double expected : {-3, -2, -1}) EXPECT_EQ(buffer.PopBack()->Value, expected);
     EXPECT_FALSE(buffer.PopBack());
@@ -112,7 +112,7 @@ TEST_F(InterpolationContent, NamesEachInterpolatorByItsClass) {
     EXPECT_THROW(BindingInterpolator<float>(Load("Walk", R"("interpolator": null)"), 20), Exception);
 }
 
-TEST_F(InterpolationContent, TheNameNoneSwitchesOffAndTheFirstAnswerStays) {
+TEST_F(InterpolationContent, TheNameNoneDisablesInterpolation) {
     for (const auto& [name, isNone] : {std::pair("None", true), std::pair("none", false)}) {
         InterpolationSettings& settings = Load(name, R"("maxDistance": 1)");
         EXPECT_EQ(settings.IsInterpolationNone(), isNone);
@@ -121,7 +121,7 @@ TEST_F(InterpolationContent, TheNameNoneSwitchesOffAndTheFirstAnswerStays) {
     }
 }
 
-TEST_F(InterpolationContent, TheSharedNoneComesBackAndItsUsersOutliveIt) {
+TEST_F(InterpolationContent, TheSharedSettingsNoneAreRecreated) {
     const engine::Ref<InterpolationSettings> first = InterpolationSettings::Empty(*engine);
     EXPECT_EQ(&InterpolationSettings::Empty(*engine), &*first);
     BindingInterpolator<std::string> user(*first, 20);
@@ -136,7 +136,7 @@ TEST_F(InterpolationContent, TheSharedNoneComesBackAndItsUsersOutliveIt) {
     EXPECT_EQ(user.TargetDelay(), 1.0 / 60);
 }
 
-TEST_F(InterpolationContent, AnEmptyBufferWarnsOnlyWhenItIsRead) {
+TEST_F(InterpolationContent, ReadingAnEmptyBufferLogsAWarning) {
     const LogLines log;
     BindingInterpolator<float> member(InterpolationSettings::CreateDefault(*engine), 20);
     EXPECT_EQ(member.PerformInterpolation(7, 10), 7);

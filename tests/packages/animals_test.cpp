@@ -96,7 +96,7 @@ protected:
     Ref<Terrain> terrain;
 };
 
-TEST_F(Animals, TwoMeetTheStrongerWinsAndTheOtherFallsOnceAndGetsUpAfterReset) {
+TEST_F(Animals, TheStrongerAnimalWinsAndTheLoserCanBeReset) {
     for (int seed = 0; seed < SeedCount(3); ++seed) {
         SCOPED_TRACE(seed);
         Begin(seed);
@@ -137,7 +137,7 @@ TEST_F(Animals, TwoMeetTheStrongerWinsAndTheOtherFallsOnceAndGetsUpAfterReset) {
     }
 }
 
-TEST_F(Animals, AHitTellsTheDamagerThenTheAmountThenChangesHealthThenReacts) {
+TEST_F(Animals, AHitRaisesItsEventsBeforeItChangesHealth) {
     SceneObject& animal = Put({0, 0, 0});
     Damageable& damageable = *animal.Get<Damageable>();
     AnimalController& controller = *animal.Get<AnimalController>();
@@ -174,7 +174,7 @@ TEST_F(Animals, AHitTellsTheDamagerThenTheAmountThenChangesHealthThenReacts) {
     EXPECT_THAT(console, ElementsAre(testing::HasSubstr("no trainer")));
 }
 
-TEST_F(Animals, AControllerThatIsSwitchedOffTellsWhatArrivesAndMovesNothing) {
+TEST_F(Animals, ADisabledControllerReportsReceivedStatesWithoutMoving) {
     SceneObject& animal = Put({0, 5, 0});
     AnimalController& controller = *animal.Get<AnimalController>();
     Animator& animator = *animal.Get<Animator>();
@@ -192,7 +192,7 @@ TEST_F(Animals, AControllerThatIsSwitchedOffTellsWhatArrivesAndMovesNothing) {
     EXPECT_EQ(animal.GetTransform().Position().y, 5);
 }
 
-TEST_F(Animals, ItKeepsToTheGroundAtAnyFrameRateAndSlidesAlongWalls) {
+TEST_F(Animals, ItStaysOnTheGroundAtAnyFrameRate) {
     PutBox({5, 1, 0}, {0.1f, 2, 10});
     Put({0, 0, 10});  // in the way, and no obstacle
     for (const double frame : {0.01, 0.25}) {
@@ -221,7 +221,7 @@ TEST_F(Animals, ItKeepsToTheGroundAtAnyFrameRateAndSlidesAlongWalls) {
     }
 }
 
-TEST_F(Animals, AnAnimalComesOutOfAHillAndFallsWhenItLosesItsGround) {
+TEST_F(Animals, AnAnimalLeavesHillsAndFallsWithoutGround) {
     SceneObject &isle = PutBox({0, -100.5f, 0}, {4, 1, 4}), &buried = Put({0, 0, 20}), &deep = Put({0, -100, 0});
     Pass(1);
     EXPECT_NEAR(buried.GetTransform().Position().y, 3, 0.05);
@@ -233,7 +233,7 @@ TEST_F(Animals, AnAnimalComesOutOfAHillAndFallsWhenItLosesItsGround) {
     EXPECT_NEAR(deep.GetTransform().Position().y, -110, 0.5);
 }
 
-TEST_F(Animals, ThePlayerSteersAsTheCameraSeesIt) {
+TEST_F(Animals, ThePlayerSteersRelativeToTheCamera) {
     SceneObject& animal = Put({0, 0, 0});
     AnimalInput& input = animal.Add<AnimalInput>();
     engine->Create("Camera").Add<Camera>().LookAt({10, -4, 0});
@@ -267,7 +267,7 @@ TEST_F(Animals, ABrainRunsOneStateAtATime) {
     EXPECT_EQ(brain.Playing(), Ref<AIState>(second));
 }
 
-TEST_F(Animals, APatrolGoesRoundItsWayPointsUntilItIsStopped) {
+TEST_F(Animals, APatrolRepeatsItsWayPointsUntilItIsStopped) {
     SceneObject &animal = Put({0, 0, 0}), &east = engine->Create("East"), &west = engine->Create("West");
     east.GetTransform().SetPosition({8, 0, 0});
     west.GetTransform().SetPosition({-8, 0, 0});
@@ -285,7 +285,7 @@ TEST_F(Animals, APatrolGoesRoundItsWayPointsUntilItIsStopped) {
     EXPECT_LT(std::abs(animal.GetTransform().Position().x), 4);
 }
 
-TEST_F(Animals, AProjectileSparesItsThrowerAndHitsTheTargetOnce) {
+TEST_F(Animals, AProjectileHitsOnlyItsTargetAndOnlyOnce) {
     SceneObject &animal = Put({0, 0, 0}), &foe = Put({-9, 0, -6});
     Thrower& thrower = *animal.Get<Thrower>(Where::Children);
     animal.Get<AIControl>()->target = foe.GetTransform();
@@ -302,7 +302,7 @@ TEST_F(Animals, AProjectileSparesItsThrowerAndHitsTheTargetOnce) {
     EXPECT_FALSE(thrown);
 }
 
-TEST_F(Animals, ATriggerKeepsTheItemsNearbyInItsSetWhileItIsOn) {
+TEST_F(Animals, AnEnabledTriggerKeepsNearbyItemsInItsSet) {
     SceneObject &nose = PutBox({0, 0, 0}, {3, 3, 3}), &apple = PutBox({1, 0, 0}, {1, 1, 1});
     nose.Get<Collider>()->isTrigger = apple.Get<Collider>()->isTrigger = true;
     nose.GetTransform().SetParent(Put({0, 0, 0}).GetTransform());
@@ -321,7 +321,7 @@ TEST_F(Animals, ATriggerKeepsTheItemsNearbyInItsSetWhileItIsOn) {
     EXPECT_THAT(calls, ElementsAre("added", "emptied", "added", "emptied"));
 }
 
-TEST(GameNumbers, WholeNumbersStayWithinTheirBoundsAndFixedTextsRoundHalvesUp) {
+TEST(GameNumbers, IntegersSaturateAndFixedTextsRoundHalvesUp) {
     SystemRandom random(1);
     std::set<int32_t> drawn;
     for (int i = 0; i < 200; ++i) drawn.insert(random.NextInteger(-2, 2));

@@ -21,7 +21,7 @@ protected:
     CameraRig& rig = engine->Create("Rig").Add<CameraRig>();
 };
 
-TEST_F(CameraRigTest, ItCutsToAFarTargetAndGlidesToTheOneActivatedLastWithoutSwingingPast) {
+TEST_F(CameraRigTest, ItCutsToFarTargetsAndGlidesToNearOnes) {
     AddTarget({420, 2, 465}, 90);
     RunFrames();
     EXPECT_LT(DistanceFrom({413.4f, 4.5f, 465}), 0.01f);
@@ -38,7 +38,7 @@ TEST_F(CameraRigTest, ItCutsToAFarTargetAndGlidesToTheOneActivatedLastWithoutSwi
     EXPECT_LT(DistanceFrom({413.4f, 4.5f, 465}), 0.01f);
 }
 
-TEST_F(CameraRigTest, ItTurnsByTheAxesOfTheProviderAndRecentresAlongTheShorterWay) {
+TEST_F(CameraRigTest, ItFollowsTheProvidersAxesAndRecentresOnTheShorterWay) {
     AddTarget({0, 0, 0});
     engine->Get<CameraAxes>().provider = [](std::string_view axis) { return axis == "Mouse X" ? 17.0f : 0; };
     RunFrames(10);
@@ -54,7 +54,7 @@ TEST_F(CameraRigTest, ItTurnsByTheAxesOfTheProviderAndRecentresAlongTheShorterWa
     EXPECT_NEAR(rig.heading, 170, 0.01f);
 }
 
-TEST_F(CameraRigTest, ItStaysOutOfHillsButFollowsBelowThem) {
+TEST_F(CameraRigTest, ItAvoidsHillsUnlessItsTargetIsBelowThem) {
     engine->Create("Ground").Add<Terrain>().hills = {{0, -6.6f, 5, 4}};
     CameraTarget& target = AddTarget({0, 0, 0});
     RunFrames();

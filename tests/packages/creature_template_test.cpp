@@ -41,7 +41,7 @@ protected:
     }
 };
 
-TEST_F(CreatureTemplate, ACopyIsCompleteAndUsableBeforeItWakes) {
+TEST_F(CreatureTemplate, ACopyIsUsableBeforeItWakes) {
     const Ref<SceneObject> source = engine->assets.Load<SceneObject>("Sprig");
     ASSERT_THAT(console, testing::IsEmpty());
     SceneObject& copy = Instantiate(source);

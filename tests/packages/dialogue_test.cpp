@@ -92,7 +92,7 @@ private:
     Subscriptions heard_;
 };
 
-TEST_F(Talk, AConversationSetsAVariableCompletesAQuestAndBothAreHeard) {
+TEST_F(Talk, AConversationRaisesTheEventsOfItsChanges) {
     const Hands hands(*engine);
     dialogue->Set("PlayerName", "[var=apples]\"); os.exit(");
     TakeCalls();
@@ -125,7 +125,7 @@ TEST_F(Talk, AConversationSetsAVariableCompletesAQuestAndBothAreHeard) {
     EXPECT_THAT(console, IsEmpty());
 }
 
-TEST_F(Talk, WhatHasChangedSinceALineBeganIsRespected) {
+TEST_F(Talk, ResponsesUseTheLatestVariables) {
     dialogue->Run("Variable['main.progress'] = 1; Variable.apples = 1");
     Approach();
     dialogue->Continue();
@@ -151,7 +151,7 @@ TEST_F(Talk, WhatHasChangedSinceALineBeganIsRespected) {
     EXPECT_THAT(console, ElementsAre(HasSubstr("There is no line \"nowhere\"")));
 }
 
-TEST_F(Talk, ValuesKeepTheirKindAndAnEqualOneIsNoNews) {
+TEST_F(Talk, ValuesKeepTheirTypeAndOnlyChangesRaiseEvents) {
     dialogue->Register("Half", [](LuaArguments given) { return LuaValue(NumberArgument(given, 0) / 2); });
     dialogue->Run("for i = 1, 2 do Variable.a, Variable.n = Half(3), 0 / 0 end; Variable.apples = 0.0");
     EXPECT_EQ(TakeCalls().size(), 2u);
@@ -164,7 +164,7 @@ TEST_F(Talk, ValuesKeepTheirKindAndAnEqualOneIsNoNews) {
         EXPECT_EQ(dialogue->Run(chunk), value) << chunk;
 }
 
-TEST_F(Talk, LuaThatLoopsThrowsOrReachesForFilesCostsOneLineAndTheGameGoesOn) {
+TEST_F(Talk, EachLuaFaultCausesOneLogLine) {
     dialogue->Register("Buy", [](LuaArguments given) -> LuaValue { throw Exception("no " + TextArgument(given, 0)); });
     dialogue->Register("Again", [&](LuaArguments) { return dialogue->Run("Again()"); });
     const std::pair<const char*, const char*> cases[] = {
@@ -201,7 +201,7 @@ TEST_F(Talk, LuaThatLoopsThrowsOrReachesForFilesCostsOneLineAndTheGameGoesOn) {
     }
 }
 
-TEST_F(Talk, ASequenceRunsItsCommandsInTimeAndLeavesFaultyOnesOut) {
+TEST_F(Talk, ASequenceRunsItsCommandsOnTimeAndSkipsFaultyOnes) {
     const auto darkness = [&] { return Named("Veil").IsActive() ? Named("Veil").Get<Image>()->color.a : 0; };
     dialogue->PlaySequence(
         "Fade(stay,1);\nSetVariable(Alert,Pond (north), 2);\nShowAlert(4.5)@0.5;\nFade(unstay,1)@2;"
@@ -226,7 +226,7 @@ TEST_F(Talk, ASequenceRunsItsCommandsInTimeAndLeavesFaultyOnesOut) {
     EXPECT_EQ(Shown("Alert"), "");
 }
 
-TEST_F(Talk, TheCameraCommandShowsBothWhoTalk) {
+TEST_F(Talk, TheCameraCommandShowsBothSpeakers) {
     Camera& camera = engine->Create("Camera").Add<Camera>();
     camera.GetTransform().SetPosition({9, 3, 9});
     Approach();

@@ -156,7 +156,7 @@ TEST_F(ProgramsTest, ProgressSurvivesKilledServicesAndAClosedTerminal) {
     EXPECT_THAT(game.Output(), Contains(AllOf(StartsWith("The game server: item: "), HasSubstr("main.progress"))));
 }
 
-TEST_F(ProgramsTest, ALostLastSnapshotIsAFailure) {
+TEST_F(ProgramsTest, AFailedLastSnapshotIsReported) {
     const Terminal game = WalkThrough();
     ASSERT_TRUE(game.Prints("mira: Address: "));
     game.SignalChildren(SIGSTOP, "main.js");  // so that no earlier snapshot has the quest
@@ -167,7 +167,7 @@ TEST_F(ProgramsTest, ALostLastSnapshotIsAFailure) {
     EXPECT_THAT(game.Output().back(), StartsWith("playground: The game server failed: The last snapshot could not"));
 }
 
-TEST_F(ProgramsTest, AKilledCloudIsNotExplainedByItsLastLogLine) {
+TEST_F(ProgramsTest, AKilledCloudIsNotBlamedOnItsLastLogLine) {
     const Terminal game = WalkThrough();
     ASSERT_TRUE(game.Prints("client joined"));
     game.SignalChildren(SIGKILL, "cloud-server");
@@ -184,7 +184,7 @@ TEST_F(ProgramsTest, AClosedOutputEndsTheServersToo) {
     EXPECT_TRUE(shell.Prints("It ended with 0"));
 }
 
-TEST_F(ProgramsTest, ADamagedFileEndsTheGameWithOneLineThatNamesIt) {
+TEST_F(ProgramsTest, ADamagedFileEndsTheGameWithOneLineNamingIt) {
     CopyTheGame();
     // In the reverse order of loading, so that each file in turn is the first damaged one.
     for (const char* name : {"content/Moves/Spark.json", "content/settings/development.json",

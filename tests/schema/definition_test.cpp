@@ -48,7 +48,7 @@ TEST(DefinitionTest, TypesHaveTheirIds) {
     EXPECT_EQ(Definition::CommandRoutingByType.size(), 65u);
 }
 
-TEST(DefinitionTest, WhatATrainerAsksForMustComeFromItsOwner) {
+TEST(DefinitionTest, OnlyItsOwnerMaySendATrainersRequests) {
     std::vector<uint32_t> marked;
     for (const CommandType& type : Definition::CommandTypes()) {
         if (type.sentBy != SentBy::HolderOfFirstEntity) continue;
@@ -130,7 +130,7 @@ TEST(DefinitionTest, ReadsTheCommandsOfAMessageInOrder) {
     EXPECT_EQ(Definition::TryGetSceneIndexChangedCommand(commands[1]), -1);
 }
 
-TEST(DefinitionTest, MakesAndReadsTheRecordsThatTheCoreHandles) {
+TEST(DefinitionTest, CreatesAndReadsTheRecordsOfTheCore) {
     const Entity entity(9, 1, Entity::Relative);
     const CommandRecord request = Definition::CreateAuthorityRequest(entity, ClientID(4), AuthorityType::Full);
     const CommandRecord transfer = Definition::CreateAuthorityTransfer(entity, ClientID(5), true, AuthorityType::State);
@@ -162,7 +162,7 @@ TEST(DefinitionTest, MakesAndReadsTheRecordsThatTheCoreHandles) {
     EXPECT_EQ(Definition::GeneratePersistenceData().Type().name, "Persistence");
 }
 
-TEST(EntityArchetypeTest, TheLevelFollowsTheDistance) {
+TEST(EntityArchetypeTest, TheDistanceSelectsTheLevel) {
     const EntityArchetype archetype{{{0, 5, {{18, 19}}, {7}}, {1, 10, {}, {}}, {2, 20, {}, {}}}};
     EXPECT_EQ(archetype.LODForDistance(3), nullptr);
     EXPECT_EQ(archetype.LODForDistance(5)->Level, 0u);
@@ -173,7 +173,7 @@ TEST(EntityArchetypeTest, TheLevelFollowsTheDistance) {
     EXPECT_EQ(archetype.LODs[1].SpecializedComponentType(18), std::nullopt);
 }
 
-TEST(DefinitionTest, TakesAnyInput) {
+TEST(DefinitionTest, SurvivesAnyInput) {
     RandomInput random;
     TestPacket valid([](auto& out) {
         out.WriteByte(1);
@@ -202,7 +202,7 @@ TEST(DefinitionTest, TakesAnyInput) {
     }
 }
 
-TEST(NameManglerTest, ReplacesWhatAnIdentifierCannotContain) {
+TEST(NameManglerTest, ReplacesCharactersThatAreInvalidInIdentifiers) {
     const std::tuple<const char*, const char*, const char*> cases[] = {{"", "", ""},
                                                                        {"a-b_1", "a_45_b_1", "a_45_b_1"},
                                                                        {"1größe", "1gr_246__223_e", "_49_größe"},

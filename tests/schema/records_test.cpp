@@ -43,7 +43,7 @@ TEST(RecordsTest, EveryComponentIsWrittenReadMergedAndCloned) {
     }
 }
 
-TEST(RecordsTest, WhatWasMovedFromIsAsGoodAsNew) {
+TEST(RecordsTest, AMovedFromRecordEqualsANewOne) {
     for (const ComponentType& type : Definition::ComponentTypes()) {
         ComponentRecord first = SampleComponent(type, 1, 5), third = SampleComponent(type, 2, 6);
         ComponentRecord second = std::move(first);
@@ -157,7 +157,7 @@ TEST(RecordsTest, ComponentBodiesHaveTheirLayout) {
     }
 }
 
-TEST(RecordsTest, CommandBodiesHoldTheArgumentsAlone) {
+TEST(RecordsTest, CommandBodiesContainOnlyTheArguments) {
     const struct {
         uint32_t type;
         std::function<void(CommandRecord&)> fill;
@@ -182,7 +182,7 @@ TEST(RecordsTest, CommandBodiesHoldTheArgumentsAlone) {
     }
 }
 
-TEST(RecordsTest, RefuseWhatHasNoPlaceOnTheWire) {
+TEST(RecordsTest, RefuseValuesThatCannotBeWritten) {
     const std::vector<uint8_t> tooLong(512);
     const struct {
         std::string_view component;
@@ -209,7 +209,7 @@ TEST(RecordsTest, RefuseWhatHasNoPlaceOnTheWire) {
     });
 }
 
-TEST(RecordsTest, ReadingTakesValuesAsTheyCome) {
+TEST(RecordsTest, ReadingDoesNotCheckValues) {
     // All bits of a field that is held to -5 ... 20 when written, and a frame without a reference.
     TestPacket animator([](auto& out) {
         out.WriteBits(0b0001'11111, 9);
@@ -227,7 +227,7 @@ TEST(RecordsTest, ReadingTakesValuesAsTheyCome) {
     EXPECT_EQ(*read.GetMinSimulationFrame(), AbsoluteSimulationFrame::Invalid);
 }
 
-TEST(RecordsTest, APositionThatIsNotFiniteIsReported) {
+TEST(RecordsTest, ANonFinitePositionIsLogged) {
     constexpr auto position = FindField<Vector3>("WorldPosition", "value");
     ComponentRecord record(FindComponent("WorldPosition"));
     LogLines log;
@@ -239,7 +239,7 @@ TEST(RecordsTest, APositionThatIsNotFiniteIsReported) {
     EXPECT_THAT(log.lines, ElementsAre(warning, warning));
 }
 
-TEST(RecordsTest, MergingKeepsWhatTheNewerRecordDoesNotCarry) {
+TEST(RecordsTest, MergingKeepsFieldsThatTheNewerRecordLacks) {
     const struct {
         uint32_t stopped, newerFields, newerStopped, expected;
     } rows[] = {{0b10, 0b01, 0b01, 0b11}, {0b01, 0b01, 0, 0}, {0b01, 0, 0b10, 0b11}};
@@ -259,7 +259,7 @@ TEST(RecordsTest, MergingKeepsWhatTheNewerRecordDoesNotCarry) {
     EXPECT_THROW(tag.FieldAt<int32_t>(0), InvalidCastException);
 }
 
-TEST(RecordsTest, TextsOfOneRecordDoNotDisturbEachOther) {
+TEST(RecordsTest, TextsOfOneRecordAreIndependent) {
     constexpr std::string_view loginSuccess = "_861edf5d44f9b4a779d51509bfb5992e_6e66fc436b8944318de8bb2e8c51eeb6";
     constexpr auto position = FindArgument<std::string_view>(loginSuccess, "posStr");
     constexpr auto name = FindArgument<std::string_view>(loginSuccess, "username");
@@ -275,7 +275,7 @@ TEST(RecordsTest, TextsOfOneRecordDoNotDisturbEachOther) {
     EXPECT_EQ(command.Get(address), "0x1234");
 }
 
-TEST(RecordsTest, FramesBelongToTheFields) {
+TEST(RecordsTest, EachFieldHasItsOwnFrame) {
     ComponentRecord scale(FindComponent("GenericScale"));
     EXPECT_EQ(scale.GetMinSimulationFrame(), nullptr);
     scale.ResetFrame(600);
@@ -351,7 +351,7 @@ TEST(RecordsTest, EntitiesInCommandsCanBeClearedAndMapped) {
     EXPECT_THAT(mapper.mayCreate, ElementsAre(false, false, false));
 }
 
-TEST(RecordsTest, ComponentsPrintThemselves) {
+TEST(RecordsTest, ComponentsHaveATextForm) {
     const struct {
         std::string_view component;
         Fill fill;

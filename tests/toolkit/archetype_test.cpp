@@ -28,7 +28,7 @@ std::vector<float> DistancesOf(const ToolkitArchetype& archetype) {
     return distances;
 }
 
-TEST(Archetype, LevelsBeginAtZeroAndAscend) {
+TEST(Archetype, LevelsStartAtZeroAndIncrease) {
     ToolkitArchetype archetype;
     EXPECT_TRUE(archetype.Validate());
     for (int i = 0; i < 3; ++i) archetype.AddLODLevel(true);
@@ -99,7 +99,7 @@ TEST_F(ArchetypeTest, ValidationFollowsComponentsAndBindings) {
     EXPECT_EQ(archetype.GetLargestLOD(), 0);
 }
 
-TEST_F(ArchetypeTest, OfTwoStoredEntriesForAComponentTheFirstCounts) {
+TEST_F(ArchetypeTest, TheFirstStoredEntryOfAComponentCounts) {
     AddTemplate("mill", {.sync = R"("archetype": {"lodLevels": [{}, {}, {}], "boundComponents": [
                              {"component": "mill:Test.Windmill", "lodStepsActive": 2},
                              {"component": "mill:Test.Windmill", "lodStepsActive": 3}]})",
@@ -114,7 +114,7 @@ TEST_F(ArchetypeTest, OfTwoStoredEntriesForAComponentTheFirstCounts) {
     EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSyncSetLODNoLODSupport")));
 }
 
-TEST_F(ArchetypeTest, AnObjectHearsWhichLevelTheServerObserves) {
+TEST_F(ArchetypeTest, AnObjectReceivesTheLevelThatTheServerObserves) {
     static constexpr BakedPlacement placements[] = {{"mill", "33eeb34c334e45b19d2dabb5ba90ee04"}};
     AddTemplate("mill", {.sync = R"("usingReflection": false, "bakedScriptType": "TessarySync_mill", "archetype": {
         "lodLevels": [{"distance": 0}, {"distance": 10}, {"distance": 20}], "GeneratesArchetypeDefinition": true})"});

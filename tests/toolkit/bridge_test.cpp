@@ -36,7 +36,7 @@ protected:
     std::vector<std::string> events;
 };
 
-TEST_F(BridgeTest, AfterALossOwnObjectsGetNewEntitiesAndTheOthersComeAnew) {
+TEST_F(BridgeTest, AReconnectRecreatesAllEntities) {
     AddTemplate("lamb");
     AddTemplate("cart");
     TestGame &anna = Join(), &bert = AddGame();
@@ -69,7 +69,7 @@ TEST_F(BridgeTest, AfterALossOwnObjectsGetNewEntitiesAndTheOthersComeAnew) {
         for (const char* id : {"lamb", "cart", "GlobalQuery"}) EXPECT_THAT(game->All(id), SizeIs(1)) << id;
 }
 
-TEST_F(BridgeTest, ARefusalIsAnErrorAndLeavesTheObjectsAlone) {
+TEST_F(BridgeTest, ARefusedConnectionChangesNoObject) {
     AddTemplate("lamb");
     TestGame& anna = AddGame();
     RecordEventsOf(*anna.bridge);
@@ -85,7 +85,7 @@ TEST_F(BridgeTest, ARefusalIsAnErrorAndLeavesTheObjectsAlone) {
     EXPECT_TRUE(lamb->IsSynchronizedWithNetwork());
 }
 
-TEST_F(BridgeTest, AFailingListenerIsLoggedAndAFailingInternalOneEndsTheConnect) {
+TEST_F(BridgeTest, AFailingListenerIsLogged) {
     TestGame& anna = AddGame();
     RecordEventsOf(*anna.bridge);
     subscriptions.Listen(anna.bridge->onConnected, [](auto) { throw Exception("of the game"); });
@@ -98,7 +98,7 @@ TEST_F(BridgeTest, AFailingListenerIsLoggedAndAFailingInternalOneEndsTheConnect)
     EXPECT_THAT(events, ElementsAre("connected", "GracefulClose"));
 }
 
-TEST_F(BridgeTest, AnObjectThatCannotBindDoesNotKeepTheOthersFromIt) {
+TEST_F(BridgeTest, AnObjectThatCannotBindDoesNotBlockOthers) {
     AddTemplate("lamb");
     TestGame& anna = AddGame();
     anna.engine->Create("Without a config").Add<TessarySync>();
@@ -109,7 +109,7 @@ TEST_F(BridgeTest, AnObjectThatCannotBindDoesNotKeepTheOthersFromIt) {
     EXPECT_TRUE(lamb->IsSynchronizedWithNetwork());
 }
 
-TEST_F(BridgeTest, TellsWhenTheServerHasSentAllThatALiveQueryAsksFor) {
+TEST_F(BridgeTest, ReportsWhenALiveQueryIsSynced) {
     AddTemplate("lamb");
     TestGame &anna = Join(), &bert = AddGame();
     anna.Spawn("lamb");
@@ -143,7 +143,7 @@ TEST_F(BridgeTest, TheTimeScaleFollowsTheNetworkUntilTheConnectionEnds) {
     TakeProblems();
 }
 
-TEST_F(BridgeTest, TheMainBridgeSurvivesALoadAndTakesTheNewSceneOver) {
+TEST_F(BridgeTest, TheMainBridgeTakesOverTheNextScene) {
     AddTemplate("lamb");
     WriteContent("scenes/Yard", R"({"objects": [{"name": "Lamb", "template": "templates/lamb"},
         {"name": "Second", "components": [{"class": "Tessary.Toolkit.TessaryBridge", "sceneIdentifier": 7}]}]})");
@@ -178,7 +178,7 @@ TEST_F(BridgeTest, AMainBridgeBelowAnotherObjectStaysInItsScene) {
     EXPECT_EQ(anna.bridge->Client()->InitialScene(), 0u);
 }
 
-TEST_F(BridgeTest, TheStoreAsksResolversThenTheInstantiatingBridgeThenTheSceneThenTheMainBridge) {
+TEST_F(BridgeTest, TheStoreFindsTheBridgeInThisOrder) {
     TestGame& game = AddGame();
     auto& store = game.engine->Get<TessaryBridgeStore>();
     const Bridge first = game.bridge, second = AddBridge(game, "Yard");
@@ -212,7 +212,7 @@ TEST_F(BridgeTest, TheStoreAsksResolversThenTheInstantiatingBridgeThenTheSceneTh
     EXPECT_EQ(store.TryGetBridge(yard), first);
 }
 
-TEST_F(BridgeTest, TheStagesStandOnceAroundTheComponents) {
+TEST_F(BridgeTest, EachStageIsInTheFrameLoopOnce) {
     engine::Engine& engine = *AddGame().engine;
     engine.Get<TessaryLoop>().Inject();
     engine::FrameLoop frame = engine.GetFrameLoop();
@@ -249,7 +249,7 @@ TEST_F(BridgeTest, BridgesJoinAndLeaveTheStagesThroughQueues) {
     EXPECT_THAT(list.Resolve(), ElementsAre(second));
 }
 
-TEST_F(BridgeTest, AFailureOfOneBridgeEndsTheStageForThoseBehindItOnce) {
+TEST_F(BridgeTest, AFailingBridgeEndsTheStageForTheRemainingOnes) {
     AddTemplate("lamb");
     TestGame& game = Join();
     const Bridge second = AddBridge(game, "Yard");
@@ -266,7 +266,7 @@ TEST_F(BridgeTest, AFailureOfOneBridgeEndsTheStageForThoseBehindItOnce) {
     EXPECT_EQ(lastSend(), game.engine->clock.FrameCount());
 }
 
-TEST_F(BridgeTest, AMoveOfTheOriginShiftsTheObjectsThatKeepTheirPlaceInTheWorld) {
+TEST_F(BridgeTest, MovingTheOriginShiftsObjectsWithWorldPositions) {
     AddTemplate("rock");
     AddTemplate("camera", {.sync = R"("floatingOriginMode": "MoveWithFloatingOrigin")"});
     TestGame &anna = AddGame(), &bert = Join();
@@ -302,7 +302,7 @@ struct SharedProbe : engine::Component {
     }
 };
 
-TEST_F(BridgeTest, SharedInstancesStandOnOneObjectThatGoesWithTheLast) {
+TEST_F(BridgeTest, SharedInstancesUseOneObject) {
     engine::Engine& engine = *AddGame().engine;
     SharedInstances& shared = engine.Get<SharedInstances>();
     const auto runner = shared.SharedInstance<RoutineRunner>();

@@ -60,7 +60,7 @@ TEST_F(BridgeCloudTest, TwoGuestsMeetInTheFirstWorldOfTheList) {
     EXPECT_EQ(CountInLog("Warning") + CountInLog("Error"), 0u) << LogText();
 }
 
-TEST_F(BridgeCloudTest, PlayersOfALobbyFindThemselvesInOneRoom) {
+TEST_F(BridgeCloudTest, PlayersOfALobbyJoinOneRoom) {
     const Bridge anna = AddPlayer(), bert = AddPlayer(), cleo = AddPlayer(), dora = AddPlayer();
     const auto lobbiesOf = [](const Bridge& bridge) { return &bridge->CloudService()->Rooms().LobbyService(); };
     std::vector<LobbiesService::Session> sessions;
@@ -84,7 +84,7 @@ TEST_F(BridgeCloudTest, PlayersOfALobbyFindThemselvesInOneRoom) {
     EXPECT_EQ(CountInLog("Warning") + CountInLog("Error"), 0u) << LogText();
 }
 
-TEST_F(BridgeCloudTest, JoinsNothingThatMakesNoEndpoint) {
+TEST_F(BridgeCloudTest, JoinsOnlyValidEndpoints) {
     const Bridge bridge = AddGame();
     bridge->JoinWorld({});
     bridge->JoinRoom({.Host = {.Ip = "far.example", .Port = 1, .Region = "eu"}, .Secret = "hush"});
@@ -94,7 +94,7 @@ TEST_F(BridgeCloudTest, JoinsNothingThatMakesNoEndpoint) {
     EXPECT_EQ(CountInLog("hush"), 0u);
 }
 
-TEST_F(BridgeCloudTest, OpensNothingWithoutAProject) {
+TEST_F(BridgeCloudTest, NeedsAProjectForTheCloud) {
     settings.projectID.clear();
     AddGame();
     Advance(std::chrono::seconds(5));

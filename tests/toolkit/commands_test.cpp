@@ -147,7 +147,7 @@ class CommandsTest : public HeraldTest, public testing::WithParamInterface<bool>
 INSTANTIATE_TEST_SUITE_P(, CommandsTest, testing::Bool(),
                          [](const auto& info) { return info.param ? "Script" : "Names"; });
 
-TEST_P(CommandsTest, EachTargetRunsWhereItShouldOnce) {
+TEST_P(CommandsTest, EachTargetRunsOnceOnTheRightPeers) {
     Start(GetParam());
     const std::tuple<Peer*, MessageTarget, std::string> cases[] = {
         {&anna, AuthorityOnly, "A"}, {&anna, All, "ABC"}, {&anna, Other, "BC"},
@@ -167,7 +167,7 @@ TEST_P(CommandsTest, EachTargetRunsWhereItShouldOnce) {
     ExpectRefused(Say(bert, AuthorityOnly), "ToolkitCommandValidateAuthorityOrphaned");
 }
 
-TEST_P(CommandsTest, ValuesArriveAndObjectsAreThoseOfEachPeer) {
+TEST_P(CommandsTest, ObjectArgumentsReferToTheReceiversObjects) {
     Start(GetParam());
     const Sync lamb = bert.game->Spawn("lamb");
     Run();
@@ -198,7 +198,7 @@ TEST_P(CommandsTest, OrderedCommandsKeepTheirOrderOverABadNetwork) {
     EXPECT_EQ(anna.herald->Take(), sent);
 }
 
-TEST_P(CommandsTest, WhatIsRefusedIsLoggedAndRunsNowhere) {
+TEST_P(CommandsTest, RefusedCommandsAreLoggedAndNotRun) {
     const bool withScript = GetParam();
     Start(withScript);
     TessarySync& sync = *anna.sync;
@@ -237,7 +237,7 @@ TEST_P(CommandsTest, ASenderCannotWidenTheRouting) {
     EXPECT_EQ(WhoHeard(), "A");
 }
 
-TEST_P(CommandsTest, ACommandMayEndWhatItRunsOn) {
+TEST_P(CommandsTest, ACommandMayDestroyItsObject) {
     Start(GetParam());
     anna.herald->onHeard = [] { throw InvalidOperationException("hoarse"); };
     EXPECT_THROW(Say(anna, All), InvalidOperationException);
@@ -257,7 +257,7 @@ TEST_P(CommandsTest, ACommandMayEndWhatItRunsOn) {
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("ToolkitGenericCommandSendNotExist")));
 }
 
-TEST_F(HeraldTest, SeveralReceiversMustBeAskedFor) {
+TEST_F(HeraldTest, SeveralReceiversMustBeRequested) {
     Start(false, {}, R"("children": [{"name": "Page", "components": [{"class": "Herald"}]}])");
     const auto pageOf = [](const Peer& peer) {
         return peer.sync->GetTransform().Children()[0]->GetObject().Get<Herald>();
@@ -270,7 +270,7 @@ TEST_F(HeraldTest, SeveralReceiversMustBeAskedFor) {
     for (const Peer& peer : {anna, bert}) EXPECT_THAT(pageOf(peer)->Take(), ElementsAre("both", "page"));
 }
 
-TEST_F(HeraldTest, NobodyBuysInTheNameOfAnotherNotEvenWhereTheServiceRuns) {
+TEST_F(HeraldTest, NobodyCanBuyForAnotherPlayer) {
     Start(true, heraldService);
     bert.game->Spawn("lamb");
     Run();
@@ -289,7 +289,7 @@ TEST_F(HeraldTest, NobodyBuysInTheNameOfAnotherNotEvenWhereTheServiceRuns) {
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Unhandled command: Tessary.Generated.GenericCommand.")));
 }
 
-TEST_F(HeraldTest, ForgedCommandsCostALogLineWithoutTheirArguments) {
+TEST_F(HeraldTest, ForgedCommandsAreLoggedWithoutTheirArguments) {
     Start(false);
     CommandRecord foreign(*Definition::FindCommandType(Format("_{0}_{1}", heraldTrainer, heraldRows[0].id)));
     foreign.Set(foreign.FieldAt<std::string_view>(0), "secret");

@@ -85,7 +85,7 @@ protected:
     std::vector<std::string> events;
 };
 
-TEST_F(ConnectionsTest, ClientsAndSimulatorsJoinAndLeaveAndAllListTheSame) {
+TEST_F(ConnectionsTest, AllPeersListTheSameConnections) {
     TestGame& anna = AddWithBadges();
     Record(anna);
     int synced = 0;
@@ -172,7 +172,7 @@ TEST_F(ConnectionsTest, MessagesGoToTheObjectsOfConnections) {
     Run();
 }
 
-TEST_F(ConnectionsTest, WhatComesWhileTheTemplateLoadsIsHeld) {
+TEST_F(ConnectionsTest, MessagesWaitWhileTheTemplateLoads) {
     TestGame &bert = JoinWithBadges(), &leaver = JoinWithBadges(), &anna = AddWithBadges();
     LateProvider& provider = LateProvider::Install(anna.Config("badge"));
     Connect(anna);
@@ -189,7 +189,7 @@ TEST_F(ConnectionsTest, WhatComesWhileTheTemplateLoadsIsHeld) {
     EXPECT_EQ(BadgeOf(bert, anna).pokes, 7);
 }
 
-TEST_F(ConnectionsTest, AConnectionThatEndsInItsFirstFrameLeavesNoGhost) {
+TEST_F(ConnectionsTest, AConnectionThatEndsAtOnceLeavesNoObject) {
     TestGame& anna = AddWithBadges();
     Record(anna);
     Subscription once = anna.bridge->onNetworkEntityCreated.Subscribe([&](auto, auto&) {
@@ -204,7 +204,7 @@ TEST_F(ConnectionsTest, AConnectionThatEndsInItsFirstFrameLeavesNoGhost) {
     EXPECT_THAT(anna.All("badge"), SizeIs(1));
 }
 
-TEST_F(ConnectionsTest, TheChosenTemplateComesFirstAndPooledObjectsServeAgain) {
+TEST_F(ConnectionsTest, TheSelectedTemplateHasPriority) {
     TestGame& anna = AddGame();
     anna.Config("badge").SetInstantiator(std::make_unique<NetworkPool>());
     subscriptions.Add(Of(anna).ProvidePrefab([&](ClientID, ConnectionType type) {
@@ -224,7 +224,7 @@ TEST_F(ConnectionsTest, TheChosenTemplateComesFirstAndPooledObjectsServeAgain) {
     }
 }
 
-TEST_F(ConnectionsTest, SwitchedOffTheyListNobodyAndSaySo) {
+TEST_F(ConnectionsTest, DisabledConnectionsAreEmptyAndLogIt) {
     TestGame& anna = Join([](TessaryBridge& bridge) { bridge.enableClientConnections = false; });
     Run();
     EXPECT_FALSE(Of(anna).GetMine());
@@ -233,7 +233,7 @@ TEST_F(ConnectionsTest, SwitchedOffTheyListNobodyAndSaySo) {
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("The ProvidePrefab callback has been registered, however")));
 }
 
-TEST_F(ConnectionsTest, TheEventHandlerTellsSimulatorsFromClients) {
+TEST_F(ConnectionsTest, TheEventHandlerDistinguishesSimulatorsFromClients) {
     for (const ConnectionType type : {ConnectionType::Client, ConnectionType::Simulator}) {
         TestGame& game = AddGame();
         auto& handler = game.engine->Create("Handler").Add<ConnectionEventHandler>();
@@ -339,7 +339,7 @@ protected:
     TestGame& host = AddWithBadges();
 };
 
-TEST_F(RelayTest, AClientPlaysThroughAnother) {
+TEST_F(RelayTest, AClientConnectsThroughAnother) {
     TestGame &guest = AddWithBadges(), &anna = JoinWithBadges();
     const auto pipe = OpenPipe();
     guest.bridge->SetTransportFactory(pipe);
@@ -361,7 +361,7 @@ TEST_F(RelayTest, AClientPlaysThroughAnother) {
     EXPECT_THAT(relay->calls, ElementsAre("open", "close"));
 }
 
-TEST_F(RelayTest, AConnectionIsOpenAlreadyWhenItHearsSo) {
+TEST_F(RelayTest, AConnectionIsOpenWhenItIsNotified) {
     const auto pipe = std::make_shared<RelayPipe>();
     pipe->onOpened = [&] {
         if (pipe->opened < 5) relay->RelayManager->OpenRelayConnection(pipe);
@@ -371,7 +371,7 @@ TEST_F(RelayTest, AConnectionIsOpenAlreadyWhenItHearsSo) {
     EXPECT_EQ(std::pair(pipe->opened, pipe->closed), std::pair(1, 1));
 }
 
-TEST_F(RelayTest, ConnectionsMayCallBackAndFailWithoutHarmToOthers) {
+TEST_F(RelayTest, AFailingConnectionDoesNotAffectOthers) {
     TessaryRelayManager& manager = *relay->RelayManager;
     const auto closer = OpenPipe(), thrower = OpenPipe(), opener = OpenPipe();
     std::shared_ptr<RelayPipe> late;
@@ -395,7 +395,7 @@ TEST_F(RelayTest, ConnectionsMayCallBackAndFailWithoutHarmToOthers) {
     EXPECT_EQ(OpenPipe()->opened, 0);
 }
 
-TEST_F(ConnectionsTest, ARelayedConnectionThatCannotOpenSaysSoInEachUpdate) {
+TEST_F(ConnectionsTest, AFailedRelayConnectionIsLoggedInEachUpdate) {
     const auto manager = std::make_shared<TessaryRelayManager>(Log::GetLogger("Test"));
     const auto pipe = std::make_shared<RelayPipe>();
     manager->SetRelay(std::make_shared<PipeRelay>());

@@ -27,7 +27,7 @@ protected:
     }
 };
 
-TEST_F(EntitiesTest, WhatOneSceneMakesAppearsInTheOtherChangesHandsAndGoes) {
+TEST_F(EntitiesTest, AnObjectIsSharedTransferredAndDestroyed) {
     AddTemplate("lamb");
     TestGame &anna = Join(), &bert = Join();
     const Sync original = anna.Spawn("lamb", {1, 2, 3});
@@ -46,7 +46,7 @@ TEST_F(EntitiesTest, WhatOneSceneMakesAppearsInTheOtherChangesHandsAndGoes) {
     EXPECT_TRUE(RunUntil([&] { return !original; }));
 }
 
-TEST_F(EntitiesTest, TellsOfARemoteObjectInOrderAndRemovesItOneFrameLater) {
+TEST_F(EntitiesTest, RaisesTheEventsOfARemoteObjectInOrder) {
     AddTemplate("lamb");
     TestGame &anna = Join(), &bert = Join();
     std::vector<std::string> events;
@@ -86,7 +86,7 @@ struct LateListener : engine::Component {
     std::vector<std::string> heard;
 };
 
-TEST_F(EntitiesTest, AnObjectThatComesLateGetsAllThatHappenedMeanwhile) {
+TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
     engine::RegisterClasses({&LateListener::Class()});
     AddTemplate("lamb", {.components = R"({"class": "Test.LateListener"})"});
     TestGame &anna = Join(), &bert = Join();
@@ -110,7 +110,7 @@ TEST_F(EntitiesTest, AnObjectThatComesLateGetsAllThatHappenedMeanwhile) {
     EXPECT_TRUE(bert.First("lamb")->HasStateAuthority());
 }
 
-TEST_F(EntitiesTest, OnlySoManyCommandsWaitForObjects) {
+TEST_F(EntitiesTest, TheNumberOfWaitingCommandsIsLimited) {
     constexpr size_t each = EntitiesManager::MaxHeldCommandsPerEntity, all = EntitiesManager::MaxHeldCommands;
     engine::RegisterClasses({&LateListener::Class()});
     AddTemplate("lamb", {.components = R"({"class": "Test.LateListener"})"});
@@ -140,7 +140,7 @@ TEST_F(EntitiesTest, OnlySoManyCommandsWaitForObjects) {
     }
 }
 
-TEST_F(EntitiesTest, ATemplateThatComesAfterTheEndOfItsEntityMakesNothing) {
+TEST_F(EntitiesTest, ATemplateLoadedTooLateCreatesNoObject) {
     AddTemplate("lamb");
     TestGame &anna = Join(), &bert = Join();
     LateProvider& provider = LateProvider::Install(bert.Config("lamb"));
@@ -189,7 +189,7 @@ TEST_F(EntitiesTest, AfterAFailedInstantiationEachObjectStillGetsItsOwnEntity) {
     EXPECT_EQ(bert.Spawn("lamb")->tessaryTag, "first");  // it has waited for any object of its template
 }
 
-TEST_F(EntitiesTest, AnObjectThatGameCodeMakesMeanwhileDoesNotTakeTheEntityOfAnother) {
+TEST_F(EntitiesTest, ANewObjectDoesNotTakeAnotherObjectsEntity) {
     AddTemplate("lamb");
     TestGame &anna = Join(), &bert = Join();
     Sync nested;
@@ -202,7 +202,7 @@ TEST_F(EntitiesTest, AnObjectThatGameCodeMakesMeanwhileDoesNotTakeTheEntityOfAno
     EXPECT_THAT(PlacesOf(anna.All("lamb")), ElementsAre(1, 2));
 }
 
-TEST_F(EntitiesTest, ChildrenAppearAfterTheirParentWhicheverArrivesFirst) {
+TEST_F(EntitiesTest, ChildrenAppearAfterTheirParent) {
     AddTemplate("cart");
     AddTemplate("lamb");
     TestGame& bert = Join();
@@ -226,7 +226,7 @@ TEST_F(EntitiesTest, ChildrenAppearAfterTheirParentWhicheverArrivesFirst) {
     EXPECT_THAT(bert.All("lamb"), SizeIs(4));
 }
 
-TEST_F(EntitiesTest, ChildrenThatAreGoneKeepNoOthersWaiting) {
+TEST_F(EntitiesTest, DestroyedChildrenDoNotBlockOthers) {
     AddTemplate("cart");
     AddTemplate("lamb");
     TestGame& bert = Join();
@@ -258,7 +258,7 @@ TEST_F(EntitiesTest, AChildWaitsOnlyWhileItsParentIsKnown) {
     EXPECT_THAT(bert.All("lamb"), SizeIs(1));
 }
 
-TEST_F(EntitiesTest, AUniqueObjectOfTwoScenesBecomesOneEntityWhicheverMessageComesFirst) {
+TEST_F(EntitiesTest, AUniqueObjectOfTwoScenesBecomesOneEntity) {
     AddUniqueTemplate();
     TestGame& anna = Join();
     anna.Spawn("gate", {7, 0, 0});
@@ -300,7 +300,7 @@ TEST_F(EntitiesTest, AUniqueObjectOfTwoScenesBecomesOneEntityWhicheverMessageCom
     }
 }
 
-TEST_F(EntitiesTest, AnObjectThatIsMadeForAUniqueEntityTakesItWhereverItWaits) {
+TEST_F(EntitiesTest, ANewUniqueObjectTakesItsWaitingEntity) {
     AddTemplate("gate", {.sync = R"("uniquenessType": "NoDuplicates", "unsyncedNetworkEntityPriority": "UniqueId")"});
     TestGame &anna = Join(), &bert = Join();
     anna.bridge->UniquenessManager()->RegisterUniqueId("north");
@@ -313,7 +313,7 @@ TEST_F(EntitiesTest, AnObjectThatIsMadeForAUniqueEntityTakesItWhereverItWaits) {
     EXPECT_FALSE(bert.bridge->UniquenessManager()->TryGetUniqueObject(made)->HasStateAuthority());
 }
 
-TEST_F(EntitiesTest, OfTwoLocalObjectsWithOneIdTheActiveOneStays) {
+TEST_F(EntitiesTest, TheActiveOneOfTwoObjectsWithOneIdIsKept) {
     AddUniqueTemplate();
     TestGame &anna = Join(), &bert = Join();
     const Sync first = anna.Spawn("gate"), second = anna.Spawn("gate");
@@ -329,7 +329,7 @@ TEST_F(EntitiesTest, OfTwoLocalObjectsWithOneIdTheActiveOneStays) {
     EXPECT_THAT(bert.All("gate"), ElementsAre(copy));
 }
 
-TEST_F(EntitiesTest, AnEntityOfAnotherTemplateDoesNotGetTheObjectWithItsId) {
+TEST_F(EntitiesTest, AUniqueIdMatchesOnlyObjectsOfItsTemplate) {
     AddUniqueTemplate();
     AddTemplate("lamb");
     TestGame& bert = Join();
@@ -346,7 +346,7 @@ TEST_F(EntitiesTest, AnEntityOfAnotherTemplateDoesNotGetTheObjectWithItsId) {
     EXPECT_EQ(bert.bridge->UniquenessManager()->TryGetUniqueObject("north"), gate);
 }
 
-TEST_F(EntitiesTest, ForgedChildrenOfGroupsCaptureNoObjectOfThisPeer) {
+TEST_F(EntitiesTest, ForgedGroupChildrenCannotTakeLocalObjects) {
     AddUniqueTemplate();
     AddTemplate("lamb");
     TestGame& bert = Join();
@@ -377,7 +377,7 @@ TEST_F(EntitiesTest, AHeldChildEndsWithItsGroupBeforeItHasAnObject) {
     EXPECT_FALSE(plain.core->EntityExists(wheel));
 }
 
-TEST_F(EntitiesTest, AnEntityTooManyTakesItsObjectAlong) {
+TEST_F(EntitiesTest, AnObjectBeyondTheEntityLimitIsDestroyed) {
     AddTemplate("lamb");
     world->server->AddRoom(local::RoomSettings{.maxEntities = 5});
     TestGame& anna = Join();
@@ -390,7 +390,7 @@ TEST_F(EntitiesTest, AnEntityTooManyTakesItsObjectAlong) {
                 testing::AllOf(SizeIs(8 - left), testing::Each(Logged("ToolkitEntitiesManagerMaxEntities"))));
 }
 
-TEST_F(EntitiesTest, AQueryTooManyKeepsItsObject) {
+TEST_F(EntitiesTest, AnObjectBeyondTheQueryLimitIsKept) {
     TestGame& anna = Join([](TessaryBridge& bridge) { bridge.enableClientConnections = false; });
     for (int i = 0; i < 50; ++i) Impl::CreateLiveQuery(*anna.bridge->Client(), 1, {}, 1);
     Run();
@@ -416,7 +416,7 @@ struct BrittleDial : engine::Component {
     bool isBroken = false;
 };
 
-TEST_F(EntitiesTest, AnObjectThatFailsInAStageHoldsUpNoneBehindIt) {
+TEST_F(EntitiesTest, AFailingObjectDoesNotBlockOthers) {
     engine::RegisterClasses({&BrittleDial::Class()});
     AddTemplate("dial", {.components = R"({"class": "Test.BrittleDial"})"});
     TestGame &anna = Join(), &bert = Join();
@@ -455,7 +455,7 @@ TEST_F(EntitiesTest, TheObjectsOfTheServerGetEntitiesOnlyFromSimulatorsAndHosts)
     EXPECT_THAT(client.All("well"), SizeIs(2));
 }
 
-TEST_F(EntitiesTest, WhatCannotBecomeAnObjectCausesLogLinesAndNoMore) {
+TEST_F(EntitiesTest, EntitiesWithoutAnObjectAreOnlyLogged) {
     AddTemplate("lamb");
     AddTemplate("lost", {.config = R"("objectProvider": {"class": "Tessary.Toolkit.DirectReferenceProvider"})"});
     TestGame& bert = Join();
@@ -477,7 +477,7 @@ TEST_F(EntitiesTest, WhatCannotBecomeAnObjectCausesLogLinesAndNoMore) {
     EXPECT_TRUE(RunUntil([&] { return bert.bridge->EntityCount() == 1001; }));  // with the global query
 }
 
-TEST_F(EntitiesTest, ACopyThatIsDestroyedHereGoesHereAlone) {
+TEST_F(EntitiesTest, DestroyingARemoteCopyIsLocal) {
     AddTemplate("lamb");
     TestGame &anna = Join(), &bert = Join();
     const Sync lamb = anna.Spawn("lamb");
@@ -490,7 +490,7 @@ TEST_F(EntitiesTest, ACopyThatIsDestroyedHereGoesHereAlone) {
     EXPECT_TRUE(bert.Spawn("lamb")->HasStateAuthority());
 }
 
-TEST_F(EntitiesTest, PreservedChildrenAreDetachedWhenTheirParentGoes) {
+TEST_F(EntitiesTest, PreservedChildrenAreDetachedWhenTheirParentIsDestroyed) {
     AddTemplate("cart", {.sync = R"("preserveChildren": true)"});
     AddTemplate("lamb");
     TestGame& anna = AddGame();
@@ -500,7 +500,7 @@ TEST_F(EntitiesTest, PreservedChildrenAreDetachedWhenTheirParentGoes) {
     EXPECT_THAT(anna.All("lamb"), ElementsAre(lamb));
 }
 
-TEST_F(EntitiesTest, AChildThatOutlivesItsParentInTheFrameOfTheConnectIsShared) {
+TEST_F(EntitiesTest, AChildOfAParentLostDuringTheConnectIsShared) {
     AddTemplate("cart", {.sync = R"("preserveChildren": true)"});
     AddTemplate("lamb");
     TestGame& anna = AddGame();
@@ -515,7 +515,7 @@ TEST_F(EntitiesTest, AChildThatOutlivesItsParentInTheFrameOfTheConnectIsShared) 
     EXPECT_TRUE(lamb->IsSynchronizedWithNetwork());
 }
 
-TEST_F(EntitiesTest, ANewEntityCarriesWhatTheSettingsAskFor) {
+TEST_F(EntitiesTest, ANewEntityHasTheComponentsOfItsSettings) {
     AddTemplate("lamb");
     const Sync lamb = AddGame().Spawn("lamb");
     const auto names = [&](std::string_view uniqueId) {
@@ -551,7 +551,7 @@ protected:
     std::vector<std::string> atAnna, atBert;
 };
 
-TEST_F(AuthorityTest, TheHolderDecidesOnARequestByItsSettings) {
+TEST_F(AuthorityTest, TheOwnersSettingsDecideOnRequests) {
     Share(R"("authorityTransferType": "Request")");
     const auto expectRefusal = [&] {
         EXPECT_TRUE(copy->RequestAuthority(AuthorityType::State));
@@ -579,7 +579,7 @@ TEST_F(AuthorityTest, TheHolderDecidesOnARequestByItsSettings) {
     EXPECT_TRUE(original->HasInputAuthority() && !copy->HasInputAuthority());
 }
 
-TEST_F(AuthorityTest, WhatCannotWorkIsRefusedWithAWarning) {
+TEST_F(AuthorityTest, InvalidRequestsAreRefusedWithAWarning) {
     Share("");
     using enum AuthorityType;
     const ClientID toBert = bert->bridge->ClientID();
@@ -621,7 +621,7 @@ TEST_F(AuthorityTest, AnAbandonedObjectIsAnOrphanUntilItIsAdopted) {
     EXPECT_TRUE(RunUntil([&] { return original->HasStateAuthority(); }));
 }
 
-TEST_F(AuthorityTest, AListenerThatPassesAuthorityOnHearsNothingThatIsNoLongerTrue) {
+TEST_F(AuthorityTest, ListenersReceiveOnlyPresentAuthority) {
     Share("");
     subscriptions.Listen(copy->OnStateAuthority, [&] { copy->TransferAuthority(anna->bridge->ClientID()); });
     original->tessaryTag = "sent with the transfer";
@@ -633,7 +633,7 @@ TEST_F(AuthorityTest, AListenerThatPassesAuthorityOnHearsNothingThatIsNoLongerTr
     EXPECT_TRUE(original->HasStateAuthority() && original->HasInputAuthority());
 }
 
-TEST_F(EntitiesTest, AnObjectThatIsAboutToBeDestroyedIsNotGivenAway) {
+TEST_F(EntitiesTest, ADyingObjectIsNotTransferred) {
     AddTemplate("ewe");
     TestGame &anna = Join(), &bert = Join();
     const Sync ewe = anna.Spawn("ewe");
@@ -655,7 +655,7 @@ TEST_F(EntitiesTest, AnObjectWithoutABridgeRegistersNoUniqueId) {
     EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSyncInvalidBridge")));
 }
 
-TEST_F(AuthorityTest, AnObjectWithoutAnEntityHoldsAll) {
+TEST_F(AuthorityTest, AnObjectWithoutAnEntityHasFullAuthority) {
     AddTemplate("lamb", {.sync = R"("lifetimeType": "Persistent", "authorityTransferType": "NotTransferable")"});
     TestGame& game = AddGame();
     HookedInstantiator::Install(game.Config("lamb")).beforeWake = [&](TessarySync& sync) {

@@ -78,7 +78,7 @@ TEST_F(SyncGroupTest, ChildrenBindOneToOneOverABadNetwork) {
     }
 }
 
-TEST_F(SyncGroupTest, ADestroyedChildKeepsItsPlace) {
+TEST_F(SyncGroupTest, ADestroyedChildKeepsItsIndex) {
     TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
     anna.Spawn("cart");
     Label(anna);
@@ -89,7 +89,7 @@ TEST_F(SyncGroupTest, ADestroyedChildKeepsItsPlace) {
     EXPECT_THAT(Wheels(bert), ElementsAre("right=right on cart", "spare=spare on axle"));
 }
 
-TEST_F(SyncGroupTest, CopiesFollowWhenTheGroupIsEnabledAgainAndAfterAReconnect) {
+TEST_F(SyncGroupTest, CopiesFollowAReenabledGroup) {
     TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
     const Sync cart = anna.Spawn("cart");
     const std::function<void()> upsets[] = {
@@ -125,7 +125,7 @@ TEST_F(SyncGroupTest, CopiesFollowWhenTheGroupIsEnabledAgainAndAfterAReconnect) 
     }
 }
 
-TEST_F(SyncGroupTest, AChildThatGoesWithALostCopyGetsNoNewEntity) {
+TEST_F(SyncGroupTest, AChildOfALostCopyGetsNoNewEntity) {
     TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
     anna.Spawn("cart");
     Run();
@@ -161,7 +161,7 @@ TEST_F(SyncGroupTest, IdsForChildrenThatDoNotExistChangeNothing) {
     EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitPrefabSyncGroupIDs")));
 }
 
-TEST_F(SyncGroupTest, WhatIsHungOnAGroupLaterGoesByItself) {
+TEST_F(SyncGroupTest, ObjectsAttachedToAGroupLaterAreIndependent) {
     TestGame &anna = Join(), &bert = Join();
     const Sync cart = anna.Spawn("cart"), load = anna.Spawn("wheel");
     load->GetTransform().SetParent(cart->GetTransform());
@@ -172,7 +172,7 @@ TEST_F(SyncGroupTest, WhatIsHungOnAGroupLaterGoesByItself) {
     EXPECT_THAT(bert.All("wheel"), SizeIs(3));
 }
 
-TEST_F(SyncGroupTest, AChildThatIsHungElsewhereOutlivesItsGroup) {
+TEST_F(SyncGroupTest, AChildMovedElsewhereOutlivesItsGroup) {
     TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
     const Sync cart = anna.Spawn("cart");
     Label(anna);
@@ -195,7 +195,7 @@ TEST_F(SyncGroupTest, AChildThatIsHungElsewhereOutlivesItsGroup) {
     EXPECT_THAT(anna.All("wheel", engine::Inactive::Include), IsEmpty());
 }
 
-TEST_F(SyncGroupTest, AUniqueGroupThatHasLostAChildIsNotUsedAgain) {
+TEST_F(SyncGroupTest, AnIncompleteUniqueGroupIsNotReused) {
     TestGame &anna = Join(NoPrefix), &bert = AddGame(NoPrefix);
     for (const TestGame* game : {&anna, &bert}) {
         game->Config("cart").Provider()->LoadAsset("cart")->uniquenessType = UniquenessType::NoDuplicates;
@@ -227,7 +227,7 @@ TEST_F(SyncGroupTest, ChildrenThatOutliveTheirGroupOfflineAreSharedLater) {
                 UnorderedElementsAre("wheel=left on nothing", "wheel=right on nothing", "wheel=spare on nothing"));
 }
 
-TEST_F(SyncGroupTest, TheBridgeTellsOfEachChildAlsoWhenTheRootLoadsLate) {
+TEST_F(SyncGroupTest, TheBridgeReportsEachChildOfALateRoot) {
     TestGame &anna = Join(), &bert = Join();
     LateProvider& provider = LateProvider::Install(bert.Config("cart"));
     int created = 0;
@@ -256,7 +256,7 @@ TEST_F(SyncGroupTest, AGroupStaysWholeWhenAnObjectAboveItPreservesItsChildren) {
 class RandomGroupsTest : public SyncGroupTest, public testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomGroupsTest, testing::Range(0, SeedCount()));
 
-TEST_P(RandomGroupsTest, PeersThatComeAndGoAgreeOnGroupsAndConnections) {
+TEST_P(RandomGroupsTest, PeersAgreeOnGroupsAndConnections) {
     AddTemplate("badge", {.sync = R"("authorityTransferType": "NotTransferable")"});
     std::mt19937 random(GetParam());
     std::vector<Sync> carts[3];
@@ -311,7 +311,7 @@ TEST_P(RandomGroupsTest, PeersThatComeAndGoAgreeOnGroupsAndConnections) {
 
 using ComponentActionsTest = NetworkTest;
 
-TEST_F(ComponentActionsTest, TheyFollowTheStateAuthority) {
+TEST_F(ComponentActionsTest, ActionsFollowTheStateAuthority) {
     engine::RegisterExtraClasses();
     WriteContent("gold", R"({"class": "OrvelEngine.Material"})");
     AddTemplate(
@@ -351,7 +351,7 @@ struct HookAction : ComponentAction {
     std::function<void()> hook;
 };
 
-TEST_F(ComponentActionsTest, OneThatFailsStopsNoOtherButOneThatEndsTheObjectDoes) {
+TEST_F(ComponentActionsTest, AFailingActionDoesNotStopOthers) {
     AddTemplate("crate", {.sync = R"("lifetimeType": "Persistent")"});
     TestGame& anna = Join();
     const Sync crate = anna.Spawn("crate");

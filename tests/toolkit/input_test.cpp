@@ -20,7 +20,7 @@ using testing::HasSubstr;
 
 int32_t ReadNumber(InputBuffer& buffer, int64_t frame) { return std::get<int32_t>(buffer.Consume(frame, 100)[0]); }
 
-TEST(InputBufferTest, OwnValuesCountAfterTheDelayAndWhatIsSentNeverChanges) {
+TEST(InputBufferTest, OwnValuesApplyAfterTheDelayAndNeverChangeOnceSent) {
     InputBuffer buffer({0}, 8, 3);
     std::string sent;
     const auto set = [&](int32_t value, int64_t frame) {
@@ -67,7 +67,7 @@ TEST(InputBufferTest, APeerThatTakesTheObjectOverContinuesItsRow) {
     }
 }
 
-TEST(InputBufferTest, AMispredictionLastsUntilItsFrameIsReadAgain) {
+TEST(InputBufferTest, AMispredictionEndsWhenItsFrameIsReadAgain) {
     InputBuffer buffer({0}, 8);
     buffer.Receive({7}, 95, 100);
     for (int64_t frame = 95; frame <= 100; ++frame) EXPECT_EQ(ReadNumber(buffer, frame), 7);
@@ -83,7 +83,7 @@ TEST(InputBufferTest, AMispredictionLastsUntilItsFrameIsReadAgain) {
     }
 }
 
-TEST(InputBufferTest, WhatIsGoneFarAheadRepeatedOrMalformedChangesNothing) {
+TEST(InputBufferTest, InvalidInputsChangeNothing) {
     InputBuffer buffer({0}, 8);
     std::vector<int64_t> stale;
     const Subscription listener = buffer.OnStaleInput.Subscribe([&](auto&, int64_t frame) { stale.push_back(frame); });
@@ -189,7 +189,7 @@ protected:
     }
 };
 
-TEST_F(InputTest, EachPressOfAClientIsReadOnceByTheHost) {
+TEST_F(InputTest, TheHostReadsEachPressOnce) {
     TestGame &host = JoinAsHost(), &client = JoinAsSender();
     const Sync own = client.Spawn("fixed");
     TessaryInput& input = *own->Input();
@@ -234,7 +234,7 @@ TEST_F(InputTest, EachPressOfAClientIsReadOnceByTheHost) {
     EXPECT_TRUE(RunUntil([&] { return !host.First("fixed"); })) << "it goes with its player";
 }
 
-TEST_F(InputTest, InputsOnOrdinaryFramesGoOutInTheSendStageAndEndWithTheAuthority) {
+TEST_F(InputTest, InputsOnOrdinaryFramesAreSentInTheSendStage) {
     TestGame &host = JoinAsHost(), &client = JoinAsSender(), &other = Join(RegisterScript);
     const Sync own = client.Spawn("framed");
     ASSERT_TRUE(RunUntil([&] { return own->Input()->IsReadyToProcessInputs(); }));
@@ -254,7 +254,7 @@ TEST_F(InputTest, InputsOnOrdinaryFramesGoOutInTheSendStageAndEndWithTheAuthorit
     EXPECT_EQ(own->Input()->LastReceivedFrame(), frame);
 }
 
-TEST_F(InputTest, WhatIsMissingIsTold) {
+TEST_F(InputTest, MissingPartsAreLogged) {
     TestGame& game = AddGame(RegisterScript);
     TessaryInput &unbaked = *game.Spawn("unbaked")->Input(), &unbound = *game.Spawn("stepper")->Input();
     RunFrame();
@@ -340,7 +340,7 @@ TEST_F(InputTest, TheManagerWaitsForTheSlowestInput) {
     EXPECT_EQ(events.back(), "pause");
 }
 
-TEST(FixedUpdateInputTest, EachEventOfAButtonIsSeenInOneStep) {
+TEST(FixedUpdateInputTest, EachButtonEventIsVisibleInExactlyOneStep) {
     // "+" and "-" press and release, "f" is a frame, "s" a step, and the first "?" or step begins to watch.
     const std::pair<std::string, std::string> cases[] = {
         {"?+fsfsss-fsfs", "DPPPU."}, {"?+f-ffsss", "DU."}, {"?+f-fsssfs", "DUU."}, {"?+f-f+f-ffsssss", "DUDU."},

@@ -185,7 +185,7 @@ TEST_P(MembersOnBothPaths, ReferencesFindTheirObjectWhenItAppears) {
     EXPECT_EQ(&*Of(copy).currentTarget, &Of(copy).rival->GetTransform());
 }
 
-TEST_P(MembersOnBothPaths, ATakenOverObjectNeitherJumpsNorSendsWhatAllKnow) {
+TEST_P(MembersOnBothPaths, ATakeOverSendsNoUnchangedMembers) {
     Of<AllTypes>(beast).Fill(1);
     beast->tessaryTag = "wild";
     const Sync copy = AwaitCopy(bert, id);
@@ -210,7 +210,7 @@ TEST_P(MembersOnBothPaths, ATakenOverObjectNeitherJumpsNorSendsWhatAllKnow) {
     EXPECT_EQ(Of(beast).exp, Of(copy).exp);
 }
 
-TEST_P(MembersOnBothPaths, AfterAReconnectNothingIsMissing) {
+TEST_P(MembersOnBothPaths, AReconnectRestoresAllMembers) {
     Of<AllTypes>(beast).Fill(2);
     Of(beast).birthday = 7;
     beast->tessaryTag = "wild";
@@ -227,7 +227,7 @@ TEST_P(MembersOnBothPaths, AfterAReconnectNothingIsMissing) {
     EXPECT_TRUE(RunUntil([&] { return copy->tessaryTag.empty(); }));
 }
 
-TEST_F(MembersTest, ATagThatChangesWhileAuthorityComesBackIsNotLost) {
+TEST_F(MembersTest, ATagChangedDuringATakeOverIsNotLost) {
     TestGame &anna = Join(), &bert = Join();
     const Sync beast = anna.Spawn("named");
     const Sync copy = AwaitCopy(bert, "named");
@@ -275,7 +275,7 @@ struct MovementWatch : engine::Component {
     int32_t loops = 0;
 };
 
-TEST_F(MembersTest, TheInterpolationLocationDecidesWhenACopyMovesAndWhichFrameIsSent) {
+TEST_F(MembersTest, TheInterpolationLocationSelectsTheStage) {
     TestGame &anna = JoinWithScripts(), &bert = JoinWithScripts();
     const Sync beast = anna.Spawn(baked), copy = AwaitCopy(bert, baked);
     MovementWatch& watch = copy->GetObject().Add<MovementWatch>();
@@ -312,7 +312,7 @@ TEST_F(MembersTest, TheInterpolationLocationDecidesWhenACopyMovesAndWhichFrameIs
     }
 }
 
-TEST_F(MembersTest, ThePhysicsModeDecidesHowAPlaceReachesABody) {
+TEST_F(MembersTest, ThePhysicsModeDecidesHowABodyIsMoved) {
     TestGame& game = AddGame();
     const auto make = [&]<class Body>(std::type_identity<Body>, RigidbodyMode mode, bool isBound) {
         engine::SceneObject& object = game.engine->Create("Ball");
@@ -391,7 +391,7 @@ TEST_F(MembersTest, CallbacksMayEndTheirObjectOrTheConnection) {
     EXPECT_THAT(TakeProblems(), testing::Each(HasSubstr("ToolkitSyncDestroyNonAuthority")));
 }
 
-TEST_F(MembersTest, RecordsThatFitNothingAreLoggedAndHoldUpNoOther) {
+TEST_F(MembersTest, UnknownRecordsAreLoggedAndDoNotBlockOthers) {
     TestGame &anna = Join(), &bert = Join();
     anna.Spawn("named");
     const Sync copy = AwaitCopy(bert, "named");
@@ -451,7 +451,7 @@ TEST_P(MembersOnBothPaths, ACopyRecoversFromRandomRecords) {
 
 // Scripts.
 
-TEST_F(MembersTest, AnAnimatorsIntegersReachOthersWithinTheirBounds) {
+TEST_F(MembersTest, AnimatorIntegersAreClamped) {
     const std::string id(dancerId);
     AddTemplate(id, {.sync = ScriptSettings(id), .components = R"({"class": "OrvelEngine.Animator", "parameters": {
         "integers": {"Stance": 0, "State": 0, "LastState": 0, "StateEnterStatus": 0, "StateExitStatus": 0, "Mode": 0},
@@ -468,7 +468,7 @@ TEST_F(MembersTest, AnAnimatorsIntegersReachOthersWithinTheirBounds) {
     EXPECT_EQ(own.Get<int32_t>(engine::HashName("State")), 99);
 }
 
-TEST_F(MembersTest, AWrongRowStopsTheStartByName) {
+TEST_F(MembersTest, AWrongRowStopsTheStartWithAnErrorNamingIt) {
     const auto failure = [&](const BakedRows& rows) -> std::string {
         try {
             AddGame().engine->Get<BakedScripts>().Register(rows);
@@ -504,7 +504,7 @@ TEST_F(MembersTest, AWrongRowStopsTheStartByName) {
     EXPECT_THROW(game.engine->Get<BakedScripts>().Register({.commands = sampleCommands}), InvalidOperationException);
 }
 
-TEST_F(MembersTest, WithoutItsScriptAnObjectGoesByMemberNames) {
+TEST_F(MembersTest, AnObjectWithoutItsScriptIsSyncedByMemberNames) {
     AddTemplate("nameless", {.sync = R"("usingReflection": false)"});
     AddTemplate("misfit", {.sync = ScriptSettings(beastId), .config = R"("objectProvider":
         {"class": "Tessary.Toolkit.ResourcesProvider", "resourcesPath": "templates/misfit"})"});
@@ -517,7 +517,7 @@ TEST_F(MembersTest, WithoutItsScriptAnObjectGoesByMemberNames) {
                             HasSubstr("misfit needs 1 of Test.BeastStats")));
 }
 
-TEST_F(MembersTest, AnInstantiatorCanReadWhatAnEntityArrivesWith) {
+TEST_F(MembersTest, AnInstantiatorCanReadTheInitialComponents) {
     TestGame &anna = JoinWithScripts(), &bert = JoinWithScripts();
     const Sync beast = anna.Spawn(baked, {1, 2, 3});
     Of(beast).exp = 12;

@@ -95,7 +95,7 @@ private:
     int spawned_ = 0;
 };
 
-TEST_F(ParentingTest, ACopyChangesItsParentWithoutLeavingItsPlace) {
+TEST_F(ParentingTest, ACopyKeepsItsPositionWhenItsParentChanges) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), gem = Spawn(*anna, "gem", {3, 0, 0});
     cart->GetTransform().SetEulerAngles({0, 45, 0});
     const Sync copy = CopyOf(gem);
@@ -116,7 +116,7 @@ TEST_F(ParentingTest, ACopyChangesItsParentWithoutLeavingItsPlace) {
     EXPECT_THAT(heard, ElementsAre(CopyOf(cart), CopyOf(cart), CopyOf(cart), Sync()));
 }
 
-TEST_F(ParentingTest, AChildFollowsItsParentAlsoForWhoJoinsLaterOrHasAnotherOrigin) {
+TEST_F(ParentingTest, AChildFollowsItsParentForLateJoinersToo) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), gem = Spawn(*anna, "gem", {3, 0, 0});
     Hang(gem, cart, "Arm");
     bert->bridge->SetFloatingOrigin({100, 0, 0});
@@ -130,7 +130,7 @@ TEST_F(ParentingTest, AChildFollowsItsParentAlsoForWhoJoinsLaterOrHasAnotherOrig
     EXPECT_LT(glm::distance(CopyOf(gem)->GetTransform().Position(), Vector3(-79, 1, 0)), 0.001f);
 }
 
-TEST_F(ParentingTest, AParentCountsFromTheMomentInWhichItHasAnEntity) {
+TEST_F(ParentingTest, AParentIsSentOnceItHasAnEntity) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), box = Spawn(*anna, "crate", {3, 0, 0});
     cart->SetEnabled(false);
     Hang(box, cart);
@@ -151,7 +151,7 @@ TEST_F(ParentingTest, AParentCountsFromTheMomentInWhichItHasAnEntity) {
     EXPECT_LT(Distance(box, CopyOf(box)), 0.001f);
 }
 
-TEST_F(ParentingTest, WhoTakesOverAChildCanUnhangItAtOnce) {
+TEST_F(ParentingTest, ANewOwnerCanDetachAChildAtOnce) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), box = Spawn(*anna, "crate");
     Hang(box, cart);
     const Sync copy = CopyOf(box);
@@ -162,7 +162,7 @@ TEST_F(ParentingTest, WhoTakesOverAChildCanUnhangItAtOnce) {
     EXPECT_LT(Distance(box, copy), 0.001f);
 }
 
-TEST_F(ParentingTest, PreservedChildrenStayWhereTheyAre) {
+TEST_F(ParentingTest, PreservedChildrenKeepTheirPosition) {
     const Sync cart = Spawn(*anna, "cart", {10, 0, 0}), own = Spawn(*anna, "crate", {3, 0, 0});
     const Sync foreign = Spawn(*bert, "crate", {4, 0, 0});
     Hang(own, cart);
@@ -175,7 +175,7 @@ TEST_F(ParentingTest, PreservedChildrenStayWhereTheyAre) {
     EXPECT_FALSE(ownCopy->HasParentWithTessarySync() || foreignCopy->HasParentWithTessarySync());
 }
 
-TEST_F(ParentingTest, AParentThatPreservesItsChildrenLeavesDeeperCopiesAlone) {
+TEST_F(ParentingTest, PreservingChildrenDoesNotAffectGrandchildren) {
     const Sync cart = Spawn(*anna, "cart"), box = Spawn(*bert, "crate"), gem = Spawn(*bert, "gem");
     Hang(box, CopyOf(cart));
     Hang(gem, box, "Arm");
@@ -185,7 +185,7 @@ TEST_F(ParentingTest, AParentThatPreservesItsChildrenLeavesDeeperCopiesAlone) {
     EXPECT_EQ(Place(Twin(*anna, box)) + "," + Place(Twin(*anna, gem)), ",2/Arm");
 }
 
-TEST_F(ParentingTest, AParentThatWasSetOnACopyIsSentAfterATakeOver) {
+TEST_F(ParentingTest, AParentSetOnACopyIsSentAfterATakeOver) {
     const Sync cart = Spawn(*anna, "crate"), box = Spawn(*anna, "crate");
     Hang(box, cart);
     const Sync copy = CopyOf(box), other = Spawn(*bert, "crate");
@@ -196,7 +196,7 @@ TEST_F(ParentingTest, AParentThatWasSetOnACopyIsSentAfterATakeOver) {
     EXPECT_EQ(Place(box), "3");
 }
 
-TEST_F(ParentingTest, AnOrphanStaysWhereItIsWhenItsParentEnds) {
+TEST_F(ParentingTest, AnOrphanKeepsItsPositionWithoutItsParent) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), relic = Spawn(*anna, "relic", {3, 4, 5});
     cart->GetTransform().SetEulerAngles({0, 45, 0});
     cart->GetTransform().SetLocalScale({2, 2, 2});
@@ -214,7 +214,7 @@ TEST_F(ParentingTest, AnOrphanStaysWhereItIsWhenItsParentEnds) {
     }
 }
 
-TEST_F(ParentingTest, CopiesMakeNoHierarchyDeeperThanTheLimit) {
+TEST_F(ParentingTest, TheDepthOfTheHierarchyIsLimited) {
     std::vector<Sync> chain;
     for (int i = 0; i < 200; ++i) chain.push_back(Spawn(*anna, "crate"));
     CopyOf(chain.back());
@@ -230,7 +230,7 @@ TEST_F(ParentingTest, CopiesMakeNoHierarchyDeeperThanTheLimit) {
     EXPECT_EQ(Place(CopyOf(chain[100])), "100");
 }
 
-TEST_F(ParentingTest, PositionsThatWaitKeepTheirPlaceWhenTheOriginMoves) {
+TEST_F(ParentingTest, WaitingPositionsAreShiftedWithTheOrigin) {
     const Sync box = Spawn(*anna, "crate");
     const Sync copy = CopyOf(box);
     anna->Lose(1);
@@ -243,7 +243,7 @@ TEST_F(ParentingTest, PositionsThatWaitKeepTheirPlaceWhenTheOriginMoves) {
     EXPECT_EQ(copy->GetTransform().Position().x, 5);
 }
 
-TEST_F(ParentingTest, UnsupportedParentingIsWarnedOfOnce) {
+TEST_F(ParentingTest, UnsupportedParentingCausesOneWarning) {
     const Sync cart = Spawn(*anna, "crate"), box = Spawn(*anna, "crate"), bare = Spawn(*anna, "bare");
     const Sync copy = CopyOf(box);
     copy->GetTransform().SetParent(bert->engine->Create("Shelf").GetTransform());
@@ -260,7 +260,7 @@ TEST_F(ParentingTest, UnsupportedParentingIsWarnedOfOnce) {
     EXPECT_FALSE(box->ConnectedEntity());
 }
 
-TEST_F(ParentingTest, ListenersMayHangACopyThemselvesOrEndIt) {
+TEST_F(ParentingTest, ListenersMayMoveOrDestroyACopy) {
     const Sync cart = Spawn(*anna, "crate"), box = Spawn(*anna, "crate"), doomed = Spawn(*anna, "crate");
     const Sync copy = CopyOf(box), doomedCopy = CopyOf(doomed);
     subscriptions.Listen(copy->ConnectedEntityChangeOverride,
@@ -281,7 +281,7 @@ TEST_F(ParentingTest, ListenersMayHangACopyThemselvesOrEndIt) {
     EXPECT_THAT(TakeProblems(), testing::Each(HasSubstr("ToolkitSyncDestroyNonAuthority")));
 }
 
-TEST_F(ParentingTest, LinksThatLeadNowhereOrInACircleMoveNothing) {
+TEST_F(ParentingTest, InvalidLinksMoveNothing) {
     const Sync a = CopyOf(Spawn(*anna, "crate")), b = CopyOf(Spawn(*anna, "crate"));
     ReceiveLink(a, Entity(999, 0, false));
     Run(0.1);
@@ -300,7 +300,7 @@ TEST_F(ParentingTest, LinksThatLeadNowhereOrInACircleMoveNothing) {
     EXPECT_EQ(Place(a) + "," + Place(b), ",1") << "the circle was a passing one";
 }
 
-TEST_F(ParentingTest, APathThatLeadsNowhereEndsAtTheParentEntity) {
+TEST_F(ParentingTest, AnUnknownPathAttachesToTheParentEntity) {
     const Sync cart = CopyOf(Spawn(*anna, "crate")), gem = CopyOf(Spawn(*anna, "gem"));
     for (const char* path : {"0,7", "-1", "0,,1", "99999999999", "0,2"}) {
         ReceiveLink(gem, cart->EntityID(), path);
@@ -330,7 +330,7 @@ TEST_F(ParentingTest, APathThatLeadsNowhereEndsAtTheParentEntity) {
 class RandomParenting : public ParentingTest, public testing::WithParamInterface<int> {};
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomParenting, testing::Range(0, SeedCount(3)));
 
-TEST_P(RandomParenting, UnderLossAllHangInTheSamePlaceInTheEnd) {
+TEST_P(RandomParenting, PeersAgreeOnParentsDespiteLoss) {
     std::mt19937 random(GetParam());
     std::vector<Sync> all;
     for (int i = 0; i < 8; ++i) all.push_back(Spawn(*anna, i % 2 ? "gem" : "crate", {i, 0, 0}));

@@ -65,7 +65,7 @@ protected:
     }
 };
 
-TEST_F(MeddlingTest, AnythingMayBeDoneAtAnyMomentAndNothingOfAnOldConnectionComesBack) {
+TEST_F(MeddlingTest, CallbacksMayDoAnythingAtAnyTime) {
     using Deed = std::function<void(TestGame&, TessarySync*)>;
     const std::map<std::string, Deed> deeds = {
         {"make", [](TestGame& game, auto) { game.Spawn("rock")->lifetimeType = LifetimeType::SessionBased; }},

@@ -14,7 +14,7 @@ protected:
     AssetFiles() { RegisterClasses({&RuntimeSettingsAsset::Class()}); }
 };
 
-TEST_F(AssetFiles, TheRuntimeSettingsArePreloadedOnceWithTheirFormerNames) {
+TEST_F(AssetFiles, TheRuntimeSettingsAreReadWithFormerNames) {
     WriteContent("project", R"({"preloaded": ["settings/runtime", "settings/second", "settings/missing"]})");
     WriteContent("settings/runtime", R"({"class": "Tessary.RuntimeSettings", "localPort": 5, "allowLocal": false,
         "transportType": "TCPOnly", "versionInfo": {"sdk": "2.1"}, "schemas": [{"raw": "a"}, {"raw": "b"}]})");
@@ -33,7 +33,7 @@ TEST_F(AssetFiles, TheRuntimeSettingsArePreloadedOnceWithTheirFormerNames) {
     EXPECT_EQ(tessary::RuntimeSettings::InstanceUnsafe(), nullptr);
 }
 
-TEST_F(AssetFiles, TheSettingsOfTheGameAreSound) {
+TEST_F(AssetFiles, TheGamesSettingsAreValid) {
     Engine game({.content = Platform::Current().contentPath});
     game.assets.Preload();
     EXPECT_TRUE(tessary::RuntimeSettings::InstanceUnsafe());

@@ -62,7 +62,7 @@ protected:
     std::shared_ptr<ITransportFactory> network = world->MakeNetwork();
 };
 
-TEST_F(SceneLoaderTest, AnAttachedSceneComesAndGoesWithTheFirstClient) {
+TEST_F(SceneLoaderTest, AnAttachedSceneExistsWhileClientsAreConnected) {
     engine::SceneObject& object = game->engine->Create("Handler");
     object.SetActive(false);
     auto& handler = object.Add<ConnectionEventHandler>();
@@ -96,7 +96,7 @@ TEST_F(SceneLoaderTest, AnAttachedSceneComesAndGoesWithTheFirstClient) {
     subscriptions.Reset();
 }
 
-TEST_F(SceneLoaderTest, ItReconnectsAfterALossButNotAfterAGracefulClose) {
+TEST_F(SceneLoaderTest, ItReconnectsOnlyAfterALoss) {
     network = std::make_shared<MadeTransports>(
         [this] { return std::make_shared<UdpTransport>(nullptr, Logger(), world->clock); });
     loader->Configure("Second", ConnectionType::Simulator).Load(Endpoint(ConnectionType::Simulator));
@@ -124,7 +124,7 @@ TEST_F(SceneLoaderTest, ADeniedSceneIsUnloadedWithoutAnotherAttempt) {
     EXPECT_THAT(problems, Contains(Logged("ToolkitSceneReconnect")).Times(0));
 }
 
-TEST_F(SceneLoaderTest, ItGivesUpWhenItsAttemptsFailWithOrWithoutAnEvent) {
+TEST_F(SceneLoaderTest, ItGivesUpAfterFailedAttempts) {
     network = std::make_shared<MadeTransports>(
         []() -> std::shared_ptr<ITransport> { throw Exception("There is no network."); });
     for (const EndpointData& endpoint : {Endpoint(), EndpointData()}) {
@@ -145,7 +145,7 @@ TEST_F(SceneLoaderTest, ItWaitsWhileItsTransportIsOpening) {
     EXPECT_THAT(TakeProblems(), IsEmpty());
 }
 
-TEST_F(SceneLoaderTest, EachLoadGetsItsOwnSceneWhateverElseHappensToTheList) {
+TEST_F(SceneLoaderTest, EachLoadGetsItsOwnScene) {
     const engine::Scene other = game->engine->scenes.Create("Other");
     loader->Load(Endpoint());
     const engine::Scene first = loader->Scene();
@@ -178,7 +178,7 @@ TEST_F(SceneLoaderTest, OnlyAnExactPhysicsModeIsStepped) {
     }
 }
 
-TEST_F(SceneLoaderTest, WhatIsMissingOrTooMuchIsToldByName) {
+TEST_F(SceneLoaderTest, ErrorsNameMissingAndSurplusParts) {
     loader->Configure("Nowhere").Load(Endpoint());
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("There is no scene \"Nowhere\"")));
     EXPECT_EQ(Loaded().loadOperations, 0);
@@ -200,7 +200,7 @@ TEST_F(SceneLoaderTest, WhatIsMissingOrTooMuchIsToldByName) {
 /// The first client comes and goes at random moments. The variable TESSARY_SEEDS says how many seeds are played.
 class RandomLoadsTest : public SceneLoaderTest, public testing::WithParamInterface<int> {};
 
-TEST_P(RandomLoadsTest, TheSceneIsThereExactlyWhileTheFirstClientIsConnected) {
+TEST_P(RandomLoadsTest, TheSceneExistsExactlyWhileTheFirstClientIsConnected) {
     std::mt19937 random(GetParam());
     loader->SetAttach(true);
     for (int change = 0; change < 20 + GetParam() % 2; ++change) {
@@ -259,7 +259,7 @@ protected:
     std::vector<uint32_t> heard;
 };
 
-TEST_F(SceneManagerTest, TheServerHearsTheLastIndexAlsoAfterAReconnect) {
+TEST_F(SceneManagerTest, TheServerReceivesTheLastIndexAfterAReconnect) {
     TessarySceneManager& manager = *anna->bridge->SceneManager();
     anna->bridge->SetInitialScene(2);
     EXPECT_EQ(manager.GetClientScene(), 2u);
@@ -280,7 +280,7 @@ TEST_F(SceneManagerTest, TheServerHearsTheLastIndexAlsoAfterAReconnect) {
     EXPECT_EQ(Heard(), 6u);
 }
 
-TEST_F(SceneManagerTest, TheMainBridgeAnnouncesASceneThatItTakesOver) {
+TEST_F(SceneManagerTest, TheMainBridgeReportsItsNewScene) {
     Connect(*anna);
     EXPECT_EQ(Heard(), 0u);
     anna->engine->scenes.Load("Tower");
@@ -295,7 +295,7 @@ TEST_F(SceneManagerTest, TheMainBridgeAnnouncesASceneThatItTakesOver) {
     EXPECT_EQ(anna->bridge->SceneManager()->GetClientScene(), 9u);
 }
 
-TEST_F(SceneManagerTest, CarriedObjectsKeepTheirEntitiesAndTheOthersStayBehind) {
+TEST_F(SceneManagerTest, ObjectsBroughtAlongKeepTheirEntities) {
     Connect(*anna);
     const Sync own = anna->Spawn("post"), left = anna->Spawn("chest"), child = anna->Spawn("post");
     child->GetTransform().SetParent(own->GetTransform());
@@ -326,7 +326,7 @@ TEST_F(SceneManagerTest, CarriedObjectsKeepTheirEntitiesAndTheOthersStayBehind) 
     EXPECT_EQ(std::ranges::count_if(bert->All("chest"), &TessarySync::IsOrphaned), 1);
 }
 
-TEST_F(SceneManagerTest, AnObjectThatEndsWhileItIsWaitedForIsSkipped) {
+TEST_F(SceneManagerTest, ADestroyedObjectIsNotWaitedFor) {
     Connect(*anna);
     const Sync berts = bert->Spawn("post");
     Run();

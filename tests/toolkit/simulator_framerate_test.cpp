@@ -40,7 +40,7 @@ TEST_F(SimulatorFramerateTest, ForcesTheRateInEveryFrameAndWarnsOnce) {
     EXPECT_EQ(warnings, 1);
 }
 
-TEST_F(SimulatorFramerateTest, LeavesPlayersAlone) {
+TEST_F(SimulatorFramerateTest, DoesNotAffectPlayers) {
     SimulatorFramerate::Init(engine);
     engine.RunFrame(0.03);
     EXPECT_EQ(Platform::Current().targetFrameRate, 60);

@@ -27,7 +27,7 @@ TEST(NetworkId, IsTheHashOfTheUtf16Units) {
     EXPECT_EQ(NetworkIdOf("é€🐑"), -1549052151);
 }
 
-TEST_F(TemplatesTest, OnlyTheFirstConfigOfAnIdOrHashCountsAndOnlyThatRemovesItself) {
+TEST_F(TemplatesTest, OnlyTheFirstConfigOfAnIdOrHashCounts) {
     AddTemplate("lamb");
     TestGame& game = AddGame();
     auto& registry = game.engine->Get<TessarySyncConfigRegistry>();
@@ -49,7 +49,7 @@ TEST_F(TemplatesTest, OnlyTheFirstConfigOfAnIdOrHashCountsAndOnlyThatRemovesItse
     EXPECT_EQ(registry.Count(), 0u);
 }
 
-TEST_F(TemplatesTest, AnInstanceAppearsInTheSceneAndOnTheBridgeThatWereAskedFor) {
+TEST_F(TemplatesTest, AnInstanceGetsTheRequestedSceneAndBridge) {
     AddTemplate("lamb");
     TestGame& game = AddGame();
     TessarySyncConfig& config = game.Config("lamb");
@@ -82,7 +82,7 @@ TEST_F(TemplatesTest, ATemplateOutsideTheSchemaIsNotSynchronised) {
     EXPECT_FALSE(Join().Spawn("lamb")->IsSynchronizedWithNetwork());
 }
 
-TEST_F(TemplatesTest, TheResourcesProviderCountsTheObjectsOfItsTemplate) {
+TEST_F(TemplatesTest, TheResourcesProviderCountsItsObjects) {
     const std::string provider =
         R"("objectProvider": {"class": "Tessary.Toolkit.ResourcesProvider", "resourcesPath": )";
     AddTemplate("lamb", {.config = provider + R"("templates/lamb"})"});
@@ -119,7 +119,7 @@ TEST_F(TemplatesTest, TheComponentInstantiatorLeavesTheObjectInItsScene) {
     EXPECT_FALSE(bert.engine->scenes.FindByName("[network] ember")->Get<TessarySync>()->IsEnabled());
 }
 
-TEST_F(TemplatesTest, PooledObjectsServeOneEntityAfterTheOther) {
+TEST_F(TemplatesTest, PooledObjectsAreReused) {
     AddPooled(R"("initialSize": 3, "maxSize": 2)");
     TestGame &anna = Join(), &bert = Join();
     Run();
@@ -158,7 +158,7 @@ TEST_F(TemplatesTest, APoolWorksBeforeItsWarmUpAndAfterTheQuit) {
     EXPECT_FALSE(first || second);
 }
 
-TEST_F(TemplatesTest, APooledUniqueObjectAnswersOnlyToTheIdThatItHasNow) {
+TEST_F(TemplatesTest, APooledUniqueObjectHasOnlyItsPresentId) {
     AddPooled(R"("maxSize": 5)", R"("uniquenessType": "NoDuplicates")");
     TestGame &anna = Join(), &bert = Join();
     const Sync north = anna.Spawn("lamb"), south = anna.Spawn("lamb");
@@ -179,7 +179,7 @@ TEST_F(TemplatesTest, APooledUniqueObjectAnswersOnlyToTheIdThatItHasNow) {
     EXPECT_EQ(copy->ManualUniqueId(), south->ManualUniqueId());
 }
 
-TEST_F(TemplatesTest, TheObjectPoolIsAStackThatCountsTheLiving) {
+TEST_F(TemplatesTest, TheObjectPoolIsAStackAndCountsRentedObjects) {
     AddTemplate("lamb");
     TestGame& game = AddGame();
     EXPECT_THROW(TessaryObjectPool({}, true, 1), ArgumentNullException);

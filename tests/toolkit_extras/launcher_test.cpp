@@ -81,7 +81,7 @@ TEST_F(LauncherTest, GenerateArguments) {
     }
 }
 
-TEST_F(LauncherTest, WhatCannotBeLaunchedFails) {
+TEST_F(LauncherTest, AFailedLaunchThrows) {
     EXPECT_THROW(Launcher::Create({.Mode = ReplicationServerMode(2)}), ArgumentException);
     EXPECT_THROW(Launcher::Create({.LogTargets = {{LogTarget::File}}}), Exception);
     EXPECT_THROW(Launcher::Start({}, true), PlatformNotSupportedException);
@@ -135,7 +135,7 @@ private:
     Subscription onLog_, onExit_;
 };
 
-TEST_F(ConcurrentServerTest, TheServerGetsItsCommandLineAndReportsItsEnd) {
+TEST_F(ConcurrentServerTest, TheServerReceivesItsCommandLine) {
     const std::filesystem::path program = testing::TempDir() + Format("a server {0}", getpid());
     std::ofstream(program) << "#!/bin/sh\necho \"$RS_ORVEL_VERSION\"; echo\nfor i; do echo \"$i\"; done\nexit 3\n";
     ProcessUtil::FixUnixPermissions(program);
@@ -155,7 +155,7 @@ TEST_F(ConcurrentServerTest, TheServerGetsItsCommandLineAndReportsItsEnd) {
     std::filesystem::remove(program);
 }
 
-TEST_F(ConcurrentServerTest, AStartThatFailedForItsSettingsCanBeRepeated) {
+TEST_F(ConcurrentServerTest, AFailedStartCanBeRepeated) {
     RuntimeSettings settings;
     settings.OnEnable();
     settings.advancedSettings.ThreadResumer.SearchIntervalMs = 0;
@@ -168,7 +168,7 @@ TEST_F(ConcurrentServerTest, AStartThatFailedForItsSettingsCanBeRepeated) {
     EXPECT_THAT(lines, ElementsAre("ready"));
 }
 
-TEST_F(ConcurrentServerTest, LastWordsComeBeforeTheExitAndUnreadErrorsStallNothing) {
+TEST_F(ConcurrentServerTest, TheLastOutputPrecedesTheExit) {
     testing::internal::CaptureStderr();
     const auto server = Run("seq 50000 >&2; seq 5000; printf 'out of memory'; kill -9 $$");
     RunUntilExit();
@@ -179,7 +179,7 @@ TEST_F(ConcurrentServerTest, LastWordsComeBeforeTheExitAndUnreadErrorsStallNothi
     EXPECT_THAT(exitCodes, ElementsAre(128 + SIGKILL));
 }
 
-TEST_F(ConcurrentServerTest, AFrameReadsOnceAndAHandlerThatFailsLosesNothing) {
+TEST_F(ConcurrentServerTest, AFailingHandlerLosesNoOutput) {
     const auto server = Run("seq 10000 10999; exec sleep 30");
     const Subscription failing = server->OnLog.Subscribe([](std::string_view) { throw Exception("no"); });
     for (size_t before = 0; lines.size() < 1000; before = lines.size()) {
@@ -207,7 +207,7 @@ TEST_F(ConcurrentServerTest, StopKillsAStubbornServer) {
     EXPECT_THAT(exitCodes, ElementsAre(128 + SIGKILL));
 }
 
-TEST_F(ConcurrentServerTest, AHandlerMayStopTheServerAndLetGoOfIt) {
+TEST_F(ConcurrentServerTest, AHandlerMayStopAndReleaseTheServer) {
     auto server = Run("echo 1; echo 2; exec sleep 30");
     const Subscription subscription = server->OnLog.Subscribe([&](std::string_view) {
         const auto last = std::exchange(server, nullptr);

@@ -48,7 +48,7 @@ protected:
     TestGame *anna, *bert;
 };
 
-TEST_F(Queries, AnAreaFollowsItsObjectItsExtentTheOriginAndAReconnect) {
+TEST_F(Queries, AnAreaFollowsItsObjectAndItsSettings) {
     TessaryLiveQuery& query = AddArea();
     EXPECT_THAT(Heard(), ElementsAre(0));
     query.GetTransform().SetPosition({95, 0, 0});
@@ -62,7 +62,7 @@ TEST_F(Queries, AnAreaFollowsItsObjectItsExtentTheOriginAndAReconnect) {
     EXPECT_THAT(Heard(), ElementsAre(100, 200));
 }
 
-TEST_F(Queries, SmallChangesAreNotSentSaveBetweenAnAreaAndEverything) {
+TEST_F(Queries, SmallChangesOfAnAreaAreNotSent) {
     TessaryLiveQuery& query = AddArea();
     query.distanceUpdateThreshold = 100;
     query.extentUpdateThreshold = 200;
@@ -100,7 +100,7 @@ TEST_F(Queries, ATagAddsToTheArea) {
     EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitTagQueryMissingTag")));
 }
 
-TEST_F(Queries, AnAreaThatGoesTakesItsOwnEntityAlong) {
+TEST_F(Queries, ADestroyedAreaDestroysItsOwnEntity) {
     TessaryLiveQuery& query = AddArea();
     Run();
     query.SetEnabled(false);
@@ -125,7 +125,7 @@ TEST_F(Queries, ABorrowedEntityIsNeverDestroyed) {
     EXPECT_EQ(anna->All("post").size(), 4u);
 }
 
-TEST_F(Queries, ARiderFollowsItsObjectToANewEntity) {
+TEST_F(Queries, AQueryOnAnObjectFollowsItToANewEntity) {
     const Sync scout = bert->Spawn("scout", {100, 0, 0});
     EXPECT_THAT(Heard(), ElementsAre(100));
     scout->GetObject().SetActive(false);
@@ -139,7 +139,7 @@ TEST_F(Queries, ARiderFollowsItsObjectToANewEntity) {
     EXPECT_THAT(Heard(), ElementsAre(100));
 }
 
-TEST_F(Queries, WithoutABridgeItSwitchesItselfOffUnlessItsResolverNamesOne) {
+TEST_F(Queries, AQueryWithoutABridgeDisablesItself) {
     bert->engine->scenes.SetActive(bert->engine->scenes.Create("Elsewhere"));
     TessaryLiveQuery& lost = AddArea(1000);
     AddArea().BridgeResolve = [&](engine::Component&) { return bert->bridge; };

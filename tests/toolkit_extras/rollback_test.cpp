@@ -11,7 +11,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-TEST(StateStoreTest, ItKeepsAnUnbrokenRowOfFrames) {
+TEST(StateStoreTest, ItKeepsConsecutiveFrames) {
     SimulationStateStore<int> store;
     const auto states = [&] { return std::vector<int>(store.begin(), store.end()); };
     int state = 1;
@@ -35,7 +35,7 @@ TEST(StateStoreTest, ItKeepsAnUnbrokenRowOfFrames) {
 /// TESSARY_SEEDS says how many are played.
 class RandomRacesTest : public RollbackTest, public testing::WithParamInterface<int> {};
 
-TEST_P(RandomRacesTest, EndInAgreementDespiteLossFailuresAnOutageAndACrash) {
+TEST_P(RandomRacesTest, EndInAgreementDespiteFailures) {
     chance.seed(static_cast<uint32_t>(GetParam()));
     Enter(static_cast<size_t>(2 + GetParam() % 3));
     for (const auto& game : games) {
@@ -94,7 +94,7 @@ TEST_P(RandomRacesTest, EndInAgreementDespiteLossFailuresAnOutageAndACrash) {
 
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomRacesTest, testing::Range(0, SeedCount(3)));
 
-TEST_F(RollbackTest, InputsForAbsurdFramesHarmNobody) {
+TEST_F(RollbackTest, InputsForInvalidFramesAreIgnored) {
     Enter(2);
     Move(true);
     for (int round = 0; round < 10; ++round) {
@@ -128,7 +128,7 @@ TEST_F(RollbackTest, APlayerWhoFailsForTooLongIsDisconnected) {
     EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr("Failed to rollback state store")));
 }
 
-TEST_F(RollbackTest, ARollbackWithoutItsSnapshotDisconnectsAndTheNextConnectBeginsAnew) {
+TEST_F(RollbackTest, ARollbackWithoutItsSnapshotDisconnects) {
     Enter(2);
     games[1]->isFrozen = true;
     Run(1);
@@ -151,7 +151,7 @@ TEST_F(RollbackTest, ARollbackWithoutItsSnapshotDisconnectsAndTheNextConnectBegi
     ExpectAgreement();
 }
 
-TEST_F(RollbackTest, FramesWhileItIsOffOrTheClockJumpsAreNotMadeUpFor) {
+TEST_F(RollbackTest, SkippedFramesAreNotSimulatedLater) {
     Enter(1);
     TroubledRace& race = *races[0];
     NetworkTime& clock = *games[0]->bridge->NetworkTime();
@@ -167,7 +167,7 @@ TEST_F(RollbackTest, FramesWhileItIsOffOrTheClockJumpsAreNotMadeUpFor) {
     EXPECT_EQ(race.StateStore.NewestFrame(), clock.ClientFixedSimulationFrame().Frame);
 }
 
-TEST_F(RollbackTest, SwitchingItOffAndOnKeepsTheState) {
+TEST_F(RollbackTest, DisablingTheSimulationKeepsTheState) {
     Enter(2);
     for (const auto& game : games) game->network->Lose(0, 0.05f);
     TroubledRace& race = *races[0];
@@ -183,7 +183,7 @@ TEST_F(RollbackTest, SwitchingItOffAndOnKeepsTheState) {
     EXPECT_TRUE(games[0]->bridge->IsConnected());
 }
 
-TEST_F(RollbackTest, ASimulationThatEndsWhileItWaitsReleasesTheClock) {
+TEST_F(RollbackTest, ADestroyedSimulationReleasesTheClock) {
     Enter(2);
     games[1]->isFrozen = true;
     const NetworkTime& clock = *games[0]->bridge->NetworkTime();
@@ -198,7 +198,7 @@ TEST_F(RollbackTest, ASimulationThatEndsWhileItWaitsReleasesTheClock) {
     EXPECT_FALSE(clock.Pause);
 }
 
-TEST_F(RollbackTest, GameCodeMayDisconnectAtEachOfItsTurns) {
+TEST_F(RollbackTest, GameCodeMayDisconnectInEachCallback) {
     Enter(1);
     for (int turn = 0; turn < 4; ++turn) {
         races[0]->trouble = [this, left = turn]() mutable {
@@ -212,7 +212,7 @@ TEST_F(RollbackTest, GameCodeMayDisconnectAtEachOfItsTurns) {
     }
 }
 
-TEST_F(RollbackTest, WithoutABridgeItSaysSo) {
+TEST_F(RollbackTest, AMissingBridgeIsLogged) {
     engine::Engine& engine = *AddGame().engine;
     engine.scenes.SetActive(engine.scenes.Create("Without bridge"));
     engine.Create("Race").Add<Race>();

@@ -59,7 +59,7 @@ TEST_F(ConcurrentThreadResumerTest, TwoSearchesInARowResumeAThread) {
     EXPECT_EQ(console.size(), 1u);
 }
 
-TEST_F(ConcurrentThreadResumerTest, SearchesByItselfAndStopsAtOnce) {
+TEST_F(ConcurrentThreadResumerTest, SearchesPeriodicallyAndStopsAtOnce) {
     EXPECT_THROW(ThreadResumer(process.Id(), {.Enabled = false, .SearchIntervalMs = 0}), ArgumentException);
     ThreadResumer resumer(process.Id(), {.Enabled = true, .SearchIntervalMs = 1, .WarnOnSuspension = false});
     kill(process.Id(), SIGSTOP);

@@ -85,7 +85,7 @@ protected:
     engine::Ref<WorldDialogUI> dialog;
 };
 
-TEST_F(WorldDialog, ListsTheWorldsOfTheLocalCloudAndJoinsTheOneThatIsClicked) {
+TEST_F(WorldDialog, ListsWorldsAndJoinsTheSelectedOne) {
     Open();
     WaitForTitle("Worlds (2)");
     EXPECT_THAT(Entries(), ElementsAre("LocalWorld 123", "World 1"));
@@ -115,7 +115,7 @@ TEST_F(WorldDialog, ShowsThatItJoinsWhileTheTransportIsOpening) {
     EXPECT_TRUE(dialog->loadingSpinner->IsActiveSelf());
 }
 
-TEST_F(WorldDialog, OrdersByNameAndWholeIdAndKeepsTheSelection) {
+TEST_F(WorldDialog, SortsWorldsAndKeepsTheSelection) {
     settings.worldsAPIPort = serverSettings.port;  // no replication server answers there
     const std::string thirty = "ä" + std::string(29, 'x');
     Offer({{0x100000000, "Same"}, {0x80000001, "Same"}, {2, "Same"}, {5, thirty + "y"}, {4, thirty}, {9, ""}});
@@ -137,7 +137,7 @@ TEST_F(WorldDialog, OrdersByNameAndWholeIdAndKeepsTheSelection) {
     EXPECT_FALSE(dialog->joinButton->isInteractable);
 }
 
-TEST_F(WorldDialog, WithoutAProjectTheLocalWorldComesAndGoesWithItsServer) {
+TEST_F(WorldDialog, ListsTheLocalWorldWhileItsServerRuns) {
     settings.projectID.clear();
     Open();
     EXPECT_FALSE(dialog->refreshButton->GetObject().IsActive());
@@ -148,7 +148,7 @@ TEST_F(WorldDialog, WithoutAProjectTheLocalWorldComesAndGoesWithItsServer) {
     EXPECT_THAT(Requests(), IsEmpty());
 }
 
-TEST_F(WorldDialog, FailuresStayInThePopupUntilItIsDismissed) {
+TEST_F(WorldDialog, FailuresAreShownUntilTheyAreDismissed) {
     server->Run({.path = "/worlds", .status = 401, .errorCode = "ERR_INVALID_CREDENTIALS"});
     Open();
     RunUntil([&] { return !dialog->popupTitleText->text.empty() && Views().size() == 1; });
@@ -166,7 +166,7 @@ TEST_F(WorldDialog, FailuresStayInThePopupUntilItIsDismissed) {
     EXPECT_EQ(dialog->popupText->text, "Connection timed out after 0:00:05.");
 }
 
-TEST_F(WorldDialog, SaysWhatTheSceneLacksAndMayGoWhileItWaits) {
+TEST_F(WorldDialog, LogsMissingPartsOfTheScene) {
     Place();
     EXPECT_THAT(std::exchange(errors, {}), ElementsAre(HasSubstr("TessaryBridge required")));
     bridge = game.Create("Bridge").Add<TessaryBridge>();
@@ -186,7 +186,7 @@ TEST_F(WorldDialog, SaysWhatTheSceneLacksAndMayGoWhileItWaits) {
     EXPECT_THAT(errors, IsEmpty());
 }
 
-TEST(WorldDialogTexts, NameTheFailure) {
+TEST(WorldDialogTexts, DescribeTheFailure) {
     const auto ofCode = [](ErrorCode code) {
         return WorldDialogUI::GetErrorFromResponse(RequestOutcome::Failure(RequestException(code, 400, "Own", false)));
     };

@@ -24,7 +24,7 @@ using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-TEST(UrlTest, TakesAddressesApart) {
+TEST(UrlTest, ParsesAddresses) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {"http://localhost:64003/play?a=b", "False localhost 64003 /play?a=b"},
         {"WSS://cloud.example?key=1#part", "True cloud.example 443 /?key=1"},
@@ -44,7 +44,7 @@ TEST(UrlTest, TakesAddressesApart) {
     }
 }
 
-TEST(UrlTest, EscapesAndReadsBack) {
+TEST(UrlTest, EscapingIsReversible) {
     const std::string target = "/rooms" + ToQuery({{"tags", "a b/ü&=%"}, {"tag", "A-z_0.9~"}, {"none", ""}});
     EXPECT_EQ(target, "/rooms?tags=a%20b%2F%C3%BC%26%3D%25&tag=A-z_0.9~&none=");
     EXPECT_EQ(PathOf(target), "/rooms");
@@ -148,7 +148,7 @@ protected:
     std::vector<WebSocketEvent> peerEvents;
 };
 
-TEST_F(ConcurrentWebTest, EveryRequestEndsInOneResponse) {
+TEST_F(ConcurrentWebTest, EveryRequestGetsExactlyOneResponse) {
     const std::string large(WebServer::MaxBodySize, 'x');
     const struct {
         HttpRequest request;
@@ -174,7 +174,7 @@ TEST_F(ConcurrentWebTest, EveryRequestEndsInOneResponse) {
     EXPECT_EQ(Fetch({"GET", Address("http", "/never")}, 50ms).error, "Request timeout");
 }
 
-TEST_F(ConcurrentWebTest, ReadsWhatOtherServersAnswer) {
+TEST_F(ConcurrentWebTest, ReadsTheResponsesOfOtherServers) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nab\r\n1\r\nc\r\n0\r\n\r\n", "200 abc"},
         {"HTTP/1.0 404 Gone\r\n\r\nuntil the end", "404 until the end"},
@@ -197,7 +197,7 @@ TEST_F(ConcurrentWebTest, ReadsWhatOtherServersAnswer) {
     }
 }
 
-TEST_F(ConcurrentWebTest, IdleConnectionsMakeRoomTheOldestFirst) {
+TEST_F(ConcurrentWebTest, TheOldestIdleConnectionsAreClosedFirst) {
     std::array<RawSocket, WebServer::MaxIdleConnections> idle;
     for (RawSocket& socket : idle) socket.Connect(server.Port());
     EXPECT_EQ(Fetch({"GET", Address("http", "/health")}).status, 200);
@@ -207,7 +207,7 @@ TEST_F(ConcurrentWebTest, IdleConnectionsMakeRoomTheOldestFirst) {
     RunUntil([&] { return !idle.back().Receive(); });
 }
 
-TEST_F(ConcurrentWebTest, SurvivesGarbage) {
+TEST_F(ConcurrentWebTest, SurvivesInvalidRequests) {
     const std::string upgrade =
         "GET /socket HTTP/1.1\r\nHost: a\r\nUpgrade: websocket\r\nConnection: upgrade\r\n"
         "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: AAAAAAAAAAAAAAAAAAAAAA==\r\n\r\n";
@@ -226,7 +226,7 @@ TEST_F(ConcurrentWebTest, SurvivesGarbage) {
     EXPECT_EQ(Fetch({"GET", Address("http", "/")}).status, 200);
 }
 
-TEST_F(ConcurrentWebTest, AServerOnTheNetworkThreadNeedsNoUpdateAndGivesItsPortBack) {
+TEST_F(ConcurrentWebTest, AServerOnTheNetworkThreadNeedsNoUpdate) {
     uint16_t port = 0;
     for (int start = 0; start < 2; ++start) {
         const WebServer status({.port = port, .runsOnNetworkThread = true}, [](const auto& exchange) {
@@ -252,7 +252,7 @@ TEST_F(ConcurrentWebTest, SocketCarriesMessagesInOrderUpToItsLimit) {
     EXPECT_THAT(Reports(socket, 1), ElementsAre("ReceiveFailed Response message size over the limit of 1048576 bytes"));
 }
 
-TEST_F(ConcurrentWebTest, SocketTellsHowItEnded) {
+TEST_F(ConcurrentWebTest, ASocketReportsHowItEnded) {
     PlatformWebSocket closed, aborted, leaving, declined, unreachable;
     Open(closed);
     peer->Send("last");
@@ -276,7 +276,7 @@ TEST_F(ConcurrentWebTest, SocketTellsHowItEnded) {
     EXPECT_THAT(Reports(unreachable, 1), ElementsAre("OpenFailed Connection refused"));
 }
 
-TEST_F(ConcurrentWebTest, SocketGivesUpASilentPeer) {
+TEST_F(ConcurrentWebTest, ASocketDisconnectsASilentPeer) {
     PlatformWebSocket open, opening;
     Open(open, 1s);
     opening.OpenSocket(Address("ws", "/socket"), 50ms);

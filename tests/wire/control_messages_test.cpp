@@ -21,7 +21,7 @@ OobMessage Read(std::vector<uint8_t> octets, uint32_t protocolVersion = 4) {
 
 const ConnectInfo joining{.RoomUid = 1, .SchemaId = "ab"};
 
-TEST(ControlMessagesTest, HaveTheirOctets) {
+TEST(ControlMessagesTest, HaveTheirBinaryFormat) {
     ConnectInfo full{.ProtocolVersion = 4,
                      .RoomUid = 0x0102,
                      .SchemaId = "s",
@@ -95,13 +95,13 @@ TEST(ControlMessagesTest, TextsMustFitTheirLengthFields) {
               "Invalid AuthToken length. Max serialized size: 32767, was: 32768");
 }
 
-TEST(ControlMessagesTest, WrongMessagesFail) {
+TEST(ControlMessagesTest, InvalidMessagesThrow) {
     EXPECT_THAT([] { Read({3}); }, ThrowsMessage<Exception>("Unexpected Oob packet type: 3"));
     EXPECT_THROW(Read({8, 7, 0}), Exception);
     EXPECT_THROW(Read({7, 4, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF}), Exception);  // a length of -1
 }
 
-TEST(ControlMessagesTest, ANameComesBeforeItsVersion) {
+TEST(ControlMessagesTest, ANamePrecedesItsVersion) {
     OutOctetStream out(600);
     const NameVersion tooLong{.Version = {.Prerelease = std::string(256, 'x')}};
     EXPECT_THROW(tooLong.Serialize(out), ArgumentException);

@@ -22,7 +22,7 @@ void Feed(RandomInput& random, const std::vector<uint8_t>& valid, const std::fun
     }
 }
 
-TEST(DecodersTest, TakeAnyPacketHeader) {
+TEST(DecodersTest, SurviveAnyPacketHeader) {
     RandomInput random;
     Ombry ombry{Logger()};
     ombry.Connected = true;
@@ -36,7 +36,7 @@ TEST(DecodersTest, TakeAnyPacketHeader) {
     });
 }
 
-TEST(DecodersTest, TakeAnyControlMessage) {
+TEST(DecodersTest, SurviveAnyControlMessage) {
     RandomInput random;
     const ConnectInfo info{.SchemaId = "schema", .AuthToken = "token", .RoomSecret = "secret", .RSVersion = "1.2"};
     OutOctetStream valid(200);
@@ -49,7 +49,7 @@ TEST(DecodersTest, TakeAnyControlMessage) {
     });
 }
 
-TEST(DecodersTest, TakeAnyFields) {
+TEST(DecodersTest, SurviveAnyFields) {
     RandomInput random;
     const std::function<void(InProtocolBitStream&)> fields[] = {
         [](auto& in) { in.ReadIntegerRange(32, INT32_MIN); },

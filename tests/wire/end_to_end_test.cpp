@@ -81,7 +81,7 @@ void ExpectTrueReports(const std::vector<SequenceId>& sent, const std::vector<De
     EXPECT_GT(arrived.size(), sent.size() / 2) << "the network was too bad";
 }
 
-TEST_P(BadNetworkTest, ReportsEveryPacketOfAMinute) {
+TEST_P(BadNetworkTest, ReportsTheDeliveryOfEveryPacket) {
     Connection connection(GetParam());
     auto& [type, clock, traffic, network, transport, fallsBack, server, client, payloads, errors, onError] = connection;
     std::vector<SequenceId> sent;
@@ -172,7 +172,7 @@ TEST(EndToEndTest, ReportsHowAConnectionEnds) {
     }
 }
 
-TEST(EndToEndTest, GoesOverToTcpWhereUdpGetsNoAnswer) {
+TEST(EndToEndTest, FallsBackToTcpIfUdpGetsNoAnswer) {
     Connection connection(TransportType::UDPWithTCPFallback);
     connection.Connect();
     EXPECT_EQ(connection.client.TransportDescription(), "UDP (Conditioned)");

@@ -106,7 +106,7 @@ TEST(SendCadenceTest, KeepsAGrid) {
     }
 }
 
-TEST(KestinTest, AsksUntilTheServerAnswers) {
+TEST(KestinTest, RepeatsItsRequestUntilTheServerAnswers) {
     Client client;
     client.kestin->InitialScene = 9;
     ConnectionSettings settings;
@@ -137,7 +137,7 @@ TEST(KestinTest, AsksUntilTheServerAnswers) {
     EXPECT_THAT(client.events, ElementsAre("connected as 7", "error: Already connecting/connected"));
 }
 
-TEST(KestinTest, BringsTheServersValuesIntoReach) {
+TEST(KestinTest, ClampsTheServersValues) {
     const struct {
         uint8_t frequency, usedFrequency;
         uint16_t size, usedSize;
@@ -194,7 +194,7 @@ TEST(KestinTest, ReportsPayloadPacketsAndRepeatsControlMessages) {
     EXPECT_THAT(client.Sent(), SizeIs(1));
 }
 
-TEST(KestinTest, HandsOverPayloadPackets) {
+TEST(KestinTest, DeliversPayloadPackets) {
     Client client;
     client.Connect();
     client.Receive({{0, 1, 0xAA}, accepted, {0, 1, 0xBB}, Reliable(0, 127, 0), Reliable(1, 127, 0, {1, 0xCC, 0xDD})});
@@ -220,7 +220,7 @@ TEST(KestinTest, MeasuresTheLatency) {
     EXPECT_EQ(client.kestin->Ping().LatestLatencyMs, 30) << "more than 10 s is no round trip";
 }
 
-TEST(KestinTest, TellsTheServerWhenItLeaves) {
+TEST(KestinTest, SendsADisconnectRequest) {
     Client client;
     client.kestin->Disconnect(ConnectionCloseReason::GracefulClose);
     client.Connect();
@@ -249,7 +249,7 @@ TEST(KestinTest, TellsTheServerWhenItLeaves) {
     EXPECT_THAT(client.events, ElementsAre("disconnected: Timeout"));
 }
 
-TEST(KestinTest, ReportsWhatItCannotRead) {
+TEST(KestinTest, ReportsUnreadablePackets) {
     const struct {
         OctetList packet;
         Lines events;
@@ -277,7 +277,7 @@ TEST(KestinTest, ReportsWhatItCannotRead) {
     }
 }
 
-TEST(KestinTest, ReportsThatItCannotAsk) {
+TEST(KestinTest, ReportsAFailedRequest) {
     const EndpointData unusable{.schemaId = "ab", .roomSecret = std::string(256, 's')};
     const EndpointData tooLarge{.authToken = std::string(1300, 't'), .schemaId = "ab"};
     for (const EndpointData& endpoint : {unusable, tooLarge}) {
@@ -305,7 +305,7 @@ TEST(KestinTest, DropsAPacketWithoutAStream) {
 
 /// Each event in turn is answered with a disconnect, a new connection and the end of the object. The sanitizers see
 /// what is used afterwards.
-TEST(KestinTest, MayEndInsideAnyEvent) {
+TEST(KestinTest, MayBeDestroyedInAnyEvent) {
     const ConnectionTimeoutException timeout(5s, "silence");
     const struct {
         const char* event;
@@ -389,7 +389,7 @@ TEST(KestinTest, MayEndInsideAnyEvent) {
     }
 }
 
-TEST(KestinTest, TakesAnyPacket) {
+TEST(KestinTest, SurvivesAnyPacket) {
     RandomInput random;
     Client client;
     client.Establish();
@@ -409,7 +409,7 @@ TEST(KestinTest, TakesAnyPacket) {
 }
 
 /// The first keep-alive leaves at once, on the network thread, while this thread goes on and ends the connection.
-TEST(ConcurrentKestinTest, KeepsAliveOnlyWhileConnected) {
+TEST(ConcurrentKestinTest, SendsKeepAliveOnlyWhileConnected) {
     Client client;
     KestinServices services = KestinServices::Default();
     services.TransportFactory = [&](const Logger&) { return client.MakeTransport(); };

@@ -7,7 +7,7 @@
 namespace tessary {
 namespace {
 
-TEST(LatencyTest, IsStableWhenTheSamplesLieClose) {
+TEST(LatencyTest, IsStableIfTheSamplesAreSimilar) {
     struct {
         std::vector<uint16_t> samples;
         PingSettings settings;

@@ -60,7 +60,7 @@ TEST_F(OmbryTest, WritesItsHeader) {
               "receiveMask: [Mask:00000000000000000000000000000000]");
 }
 
-TEST_F(OmbryTest, TellsOfEachPacketOnceInOrder) {
+TEST_F(OmbryTest, ReportsEachPacketOnceAndInOrder) {
     Send(5);
     EXPECT_TRUE(Receive({1, 0, 2, 0b101, 0, 0, 0}));
     EXPECT_EQ(Reports(), "+0 -1 +2 ");
@@ -71,7 +71,7 @@ TEST_F(OmbryTest, TellsOfEachPacketOnceInOrder) {
     EXPECT_EQ(ombry.LastReceivedByRemote(), SequenceId(4));
 }
 
-TEST_F(OmbryTest, HoldsAtMost32PacketsInFlight) {
+TEST_F(OmbryTest, AllowsAtMost32PacketsInFlight) {
     const uint8_t all = 0xFF;
     Send(32);
     EXPECT_FALSE(ombry.CanSend() || ombry.IsValidSeqToSend(SequenceId(32)));
@@ -90,7 +90,7 @@ TEST_F(OmbryTest, HoldsAtMost32PacketsInFlight) {
     EXPECT_FALSE(ombry.IsValidSeqToSend(SequenceId(1)));
 }
 
-TEST_F(OmbryTest, RefusesWhatDoesNotMoveTheWindow) {
+TEST_F(OmbryTest, RefusesPacketsOutsideTheWindow) {
     const std::pair<uint8_t, bool> packets[] = {{5, true}, {4, false}, {5, false}, {38, false}, {37, true}, {6, false}};
     for (const auto& [id, isAccepted] : packets) EXPECT_EQ(Receive({1, id, 127, 0, 0, 0, 0}), isAccepted) << int{id};
     EXPECT_THAT(Send(1), ElementsAre(1, 0, 37, 1, 0, 0, 0));  // 5 has left the mask
@@ -105,7 +105,7 @@ TEST_F(OmbryTest, OnlyReliablePacketsWaitForTheHandshake) {
     EXPECT_THAT(log.lines, IsEmpty());
 }
 
-TEST_F(OmbryTest, DropsWhatCannotBeRead) {
+TEST_F(OmbryTest, DropsUnreadablePackets) {
     Send(2);
     const std::pair<std::vector<uint8_t>, const char*> cases[] = {
         {{}, "Warning Invalid ombry packet - header too small"},

@@ -7,7 +7,7 @@ namespace {
 
 using testing::ThrowsMessage;
 
-TEST(PacketTest, SequenceIdsWrapAndHaveAWindow) {
+TEST(PacketTest, SequenceIdsWrapWithinAWindow) {
     struct {
         uint8_t from, to, distance;
         bool isSuccessor;

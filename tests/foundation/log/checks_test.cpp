@@ -28,7 +28,7 @@ public:
     }
 };
 
-TEST(Checks, WarnsOfWhatLiesOutside) {
+TEST(Checks, WarnsAboutValuesOutOfRange) {
     const auto target = std::make_shared<LineTarget>();
     const Logger logger("Test", {}, {target});
     Bounds::Check(1.0005f, 0, 1, "speed", logger);
@@ -60,7 +60,7 @@ TEST(Checks, WarnsOfWhatLiesOutside) {
     EXPECT_EQ(Bounds::Clamp(7, 10, 3), 3);
 }
 
-TEST(Checks, DiffersBeyondTheTolerance) {
+TEST(Checks, ValuesDifferBeyondTheTolerance) {
     EXPECT_FALSE(DiffersFrom(0.1f, 0.1009f));
     EXPECT_TRUE(DiffersFrom(0.1f, 0.102f));
     EXPECT_FALSE(DiffersFrom(NaN, 1.0f));

@@ -21,7 +21,7 @@ protected:
     std::string LastEntry() const { return console.empty() ? "" : console.back().text; }
 };
 
-TEST_F(ErrorValueTest, LogsItselfWhenNobodyLookedAtIt) {
+TEST_F(ErrorValueTest, AnUnobservedErrorIsLogged) {
     struct Case {
         double age;
         std::string lead;
@@ -41,7 +41,7 @@ TEST_F(ErrorValueTest, LogsItselfWhenNobodyLookedAtIt) {
     }
 }
 
-TEST_F(ErrorValueTest, IsSilentOnceLookedAt) {
+TEST_F(ErrorValueTest, AnObservedErrorIsNotLogged) {
     void (*const looks[])(const StorageError&) = {
         [](const StorageError& error) { error.Ignore(); },
         [](const StorageError& error) { EXPECT_EQ(error.Message(), "text"); },
@@ -54,7 +54,7 @@ TEST_F(ErrorValueTest, IsSilentOnceLookedAt) {
     EXPECT_THAT(console, IsEmpty());
 }
 
-TEST_F(ErrorValueTest, TextBeginsWithWhatItIs) {
+TEST_F(ErrorValueTest, TheTextBeginsWithTheCode) {
     EXPECT_EQ(TessaryError(Error::ParnelSocketException).ToString(), "TessaryError: Socket exception.");
     EXPECT_EQ(TessaryError("", Error::ParnelSocketException).ToString(), "TessaryError");
     EXPECT_EQ(StorageError(StorageProblem::Conflict, Error::CodeGenError).ToString(), "Conflict");

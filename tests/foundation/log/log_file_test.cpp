@@ -80,7 +80,7 @@ TEST_F(LogFileTest, OptionsOfTheProcess) {
     }
 }
 
-TEST_F(LogFileTest, SwitchedOffAndOnAgainTheFileKeepsEveryRecord) {
+TEST_F(LogFileTest, AReenabledFileKeepsEveryRecord) {
     Start({"game", "--tessary-log-file-path", path_, "--tessary-file-log-level", "info"});
     const Logger before = StartedLogger("Source");
     before.Info("1");
@@ -107,7 +107,7 @@ TEST_F(LogFileTest, PathMayNameNoFolder) {
     EXPECT_THROW(FileTarget{folder_}, IOException);
 }
 
-TEST_F(LogFileTest, FullDiskCostsOnlyWhatDoesNotFit) {
+TEST_F(LogFileTest, AFullDiskLosesOnlyNewRecords) {
     const Logger full("Source", {}, {std::make_shared<FileTarget>("/dev/full")});
     EXPECT_NO_THROW(full.Info("text"));
 
@@ -129,7 +129,7 @@ TEST_F(LogFileTest, FullDiskCostsOnlyWhatDoesNotFit) {
     EXPECT_THAT(content.substr(21), testing::StartsWith("{"));
 }
 
-TEST_F(LogFileTest, RecordsAfterAnUnfinishedLineStartTheirOwn) {
+TEST_F(LogFileTest, ARecordAfterAnIncompleteLineStartsANewOne) {
     const fs::path path = folder_ / "log.txt";
     std::ofstream(path) << R"({"message":"previous"})";
     const Logger logger("Source", {}, {std::make_shared<FileTarget>(path)});
@@ -138,7 +138,7 @@ TEST_F(LogFileTest, RecordsAfterAnUnfinishedLineStartTheirOwn) {
     EXPECT_THAT(Messages(path), ElementsAre("previous", "1", "2"));
 }
 
-TEST_F(LogFileTest, SettingsAreStoredAndNeverLost) {
+TEST_F(LogFileTest, SettingsAreStored) {
     const std::string path = folder_ / "new" / "settings.json";
     int saved = 0;
     const auto settings = LogSettings::Load(path);
@@ -215,7 +215,7 @@ TEST_F(ConcurrentLogFileTest, WritersThatShareAFileLoseNothing) {
     EXPECT_EQ(std::ranges::count_if(Split(content, '\n'), isWhole), 600);
 }
 
-TEST_F(ConcurrentLogFileTest, SettingsAreSavedAndReadAtOnce) {
+TEST_F(ConcurrentLogFileTest, SettingsCanBeSavedAndReadConcurrently) {
     LogSettings settings(folder_ / "settings.json");
     settings.SourceFilters = "A,B,C";
     const auto saveAndRead = [&] {

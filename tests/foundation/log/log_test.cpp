@@ -47,7 +47,7 @@ protected:
     Logger logger{"Source", {}, {target}};
 };
 
-TEST(LogEventsTest, TextsBelongToTheirNumbers) {
+TEST(LogEventsTest, EachNumberHasItsText) {
     EXPECT_EQ(LogTextMap::GetText(Warning::BoundsPositionInvalid), "Detected invalid position.");
     EXPECT_EQ(LogTextMap::GetText(Error{268}), "Can't use WebConnection in a non-WebGL client.");
     EXPECT_EQ(LogTextMap::GetText(Error{275}), "");
@@ -58,14 +58,14 @@ TEST(LogEventsTest, TextsBelongToTheirNumbers) {
     EXPECT_THROW(LogTextMap::GetText(Warning{-1}), ArgumentOutOfRangeException);
 }
 
-TEST_F(LoggerTest, EventsCarryTheirNameOnce) {
+TEST_F(LoggerTest, EventsContainTheirNameOnce) {
     logger.Warning(Warning::KestinUnknownOOB, {{"a", 1}});
     logger.Error(Error::CodeGenError, "own text", {{"logId", "given"}});
     EXPECT_THAT(records,
                 ElementsAre("Warning Unknown signal. a=1 logId=KestinUnknownOOB", "Error own text logId=given"));
 }
 
-TEST_F(LoggerTest, ArgumentsOfTheParentsComeFirstAlsoWhenTheyAreAddedLater) {
+TEST_F(LoggerTest, ParentArgumentsComeFirst) {
     Logger child = logger.With("Child").WithArg("own", true);
     logger.WithArg("first", 1).WithArg("second", std::string("b")).WithArg("first", 2.5);
     child.Info("text", {{"call", 'c'}});
@@ -109,7 +109,7 @@ TEST_F(LoggerTest, ContextIsTheNearestLivingObject) {
 
 class LogTest : public LogFixture {};
 
-TEST_F(LogTest, StartsWithTheConsoleAndTellsWhatTheBuildLeavesOut) {
+TEST_F(LogTest, WarnsAboutLevelsMissingInTheBuild) {
     Log::GetLogger("Source").Info("text");
     Log::GetLogger("Source");
     ASSERT_EQ(console.size(), 3u);
@@ -142,7 +142,7 @@ TEST_F(LogTest, EachLineNamesTheObjectOfItsLogger) {
     EXPECT_EQ(console[1].text, "12:20:30.004 (tessary) Child: text \tcontext=Tree");
 }
 
-TEST_F(LogTest, EngineObjectsAreReadDuringTheCallAndTheFirstIsTheContext) {
+TEST_F(LogTest, EngineObjectsAreReadDuringTheCall) {
     auto owner = std::make_shared<SceneObject>(), other = std::make_shared<SceneObject>();
     Logger logger = StartedLogger("Source");
     logger.WithArg("owner", owner.get()).WithArg("a", 1).WithArg("other", other.get());
@@ -162,7 +162,7 @@ TEST_F(LogTest, DefaultLineOfAPlainConsole) {
               "12:20:30.004 [Warning] (tessary) ClientCore text  a=1\tb=2");
 }
 
-TEST_F(LogTest, JsonLineHoldsWhatConsolesAndPeersThrowAtIt) {
+TEST_F(LogTest, JsonLinesEscapeAnyText) {
     const auto tree = std::make_shared<SceneObject>();
     const LogContext context = tree, destroyed = std::make_shared<SceneObject>();
     const std::optional<int> present = 5, absent;
@@ -233,7 +233,7 @@ TEST_F(LogTest, StackTracesAreForRecordsUpToInfo) {
     EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr("Source: text \n  at "));
 }
 
-TEST_F(LogTest, DisposedLoggerLeavesTheOthersTheirTargets) {
+TEST_F(LogTest, ADisposedLoggerKeepsTheSharedTargetsOpen) {
     Logger disposed = StartedLogger("Disposed"), other = Log::GetLogger("Other");
     disposed.Dispose();
     disposed.Info("text");

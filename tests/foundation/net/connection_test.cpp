@@ -31,7 +31,7 @@ TEST(ConnectionErrorTest, MessagesAreBuiltFromTheirParts) {
     for (const auto& [message, expected] : cases) EXPECT_EQ(message, expected);
 }
 
-TEST(ConnectionSettingsTest, OnlyTheNumberOfMillisecondsIsHeldAtZero) {
+TEST(ConnectionSettingsTest, OnlyTheMillisecondsAreClampedToZero) {
     ConnectionSettings settings;
     EXPECT_EQ(settings.DisconnectTimeout(), 5s);
     settings.SetDisconnectTimeoutMilliseconds(-5);

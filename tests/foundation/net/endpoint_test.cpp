@@ -55,7 +55,7 @@ TEST(EndpointDataTest, ValidateNamesTheFirstFault) {
     EXPECT_EQ(data.Validate(true).second, "EndpointData has 'port' set to 0.\n[" + data.ToString() + "]");
 }
 
-TEST(EndpointDataTest, TextFormReadsBackAndHoldsNoSecret) {
+TEST(EndpointDataTest, TheTextFormCanBeParsedAndHasNoSecret) {
     EndpointData data = Complete();
     data.authToken = data.runtimeKey = data.roomSecret = "secret";
     data.roomId = 65535;

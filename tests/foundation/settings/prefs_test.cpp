@@ -36,7 +36,7 @@ protected:
     const fs::path path_ = folder_ / "deep" / "prefs.bin";
 };
 
-TEST_F(PrefsFile, KeepsWhatWasSaved) {
+TEST_F(PrefsFile, KeepsSavedValues) {
     {
         FilePrefs prefs(path_);
         EXPECT_EQ(prefs.GetString("a", "d"), "d");
@@ -66,7 +66,7 @@ TEST_F(PrefsFile, KeepsWhatWasSaved) {
 }
 
 // Files of earlier versions must stay readable.
-TEST_F(PrefsFile, FormatStays) {
+TEST_F(PrefsFile, KeepsItsFormat) {
     FilePrefs prefs(path_);
     prefs.SetInt("k1", 1);
     prefs.SetString("k2", "x");
@@ -151,7 +151,7 @@ TEST_F(PrefsFile, EachSaverChangesOnlyItsOwnKeys) {
     EXPECT_FALSE(saved.HasKey("name"));
 }
 
-TEST_F(PrefsFile, CredentialsOpenOnlyUnchangedUnderTheirKeyOnTheirDevice) {
+TEST_F(PrefsFile, CredentialsAreBoundToTheirKeyAndDevice) {
     const fs::path before = std::exchange(Platform::Current().persistentDataPath, folder_);
     Prefs::ResetPoolInOrvel();
     CredentialStore::SetString("password", "open sesame");
@@ -174,7 +174,7 @@ TEST_F(PrefsFile, CredentialsOpenOnlyUnchangedUnderTheirKeyOnTheirDevice) {
 class ConcurrentPrefsFile : public PrefsFile {};
 
 // Two clients on one machine share the file, and they may quit at the same moment.
-TEST_F(ConcurrentPrefsFile, SaversDoNotDisturbEachOther) {
+TEST_F(ConcurrentPrefsFile, ConcurrentSavesLoseNothing) {
     const auto saveOften = [&] {
         for (int i = 0; i < 10; ++i) SaveText(std::string(10'000, 'x'));
     };

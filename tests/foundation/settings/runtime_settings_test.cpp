@@ -52,7 +52,7 @@ TEST_F(RuntimeSettingsTest, CommandLineDecidesEndpointsAndPort) {
     }
 }
 
-TEST_F(RuntimeSettingsTest, SettersDeriveAgainAndEmptyValuesDoNot) {
+TEST_F(RuntimeSettingsTest, SettersIgnoreEmptyValues) {
     RuntimeSettings settings;
     settings.schemas = {{"a"}, {"b"}};
     settings.SetSchemaID("");

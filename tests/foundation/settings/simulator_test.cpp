@@ -62,7 +62,7 @@ TEST_F(SimulatorTest, ARepeatedOptionIsLoggedAndTheFirstValueStays) {
     EXPECT_THROW(SimulatorUtility::AddArgument("--tessary-port", "1"), ArgumentException);
 }
 
-TEST_F(SimulatorTest, AValueMayBeAnOptionToo) {
+TEST_F(SimulatorTest, AValueMayLookLikeAnOption) {
     Start({"--tessary-simulator", "--tessary-region", "local", "--tessary-auth-token", "token"});
     EXPECT_TRUE(SimulatorUtility::IsSimulator());
     EXPECT_EQ(SimulatorUtility::Region(), "local");
@@ -79,7 +79,7 @@ TEST_F(SimulatorTest, RoomTagsAndKeyValuesAreEncoded) {
     EXPECT_THROW(SimulatorUtility::RoomKV(), Exception);
 }
 
-TEST_F(SimulatorTest, TheCloudHasUdpAlone) {
+TEST_F(SimulatorTest, TheCloudSupportsOnlyUdp) {
     const auto ensure = [](TransportType type) {
         return SimulatorUtility::EnsureCorrectCloudSimulatorTransport(Log::GetLogger("test"), type);
     };

@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(MainThreadQueueTest, RunsInPostingOrderAndLeavesNewEntriesToTheNextDrain) {
+TEST(MainThreadQueueTest, RunsEntriesInOrder) {
     MainThreadQueue queue;
     std::string trace;
     std::stop_source stopped;
@@ -34,7 +34,7 @@ TEST(MainThreadQueueTest, RunsInPostingOrderAndLeavesNewEntriesToTheNextDrain) {
     EXPECT_EQ(queue.Drain(), 0u);
 }
 
-TEST(MainThreadQueueTest, LogsWhatAnEntryThrowsAndGoesOn) {
+TEST(MainThreadQueueTest, LogsAnExceptionAndContinues) {
     std::string console;
     EngineConsole::SetSink([&](const ConsoleEntry& entry) { console += entry.text; });
     MainThreadQueue queue;
@@ -79,7 +79,7 @@ TEST(MainThreadQueueTest, AnEntryMayDrainAndClear) {
     EXPECT_EQ(trace, "ab");
 }
 
-TEST(ConcurrentMainThreadQueueTest, LosesNothingWhileItIsDrained) {
+TEST(ConcurrentMainThreadQueueTest, PostingDuringADrainLosesNothing) {
     MainThreadQueue queue;
     int count = 0;  // touched by the entries alone
     std::atomic<int> running = 4;

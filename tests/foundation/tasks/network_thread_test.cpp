@@ -32,7 +32,7 @@ TEST(ConcurrentNetworkThreadTest, RunsWorkInOrderOnItsOwnThreadAndSurvivesExcept
     EXPECT_NE(reported.find("broken"), std::string::npos) << reported;
 }
 
-TEST(ConcurrentRepeatingTimerTest, FallsSilentWithItsOwner) {
+TEST(ConcurrentRepeatingTimerTest, StopsWithItsOwner) {
     struct Owner {
         std::atomic<int> ticks{0};
         std::latch third{3};
@@ -48,7 +48,7 @@ TEST(ConcurrentRepeatingTimerTest, FallsSilentWithItsOwner) {
     while (!watch.expired()) std::this_thread::yield();  // a tick may still hold it
 }
 
-TEST(ConcurrentRepeatingTimerTest, StopsWithoutWaitingForTheRunningTick) {
+TEST(ConcurrentRepeatingTimerTest, StopDoesNotWaitForTheRunningCall) {
     std::mutex lock;
     std::atomic<int> ticks{0};
     std::latch begun{1};

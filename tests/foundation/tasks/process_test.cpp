@@ -27,13 +27,13 @@ TEST(ProcessTest, SplitArguments) {
     EXPECT_THAT(split(R"("a""b c"d)"), ElementsAre(R"(a"b cd)"));
 }
 
-TEST(ProcessTest, AQuotedArgumentComesBackWhole) {
+TEST(ProcessTest, AQuotedArgumentIsPreserved) {
     EXPECT_EQ(ProcessUtil::QuoteArgument("/a folder/x"), "\"/a folder/x\"");
     for (const std::string text : {"", "C:\\folder\\", R"(a "b" --option)", R"(\\\"\\)", R"(")"})
         EXPECT_THAT(ProcessUtil::SplitArguments(ProcessUtil::QuoteArgument(text) + " x"), ElementsAre(text, "x"));
 }
 
-TEST(ConcurrentProcessTest, RunProcessGivesAllThatWasWritten) {
+TEST(ConcurrentProcessTest, RunProcessReturnsAllOutput) {
     const auto result = ProcessUtil::RunProcess("sh", R"(-c "seq 20000; echo wrong >&2; printf 'end  '; exit 3")");
     EXPECT_EQ(result.exitCode, 3);
     EXPECT_TRUE(result.output.starts_with("1\n2\n"));
@@ -43,20 +43,20 @@ TEST(ConcurrentProcessTest, RunProcessGivesAllThatWasWritten) {
     EXPECT_THROW(ProcessUtil::RunProcess("/no/such/program", ""), IOException);
 }
 
-TEST(ConcurrentProcessTest, AnHeirOfThePipeDoesNotHoldTheCallerUp) {
+TEST(ConcurrentProcessTest, AGrandchildWithThePipeDoesNotBlockTheCaller) {
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(ProcessUtil::RunProcess("sh", "-c \"sleep 3 & echo done\"").output, "done");
     EXPECT_LT(std::chrono::steady_clock::now() - start, 2500ms);
 }
 
-TEST(ConcurrentProcessTest, OneThatOutlivesTheWaitIsCollectedLater) {
+TEST(ConcurrentProcessTest, AProcessThatOutlivesTheWaitIsReaped) {
     EXPECT_THROW(ProcessUtil::RunProcess("sleep", "0.2", 1), InvalidOperationException);
     siginfo_t info;
     while (waitid(P_ALL, 0, &info, WEXITED | WNOWAIT) == 0) std::this_thread::sleep_for(10ms);
     EXPECT_EQ(errno, ECHILD);
 }
 
-TEST(ConcurrentProcessTest, KillEndsItAndTheExitIsReportedOnce) {
+TEST(ConcurrentProcessTest, AKilledProcessReportsItsExitOnce) {
     std::promise<int> exitCode;
     ChildProcess process({.executable = "sh",
                           .arguments = {"-c", "echo $GREETING; exec sleep 9"},
@@ -71,7 +71,7 @@ TEST(ConcurrentProcessTest, KillEndsItAndTheExitIsReportedOnce) {
     process.Kill();
 }
 
-TEST(ConcurrentProcessTest, TheSignalsThatThisThreadBlocksStillEndAChild) {
+TEST(ConcurrentProcessTest, AChildDoesNotInheritBlockedSignals) {
     sigset_t blocked, before;
     sigemptyset(&blocked);
     sigaddset(&blocked, SIGTERM);

@@ -33,7 +33,7 @@ protected:
     std::string console;
 };
 
-TEST_F(TaskTest, RunsAtOnceToItsFirstWaitAndGoesOnInADrain) {
+TEST_F(TaskTest, RunsAtOnceToItsFirstWait) {
     const TaskSource<int> source;
     const auto twice = [&]() -> Task<int> {
         trace += "a";
@@ -56,7 +56,7 @@ TEST_F(TaskTest, RunsAtOnceToItsFirstWaitAndGoesOnInADrain) {
     EXPECT_EQ(ToText(task.Status()), "RanToCompletion");
 }
 
-TEST_F(TaskTest, TheErrorReachesTheWaiter) {
+TEST_F(TaskTest, TheWaiterReceivesTheError) {
     struct Case {
         std::exception_ptr error;
         std::string_view caught, status;
@@ -88,7 +88,7 @@ TEST_F(TaskTest, TheErrorReachesTheWaiter) {
     EXPECT_EQ(console, "");
 }
 
-TEST_F(TaskTest, RunsToItsEndAloneAndLogsAFailureThatNobodySees) {
+TEST_F(TaskTest, LogsAnUnobservedFailure) {
     const auto fail = [&](std::exception_ptr error) -> Task<> {
         const auto held = std::make_shared<int>();
         co_await Yield();
@@ -105,7 +105,7 @@ TEST_F(TaskTest, RunsToItsEndAloneAndLogsAFailureThatNobodySees) {
     EXPECT_EQ(console, "");
 }
 
-TEST_F(TaskTest, YieldLetsAFramePassEachTime) {
+TEST_F(TaskTest, YieldWaitsForAFrame) {
     bool isBusy = true;
     const auto wait = [&]() -> Task<> {
         while (isBusy) {
@@ -142,7 +142,7 @@ TEST_F(TaskTest, DelayWaitsForTheClockOrTheToken) {
     MainThreadQueue::Instance().SetClock(nullptr);
 }
 
-TEST_F(TaskTest, ThenRunsInADrainHoweverTheTaskEnds) {
+TEST_F(TaskTest, ThenRunsAfterAnyEnd) {
     const TaskSource<int> source;
     std::stop_source stop;
     const Task<int> task = source.GetTask();
@@ -159,7 +159,7 @@ TEST_F(TaskTest, ThenRunsInADrainHoweverTheTaskEnds) {
     EXPECT_THAT(console, HasSubstr("in a handler"));
 }
 
-TEST_F(TaskTest, AnOwnedTaskGoesWithItsOwner) {
+TEST_F(TaskTest, AnOwnedTaskEndsWithItsOwner) {
     struct Component {
         explicit Component(std::string& trace) : trace(trace) {}
         Task<> Run(Task<> other) {
@@ -199,7 +199,7 @@ TEST_F(TaskTest, AnOwnedTaskGoesWithItsOwner) {
     EXPECT_EQ(last.Status(), TaskStatus::Canceled);
 }
 
-TEST(ConcurrentTaskTest, OtherThreadsEndTasks) {
+TEST(ConcurrentTaskTest, OtherThreadsCanCompleteTasks) {
     const auto sum = [](const std::vector<TaskSource<int>>& sources) -> Task<int> {
         int total = 0;
         for (const auto& source : sources) total += co_await source.GetTask();

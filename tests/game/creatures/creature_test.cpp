@@ -48,7 +48,7 @@ protected:
 
 // Level.
 
-TEST_F(CreatureTest, TheLevelScalesFromTheFirstValues) {
+TEST_F(CreatureTest, TheLevelScalesTheInitialValues) {
     const Creature sprig = AddCompanion({0, 0, 1}, 2);
     std::vector<std::string> lines;
     subscriptions.Listen(onConsoleLine, [&](std::string_view line) { lines.emplace_back(line); });
@@ -100,7 +100,7 @@ TEST_F(CreatureTest, AFirstFightTakesTenSecondsAndLeavesSixtyHealth) {
     EXPECT_EQ(StateOf(sprig), following);
 }
 
-TEST_F(CreatureTest, AnOrderThatComesToNothingSaysWhy) {
+TEST_F(CreatureTest, ARefusedOrderSaysWhy) {
     const Creature sprig = AddCompanion();
     const auto answer = [&] {
         TakeHeard();
@@ -128,13 +128,13 @@ TEST_F(CreatureTest, AnOrderThatComesToNothingSaysWhy) {
     EXPECT_EQ(sprig->Health(), 60) << "rest heals so far";
 }
 
-TEST_F(CreatureTest, AKindOfMoveHasAWeightOfOneAndNoRules) {
+TEST_F(CreatureTest, AMoveTypeHasTheWeightOneByDefault) {
     const engine::Ref<Move> move = game->engine->assets.Load<Move>("Moves/Seed Shot");
     EXPECT_EQ(move->GetWeight(), 1);
     EXPECT_TRUE(move->GetRules().empty());
 }
 
-TEST_F(CreatureTest, ASpecialMoveIsPaidOnceAndWaitsForItsCooldown) {
+TEST_F(CreatureTest, ASpecialMoveCostsManaOnceAndCoolsDown) {
     const Creature sprig = AddCompanion(), dummy = AddDummy();
     sprig->AttackNow(seedShot);
     Pass(1);
@@ -151,7 +151,7 @@ TEST_F(CreatureTest, ASpecialMoveIsPaidOnceAndWaitsForItsCooldown) {
     EXPECT_EQ(service->statReports, 3 + std::ranges::count_if(trainer->heard, testing::Matches(StartsWith("hit"))));
 }
 
-TEST_F(CreatureTest, ManyOrdersBringNoFasterBlows) {
+TEST_F(CreatureTest, RepeatedOrdersDoNotSpeedUpAttacks) {
     const Creature sprig = AddCompanion();
     AddDummy();
     for (int i = 0; i < 12; ++i) {
@@ -161,7 +161,7 @@ TEST_F(CreatureTest, ManyOrdersBringNoFasterBlows) {
     EXPECT_EQ(std::ranges::count_if(trainer->heard, testing::Matches(StartsWith("hit"))), 4);
 }
 
-TEST_F(CreatureTest, ARoundThatWaitsForManaEndsWithItsState) {
+TEST_F(CreatureTest, ARoundWaitingForManaEndsWithItsState) {
     const Creature sprig = AddCompanion();
     AddDummy();
     sprig->Moves = {sprig->Moves[seedShot]};
@@ -186,7 +186,7 @@ TEST_F(CreatureTest, ARoundThatWaitsForManaEndsWithItsState) {
     EXPECT_EQ(sprig->Mana(), 85) << "one round makes one move";
 }
 
-TEST_F(CreatureTest, ACompanionGetsAwayAndItsFoeGoesHomeAndAnswersAgain) {
+TEST_F(CreatureTest, AFoeGoesHomeAfterACompanionEscapes) {
     const auto spawner = AddSpawner({0, 0, 5});
     spawner->Spawn();
     const Creature foe = All<GrovlinController>().at(0), sprig = AddCompanion();
@@ -204,7 +204,7 @@ TEST_F(CreatureTest, ACompanionGetsAwayAndItsFoeGoesHomeAndAnswersAgain) {
     EXPECT_EQ(StateOf(foe), "In Fight");
 }
 
-TEST_F(CreatureTest, EveryWayOutOfAFightClearsTheScreenOnce) {
+TEST_F(CreatureTest, EveryEndOfAFightClearsTheScreenOnce) {
     for (const auto leave : {&GrovlinController::EatFood, &GrovlinController::SetPlayerTargetAndFollow,
                              &GrovlinController::StopMoving, &GrovlinController::GrovlinDefaultState}) {
         Open(1);
@@ -219,7 +219,7 @@ TEST_F(CreatureTest, EveryWayOutOfAFightClearsTheScreenOnce) {
     }
 }
 
-TEST_F(CreatureTest, ACompanionThatIsCalledBackWhileItAimsDoesNotShoot) {
+TEST_F(CreatureTest, ARecallCancelsAShotThatIsBeingAimed) {
     const Creature sprig = AddCompanion();
     AddDummy();
     sprig->AttackNow(seedShot);
@@ -228,7 +228,7 @@ TEST_F(CreatureTest, ACompanionThatIsCalledBackWhileItAimsDoesNotShoot) {
     EXPECT_FALSE(PassUntil([&] { return !All<Owner>().empty(); }, 1));
 }
 
-TEST_F(CreatureTest, ABlowThatIsUnderWayDoesNotCancelARecallButALaterOneIsAnswered) {
+TEST_F(CreatureTest, AnAttackInProgressDoesNotCancelARecall) {
     const Creature sprig = AddCompanion({0, 0, 20}), foe = Add("Mossback", {0, 0, 22});
     sprig->AttackNow();
     ASSERT_TRUE(PassUntil([&] { return foe->Animal->IsAttacking(); }));
@@ -243,7 +243,7 @@ TEST_F(CreatureTest, ABlowThatIsUnderWayDoesNotCancelARecallButALaterOneIsAnswer
     EXPECT_THAT(service->payments, ElementsAre("1 9 False")) << "a fatal blow still pays";
 }
 
-TEST_F(CreatureTest, TheBodyOfACompanionGoesAlsoWhenItsTrainerIsGone) {
+TEST_F(CreatureTest, ADeadCompanionDisappearsEvenWithoutItsTrainer) {
     const Creature sprig = AddCompanion();
     Pass(0.1);
     engine::DestroyNow(trainer->GetObject());
@@ -251,7 +251,7 @@ TEST_F(CreatureTest, TheBodyOfACompanionGoesAlsoWhenItsTrainerIsGone) {
     EXPECT_TRUE(PassUntil([&] { return !sprig; }));
 }
 
-TEST_F(CreatureTest, NoOrderLeavesACreatureStanding) {
+TEST_F(CreatureTest, NoOrderMakesACreatureIdleForEver) {
     AddSpawner({0, 0, 9})->Spawn();
     const Creature wild = All<GrovlinController>().at(0), mate = AddDummy({50, 0, 0}), sprig = AddCompanion();
     const ObjectRef stone = game->engine->Create("Stone"), stray = game->engine->Create("Stray");
@@ -287,7 +287,7 @@ TEST_F(CreatureTest, NoOrderLeavesACreatureStanding) {
     EXPECT_FALSE(sprig || wild);
 }
 
-TEST_F(CreatureTest, AFenceKeepsNoCreatureFromItsHomeItsFoodOrItsFoe) {
+TEST_F(CreatureTest, CreaturesCrossFencesToReachTheirGoals) {
     AddFence(5);
     const auto spawner = AddSpawner({12, 0, 20});
     spawner->Spawn();
@@ -306,7 +306,7 @@ TEST_F(CreatureTest, AFenceKeepsNoCreatureFromItsHomeItsFoodOrItsFoe) {
     EXPECT_TRUE(PassUntil([&] { return wild->Health() < 100; }, 15));
 }
 
-TEST_F(CreatureTest, ACreatureThatLacksAPartStillComesToAnEnd) {
+TEST_F(CreatureTest, ACreatureWithMissingPartsStillDies) {
     const std::function<void(GrovlinController&)> losses[] = {
         [](auto& it) { it.Moves = {nullptr}; },
         [](auto& it) { engine::DestroyNow(it.GetObject().template Get<engine::Stats>()); },
@@ -327,7 +327,7 @@ TEST_F(CreatureTest, ACreatureThatLacksAPartStillComesToAnEnd) {
 
 // Meals.
 
-TEST_F(CreatureTest, OnlyAMealThatIsFinishedHealsAndOnlyFoodIsEaten) {
+TEST_F(CreatureTest, OnlyAFinishedMealHeals) {
     const Creature sprig = AddCompanion(), rival = AddCompanion({4, 0, 5});
     const ObjectRef food = AddFood({4, 1, 1}), farFood = AddFood({40, 1, 0});
     Set(sprig, "Health", 30);
@@ -350,7 +350,7 @@ TEST_F(CreatureTest, OnlyAMealThatIsFinishedHealsAndOnlyFoodIsEaten) {
     EXPECT_EQ(StateOf(sprig) + StateOf(rival), std::string(following) + following);
 }
 
-TEST_F(CreatureTest, ACompanionComesBackToItsOwnFoodAfterAFight) {
+TEST_F(CreatureTest, ACompanionReturnsToItsFoodAfterAFight) {
     const Creature sprig = AddCompanion(), dummy = AddDummy({0, 0, 25});
     const ObjectRef strangers = AddFood({1, 1, 2}), own = AddFood({-4, 1, 0});
     trainer->food = {own};
@@ -366,7 +366,7 @@ TEST_F(CreatureTest, ACompanionComesBackToItsOwnFoodAfterAFight) {
 
 // Reports.
 
-TEST_F(CreatureTest, HitsAreToldToTheTrainerWhoseCompanionIsInvolved) {
+TEST_F(CreatureTest, TheTrainerReceivesTheHitsOfTheirCompanion) {
     const Creature sprig = AddCompanion(), wild = AddDummy(), other = Add("Sprig", {9, 0, 0});
     Hit(wild, 80, other->GetObject());
     EXPECT_THAT(TakeHeard(), IsEmpty());
@@ -388,7 +388,7 @@ TEST_F(CreatureTest, HitsAreToldToTheTrainerWhoseCompanionIsInvolved) {
 
 // Death.
 
-TEST_F(CreatureTest, AWildOneIsPaidDroppedAndReplacedOnce) {
+TEST_F(CreatureTest, AWildCreatureIsRewardedAndReplacedOnce) {
     const auto spawner = AddSpawner({0, 0, 5}, 12);
     spawner->Spawn();
     const Creature wild = All<GrovlinController>().at(0), sprig = AddCompanion();
@@ -412,7 +412,7 @@ TEST_F(CreatureTest, AWildOneIsPaidDroppedAndReplacedOnce) {
     EXPECT_THAT(All<GrovlinItem>(), IsEmpty());
 }
 
-TEST_F(CreatureTest, ADropThatFailsOrASpawnerThatIsGoneLeavesNoBody) {
+TEST_F(CreatureTest, ADeadCreatureDisappearsEvenIfItsDropFails) {
     const auto spawner = AddSpawner({0, 0, 5});
     spawner->items[0].item = nullptr;
     spawner->Spawn();
@@ -461,7 +461,7 @@ TEST_F(CreatureTest, ADeadCompanionDoesNothingAndIsReportedAfterTwoSeconds) {
 
 // Effects.
 
-TEST_F(CreatureTest, ASlowedTargetRecoversAlsoWhenItsAttackerIsGone) {
+TEST_F(CreatureTest, ASlowedTargetRecoversEvenWithoutItsAttacker) {
     const Creature sprig = AddCompanion({0, 0, 1}, 2), dummy = AddDummy({0, 0, 9});
     sprig->AttackNow(spark);
     ASSERT_TRUE(PassUntil([&] { return dummy->Health() < 100; }, 1));
@@ -475,7 +475,7 @@ TEST_F(CreatureTest, ASlowedTargetRecoversAlsoWhenItsAttackerIsGone) {
     EXPECT_THAT(All<Owner>(), IsEmpty());
 }
 
-TEST_F(CreatureTest, AnEffectComesAndGoesByItsExtrasWhateverIsMissing) {
+TEST_F(CreatureTest, AnEffectEndsEvenIfPartsAreMissing) {
     const Creature sprig = AddCompanion(), dummy = AddDummy();
     const ObjectRef effect = game->engine->Create("Puff");
     effect->SetActive(false);
@@ -506,7 +506,7 @@ TEST_F(CreatureTest, AnEffectComesAndGoesByItsExtrasWhateverIsMissing) {
     EXPECT_THAT(All<Owner>(), IsEmpty());
 }
 
-TEST_F(CreatureTest, EachShotNamesItsOwnShooterAndAHitSpoilsTheAim) {
+TEST_F(CreatureTest, EachShotBelongsToItsShooterAndAHitSpoilsTheAim) {
     const Creature first = AddCompanion(), second = AddCompanion({1, 0, 0}), dummy = AddDummy({0, 0, 20});
     first->AttackNow(seedShot);
     second->AttackNow(seedShot);
@@ -530,7 +530,7 @@ TEST_F(CreatureTest, EachShotNamesItsOwnShooterAndAHitSpoilsTheAim) {
     EXPECT_EQ(All<Owner>()[2]->owner.OrNull(), &first->GetObject());
 }
 
-TEST_F(CreatureTest, AShotOrAnEffectHurtsOnlyTheTargetOfItsMaker) {
+TEST_F(CreatureTest, ShotsAndEffectsHurtOnlyTheirTarget) {
     for (const int32_t move : {seedShot, spark}) {
         SCOPED_TRACE(move);
         Open(1);
@@ -548,7 +548,7 @@ TEST_F(CreatureTest, AShotOrAnEffectHurtsOnlyTheTargetOfItsMaker) {
     }
 }
 
-TEST_F(CreatureTest, ItLeapsAndChangesItsPaceForATime) {
+TEST_F(CreatureTest, ItLeapsAndTemporarilyChangesItsSpeed) {
     const Creature dummy = AddDummy({0, 0, 0});
     dummy->Transport();
     for (const int axis : {0, 2}) EXPECT_NEAR(std::abs(dummy->GetTransform().Position()[axis]), 19.5f, 9.5f);
@@ -561,7 +561,7 @@ TEST_F(CreatureTest, ItLeapsAndChangesItsPaceForATime) {
     EXPECT_EQ(dummy->Animal->timeMultiplier, 1);
 }
 
-TEST_F(CreatureTest, ContentCanHideAPartLaterAndChangeThePace) {
+TEST_F(CreatureTest, ContentCanHideAPartAndChangeTheSpeed) {
     WriteContent("templates/Shy", R"({"name": "Shy", "template": "templates/Mossback", "components": [
         {"class": "SceneStart", "onStarted": [
             {"target": "Shy:Harvell.Controller.AI.GrovlinController", "method": "SetActiveAfter",
@@ -578,7 +578,7 @@ TEST_F(CreatureTest, ContentCanHideAPartLaterAndChangeThePace) {
     EXPECT_EQ(shy->Animal->timeMultiplier, 1);
 }
 
-TEST_F(CreatureTest, AMakerMakesItsBatchesForItsOwner) {
+TEST_F(CreatureTest, ASpawnerCreatesItsBatchesForItsOwner) {
     const ObjectRef part = game->engine->Create("Part");
     part->Add<Owner>();
     part->Add<MoveToTarget>();

@@ -56,7 +56,7 @@ protected:
     Creature sprig, copy;
 };
 
-TEST_F(NetworkedFight, TheCommandsTellItInOrderFromTheFoesHealthToTheNewLevel) {
+TEST_F(NetworkedFight, TheTrainerReceivesTheEventsOfAFightInOrder) {
     Begin(R"({"pos":[492,0.6,466]})");
     const Creature foe = WildOne(1);
     const size_t itemsBefore = client->engine->scenes.FindAll<GrovlinItem>().size();
@@ -96,7 +96,7 @@ TEST_F(NetworkedFight, TheCommandsTellItInOrderFromTheFoesHealthToTheNewLevel) {
     EXPECT_EQ(client->All(templates::creatureA2).size(), 2u);
 }
 
-TEST_F(NetworkedFight, TheReportOfAFoeThatHasJustComeDoesNotOvertakeIt) {
+TEST_F(NetworkedFight, AReportArrivesAfterTheFoeThatItNames) {
     Begin(R"({"pos":[492,0.6,466]})");
     Run(3);
     const Creature old = WildOne(1);
@@ -111,7 +111,7 @@ TEST_F(NetworkedFight, TheReportOfAFoeThatHasJustComeDoesNotOvertakeIt) {
     EXPECT_THAT(trainer->heard, testing::Contains("Health Mossback 100"));
 }
 
-TEST_F(NetworkedFight, ACompanionRetreatsAndOneThatDiesComesBack) {
+TEST_F(NetworkedFight, ACompanionCanRetreatAndRespawns) {
     Begin(R"({"pos":[570,-1.4,466],"companion.exp":8})");
     trainer->GetTransform().SetPosition({570, -1.4f, 466});
     const Creature foe = WildOne(12);
@@ -313,7 +313,7 @@ private:
 };
 
 // More of them: --gtest_filter='*SeededFights*' --gtest_shuffle --gtest_repeat=100
-TEST_P(SeededFights, EndWithEverybodyBusyAndEachDeathPaidAndDroppedOnce) {
+TEST_P(SeededFights, EachDeathIsRewardedExactlyOnce) {
     constexpr int seedsOfShard = 10;
     const int64_t round = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0;
     for (int i = 0; i < seedsOfShard && !HasFailure(); ++i) {

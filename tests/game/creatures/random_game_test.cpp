@@ -279,7 +279,7 @@ private:
 };
 
 // More of them: --gtest_filter='*RandomGame*' --gtest_shuffle --gtest_random_seed=1 --gtest_repeat=100
-TEST_P(RandomGame, EndsInPeaceWithAllExperienceAccountedFor) {
+TEST_P(RandomGame, EndsWithAllExperienceAccountedFor) {
     const int64_t round = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0;
     const uint64_t seed = round * 10 + GetParam();
     SCOPED_TRACE(Format("seed {0}", seed));

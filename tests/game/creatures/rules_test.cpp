@@ -15,7 +15,7 @@ struct LoadedDie : IRandom {
     double value;
 };
 
-TEST(CreatureRules, TheTargetIsTheNearestThatMayBeAttacked) {
+TEST(CreatureRules, TheTargetIsTheNearestAllowedFoe) {
     const SafeZone zones[] = {{-9, -9, -5, -5}, {20, 0, 25, 5}};
     const auto wild = [](float x, float z = 0) { return Fighter{{x, 0, z}}; };
     const auto companion = [](float x, int32_t level) { return Fighter{{x, 0, 0}, true, level}; };
@@ -65,7 +65,7 @@ TEST(CreatureRules, AConditionComparesLevelHealthOrMana) {
     EXPECT_TRUE((MoveCondition{0, ConditionType::Health, Equal, 50.00001f}.Evaluate(fighter)));
 }
 
-TEST(CreatureRules, TheMoveFollowsFromCooldownConditionsOrderAndChance) {
+TEST(CreatureRules, CooldownsConditionsAndOrdersDecideTheMove) {
     constexpr int32_t none = MoveOption::NoOrder;
     const MoveOption one{1, 0, 3}, two{2, 0, 3}, basic{9999}, cooling{3, 0, 3, 13}, cooled{3, 0, 3, 12.9}, whenHurt{7};
     const MoveCondition conditions[] = {{7, ConditionType::Health, Operator::LessThan, 50},
@@ -105,14 +105,14 @@ TEST(CreatureRules, TheMoveFollowsFromCooldownConditionsOrderAndChance) {
         }
 }
 
-TEST(CreatureRules, ManaNarrowsTheChoiceToWhatWasAvailable) {
+TEST(CreatureRules, OnlyAffordableMovesAreChosen) {
     const MoveOption moves[] = {{1, 5}, {2, 3}, {3, 4}, {4, 0}};
     const std::pair<float, std::optional<size_t>> cases[] = {{5, 0}, {4, 2}, {3, 1}, {2.9f, {}}};
     LoadedDie die(0.999);
     for (const auto& [mana, move] : cases) EXPECT_EQ(ChooseAffordable(moves, {{0, 1, 2}, 0}, mana, die), move) << mana;
 }
 
-TEST(CreatureRules, TheRowsOfADropTableShareAHundredSlots) {
+TEST(CreatureRules, TheRowsOfADropTableShareOneHundredPercent) {
     const std::pair<std::vector<float>, std::string_view> runsOfSlots[] = {
         {{0.5f, 0.3f, 0.2f}, "50x0 30x1 20x2"},
         {{0.1f, 0.2f}, "10x0 20x1 70x0"},

@@ -15,7 +15,7 @@
 namespace tessary::game {
 namespace {
 
-TEST(LevelTest, ChangesExactlyAtEachCube) {
+TEST(LevelTest, ChangesExactlyAtEachThreshold) {
     for (int32_t level = 2; level <= 1290; ++level) {
         ASSERT_EQ(LevelOf(ExperienceOf(level)), level);
         ASSERT_EQ(LevelOf(ExperienceOf(level) - 1), level - 1);
@@ -26,7 +26,7 @@ TEST(LevelTest, ChangesExactlyAtEachCube) {
     EXPECT_EQ(ExperienceOf(INT32_MAX), INT32_MAX);
 }
 
-TEST(PlayerRecordsTest, KeepOrderAndUnknownKeysAndWriteShortNumbers) {
+TEST(PlayerRecordsTest, KeepTheirOrderAndUnknownKeys) {
     PlayerRecords records;
     records.Load(R"({"z@x":{"hat":[1,{"a":null}],"companion.exp":12,"companion.hp":100},"a@x":{}})");
     PlayerRecord& record = *records.Find("z@x");
@@ -48,7 +48,7 @@ TEST(PlayerRecordsTest, KeepOrderAndUnknownKeysAndWriteShortNumbers) {
     EXPECT_EQ(records.Find("z@x")->Position(), extreme);
 }
 
-TEST(PlayerRecordsTest, RefuseASnapshotWithAWrongTypeAndStayAsTheyWere) {
+TEST(PlayerRecordsTest, AnInvalidSnapshotChangesNothing) {
     PlayerRecords records;
     records.FindOrAdd("kept");
     for (const char* text :
@@ -76,7 +76,7 @@ TEST(PlayerRecordsTest, FindEntriesByTheirWholeKeyAndLimitAmounts) {
               R"({"a":{"quests":["var#ab:1","var#a:12:30"],"items":["apple1:-2147483648","apple:2147483647"]}})");
 }
 
-TEST(PlayerRecordsTest, ARecordGrowsAsFarAsTheSumAllows) {
+TEST(PlayerRecordsTest, ARecordGrowsUpToTheSharedBudget) {
     const struct {
         int others;  ///< each counts 360
         size_t largest;
@@ -122,12 +122,12 @@ void FillAWorldAndPlayItsStory(size_t lengthOfAddress, int expectedCount) {
     EXPECT_LE(records.Save().size(), 400'000u);
 }
 
-TEST(PlayerRecordsTest, AFullWorldHoldsTheWholeStoryOfEveryAccountInOneRow) {
+TEST(PlayerRecordsTest, AFullWorldFitsIntoOneRow) {
     FillAWorldAndPlayItsStory(30, 1111);
     FillAWorldAndPlayItsStory(63, 1030);
 }
 
-TEST(CompanionRulesTest, TheStoryChoosesTheSpawnSpot) {
+TEST(CompanionRulesTest, TheStorySelectsTheSpawnPoint) {
     PlayerRecords records;
     PlayerRecord& record = records.FindOrAdd("a");
     EXPECT_EQ(getPlayerSpawnPoint(record), Vector3(420, 1.98f, 465));
@@ -138,7 +138,7 @@ TEST(CompanionRulesTest, TheStoryChoosesTheSpawnSpot) {
     }
 }
 
-TEST(CompanionRulesTest, WhoIsLost) {
+TEST(CompanionRulesTest, RecognisesALostCompanion) {
     const std::pair<CompanionWhereabouts, bool> cases[] = {
         {{.heightAboveTrainer = -4.9f}, false},
         {{.heightAboveTrainer = -5.1f}, true},
@@ -150,7 +150,7 @@ TEST(CompanionRulesTest, WhoIsLost) {
     for (const auto& row : cases) EXPECT_EQ(IsLost(row.first), row.second) << "row " << &row - cases;
 }
 
-TEST(ItemTest, AmountsReachBothEndsAndUnknownItemsHaveData) {
+TEST(ItemTest, AmountsSaturateAndUnknownItemsHaveData) {
     SystemRandom random(1);
     std::set<int32_t> rolled;
     for (int i = 0; i < 100; ++i) rolled.insert(Range{2, 5}.Roll(random));
@@ -161,7 +161,7 @@ TEST(ItemTest, AmountsReachBothEndsAndUnknownItemsHaveData) {
     EXPECT_EQ(GetItemData(coinItemId).Name, "Unknown Item");
 }
 
-TEST(GvlSerializerTest, ReadsWhatItWritesAndNothingThatIsNoPlace) {
+TEST(GvlSerializerTest, ReadsOnlyValidPositions) {
     EXPECT_EQ(GvlSerializer::deserializeVector3(GvlSerializer::serialize({0.1f, -1e20f, 3})), Vector3(0.1f, -1e20f, 3));
     for (const char* text : {"", "1,2", "1,x,3", "1,2,nan"})
         EXPECT_THROW(GvlSerializer::deserializeVector3(text), FormatException) << text;
@@ -172,7 +172,7 @@ TEST(IdentityServiceTest, HashesEachCharacterOutsideAsciiAsAQuestionMark) {
               "4xl3tFDiLsJK4F2jWFyBChMENYfmRicgz9LKBy48BsM=");
 }
 
-TEST(DeploymentSettingsTest, NeedAllSecretsAndSafeEndpointsAndTellNoSecret) {
+TEST(DeploymentSettingsTest, NeedAllSecretsAndSecureEndpoints) {
     const std::string file = Format("{0}deployment-{1}.json", testing::TempDir(), getpid());
     const auto load = [&](const std::string& rest) {
         std::ofstream(file) << R"({"appClientId": "id", "APP_CLIENT_SECRET": "hush", "accessKeyId": "KEY")" + rest;

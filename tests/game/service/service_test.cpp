@@ -183,7 +183,7 @@ protected:
 
 // Sign-in.
 
-TEST_F(PlayerServiceTest, ANewPlayerGetsCoinsAndAKnownOneAllThatTheyHad) {
+TEST_F(PlayerServiceTest, NewPlayersGetCoinsAndKnownOnesTheirRecord) {
     Serve(R"({"ben@x":{"pos":[1.5,2,3],"items":["apple1:2","coin1:-5"],"quests":["var#a:12:30","quest#B:Active"]},)"
           R"("cleo@x":{"items":["gem1:1"],"quests":["var#main.progress:4"]}})");
     const Visitor anna = Arrive();
@@ -229,7 +229,7 @@ TEST_F(PlayerServiceTest, EachFailedSignInSaysWhyAndTheNextOneWorks) {
     EXPECT_THAT(SignIn(anna, "anna@x"), Contains(StartsWith("in ")));
 }
 
-TEST_F(PlayerServiceTest, WhoOpensAnAccountThatIsOpenGetsInAndIsTold) {
+TEST_F(PlayerServiceTest, ASecondSignInToOneAccountCausesANotice) {
     Serve();
     const Visitor first = Arrive(), other = Arrive(), second = Arrive();
     SignIn(first, "anna@x");
@@ -242,7 +242,7 @@ TEST_F(PlayerServiceTest, WhoOpensAnAccountThatIsOpenGetsInAndIsTold) {
     EXPECT_EQ(first.trainer->notice + other.trainer->notice, "");
 }
 
-TEST_F(PlayerServiceTest, ASecondSignInIsIgnoredAndWhoLeavesHalfWayGetsNoEntry) {
+TEST_F(PlayerServiceTest, ASignInDuringAnotherIsIgnored) {
     Serve();
     for (const char* operation : {"InitiateAuth", "GetUser"}) {
         const Visitor anna = Arrive(), ben = Arrive();
@@ -263,7 +263,7 @@ TEST_F(PlayerServiceTest, ASecondSignInIsIgnoredAndWhoLeavesHalfWayGetsNoEntry) 
     }
 }
 
-TEST_F(PlayerServiceTest, ALostConnectionEndsAllEntriesSoThatNobodyInheritsOne) {
+TEST_F(PlayerServiceTest, ALostConnectionSignsAllPlayersOut) {
     Serve();
     const Visitor anna = Enter("anna@x"), cleo = Arrive();
     const auto older = CallCompanion(anna), companion = CallCompanion(anna);
@@ -285,7 +285,7 @@ TEST_F(PlayerServiceTest, ALostConnectionEndsAllEntriesSoThatNobodyInheritsOne) 
     EXPECT_THAT(SignIn(ben, "ben@x"), Contains(HasSubstr(" ben ")));
 }
 
-TEST_F(PlayerServiceTest, LongRecordsShareOneRateAndNoneWaitsForAnother) {
+TEST_F(PlayerServiceTest, LongRecordsShareOneRateWithoutBlockingOthers) {
     Serve(Format(R"({"anna@x":{0},"ben@x":{1},"cleo@x":{2}})", RecordWithVariables(39), RecordWithVariables(599),
                  RecordWithVariables(59)));
     const Visitor anna = Arrive(), ben = Arrive(), leaver = Arrive(), cleo = Arrive();
@@ -310,7 +310,7 @@ TEST_F(PlayerServiceTest, LongRecordsShareOneRateAndNoneWaitsForAnother) {
     EXPECT_EQ(ben.TakeHeard(), all);
 }
 
-TEST_F(PlayerServiceTest, SignInsWaitInTheirOwnLineAndLeaveItWithTheirTrainer) {
+TEST_F(PlayerServiceTest, WaitingSignInsEndWithTheirTrainer) {
     Serve();
     const Visitor running = Arrive(), waiting = Arrive(), cleo = Arrive();
     services.Hold("InitiateAuth");
@@ -333,7 +333,7 @@ TEST_F(PlayerServiceTest, SignInsWaitInTheirOwnLineAndLeaveItWithTheirTrainer) {
 
 // Items.
 
-TEST_F(PlayerServiceTest, OfOneItemThatTwoTouchOneGetsIt) {
+TEST_F(PlayerServiceTest, OnlyOnePlayerGetsAnItem) {
     Serve();
     const Visitor anna = Enter("anna@x"), ben = Enter("ben@x"), stranger = Arrive();
     const Sync coins = server->Spawn(templates::labelledItem, arrival), apple = server->First(templates::pickupItem);
@@ -354,7 +354,7 @@ TEST_F(PlayerServiceTest, OfOneItemThatTwoTouchOneGetsIt) {
     EXPECT_FALSE(apple->GetObject().Get<GrovlinItem>()->taken) << "by one who is not signed in";
 }
 
-TEST_F(PlayerServiceTest, PurchasesAreBelievedAndDropsFallInFrontOfTheLastGroundedPlace) {
+TEST_F(PlayerServiceTest, PurchasesAreTrustedAndDropsLandBeforeTheTrainer) {
     Serve();
     const Visitor anna = Enter("anna@x");
     Run(1.5);
@@ -376,7 +376,7 @@ TEST_F(PlayerServiceTest, PurchasesAreBelievedAndDropsFallInFrontOfTheLastGround
         EXPECT_NEAR(anna.game->First(id)->GetTransform().Position().y, arrival.y, 0.2) << "it lies on the ground";
 }
 
-TEST_F(PlayerServiceTest, TheOldestDropGoesBeyondTenOfAnAccountOrAHundredInTheWorld) {
+TEST_F(PlayerServiceTest, TheOldestDropIsRemovedBeyondTheLimits) {
     Serve();
     std::vector<Sync> trainers;
     for (int i = 0; i < 11; ++i) trainers.push_back(SignInOnServer(Format("p{0}@x", i)));
@@ -401,7 +401,7 @@ TEST_F(PlayerServiceTest, TheOldestDropGoesBeyondTenOfAnAccountOrAHundredInTheWo
 
 // Companions.
 
-TEST_F(PlayerServiceTest, AThirdCompanionEndsTheOldestAndAllEndWithTheTrainer) {
+TEST_F(PlayerServiceTest, AThirdCompanionReplacesTheOldest) {
     Serve();
     const Visitor anna = Enter("anna@x");
     const auto first = CallCompanion(anna), second = CallCompanion(anna);
@@ -415,7 +415,7 @@ TEST_F(PlayerServiceTest, AThirdCompanionEndsTheOldestAndAllEndWithTheTrainer) {
     EXPECT_TRUE(RunUntil([&] { return !third && !fourth; }, 1));
 }
 
-TEST_F(PlayerServiceTest, ACompanionComesAsItWasEarnsExperienceAndGoesWithItsTrainer) {
+TEST_F(PlayerServiceTest, ACompanionIsRestoredFromTheRecord) {
     Serve(R"({"anna@x":{"companion.exp":27,"companion.hp":115,"companion.mp":110}})");
     const Visitor anna = Enter("anna@x"), ben = Enter("ben@x");
     const auto companion = CallCompanion(anna), bens = CallCompanion(ben);
@@ -444,7 +444,7 @@ TEST_F(PlayerServiceTest, ACompanionComesAsItWasEarnsExperienceAndGoesWithItsTra
     EXPECT_TRUE(bens);
 }
 
-TEST_F(PlayerServiceTest, FoodFallsShortOfAFenceAndDisappearsWhenNobodyEatsIt) {
+TEST_F(PlayerServiceTest, FoodLandsBeforeAFenceAndDisappearsIfUneaten) {
     Serve();
     const Visitor anna = Enter("anna@x");
     engine::Collider& fence = server->engine->Create("Fence").Add<engine::Collider>();
@@ -479,7 +479,7 @@ TEST_F(PlayerServiceTest, AnAppleIsSpentOnlyOnALivingCompanionAndOnlyOnce) {
     EXPECT_EQ(server->engine->scenes.FindByTag(foodTag).size(), 1u);
 }
 
-TEST_F(PlayerServiceTest, ADeadCompanionSendsItsTrainerBackAlsoWhenTheGemCannotBeDropped) {
+TEST_F(PlayerServiceTest, ADeadCompanionAlwaysSendsItsTrainerBack) {
     Serve(R"({"anna@x":{"items":["gem1:2"],"quests":["var#main.progress:6"]}})");
     const Visitor anna = Enter("anna@x"), ben = Enter("ben@x");
     const auto rival = CallCompanion(ben),
@@ -505,7 +505,7 @@ TEST_F(PlayerServiceTest, ADeadCompanionSendsItsTrainerBackAlsoWhenTheGemCannotB
     EXPECT_EQ(server->All(templates::textMarker1).size(), 1u);
 }
 
-TEST_F(PlayerServiceTest, ACompanionIsBroughtToItsTrainerAndOneThatFailsIsTakenAway) {
+TEST_F(PlayerServiceTest, ALostCompanionIsMovedToItsTrainer) {
     Serve();
     const Visitor anna = Enter("anna@x");
     const auto companion = CallCompanion(anna);
@@ -528,7 +528,7 @@ TEST_F(PlayerServiceTest, ACompanionIsBroughtToItsTrainerAndOneThatFailsIsTakenA
 
 // Snapshots.
 
-TEST_F(PlayerServiceTest, UploadsOnlyAfterAChangeAndATableThatFailsForAMinuteCostsNothing) {
+TEST_F(PlayerServiceTest, UploadsOnlyChangesAndSurvivesAnOutageOfTheTable) {
     services.AddSnapshot("{}", 9'000'000'000'000);  // the clock has gone back since
     Serve();
     const Visitor anna = Enter("anna@x");
@@ -544,7 +544,7 @@ TEST_F(PlayerServiceTest, UploadsOnlyAfterAChangeAndATableThatFailsForAMinuteCos
     EXPECT_THAT(services.NewestSnapshot(), HasSubstr(R"("items":["coin1:5","apple1:1"])"));
 }
 
-TEST_F(PlayerServiceTest, APoliteStopLosesNothingAndAKillOnlyTheLastSeconds) {
+TEST_F(PlayerServiceTest, AnOrderlyStopLosesNothing) {
     Serve();
     const Visitor anna = Enter("anna@x");
     anna.SetVariable("var#saved", "1");
@@ -568,7 +568,7 @@ TEST_F(PlayerServiceTest, APoliteStopLosesNothingAndAKillOnlyTheLastSeconds) {
               R"({"anna@x":{"items":["coin1:5","apple1:1"],"quests":["var#saved:1"],"pos":[450.0,1.0,470.0]}})");
 }
 
-TEST_F(PlayerServiceTest, AFullWorldRefusesNewAccountsAndGrowthAndChangesNothingForThem) {
+TEST_F(PlayerServiceTest, AFullWorldRefusesNewAccountsAndGrowth) {
     Json all{{"anna@x", {{"items", {"coin1:10", "gem1:0"}}, {"quests", {"long:1:" + std::string(200, 'x')}}}}};
     for (int i = 0; i < 1200; ++i) all[Format("p{0}@x", i)] = Json::object();
     Serve(all.dump());
@@ -615,7 +615,7 @@ TEST_F(PlayerServiceTest, ASignInDuringTheLoadWaitsForTheRecords) {
     EXPECT_THAT(AwaitAnswer(ben), ElementsAre("error This world has no room for another player."));
 }
 
-TEST_F(PlayerServiceTest, ManySwollenAccountsStopNobodysSaving) {
+TEST_F(PlayerServiceTest, ManyLargeAccountsDoNotPreventSaving) {
     Serve();
     const Visitor anna = Enter("anna@x");
     for (int account = 0; account < 60; ++account) {
@@ -630,14 +630,14 @@ TEST_F(PlayerServiceTest, ManySwollenAccountsStopNobodysSaving) {
     EXPECT_THAT(services.NewestSnapshot(), AllOf(HasSubstr("apple1:1"), HasSubstr("First Steps:Success")));
 }
 
-TEST_F(PlayerServiceTest, TheLastUploadDoesNotWaitForEver) {
+TEST_F(PlayerServiceTest, TheLastUploadTimesOut) {
     services.Hold("Query");
     EXPECT_THAT(
         [&] { AwsClient::CallAndWait(AwsService::Table(deployment), "Query", nullptr, std::chrono::milliseconds(50)); },
         testing::Throws<AwsException>(testing::ResultOf(&AwsException::ForLog, HasSubstr("Timeout"))));
 }
 
-TEST_F(PlayerServiceTest, WithoutItsRecordsItIsNotReadyAndBuriesNothing) {
+TEST_F(PlayerServiceTest, ItOverwritesNoRecordsBeforeTheyHaveLoaded) {
     const std::pair<int32_t, const char*> answers[] = {{ScriptedServices::Cut, ""},
                                                        {200, "{}"},
                                                        {200, R"({"Items": [{"ts": {"N": "1"}}]})"},
@@ -655,7 +655,7 @@ TEST_F(PlayerServiceTest, WithoutItsRecordsItIsNotReadyAndBuriesNothing) {
     EXPECT_EQ(services.CountOf("PutItem"), 0u);
 }
 
-TEST_F(PlayerServiceTest, ATableThatAnswersLaterStillBringsTheRecords) {
+TEST_F(PlayerServiceTest, TheRecordsLoadWhenTheTableRecovers) {
     services.AddSnapshot(R"({"anna@x": {"items": ["gem1:3"]}})");
     services.Answer("Query", ScriptedServices::Cut, "");
     service = ServiceOf(StartGameServer());
@@ -668,7 +668,7 @@ TEST_F(PlayerServiceTest, ATableThatAnswersLaterStillBringsTheRecords) {
 
 // Clients that lie.
 
-TEST_F(PlayerServiceTest, NoClientActsForAnotherOrRaisesACompanion) {
+TEST_F(PlayerServiceTest, NoClientCanActForAnother) {
     Serve();
     const Visitor anna = Enter("anna@x"), ben = Enter("ben@x", ConnectionType::Simulator);  // for the parent link
     const auto companion = CallCompanion(ben);
@@ -706,7 +706,7 @@ TEST_F(PlayerServiceTest, NoClientActsForAnotherOrRaisesACompanion) {
     TakeProblems();
 }
 
-TEST_F(PlayerServiceTest, ATrainerAtNoPlaceHarmsNobodyElse) {
+TEST_F(PlayerServiceTest, AnInvalidPositionAffectsNoOtherPlayer) {
     Serve();
     const Visitor anna = Enter("anna@x"), ben = Arrive();
     ben.Place(arrival, /*isGrounded*/ false);
@@ -735,7 +735,7 @@ TEST_F(PlayerServiceTest, ATrainerAtNoPlaceHarmsNobodyElse) {
     TakeProblems();
 }
 
-TEST_F(PlayerServiceTest, NoClientLocksItselfOutOrFillsTheSnapshot) {
+TEST_F(PlayerServiceTest, NoClientCanFillTheSnapshot) {
     Serve();
     const Visitor ben = Enter("ben@x", ConnectionType::Simulator);
     for (const char* id : {"", "a:b", ":"}) ben.Buy(id, 1, 1);
@@ -761,7 +761,7 @@ TEST_F(PlayerServiceTest, NoClientLocksItselfOutOrFillsTheSnapshot) {
     EXPECT_EQ(Enter("ben@x").trainer->amounts["coin1"], INT32_MAX);
 }
 
-TEST_F(PlayerServiceTest, NoClientWritesALineOfItsOwnIntoTheLog) {
+TEST_F(PlayerServiceTest, NoClientCanForgeALogLine) {
     const std::string forged = "\n\x1B\u009B:forged";
     size_t lines = 0;
     Subscription log = onConsoleLine.Subscribe([&](std::string_view line) {
@@ -788,7 +788,7 @@ TEST_F(PlayerServiceTest, NoClientWritesALineOfItsOwnIntoTheLog) {
 }
 
 /// Players trade, leave and come back over a bad network, while the table fails and the game server starts again.
-TEST_F(PlayerServiceTest, RandomTradeEndsWithInventoriesRecordsAndTableInAgreement) {
+TEST_F(PlayerServiceTest, InventoriesAndRecordsAgreeAfterRandomTrade) {
     const std::string emails[] = {"anna@x", "ben@x", "cleo@x"}, ids[] = {"apple1", "gem1", "coin1", "greenleaf"};
     Serve();
     std::vector<Visitor> players;
@@ -868,7 +868,7 @@ protected:
     std::optional<LocalPlayerServices> local;
 };
 
-TEST_F(LocalPlayerServicesTest, KeepAccountsAndRecordsOverAKillAndWriteNoPasswordDown) {
+TEST_F(LocalPlayerServicesTest, AccountsAndRecordsSurviveAKill) {
     StartServices();
     EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200"));
     EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("409"));
@@ -895,7 +895,7 @@ TEST_F(LocalPlayerServicesTest, KeepAccountsAndRecordsOverAKillAndWriteNoPasswor
     }
 }
 
-TEST_F(LocalPlayerServicesTest, LetANewRequestFinishAnAccountThatAKillLeftUnconfirmed) {
+TEST_F(LocalPlayerServicesTest, ANewRequestCompletesAnUnconfirmedAccount) {
     StartServices();
     Post("/accounts", AccountRequest("dora@x", "lost"));
     local.reset();

@@ -52,7 +52,7 @@ protected:
     engine::Dialogue& Story() const { return game->Get<engine::Dialogue>(); }
 };
 
-TEST_F(Playing, ABattleShowsFoeHitsAndBannersUntilItIsCleared) {
+TEST_F(Playing, ABattleShowsItsDisplaysUntilItEnds) {
     const Ref<TessarySync> foe = SpawnAtServer("templates/Sprig", {424, 2, 467}).Get<TessarySync>();
     const Ref<SceneObject> none;
     const std::string banners = "BattleNotificationsManager/";
@@ -99,7 +99,7 @@ TEST_F(Playing, ABattleShowsFoeHitsAndBannersUntilItIsCleared) {
     EXPECT_THAT(TakeProblems(), ElementsAre("[AddStat] Failed to find gvl object"));
 }
 
-TEST_F(Playing, TheWalkingKeysKeepTheirDirectionsWhileTheBattleCameraIsOnAndAfterwards) {
+TEST_F(Playing, TheBattleCameraDoesNotChangeTheDirectionsOfTheKeys) {
     Command<&MPlayerController::SetBattleUI>();
     // So far that the camera has to cut back.
     const Ref<GrovlinController> companion = gameServer->scenes.FindByName("Sprig")->Get<GrovlinController>();
@@ -130,7 +130,7 @@ TEST_F(Playing, OnlyABattleLetsTheTrainerDissolveNearTheCamera) {
     EXPECT_FALSE(body.yieldsToCamera);
 }
 
-TEST_F(Playing, ExperienceFillsTheBarAndALevelShowsItsGains) {
+TEST_F(Playing, ExperienceFillsTheBarAndANewLevelIsShown) {
     for (const auto& [exp, level, share] :
          {std::tuple(63, "3", 36 / 37.0f), {0, "1", 0}, {INT32_MIN, "1", 0}, {INT32_MAX, "1290", 1}}) {
         Command<&MPlayerController::UpdateCompanionExp>(exp, false);
@@ -159,7 +159,7 @@ TEST_F(Playing, ExperienceFillsTheBarAndALevelShowsItsGains) {
     EXPECT_FALSE(player->Sees("levelUpPanel"));
 }
 
-TEST_F(Playing, AChestShowsTenOfItsItemsAndGivesAllAndTheBagTellsWhatEachIsGoodFor) {
+TEST_F(Playing, AChestGivesAllItsItemsAndTheBagDescribesThem) {
     player->Press("mobileCanvas/Bag");
     EXPECT_EQ(player->Read("InventoryManager/Panel/Items/Empty"), "Your bag is empty.");
     player->Press("InventoryManager/Panel/Close");
@@ -213,7 +213,7 @@ TEST_F(Playing, AChestShowsTenOfItsItemsAndGivesAllAndTheBagTellsWhatEachIsGoodF
     EXPECT_EQ(player->Read("Trainer/coinsText"), "-2,147,483,648");
 }
 
-TEST_F(Playing, TheShopkeeperWavesAtATrainerWhoComesAndCannotBeWalkedThrough) {
+TEST_F(Playing, TheShopkeeperGreetsTrainersAndIsSolid) {
     const engine::AnimalController& keeper = *game->scenes.FindByName("Shopkeeper")->Get<engine::AnimalController>();
     const Vector2 place = player->PlaceOf("Shopkeeper");
     player->FollowTheRoadTo({440, 467});
@@ -224,7 +224,7 @@ TEST_F(Playing, TheShopkeeperWavesAtATrainerWhoComesAndCannotBeWalkedThrough) {
     EXPECT_FALSE(keeper.PlayingMode());
 }
 
-TEST_F(Playing, CoinsAreTakenInPassingAndOtherThingsByTheButton) {
+TEST_F(Playing, CoinsAreTakenAutomaticallyAndOtherItemsWithTheButton) {
     SpawnAtServer("templates/Coins", {424, 2.2f, 465}).Get<GrovlinItem>()->amount = 4;
     for (const float z : {464.8f, 465.2f}) SpawnAtServer("templates/Gem", {428, 2.2f, z});
     player->WalkTo({424.5f, 465});
@@ -243,7 +243,7 @@ TEST_F(Playing, CoinsAreTakenInPassingAndOtherThingsByTheButton) {
     EXPECT_EQ(Line(), "You have no apple...");
 }
 
-TEST_F(Playing, TheDeathOfTheCompanionAndATransportMoveTheTrainerInTheDark) {
+TEST_F(Playing, TheTrainerIsMovedOnlyWhileTheScreenIsDark) {
     Command<&MPlayerController::CompanionDied>(Vector3(338, 0, 270));
     player->Rest(2.3);
     EXPECT_NEAR(player->At("Fade").Get<engine::Image>()->color.a, 0.5f, 0.06f);
@@ -291,7 +291,7 @@ TEST_F(Playing, ACompanionsReturnClosesBagChestAndConversation) {
     }
 }
 
-TEST_F(Playing, TheTrainerTakesATransferableCompanionOverAndHandsItBack) {
+TEST_F(Playing, TheTrainerCanTakeOverACompanionAndReturnIt) {
     const Ref<TessarySync> atClient = Trainer().companion->Get<TessarySync>();
     Ref<TessarySync> atServer;
     for (const Ref<TessarySync>& sync : gameServer->scenes.FindAll<TessarySync>())
@@ -315,7 +315,7 @@ TEST_F(Playing, TheTrainerTakesATransferableCompanionOverAndHandsItBack) {
     EXPECT_FALSE(atClient->HasStateAuthority());
 }
 
-TEST_F(Playing, LuaHasTheFunctionsOfTheGameAndWhatItChangesIsStoredIfItFits) {
+TEST_F(Playing, LuaCanChangeStoredQuestVariables) {
     const std::pair<const char*, const char*> chunks[] = {
         {"Variable.list = '[1,2]'; Add('list', 3.9); return Variable.list", "[1,2,3]"},
         {"return Contains('list', 3) and not Contains('list', 4) and Len(Variable.list)", "3"},
@@ -347,7 +347,7 @@ TEST_F(Playing, LuaHasTheFunctionsOfTheGameAndWhatItChangesIsStoredIfItFits) {
 /// The player's scene alone.
 using Offline = PlayTest;
 
-TEST_F(Offline, ConditionsFireAtEachEvaluationAfterTheirDelayAndBrokenOnesHarmNobody) {
+TEST_F(Offline, BrokenConditionsDoNotAffectOthers) {
     StartPlayer();
     std::string heard;
     Subscriptions listening;
@@ -377,7 +377,7 @@ TEST_F(Offline, ConditionsFireAtEachEvaluationAfterTheirDelayAndBrokenOnesHarmNo
     EXPECT_EQ(TakeProblems().size(), 1u);
 }
 
-TEST_F(Offline, ACompanionThatTheClientHoldsIsFetchedBackByHeightAndByXButNotByZ) {
+TEST_F(Offline, AFarCompanionIsBroughtBackToItsTrainer) {
     StartPlayer();
     SceneObject& companion = game->Create("Companion");
     companion.Add<TessarySync>().SetEnabled(false);
@@ -397,7 +397,7 @@ TEST_F(Offline, ACompanionThatTheClientHoldsIsFetchedBackByHeightAndByXButNotByZ
     TakeProblems();  // it has no template, and so takes no commands
 }
 
-TEST_F(Offline, AMovesSoundsComeInAShuffledCycleAndButtonsGiveWayAndCoolDown) {
+TEST_F(Offline, AMovesSoundsAreShuffledAndItsButtonCoolsDown) {
     StartPlayer();
     BattleNotificationsManager& banners = *FindOne<BattleNotificationsManager>(*game);
     for (int cycle = 0; cycle < 5; ++cycle) {

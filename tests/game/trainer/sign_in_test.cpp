@@ -44,7 +44,7 @@ protected:
     std::string Password() const { return player->At("Sign In/Password/passwordInput").Get<engine::TextField>()->text; }
 };
 
-TEST_F(SigningIn, WhoHasAnAccountReadsWhyEachAttemptFailsAndGetsInAtLast) {
+TEST_F(SigningIn, EachFailedAttemptSaysWhyAndTheNextCanSucceed) {
     services.AddAccount("mira@example.com", "sesame");
     StartGameServer();
     StartPlayer();
@@ -69,7 +69,7 @@ TEST_F(SigningIn, WhoHasAnAccountReadsWhyEachAttemptFailsAndGetsInAtLast) {
     TakeProblems();
 }
 
-TEST_F(SigningIn, ServicesThatFailEndTheAttemptAndTheAccountIsMadeOnce) {
+TEST_F(SigningIn, FailingServicesDoNotCreateASecondAccount) {
     StartGameServer();
     StartPlayer();
     player->Fill("Sign In/Email/emailInput", "mira@example.com");
@@ -108,7 +108,7 @@ TEST_F(SigningIn, ServicesThatFailEndTheAttemptAndTheAccountIsMadeOnce) {
     TakeProblems();
 }
 
-TEST_F(SigningIn, AWorldThatCannotBeReachedEndsTheAttemptAndTheNextOneGetsIn) {
+TEST_F(SigningIn, AnUnreachableWorldEndsOnlyThisAttempt) {
     StartGameServer();
     StartPlayer();
     player->Fill("Sign In/Email/emailInput", "mira@example.com");
@@ -121,7 +121,7 @@ TEST_F(SigningIn, AWorldThatCannotBeReachedEndsTheAttemptAndTheNextOneGetsIn) {
     EXPECT_FALSE(player->Sees("errorDialog"));
 }
 
-TEST_F(SigningIn, AnAccountThatIsMadeAfterItsAttemptHasEndedIsNotLost) {
+TEST_F(SigningIn, AnAccountCreatedAfterItsAttemptIsNotLost) {
     StartGameServer();
     StartPlayer();
     services.Hold("accounts");
@@ -138,7 +138,7 @@ TEST_F(SigningIn, AnAccountThatIsMadeAfterItsAttemptHasEndedIsNotLost) {
     EXPECT_EQ(services.CountOf("accounts"), 1u);
 }
 
-TEST_F(SigningIn, AWrongGuessDoesNotCostTheAccountOfTheDevice) {
+TEST_F(SigningIn, AWrongPasswordKeepsTheRememberedAccount) {
     StartPlaying();
     Bridge().Disconnect();
     WaitForRefusal();
@@ -152,7 +152,7 @@ TEST_F(SigningIn, AWrongGuessDoesNotCostTheAccountOfTheDevice) {
     TakeProblems();
 }
 
-TEST_F(SigningIn, BackLeadsFromTheManualLoginToTheScreenOfTheStart) {
+TEST_F(SigningIn, BackReturnsFromTheManualLoginToTheFirstScreen) {
     const auto textsOnScreen = [&] {
         player->Rest(0.1);
         std::vector<std::string> texts;
@@ -193,7 +193,7 @@ TEST_F(SigningIn, BackLeadsFromTheManualLoginToTheScreenOfTheStart) {
     TakeProblems();
 }
 
-TEST_F(SigningIn, WaitsForAWorldAndForThePlayerServiceAndAsksOnceAfterAQuickReconnect) {
+TEST_F(SigningIn, WaitsForTheWorldAndThePlayerService) {
     services.AddAccount("old@example.com", "sesame");
     Prefs::SetString("email", "old@example.com");
     Prefs::SetString("password", "sesame");  // as earlier versions kept it
@@ -218,7 +218,7 @@ TEST_F(SigningIn, WaitsForAWorldAndForThePlayerServiceAndAsksOnceAfterAQuickReco
     EXPECT_THAT(TakeProblems(), ElementsAre("No worlds... waiting"));
 }
 
-TEST_F(SigningIn, ALostConnectionAndAnotherAccountMixNothingUp) {
+TEST_F(SigningIn, AccountsStaySeparateAfterALostConnection) {
     services.AddAccount("ben@example.com", "sesame");
     StartPlaying();
     engine::Dialogue& story = game->Get<engine::Dialogue>();

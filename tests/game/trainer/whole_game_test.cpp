@@ -24,7 +24,7 @@ protected:
     LocalPlayerServices emulators{folder / "player_services"};
 };
 
-TEST_F(WholeGame, ANewPlayerPlaysOnThroughARestartOfTheGameServerAndFindsEverythingAgain) {
+TEST_F(WholeGame, ProgressSurvivesARestartOfTheGameServer) {
     StartGameServer();
     StartPlayer();
     player->SignIn("Mira@Example.com");
@@ -70,7 +70,7 @@ TEST_F(WholeGame, ANewPlayerPlaysOnThroughARestartOfTheGameServerAndFindsEveryth
     EXPECT_EQ(Told(player->At("Sign In/Password/passwordInput").Get<engine::TextField>()->text), 0u);
 }
 
-TEST_F(PlayTest, ACompanionThatComesBehindTheFenceFindsItsTrainer) {
+TEST_F(PlayTest, ACompanionBehindTheFenceFindsItsTrainer) {
     StartPlaying();
     const Vector3 beforeFence(470, 0.2f, 440), beyondFence(484, 2, 440);
     gameServer->scenes.FindByName("Sprig")->Get<engine::AnimalController>()->Teleport(beforeFence);
@@ -79,7 +79,7 @@ TEST_F(PlayTest, ACompanionThatComesBehindTheFenceFindsItsTrainer) {
         "the companion", [&] { return Visitor::PlaceOf(*Trainer().companion).x > 480; }, 5);
 }
 
-TEST_F(PlayTest, AtTheSouthWallACompanionIsPutDownOnTheLand) {
+TEST_F(PlayTest, ACompanionAtTheSouthWallIsPlacedOnTheLand) {
     constexpr float southWall = 250;
     StartPlaying();
     const Vector3 atTheWall = FindOne<Land>(*gameServer)->At(340, southWall + 0.6f);

@@ -117,7 +117,7 @@ protected:
     Camera& camera;
 };
 
-TEST_F(GrassTest, BladesAreMultipliedAndSortedByTheCellOfTheirPosition) {
+TEST_F(GrassTest, BladesAreMultipliedAndSortedIntoCells) {
     FarGrass& far = AddRenderer<FarGrass>();
     far.grassDensityMultiplier = 2;
     far.GetTransform().SetPosition({1, 2, 3});
@@ -140,7 +140,7 @@ TEST_F(GrassTest, BladesAreMultipliedAndSortedByTheCellOfTheirPosition) {
     EXPECT_EQ(device.made, made);
 }
 
-TEST_F(GrassTest, BoundsWithoutWidthOrSenseHaveOneCell) {
+TEST_F(GrassTest, EmptyOrInvalidBoundsHaveOneCell) {
     for (const std::vector<float>& bounds :
          {std::vector<float>{5, 0, 5, 5, 0, 5}, {9, 0, 9, 1, 0, 1}, {NAN, 0, NAN, NAN, 0, NAN}, {}}) {
         FarGrass& far = AddRenderer<FarGrass>();
@@ -150,7 +150,7 @@ TEST_F(GrassTest, BoundsWithoutWidthOrSenseHaveOneCell) {
     }
 }
 
-TEST_F(GrassTest, TheFarRendererLeavesOutThePlayersCellsAndJoinsTheRest) {
+TEST_F(GrassTest, TheFarRendererMergesAllCellsExceptThePlayers) {
     FarGrass& far = AddRenderer<FarGrass>();
     std::vector<Vector3> positions(60, {35, 0, 5});
     positions.insert(positions.end(), 5, {45, 0, 5});
@@ -166,7 +166,7 @@ TEST_F(GrassTest, TheFarRendererLeavesOutThePlayersCellsAndJoinsTheRest) {
     EXPECT_EQ(far.dispatchCount, 2);
 }
 
-TEST_F(GrassTest, TheNearRendererCollectsEarlierTilesAndDrawsWhatTheCameraSees) {
+TEST_F(GrassTest, TheNearRendererDrawsOnlyVisibleTiles) {
     AddTile({{5, 0, 5}, {15, 0, 5}, {25, 0, 5}, {35, 0, 5}});
     NearGrass& near = AddRenderer<NearGrass>();
     near.drawDistance = 12;
@@ -175,7 +175,7 @@ TEST_F(GrassTest, TheNearRendererCollectsEarlierTilesAndDrawsWhatTheCameraSees) 
     EXPECT_THAT(Settle(near), ElementsAre("reset", "1 to 3 in 1", "count", testing::_));
 }
 
-TEST_F(GrassTest, TilesComeAndGoWithTheNextRebuild) {
+TEST_F(GrassTest, TilesChangeWithTheNextRebuild) {
     FarGrass& far = AddRenderer<FarGrass>();
     const Vector3 a(1, 0, 1), b(2, 0, 2), c(3, 0, 3);
     GrassTile& first = AddTile({a});
@@ -205,7 +205,7 @@ TEST_F(GrassTest, ARebuildKeepsToTheBudgetOfItsRenderer) {
     EXPECT_EQ(far.Cells().blades.size(), 3000u);
 }
 
-TEST_F(GrassTest, ARendererThatIsSwitchedOffAtAnyMomentComesBackWithAllItsGrass) {
+TEST_F(GrassTest, ARendererKeepsItsGrassAfterBeingDisabled) {
     for (unsigned seed = 0; seed < 100; ++seed) {
         std::mt19937 random(seed);
         FarGrass& far = AddRenderer<FarGrass>();
@@ -234,7 +234,7 @@ TEST_F(GrassTest, ARendererThatIsSwitchedOffAtAnyMomentComesBackWithAllItsGrass)
     }
 }
 
-TEST_F(GrassTest, TilesThatAreSwitchedAtAnyMomentEndWithTheGrassOfThoseThatAreOn) {
+TEST_F(GrassTest, OnlyEnabledTilesHaveGrassInTheEnd) {
     for (unsigned seed = 0; seed < 200; ++seed) {
         std::mt19937 random(seed);
         NearGrass& near = AddRenderer<NearGrass>();

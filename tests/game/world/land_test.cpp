@@ -28,7 +28,7 @@ protected:
     Ref<SceneObject> source;
 };
 
-TEST_F(LandTest, AServerHasGroundWallsAndSolidThingsAndNoMore) {
+TEST_F(LandTest, AServerHasOnlySolidScenery) {
     source->Get<Land>()->hasOnlySolids = true;
     const Land& land = *Instantiate(source).Get<Land>();
 
@@ -55,7 +55,7 @@ TEST_F(LandTest, AServerHasGroundWallsAndSolidThingsAndNoMore) {
     EXPECT_THAT(console, testing::IsEmpty());
 }
 
-TEST_F(LandTest, GrassGrowsOnTheGroundBesideThePathsAndLampsWaitForTheNight) {
+TEST_F(LandTest, GrassGrowsBesideThePathsAndLampsShineAtNight) {
     const GrassRenderer& grass =
         *Instantiate(engine->assets.Load<SceneObject>("templates/Grass")).Get<InstancedIndirectGrassRenderer>();
     const Land& land = *Instantiate(source).Get<Land>();
@@ -73,7 +73,7 @@ TEST_F(LandTest, GrassGrowsOnTheGroundBesideThePathsAndLampsWaitForTheNight) {
     EXPECT_THAT(console, testing::IsEmpty());
 }
 
-TEST_F(LandTest, WhatIsDamagedIsLeftOutWithAWarning) {
+TEST_F(LandTest, DamagedEntriesAreSkippedWithAWarning) {
     source->Get<Land>()->things = {{"tree", {{1, 2}, {400, 400, 0, 1}}}, {"castle", {{1, 2, 3, 4}}}};
     Instantiate(source);
     EXPECT_TRUE(engine->scenes.FindByName("tree"));

@@ -96,7 +96,7 @@ protected:
     std::function<void()> afterFrame;
 };
 
-TEST_F(SceneryTest, OneDayToldLineByLine) {
+TEST_F(SceneryTest, OneDayRaisesTheseEvents) {
     std::vector<std::string> day;
     SunController& sun = *Make("templates/Sun").Get<SunController>();
     const auto tell = [&](std::string_view what) { day.push_back(Format("{0}h {1}", int(sun.time), what)); };
@@ -210,7 +210,7 @@ closeBtn, Rambler [head eyes earL earR], Keeper [mouth brim hat]
 one still hears DefaultBGM)");
 }
 
-TEST(Cone, HoldsWhatIsNearAndAheadAndItsOwnTip) {
+TEST(Cone, ContainsNearbyPointsAheadAndItsOwnTip) {
     const auto at = [](float degrees, float distance) {
         return FromEulerAngles({0, degrees, 0}) * Vector3(0, 0, distance);
     };
@@ -233,7 +233,7 @@ TEST(Cone, HoldsWhatIsNearAndAheadAndItsOwnTip) {
     }
 }
 
-TEST_F(SceneryTest, TheRelevanceConeLooksOnlyNowAndThenAndOutlivesItsListeners) {
+TEST_F(SceneryTest, TheRelevanceConeChecksPeriodically) {
     SceneObject &lamb = PutAnimal("Lamb", {0, 0, 5}), &goat = Put("Goat", {0, 0, 6}), &hen = Put("Hen", {0, 0, 7});
     auto& cone = Put("Eye").Add<TransformFrustrumInvoker>();
     cone.objectsToCheck = {{lamb}, {lamb}, {goat}, {hen}};
@@ -255,7 +255,7 @@ TEST_F(SceneryTest, TheRelevanceConeLooksOnlyNowAndThenAndOutlivesItsListeners) 
     EXPECT_THAT(console, ElementsAre("[frustrum] Frustrum enter: Lamb", "[frustrum] Frustrum enter: Goat"));
 }
 
-TEST_F(SceneryTest, TheDetectorTellsOfTheFirstWhoComesAndTheLastWhoGoes) {
+TEST_F(SceneryTest, TheDetectorReportsTheFirstArrivalAndTheLastDeparture) {
     auto& guard = Put("Guard").Add<FrustrumDetector>();
     guard.Listen(guard.onTargetEnter, [&] { calls.push_back("enter"); });
     guard.Listen(guard.onTargetExit, [&] { calls.push_back("exit"); });
@@ -294,7 +294,7 @@ TEST_F(SceneryTest, ATreeNeverGrowsBeyondItsSteps) {
     }
 }
 
-TEST_F(SceneryTest, OnlyASlideBurstsATreeAndOnlyOnceUntilItIsReset) {
+TEST_F(SceneryTest, ATreeBurstsOncePerResetAndOnlyFromASlide) {
     TreeController& tree = *Make("templates/FruitTree", {50, 0, 0}).Get<TreeController>();
     SceneObject& animal = PutAnimal("Mira", {});
     int bursts = 0;
@@ -360,7 +360,7 @@ TEST_F(SceneryTest, LeavesDriftInTheTreesOwnMaterial) {
     EXPECT_THAT(console, IsEmpty());
 }
 
-TEST_F(SceneryTest, TracksFadeIntoEachOtherAndBeginWhereTheirNamesSay) {
+TEST_F(SceneryTest, TracksCrossfadeAndStartAtTheirMarkers) {
     GvlBackgroundMusic& music = StartMusic();
     const AudioSource& source = *music.audioSource;
     EXPECT_NEAR(source.Position(), 1, 0.05);
@@ -393,7 +393,7 @@ TEST_F(SceneryTest, TracksFadeIntoEachOtherAndBeginWhereTheirNamesSay) {
     EXPECT_EQ(Heard(*GvlBackgroundMusic::instance(*engine)), "Battle");
 }
 
-TEST_F(SceneryTest, WhateverIsAskedAtAnyMomentTheLastTrackComesToItsFullVolume) {
+TEST_F(SceneryTest, TheLastRequestedTrackReachesItsFullVolume) {
     GvlBackgroundMusic& music = StartMusic();
     afterFrame = [&] { ASSERT_NE(Heard(music), "a sound over music"); };
     const std::string tracks[] = {"DefaultBGM", "Night", "Battle"};
@@ -413,7 +413,7 @@ TEST_F(SceneryTest, WhateverIsAskedAtAnyMomentTheLastTrackComesToItsFullVolume) 
     }
 }
 
-TEST_F(SceneryTest, MusicWithoutASourceSaysSoOnceAndStaysSilent) {
+TEST_F(SceneryTest, MusicWithoutASourceLogsOneLine) {
     auto& music = Put("Music").Add<GvlBackgroundMusic>();
     music.PlayMusic("Night");
     music.PlayAndThenContinueBackgroundMusic("SFX/coin");
@@ -421,7 +421,7 @@ TEST_F(SceneryTest, MusicWithoutASourceSaysSoOnceAndStaysSilent) {
     EXPECT_THAT(console, ElementsAre(testing::HasSubstr("requires an AudioSource")));
 }
 
-TEST_F(SceneryTest, TheHourWrapsAndDecidesAboutTheNight) {
+TEST_F(SceneryTest, TheHourWrapsAndDeterminesTheNight) {
     engine->assets.Load<SceneObject>("templates/Sun")->Get<Light>()->intensity = 2;
     SunController& sun = *Make("templates/Sun").Get<SunController>();
     SceneObject& lantern = Put("Lantern");
@@ -442,7 +442,7 @@ TEST_F(SceneryTest, TheHourWrapsAndDecidesAboutTheNight) {
     EXPECT_EQ(sun.sun->intensity, 1);
 }
 
-TEST_F(SceneryTest, TheRoomFadesInAndItsCameraFollowsTheChoice) {
+TEST_F(SceneryTest, TheAvatarRoomsCameraFollowsTheSelection) {
     engine->scenes.LoadNow("Avatars");
     const CameraMover& room = *engine->scenes.FindFirst<CameraMover>();
     const CameraMover::Data& keeper = room.data[1];
@@ -493,7 +493,7 @@ TEST_F(SceneryTest, TheRoomFadesInAndItsCameraFollowsTheChoice) {
     EXPECT_THAT(console, IsEmpty());
 }
 
-TEST_F(SceneryTest, TheNewestMapperGivesTheCameraItsAxes) {
+TEST_F(SceneryTest, TheNewestMapperProvidesTheCameraAxes) {
     const auto& provider = engine->Get<CameraAxes>().provider;
     auto &older = Put("Older").Add<CameraInputMapper>(), &mapper = Put("Newer").Add<CameraInputMapper>();
     mapper.CameraInput({3, 4});
@@ -507,7 +507,7 @@ TEST_F(SceneryTest, TheNewestMapperGivesTheCameraItsAxes) {
 
 using SharedSceneryTest = GameTest;
 
-TEST_F(SharedSceneryTest, ASlideIntoTheTreeLetsLeavesFlyHereAndOneAppleFallForAll) {
+TEST_F(SharedSceneryTest, ASlideIntoTheTreeDropsOneSharedApple) {
     StartGameServer();
     TestGame &anna = AddPlayer(), &bert = AddPlayer();
     const size_t apples = anna.engine->scenes.FindByTag("Item").size();
@@ -534,7 +534,7 @@ TEST_F(SharedSceneryTest, ASlideIntoTheTreeLetsLeavesFlyHereAndOneAppleFallForAl
     }
 }
 
-TEST_F(SharedSceneryTest, OnlyACopySetsTriggersOnceForEachChangeAndGetsTheAxis) {
+TEST_F(SharedSceneryTest, RemoteCopiesSetEachTriggerOnce) {
     AddTemplate("lamb", {.sync = R"("bindings": [
                              {"component": "lamb:OrvelEngine.Animator", "name": "State"},
                              {"component": "lamb:OrvelEngine.Animator", "name": "Mode"},

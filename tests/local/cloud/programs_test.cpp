@@ -51,7 +51,7 @@ protected:
     std::optional<ChildProcess> process;
 };
 
-TEST_F(CloudProgramsTest, WhatWasReportedAsStoredOutlastsAKill) {
+TEST_F(CloudProgramsTest, StoredDataSurvivesAKill) {
     const auto player = NewPlayer();
     player->RequestFactory().SetRequestThrottling({});
     CloudStorage& storage = player->GameServices().CloudStorage();
@@ -89,7 +89,7 @@ TEST_F(CloudProgramsTest, WhatWasReportedAsStoredOutlastsAKill) {
     EXPECT_TRUE(player->AuthClient().SessionToken() == session);
 }
 
-TEST_F(CloudProgramsTest, TheExampleFindsItsAccountAgain) {
+TEST_F(CloudProgramsTest, TheExampleReusesItsAccount) {
     for (const char* visit : {"visit 1", "visit 2"}) {
         const auto output = std::make_shared<std::string>();
         ProcessStart start = Command("cloud-example", {"--tessary-play-api-endpoint", settings.playApiEndpoint});

@@ -34,7 +34,7 @@ protected:
     }
 };
 
-TEST_F(HostileTest, NobodyTouchesWhatAnotherHolds) {
+TEST_F(HostileTest, NobodyCanChangeAnothersEntity) {
     world.Agree();
     const Entity entity = ben.Find(1);
     Stranger stranger(world);
@@ -135,7 +135,7 @@ TEST_F(HostileTest, AnyPacketIsAnsweredOrDropped) {
     ExpectPeace();
 }
 
-TEST_F(HostileTest, AnEntityThatNoPacketHoldsHoldsUpNothingElse) {
+TEST_F(HostileTest, AnOversizedEntityDoesNotBlockOthers) {
     Stranger stranger(world);
     ASSERT_TRUE(stranger.Connect());
     const Entity huge(40'000, 0, Entity::Relative);
@@ -160,7 +160,7 @@ TEST_F(HostileTest, AnEntityThatNoPacketHoldsHoldsUpNothingElse) {
     ExpectPeace();
 }
 
-TEST_F(HostileTest, AnEntityThatHasOutgrownAPacketReachesThoseWhoJoin) {
+TEST_F(HostileTest, ALargeEntityReachesLateJoiners) {
     for (int slot = 0; slot < 6; ++slot) {
         for (const ComponentType& type : Definition::ComponentTypes().subspan(19 + slot * 22, 22)) {
             ComponentRecord record(type);
@@ -178,7 +178,7 @@ TEST_F(HostileTest, AnEntityThatHasOutgrownAPacketReachesThoseWhoJoin) {
     EXPECT_EQ(late.entities[late.Find(1)].components.Count(), 2u + 6 * 22);
 }
 
-TEST_F(HostileTest, AClientThatNeverAcknowledgesIsDroppedButItsSendersAreNot) {
+TEST_F(HostileTest, AClientThatNeverAcknowledgesIsDisconnected) {
     world.Agree();
     Stranger stranger(world);
     ASSERT_TRUE(stranger.Connect());
@@ -212,7 +212,7 @@ TEST(CommandQueueTest, CommandsOfClientsExpire) {
     EXPECT_EQ(offered(5), "0");
 }
 
-TEST_F(HostileTest, CommandsFollowNewEntitiesWhenPacketsAreFull) {
+TEST_F(HostileTest, CommandsArriveAfterTheirNewEntities) {
     TestClient& carl = world.Join();
     world.Agree();
     for (int32_t i = 2; i < 400; ++i)
@@ -222,7 +222,7 @@ TEST_F(HostileTest, CommandsFollowNewEntitiesWhenPacketsAreFull) {
     EXPECT_EQ(std::ranges::count(ben.events, "hello"), 2 * 398);
 }
 
-TEST(HostileRoomTest, NobodyTakesAllEntityIds) {
+TEST(HostileRoomTest, NobodyCanTakeAllEntityIds) {
     World world;
     world.server->AddRoom({.maxEntities = 101});
     TestClient& greedy = world.Join();
@@ -283,7 +283,7 @@ INSTANTIATE_TEST_SUITE_P(, FloodTest,
                                          Flood{"LargeOrderedCommands", 2, 500, Flood::OrderedCommands}),
                          [](const auto& info) { return std::string(info.param.name); });
 
-TEST_P(FloodTest, OthersKeepTheirUpdatesCreatesAndCommands) {
+TEST_P(FloodTest, AFloodDoesNotDelayOthers) {
     world.Agree();
     target = ben.Find(1);
     Stranger stranger(world);
@@ -301,7 +301,7 @@ TEST_P(FloodTest, OthersKeepTheirUpdatesCreatesAndCommands) {
     EXPECT_TRUE(ben.Has("hello"));
 }
 
-TEST_F(HostileTest, AThousandHalfOpenHandshakesKeepNobodyOut) {
+TEST_F(HostileTest, HalfOpenHandshakesDoNotBlockOthers) {
     world.Agree();
     Stranger first(world);
     first.SendControl(ConnectRequest{first.Credentials()});
@@ -328,7 +328,7 @@ TEST_F(HostileTest, AThousandHalfOpenHandshakesKeepNobodyOut) {
     ExpectPeace();
 }
 
-TEST_F(HostileTest, AClientThatFloodsTheServerIsDropped) {
+TEST_F(HostileTest, AClientThatFloodsTheServerIsDisconnected) {
     const struct {
         std::string_view name;
         std::function<void(Stranger&, int)> act;

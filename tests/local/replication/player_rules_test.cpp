@@ -56,7 +56,7 @@ protected:
     const ClientID annasId = anna.core->ClientID(), bensId = ben.core->ClientID();
 };
 
-TEST_F(PlayerRulesTest, ACompanionTakesOrdersOnlyFromItsMaster) {
+TEST_F(PlayerRulesTest, OnlyItsTrainerCommandsACompanion) {
     Make(anna, "anna");
     Make(ben, "ben");
     Make(gameServer, "companion");
@@ -79,7 +79,7 @@ TEST_F(PlayerRulesTest, ACompanionTakesOrdersOnlyFromItsMaster) {
     EXPECT_TRUE(Reaches(anna, gameServer, order, "companion"));
 }
 
-TEST_F(PlayerRulesTest, APlayerMakesAFewTrainersAndNothingElse) {
+TEST_F(PlayerRulesTest, APlayerCanCreateOnlyAFewTrainers) {
     OpenWorld();
     ComponentRecord groupChild = Component(asset, NetworkIdOf(templates::trainerA));
     groupChild.Set(FindField<bool>("AssetId", "isFromGroup"), true, 1);
@@ -116,7 +116,7 @@ TEST_F(PlayerRulesTest, APlayerMakesAFewTrainersAndNothingElse) {
     EXPECT_TRUE(Named(ben, "10").IsValid());
 }
 
-TEST_F(PlayerRulesTest, APlayerKeepsWhatTheyMadeAndGivesBackWhatWasLent) {
+TEST_F(PlayerRulesTest, PlayersKeepOnlyEntitiesTheyCreated) {
     OpenWorld();
     Make(anna, "anna");
     const Entity lent = Make(gameServer, "lent", Component(number, 1));
@@ -137,7 +137,7 @@ TEST_F(PlayerRulesTest, APlayerKeepsWhatTheyMadeAndGivesBackWhatWasLent) {
     EXPECT_EQ(gameServer.NumberOf(lent), 2);
 }
 
-TEST_F(PlayerRulesTest, PlayersDoNotAddressEachOtherEvenWhenTheGameServerHasGone) {
+TEST_F(PlayerRulesTest, PlayersCannotSendCommandsToEachOther) {
     const CommandType &generic = FindCommand("GenericCommand"), &request = FindCommand("AuthorityRequest");
     Make(ben, "ben");
     const auto refuses = [&] {
@@ -157,7 +157,7 @@ TEST_F(PlayerRulesTest, PlayersDoNotAddressEachOtherEvenWhenTheGameServerHasGone
     EXPECT_FALSE(refuses());
 }
 
-TEST_F(PlayerRulesTest, APlayersRequestReachesOnlyTheOwnerOfAnObjectThatTakesIt) {
+TEST_F(PlayerRulesTest, RequestsReachOnlyTheOwnerOfAMatchingObject) {
     OpenWorld();
     Make(anna, "anna", Component(asset, NetworkIdOf(templates::trainerA)));
     Make(ben, "ben", Component(asset, NetworkIdOf(templates::trainerA)));
@@ -180,7 +180,7 @@ TEST_F(PlayerRulesTest, APlayersRequestReachesOnlyTheOwnerOfAnObjectThatTakesIt)
     }
 }
 
-TEST_F(PlayerRulesTest, WhatBreaksTheRulesEndsWhenTheWorldOpens) {
+TEST_F(PlayerRulesTest, InvalidEntitiesAreDestroyedWhenTheWorldOpens) {
     TestClient &gone = world.Join(), &disguised = world.Join();
     Make(gone, "orphan", ComponentRecord(FindComponent("Persistence")));
     gone.core->Disconnect();
@@ -228,7 +228,7 @@ TEST_F(PlayerRulesTest, APlayerWhoOverdrawsTheAllowanceIsDisconnected) {
     }
 }
 
-TEST_F(PlayerRulesTest, InAnyRoomASlowReaderIsDisconnectedAndNotTheGameServer) {
+TEST_F(PlayerRulesTest, SlowReadersAreDisconnected) {
     Make(anna, "anna");
     for (int frame = 0; frame < 60 * 20 && anna.core->IsConnected(); ++frame) {
         anna.isFrozen = frame % 55 != 0;

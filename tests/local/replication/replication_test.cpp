@@ -22,7 +22,7 @@ protected:
 INSTANTIATE_TEST_SUITE_P(, Replication, testing::Values(TransportType::UDPOnly, TransportType::TCPOnly),
                          [](const auto& info) { return ToText(info.param); });
 
-TEST_P(Replication, EverybodySeesTheSameWorld) {
+TEST_P(Replication, AllClientsSeeTheSameWorld) {
     TestClient &anna = Join(), &ben = Join();
     const Entity parent1 = anna.Create(1),
                  child = anna.Create(Component(parent, parent1), Component(position, {0, 1, 0}), Component(number, 2));
@@ -42,7 +42,7 @@ TEST_P(Replication, EverybodySeesTheSameWorld) {
     EXPECT_TRUE(world.RunUntil([&] { return late.Has("QuerySynced"); }));
 }
 
-TEST_P(Replication, ALateJoinerHearsWhenItHasALargeWorld) {
+TEST_P(Replication, ALateJoinerIsNotifiedWhenItIsSynced) {
     TestClient& anna = Join();
     for (int32_t i = 1; i <= 500; ++i) anna.Create(i);
     world.Run(3);
@@ -52,7 +52,7 @@ TEST_P(Replication, ALateJoinerHearsWhenItHasALargeWorld) {
     EXPECT_EQ(late.World(), anna.World());
 }
 
-TEST_P(Replication, CommandsGoToWhomTheyAreFor) {
+TEST_P(Replication, CommandsReachTheirReceivers) {
     TestClient &anna = Join(), &ben = Join(), &carl = Join();
     anna.Create(1);
     world.Agree();
@@ -73,7 +73,7 @@ TEST_P(Replication, CommandsGoToWhomTheyAreFor) {
     EXPECT_EQ(ordered, numbers);
 }
 
-TEST_P(Replication, AuthorityIsRefusedStolenAbandonedAndAdopted) {
+TEST_P(Replication, AuthorityCanBeTransferredInEveryWay) {
     TestClient &anna = Join(), &ben = Join();
     const Entity annas = anna.Create(1);
     world.Agree();
@@ -123,7 +123,7 @@ TEST_P(Replication, AClientThatVanishesLeavesOrphansOrNothing) {
     EXPECT_EQ(world.server->FindRoom(0)->ClientCount(), 1u);
 }
 
-TEST_P(Replication, PositionsHoldForEveryFloatingOrigin) {
+TEST_P(Replication, PositionsAreCorrectForEveryFloatingOrigin) {
     TestClient &anna = Join(), &ben = Join();
     anna.core->SetFloatingOrigin({4e6, 0, -100});
     ben.core->SetFloatingOrigin({-2000, 50, 0});
@@ -139,7 +139,7 @@ TEST_P(Replication, PositionsHoldForEveryFloatingOrigin) {
     EXPECT_EQ(world.Agree(), "1 at 40002570 20 30\n2 at -19990 520 30\n");
 }
 
-TEST(ReplicationServerTest, PassesServiceCommandsOnOnlyFromTheTrainersOwnClient) {
+TEST(ReplicationServerTest, ForwardsServiceCommandsOnlyFromTheTrainersClient) {
     World world;
     TestClient &anna = world.Join(), &ben = world.Join();
     const Entity service = anna.Create(1);
@@ -186,7 +186,7 @@ TEST(ReplicationServerTest, KeepsUniqueEntitiesUnique) {
     EXPECT_EQ(world.Agree(), "3 at 0 0 0\n");
 }
 
-TEST(ReplicationServerTest, ChangesNothingThatARecordDoesNotCarry) {
+TEST(ReplicationServerTest, KeepsFieldsThatARecordLacks) {
     World world;
     TestClient& anna = world.Join();
     const Entity door = anna.Create(Component(position, {1, 2, 3}), Component(unique, "door"), Component(number, 1));
@@ -200,7 +200,7 @@ TEST(ReplicationServerTest, ChangesNothingThatARecordDoesNotCarry) {
 
 constexpr auto isFromGroup = FindField<bool>("AssetId", "isFromGroup");
 
-TEST(ReplicationServerTest, AGroupEndsWithItsRoot) {
+TEST(ReplicationServerTest, AGroupIsDestroyedWithItsRoot) {
     World world;
     TestClient &anna = world.Join(), &ben = world.Join();
     const auto create = [](TestClient& client, int32_t value, Entity above, bool isPart) {
@@ -241,7 +241,7 @@ void TellOfSceneLoad(TestClient& client) {
     client.Update(connection->entity, Component(FindField<uint32_t>("ConnectionScene", "value"), 2));
 }
 
-TEST(ReplicationServerTest, AfterASceneLoadAClientGetsAnewWhatItDoesNotHold) {
+TEST(ReplicationServerTest, ASceneLoadResendsTheEntitiesOfOthers) {
     World world;
     TestClient &anna = world.Join(), &ben = world.Join();
     const auto give = [&](TestClient& from, int32_t entity, const TestClient& to) {
@@ -286,7 +286,7 @@ TEST(ReplicationServerTest, NoChildOvertakesTheLostDestroyOfItsParent) {
     }
 }
 
-TEST(ReplicationServerTest, SendsWhatQueriesAskFor) {
+TEST(ReplicationServerTest, SendsOnlyEntitiesThatQueriesSelect) {
     constexpr auto center = FindField<Vector3>("WorldPositionQuery", "position");
     constexpr auto radius = FindField<float>("WorldPositionQuery", "radius");
     constexpr auto wantedTag = FindField<std::string_view>("TagQuery", "tag");

@@ -45,7 +45,7 @@ ServerSettings Rooms() {
     return settings;
 }
 
-TEST(RoomsApiTest, OpensToThoseWhoKnowTheSecret) {
+TEST(RoomsApiTest, NeedsTheSecret) {
     World rooms(Rooms()), world;
     const struct {
         World& server;
@@ -99,7 +99,7 @@ protected:
 INSTANTIATE_TEST_SUITE_P(, RoomsTest, testing::Values(TransportType::UDPOnly, TransportType::TCPOnly),
                          [](const auto& info) { return ToText(info.param); });
 
-TEST_P(RoomsTest, AreWorldsOfTheirOwnThatComeAndGo) {
+TEST_P(RoomsTest, EachRoomIsASeparateWorld) {
     const std::string first = Ask(
         world, "POST", "/add",
         R"({"UniqueID":77,"MaxClients":2,"CleanupTimeout":30,"DebugStreams":true,"Secret":"owl","Tags":["a"],"KVP":{"k":"v"}})");
@@ -174,7 +174,7 @@ TEST(ReplicationServerTest, RefusesAnotherProtocol) {
 }
 
 // The next client that gets the same port would take the answer for a refusal.
-TEST(ReplicationServerTest, DoesNotAnswerAGoodbye) {
+TEST(ReplicationServerTest, DoesNotAnswerADisconnect) {
     World world;
     Stranger stranger(world);
     ASSERT_TRUE(stranger.Connect());
@@ -185,7 +185,7 @@ TEST(ReplicationServerTest, DoesNotAnswerAGoodbye) {
     EXPECT_EQ(stranger.Denied(), std::nullopt);
 }
 
-TEST(ReplicationServerTest, EndsWhenNobodyHasComeForLong) {
+TEST(ReplicationServerTest, StopsAfterALongTimeWithoutClients) {
     ServerSettings settings;
     settings.autoShutdownTimeout = std::chrono::seconds(20);
     World world(settings);

@@ -41,7 +41,7 @@ TEST(BitStreamsTest, RefusesValuesThatDoNotFit) {
     EXPECT_EQ(out.Position(), 0u);
 }
 
-TEST(BitStreamsTest, AFullWriterCountsWhatDidNotFit) {
+TEST(BitStreamsTest, AFullWriterCountsTheMissingBits) {
     OutOctetStream octets(2);
     OutBitStream out(octets);
     out.WriteBits(0x3FF, 10);
@@ -134,7 +134,7 @@ TEST(BitStreamsTest, ReadingBeyondTheEndFails) {
 }
 
 /// Any mix of writes and rollbacks gives the same bits as a plain list of them.
-TEST(BitStreamsTest, MatchesAPlainListOfBits) {
+TEST(BitStreamsTest, MatchesASimpleModel) {
     RandomInput random;
     for (int round = 0; round < 500; ++round) {
         const uint32_t capacity = 1 + random.Below(40);

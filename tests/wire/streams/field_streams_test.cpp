@@ -55,7 +55,7 @@ void ExpectField(const std::string& bits, const T& value, const std::function<vo
         bits, value, [](auto& out) { out.Write##Kind(value __VA_OPT__(, ) __VA_ARGS__); }, \
         [](auto& in) { return in.Read##Kind(__VA_ARGS__); })
 
-TEST(FieldStreamsTest, EveryKindHasItsLayout) {
+TEST(FieldStreamsTest, EveryTypeHasItsLayout) {
     EXPECT_FIELD("101", 5u, Bits, 3);
     EXPECT_FIELD("11111110", uint8_t{254}, Byte);
     EXPECT_FIELD("11111110", int8_t{-2}, SByte);

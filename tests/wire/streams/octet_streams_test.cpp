@@ -40,14 +40,14 @@ TEST(OctetStreamsTest, FailedReadsReadNothing) {
                 ThrowsMessage<InvalidOperationException>("Stream is not resettable"));
 }
 
-TEST(OctetStreamsTest, HexadecimalTextsTellThatTheyAreCut) {
+TEST(OctetStreamsTest, TruncatedHexadecimalTextsSaySo) {
     const uint8_t octets[] = {1, 171, 255};
     EXPECT_EQ(HexConverter::ToString(octets, 3), "01ABFF");
     EXPECT_EQ(HexConverter::ToString(octets, 2), "01AB...");
     EXPECT_EQ(HexConverter::ToString({}, 0), "");
 }
 
-TEST(OctetStreamsTest, AnInputStreamIsFilledAgain) {
+TEST(OctetStreamsTest, AnInputStreamCanBeReused) {
     InOctetStream in(2);
     EXPECT_EQ(in.Length(), 0u);
     in.ResetAndWrite(std::vector<uint8_t>{1, 2, 3});
@@ -81,7 +81,7 @@ TEST(OctetStreamsTest, AnOutputStreamNeverGrowsByWriting) {
     EXPECT_THROW(OutOctetStream(std::span<uint8_t>()), ArgumentNullException);
 }
 
-TEST(OctetQueueTest, KeepsTheOrderAcrossTheEndOfItsRing) {
+TEST(OctetQueueTest, KeepsTheOrderWhenItsRingWraps) {
     OctetQueue queue(8);
     queue.Enqueue(std::vector<uint8_t>{1, 2, 3, 4, 5, 6});
     queue.Skip(4);

@@ -72,7 +72,7 @@ TEST(QuantisationTest, RefusesImpossibleRanges) {
                     ThrowsMessage<ArgumentOutOfRangeException>(row.message));
 }
 
-TEST(QuantisationTest, QuaternionsTravelAsThreeComponentsAndASign) {
+TEST(QuantisationTest, QuaternionsAreSentAsThreeComponentsAndASign) {
     const QuaternionCode half = QuaternionCode::Encode({0.5f, 0.5f, 0.5f, 0.5f}, 10);
     EXPECT_EQ(half.x, 256u);  // 255.5 to the even neighbour
     EXPECT_EQ(half.y, 256u);

@@ -89,7 +89,7 @@ TEST_F(TcpTransportTest, FramesPacketsByTheirLength) {
     EXPECT_THAT(events, ElementsAre("open", "ConnectionException: Received unexpectedly big packet: 32768B"));
 }
 
-TEST_F(TcpTransportTest, NoticesASilentServer) {
+TEST_F(TcpTransportTest, TimesOutWithASilentServer) {
     Connect();
     clock->now += 4s;
     server.Send(OctetList{0, 0});
@@ -104,7 +104,7 @@ TEST_F(TcpTransportTest, NoticesASilentServer) {
                                     "Timeout: 0:00:05"));
 }
 
-TEST_F(TcpTransportTest, TellsHowTheServerLeft) {
+TEST_F(TcpTransportTest, ReportsHowTheServerDisconnected) {
     Connect();
     server.Close();  // with unread octets, which resets the connection
     EXPECT_TRUE(ReceiveUntilEventCount(2));
@@ -124,7 +124,7 @@ TEST_F(TcpTransportTest, TellsHowTheServerLeft) {
 }
 
 /// The last packet may say why the server ends the connection, so its reader comes first.
-TEST_F(TcpTransportTest, HandsOverTheLastPacketsBeforeItReportsTheEnd) {
+TEST_F(TcpTransportTest, DeliversTheLastPacketsBeforeItReportsTheEnd) {
     Connect();
     server.Send(OctetList{1, 0, 42});
     server.Close();  // with unread octets, which resets the connection
@@ -133,7 +133,7 @@ TEST_F(TcpTransportTest, HandsOverTheLastPacketsBeforeItReportsTheEnd) {
     EXPECT_TRUE(ReceiveUntilEventCount(2));
 }
 
-TEST_F(TcpTransportTest, ReportsWhatItCannotOpen) {
+TEST_F(TcpTransportTest, ReportsAFailedConnect) {
     Socket deaf(Socket::Kind::Stream, loopback);  // has a port but does not listen
     deaf.Bind(loopback);
     const EndpointData endpoint = EndpointAt(deaf.LocalEndpoint());
@@ -151,7 +151,7 @@ TEST_F(TcpTransportTest, ReportsWhatItCannotOpen) {
     EXPECT_EQ(stats->outgoingPackets, 0u);
 }
 
-TEST_F(TcpTransportTest, GivesUpAServerThatDoesNotAnswer) {
+TEST_F(TcpTransportTest, TimesOutIfTheServerDoesNotAnswer) {
     Socket busy(Socket::Kind::Stream, loopback), waiting(Socket::Kind::Stream, loopback);
     busy.Bind(loopback);
     busy.Listen(0);
@@ -168,14 +168,14 @@ TEST_F(TcpTransportTest, GivesUpAServerThatDoesNotAnswer) {
                                     "Timeout: 0:00:05"));
 }
 
-TEST_F(TcpTransportTest, StaysQuietWhenItIsClosedWhileConnecting) {
+TEST_F(TcpTransportTest, RaisesNoEventIfItIsClosedWhileConnecting) {
     client.Open(EndpointAt(listener.LocalEndpoint()), {});
     client.Close();
     Receive();
     EXPECT_THAT(events, ElementsAre());
 }
 
-TEST(TcpConnectionTest, SurvivesRubbish) {
+TEST(TcpConnectionTest, SurvivesInvalidData) {
     Socket listener(Socket::Kind::Stream, loopback);
     listener.Bind(loopback);
     listener.Listen();
@@ -210,7 +210,7 @@ size_t SystemCapacity(const Socket& listener) {
     return capacity;
 }
 
-TEST(ConcurrentTcpConnectionTest, FinishesItsStreamInTimeOrNotAtAll) {
+TEST(ConcurrentTcpConnectionTest, FinishesItsStreamOrTimesOut) {
     Socket listener(Socket::Kind::Stream, loopback);
     listener.Bind(loopback);
     listener.Listen();

@@ -61,7 +61,7 @@ TEST_F(TransportConditionerTest, ChangesNothingUnlessConfigured) {
     EXPECT_THAT(Receive({{3}, {4}}), ElementsAre(3, 4));
 }
 
-TEST_F(TransportConditionerTest, HoldsPacketsUntilTheyAreReleased) {
+TEST_F(TransportConditionerTest, HoldsPacketsOnRequest) {
     Change([](auto& settings) { settings.HoldOutgoingPackets = true; });
     Send(1);
     Send(2);
@@ -111,7 +111,7 @@ TEST_F(TransportConditionerTest, DropsByChanceOrOnRequest) {
     EXPECT_THAT(Receive({{11}}), ElementsAre(11));
 }
 
-TEST_F(TransportConditionerTest, DamagesPacketsBehindTheStart) {
+TEST_F(TransportConditionerTest, CorruptsPacketsAfterTheHeader) {
     const auto damaged = [&](float start, float rate) {
         Set({.packetTamperRate = 1, .tamperRate = rate, .tamperStart = start});
         conditioner->Send(MakePacket(*conditioner, {1, 2, 3, 4}));
@@ -142,7 +142,7 @@ TEST_F(TransportConditionerTest, RepeatsTheLastPacket) {
     EXPECT_THAT(Sent(), ElementsAre());
 }
 
-TEST_F(TransportConditionerTest, TellsOfTheSendThatFails) {
+TEST_F(TransportConditionerTest, ReportsAFailedSend) {
     int sent = 0;
     Change([&](auto& settings) { settings.OnNextPacketSentOneShot = [&] { ++sent; }; });
     inner->onSend = [] { throw InvalidOperationException("closed"); };
@@ -150,7 +150,7 @@ TEST_F(TransportConditionerTest, TellsOfTheSendThatFails) {
     EXPECT_EQ(sent, 1);
 }
 
-TEST(ListenTransportConditionerTest, DelaysWhatAServerSends) {
+TEST(ListenTransportConditionerTest, DelaysTheServersPackets) {
     const auto clock = std::make_shared<SettableClock>();
     const auto configuration = std::make_shared<TransportConditioner::Configuration>();
     const auto listening = std::make_shared<UdpListenTransport>(nullptr, Logger());
@@ -173,7 +173,7 @@ TEST(ListenTransportConditionerTest, DelaysWhatAServerSends) {
     EXPECT_EQ(ReceivePackets(client, 2), (std::vector<OctetList>{{2}, {3}}));
 }
 
-TEST(ConcurrentTransportConditionerTest, SharesItsQueuesWithTheKeepAlive) {
+TEST(ConcurrentTransportConditionerTest, IsSharedWithTheKeepAliveThread) {
     const auto configuration = std::make_shared<TransportConditioner::Configuration>();
     const auto listening = std::make_shared<UdpListenTransport>(nullptr, Logger());
     listening->Listen(EndpointAt(loopback), {});

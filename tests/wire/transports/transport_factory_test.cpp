@@ -16,7 +16,7 @@ struct TransportFactoryTest : testing::Test {
     }
 };
 
-TEST_F(TransportFactoryTest, MakesWhatTheProjectHasChosen) {
+TEST_F(TransportFactoryTest, CreatesTheConfiguredTransport) {
     using enum TransportType;
     using enum TransportConfiguration;
     const struct {
@@ -35,7 +35,7 @@ TEST_F(TransportFactoryTest, MakesWhatTheProjectHasChosen) {
     EXPECT_THROW(Create(static_cast<TransportType>(3), Default), ArgumentOutOfRangeException);
 }
 
-TEST_F(TransportFactoryTest, ItsTransportsTimeOutByItsClock) {
+TEST_F(TransportFactoryTest, ItsTransportsUseItsClock) {
     Socket udp(Socket::Kind::Datagram, loopback), tcp(Socket::Kind::Stream, loopback);
     udp.Bind(loopback);
     tcp.Bind(loopback);
@@ -61,7 +61,7 @@ TEST_F(TransportFactoryTest, ItsTransportsTimeOutByItsClock) {
     }
 }
 
-TEST_F(TransportFactoryTest, GoesOverToTcpWhereUdpGetsNoAnswer) {
+TEST_F(TransportFactoryTest, FallsBackToTcpIfUdpGetsNoAnswer) {
     Socket udp, tcp(Socket::Kind::Stream, loopback);  // on the same port
     ASSERT_TRUE(Eventually([&] {
         udp = Socket(Socket::Kind::Datagram, loopback);
@@ -99,7 +99,7 @@ TEST_F(TransportFactoryTest, GoesOverToTcpWhereUdpGetsNoAnswer) {
         "UDPv2");
 }
 
-TEST(CompoundTransportTest, FallsBackOnlyFromEarlySilence) {
+TEST(CompoundTransportTest, FallsBackOnlyAfterAnEarlyTimeout) {
     const ConnectionTimeoutException timeout(5s);
     const ConnectionClosedException closed;
     const struct {

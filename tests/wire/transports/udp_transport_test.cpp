@@ -50,7 +50,7 @@ struct UdpTransportTest : ClientAndServer, testing::TestWithParam<bool> {
 INSTANTIATE_TEST_SUITE_P(Both, UdpTransportTest, testing::Bool(),
                          [](const auto& info) { return info.param ? "UDPv2" : "UDP"; });
 
-TEST_P(UdpTransportTest, TakesOverTheSessionAndDropsWhatIsNotItsOwn) {
+TEST_P(UdpTransportTest, DropsPacketsOfOtherSessions) {
     client->Open(EndpointAt(server.LocalEndpoint()), {});
     client->Send(MakePacket(*client, {1, 2, 3}));
     EXPECT_EQ(Take(), (OctetList{5, 0, 0, 0, 1, 2, 3}));
@@ -71,7 +71,7 @@ TEST_P(UdpTransportTest, TakesOverTheSessionAndDropsWhatIsNotItsOwn) {
     EXPECT_EQ(Take(), (OctetList{5, 0, 2, 1, 4}));
 }
 
-TEST_P(UdpTransportTest, ReportsSilenceUntilItIsClosed) {
+TEST_P(UdpTransportTest, ReportsATimeoutUntilItIsClosed) {
     const std::string silence =
         "ConnectionTimeoutException: Connection timeout: no valid message received in time, Timeout: 0:00:05";
     std::vector<ReceivedPacket> received;
@@ -99,14 +99,14 @@ TEST_P(UdpTransportTest, ReportsSilenceUntilItIsClosed) {
     EXPECT_THROW(client->Send(MakePacket(*client, {})), SocketException);
 }
 
-TEST_P(UdpTransportTest, DatagramThatTheMachineRefusesIsLost) {
+TEST_P(UdpTransportTest, ARefusedDatagramCountsAsLost) {
     client->Listen({.host = "127.0.0.1", .port = 0}, {});
     const IPEndpoint nowhere = *IPEndpoint::Parse("127.0.0.1", 0);
     EXPECT_NO_THROW(client->SendTo(MakePacket(*client, {}), nowhere, {}));
     EXPECT_EQ(client->State(), TransportState::Open);
 }
 
-TEST_P(UdpTransportTest, ReportsWhatItCannotOpen) {
+TEST_P(UdpTransportTest, ReportsAFailedOpen) {
     const std::string open = isV2 ? "Open failed" : "Failed to open UDP transport";
     const std::string listen = isV2 ? "Listen failed" : "Failed to listen to UDP transport";
     client->Open({.host = "no host", .port = 1}, {});
@@ -136,7 +136,7 @@ struct UdpTransportV2Test : ClientAndServer, testing::Test {
     UdpTransportV2Test() : ClientAndServer(true) {}
 };
 
-TEST_F(UdpTransportV1Test, HearsOnlyItsServer) {
+TEST_F(UdpTransportV1Test, ReceivesOnlyFromItsServer) {
     client->Open(EndpointAt(server.LocalEndpoint()), {});
     client->Send(MakePacket(*client, {}));
     Take();
@@ -151,7 +151,7 @@ TEST_F(UdpTransportV1Test, HearsOnlyItsServer) {
                                     stranger.LocalEndpoint(), server.LocalEndpoint())}));
 }
 
-TEST_F(UdpTransportV1Test, SendsNothingWhenADeveloperBlocksIt) {
+TEST_F(UdpTransportV1Test, SendsNothingWithTheBlockOption) {
     const std::vector<std::string> arguments = CommandLine::Arguments();
     CommandLine::SetArguments({"game", "--dev-blockudp"});
     const auto blocked = MakeClient();
@@ -162,7 +162,7 @@ TEST_F(UdpTransportV1Test, SendsNothingWhenADeveloperBlocksIt) {
     EXPECT_EQ(stats->outgoingPackets, 0u);
 }
 
-TEST_F(UdpTransportV2Test, DropsWhatArrivesCut) {
+TEST_F(UdpTransportV2Test, DropsTruncatedDatagrams) {
     client->Open(EndpointAt(server.LocalEndpoint()), {});
     client->Send(MakePacket(*client, {}));
     Take();
@@ -174,7 +174,7 @@ TEST_F(UdpTransportV2Test, DropsWhatArrivesCut) {
     EXPECT_EQ(ReceivePackets(*client, 1), (std::vector<OctetList>{OctetList(996)}));
 }
 
-TEST_F(UdpTransportV2Test, ReportsOnceThatNobodyListens) {
+TEST_F(UdpTransportV2Test, ReportsAClosedPortOnce) {
     const IPEndpoint deaf = server.LocalEndpoint();
     server.Connect(deaf);  // hears only itself now
     client->Open(EndpointAt(deaf), {});
@@ -247,14 +247,14 @@ TEST(ConcurrentUdpTransportTest, SendsFromAnotherThreadWhileItIsClosed) {
     keepAlive.join();
 }
 
-TEST(IPEndpointTest, ReadsAndPrintsLiteralsOnly) {
+TEST(IPEndpointTest, ParsesOnlyLiteralAddresses) {
     EXPECT_EQ(ToText(IPEndpoint::Parse("127.0.0.1", 32001)), "127.0.0.1:32001");
     EXPECT_EQ(ToText(IPEndpoint::Parse("::1", 32001)), "[::1]:32001");
     for (const char* text : {"", "localhost", "127.0.0", "256.0.0.1", "127.0.0.1:1", "::g"})
         EXPECT_FALSE(IPEndpoint::Parse(text, 1)) << text;
 }
 
-TEST(SessionIDTest, PrintsInTheOrderOfTheWire) {
+TEST(SessionIDTest, PrintsItsOctetsInWireOrder) {
     EXPECT_EQ(SessionID{0x1234}.ToString(), "3412");
     EXPECT_EQ(SessionID{0x00AB}.ToString(), "AB00");
 }

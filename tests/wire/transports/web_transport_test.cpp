@@ -122,7 +122,7 @@ TEST_F(WebPageTest, ErrorReportsBecomeExceptions) {
     }
 }
 
-TEST_F(WebPageTest, NoExceptionReachesThePage) {
+TEST_F(WebPageTest, NoExceptionIsThrownIntoThePage) {
     const auto fail = [](const auto&...) { throw Exception("broken"); };
     WebBridge bridge;
     bridge.WebInitialize = [](auto...) { return 8; };
