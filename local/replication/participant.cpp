@@ -442,7 +442,7 @@ bool Participant::IsReadyFor(const CommandRecord& command) {
 
 std::optional<uint32_t> Participant::TrySend(const CommandRecord& command) {
     const Visible* target = visible_.Find(command.Entity);
-    if (!target || (command.Routing == MessageTarget::AuthorityOnly && target->entity->stateHolder != ClientID()))
+    if (!target || (command.Routing == MessageTarget::AuthorityOnly && target->entity->stateOwner != ClientID()))
         return 0;  // the entity was hidden, or has another owner
     if (!IsReadyFor(command)) return std::nullopt;
     CommandRecord own = command.Clone();

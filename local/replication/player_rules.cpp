@@ -73,26 +73,26 @@ bool PlayerRules::AdmitEntity(Participant& maker) {
     return !IsPlayer(maker) || (Charge(maker, CostOfEntity) && maker.madeCount < MaxEntities);
 }
 
-void PlayerRules::Filter(Participant& holder, const WorldEntity& entity, ComponentChanges& changes) const {
+void PlayerRules::Filter(Participant& owner, const WorldEntity& entity, ComponentChanges& changes) const {
     // This applies in any room, because trainers send their passwords to any entity with this template.
-    if (!holder.isSimulatorOrHost && MakesPlayerService(changes))
-        DropComponent(holder, changes, assetId.type->id,
+    if (!owner.isSimulatorOrHost && MakesPlayerService(changes))
+        DropComponent(owner, changes, assetId.type->id,
                       "The client may not create a player service. The asset id is dropped.");
-    if (!IsPlayer(holder)) return;
+    if (!IsPlayer(owner)) return;
 
-    const bool isLent = entity.maker != holder.ClientID();
+    const bool isLent = entity.maker != owner.ClientID();
     for (size_t i = changes.Destroys().size(); i-- > 0;)
         if (const uint32_t type = changes.Destroys()[i]; isLent || !IsRemovableByPlayers(type))
-            DropComponent(holder, changes, type, "A player may not remove this component. It stays.");
+            DropComponent(owner, changes, type, "A player may not remove this component. It stays.");
     if (isLent) return;
     for (size_t i = changes.Updates().size(); i-- > 0;)
         if (const ComponentRecord& record = changes.Updates()[i]; !IsAllowedForPlayers(record))
-            DropComponent(holder, changes, record.GetComponentType(),
+            DropComponent(owner, changes, record.GetComponentType(),
                           "A player may not use this component. It is dropped.");
 }
 
-bool PlayerRules::MayTransfer(const Participant& sender, const WorldEntity& entity, ClientID newHolder) const {
-    return !IsPlayer(sender) || newHolder == entity.maker;
+bool PlayerRules::MayTransfer(const Participant& sender, const WorldEntity& entity, ClientID newOwner) const {
+    return !IsPlayer(sender) || newOwner == entity.maker;
 }
 
 bool PlayerRules::MaySend(const Participant& sender, const WorldEntity& target, const CommandRecord& command) const {

@@ -28,8 +28,8 @@ public:
     /// Whether the client may create an entity. Charges a player for it.
     bool AdmitEntity(Participant& maker);
     /// Drops the changes that the owner may not make.
-    void Filter(Participant& holder, const WorldEntity& entity, ComponentChanges& changes) const;
-    bool MayTransfer(const Participant& sender, const WorldEntity& entity, ClientID newHolder) const;
+    void Filter(Participant& owner, const WorldEntity& entity, ComponentChanges& changes) const;
+    bool MayTransfer(const Participant& sender, const WorldEntity& entity, ClientID newOwner) const;
     bool MaySend(const Participant& sender, const WorldEntity& target, const CommandRecord& command) const;
     /// Applies to authority requests and to their refusals.
     bool MayNegotiateAuthority(const Participant& sender, const Participant& receiver) const;

@@ -119,8 +119,8 @@ void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
     for (const Entity id : left) {
         if (!Find(id)) continue;  // it was destroyed with its group
         WorldEntity& entity = *FindEntity(id);
-        if (entity.stateHolder != client) {
-            MoveAuthority(entity, AuthorityType::Input, entity.stateHolder);
+        if (entity.stateOwner != client) {
+            MoveAuthority(entity, AuthorityType::Input, entity.stateOwner);
         } else if (entity.State().Contains(persistence) && !entity.isConnection) {
             MoveAuthority(entity, AuthorityType::Full, ClientID::Server);
         } else {
@@ -177,7 +177,7 @@ WorldEntity* Room::Make(const Participant& maker) {
     if (!id) return nullptr;
     auto entity = std::make_unique<WorldEntity>();
     entity->id = *id;
-    entity->maker = entity->stateHolder = entity->inputHolder = maker.ClientID();
+    entity->maker = entity->stateOwner = entity->inputOwner = maker.ClientID();
     entity->isOfSimulatorOrHost = maker.isSimulatorOrHost;
     return entities_.Set(*id, std::move(entity)).get();
 }
@@ -191,7 +191,7 @@ void Room::HandleCreate(Participant& sender, Entity id, ComponentChanges& compon
 void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
     if (playerRules_.BeginWith(sender, components)) RemoveWhatBreaksPlayerRules();
     WorldEntity* entity = FindEntity(id);
-    if (!entity || entity->stateHolder != sender.ClientID()) return;  // it may not know yet that it has lost authority
+    if (!entity || entity->stateOwner != sender.ClientID()) return;  // it may not know yet that it has lost authority
     playerRules_.Filter(sender, *entity, components);
     const uint64_t lastChange = entity->LastChange();
     const bool wasFromGroup = entity->IsFromGroup();
@@ -199,32 +199,40 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
     entity->Apply(components, origin, sender.ClientID(), ++changeCount_);
     sender.RememberComponents(*entity, components, lastChange);
     if (!isUnique) return Destroy(id, DestroyReason::DuplicateDestroy);
+    if (const auto reason = FollowChanges(sender, *entity, components)) return Destroy(id, *reason);
+    RelayChanges(sender, *entity, components, wasFromGroup && !entity->IsFromGroup());
+}
+
+std::optional<DestroyReason> Room::FollowChanges(Participant& sender, WorldEntity& entity,
+                                                 const ComponentChanges& components) {
     if (components.Contains(parentLink)) {
-        entity->SetParent(FindEntity(entity->LinkedEntity()));
+        entity.SetParent(FindEntity(entity.LinkedEntity()));
         // Its group was destroyed, perhaps before the server received this child.
-        if (entity->IsLinkBroken() && entity->IsFromGroup()) return Destroy(id, DestroyReason::ClientDestroy);
+        if (entity.IsLinkBroken() && entity.IsFromGroup()) return DestroyReason::ClientDestroy;
     }
     // A client sends its scene after loading one, which has destroyed its remote copies.
-    if (entity->isConnection && components.TryGet(connectionScene)) sender.ShowAllAgain();
+    if (entity.isConnection && components.TryGet(connectionScene)) sender.ShowAllAgain();
     if (HasQuery(components)) {
         const EntitySet& queries = sender.interest.queries;
-        if (queries.Count() >= maxQueries && !queries.Contains(id))
-            return Destroy(id, DestroyReason::MaxQueriesReached);
-        AssignQueries(*entity, sender.ClientID());
+        if (queries.Count() >= maxQueries && !queries.Contains(entity.id)) return DestroyReason::MaxQueriesReached;
+        AssignQueries(entity, sender.ClientID());
     }
     if (components.Contains(tag) || components.Contains(global)) SelectAgain();
+    return std::nullopt;
+}
 
+void Room::RelayChanges(const Participant& sender, const WorldEntity& entity, const ComponentChanges& components,
+                        bool hasLeftGroup) {
     const bool hasReferences = std::ranges::any_of(components.Updates(), &ComponentRecord::HasRefFields);
-    const bool hasLeftGroup = wasFromGroup && !entity->IsFromGroup();
     if (!hasReferences && !hasLeftGroup && components.Destroys().empty())
         return;  // the other participants find the changes themselves
     VisitReferences(components, [](WorldEntity& reference) { reference.isReferenced = true; });
     for (const auto& [client, participant] : participants_) {
-        if (!participant->Sees(id)) continue;
+        if (!participant->Sees(entity.id)) continue;
         RevealReferences(*participant, components);
         if (participant.get() == &sender) continue;
-        participant->RemoveComponents(id, components.Destroys());
-        if (hasLeftGroup) participant->TellAll(*entity);
+        participant->RemoveComponents(entity.id, components.Destroys());
+        if (hasLeftGroup) participant->TellAll(entity);
     }
 }
 
@@ -257,7 +265,7 @@ bool Room::ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components
 
 void Room::HandleDestroy(Participant& sender, Entity id) {
     const WorldEntity* entity = FindEntity(id);
-    if (!entity || entity->stateHolder != sender.ClientID() || entity->isConnection) return;
+    if (!entity || entity->stateOwner != sender.ClientID() || entity->isConnection) return;
     Destroy(id, DestroyReason::ClientDestroy, &sender);
 }
 
@@ -319,19 +327,19 @@ void Room::Unlink(WorldEntity& entity) {
 
 // Authority.
 
-void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holder) {
-    const ClientID before[] = {entity.stateHolder, entity.inputHolder};
+void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID owner) {
+    const ClientID before[] = {entity.stateOwner, entity.inputOwner};
     const bool wasOrphan = entity.isOrphan;
-    entity.SetHolder(type, holder);
-    entity.isOrphan = entity.stateHolder == ClientID::Server;
-    if (entity.stateHolder != before[0]) {
+    entity.SetOwner(type, owner);
+    entity.isOrphan = entity.stateOwner == ClientID::Server;
+    if (entity.stateOwner != before[0]) {
         if (HasQuery(entity.State())) AssignQueries(entity, ClientID::Server);
         if (entity.IsLinkBroken()) Unlink(entity);
     }
     for (const auto& [client, participant] : participants_) {
-        const bool isConcerned = client == holder || client == before[0] || client == before[1];
+        const bool isConcerned = client == owner || client == before[0] || client == before[1];
         // The owner of an entity always sees it, regardless of its queries.
-        if (client == holder) Reveal(*participant, entity);
+        if (client == owner) Reveal(*participant, entity);
         participant->interest.isStale |= isConcerned && entity.State().Contains(global);
         if (isConcerned || wasOrphan != entity.isOrphan) participant->UpdateMeta(entity);
     }
@@ -367,12 +375,12 @@ void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
 bool Room::MaySend(const Participant& sender, const WorldEntity& target, const CommandRecord& command) const {
     const auto holds = [&](Entity id) {
         const WorldEntity* held = Find(id);
-        return held && held->stateHolder == sender.ClientID();
+        return held && held->stateOwner == sender.ClientID();
     };
     switch (command.Type().sentBy) {
         case SentBy::Anybody:
             return !IsOfTheServer(command);
-        case SentBy::HolderOfFirstEntity:
+        case SentBy::OwnerOfFirstEntity:
             return holds(FirstEntityOf(command));
         case SentBy::SimulatorOrHost:
             return sender.isSimulatorOrHost;
@@ -393,9 +401,9 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
         return;
     }
     if (const auto request = Definition::TryGetAuthorityRequestCommand(command)) {
-        Participant* holder = Find(entity->stateHolder);
-        if (holder && holder != &sender && playerRules_.MayNegotiateAuthority(sender, *holder))
-            Send(*holder,
+        Participant* owner = Find(entity->stateOwner);
+        if (owner && owner != &sender && playerRules_.MayNegotiateAuthority(sender, *owner))
+            Send(*owner,
                  SaidBy(sender,
                         Definition::CreateAuthorityRequest(entity->id, sender.ClientID(), request->authorityType),
                         MessageTarget::AuthorityOnly));
@@ -413,7 +421,7 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
 void Room::Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command) {
     for (const auto& [client, participant] : participants_) {
         if (participant.get() == &sender || !participant->Sees(entity.id)) continue;
-        if (command.Routing != MessageTarget::AuthorityOnly || client == entity.stateHolder)
+        if (command.Routing != MessageTarget::AuthorityOnly || client == entity.stateOwner)
             Send(*participant, command.Clone());
     }
 }

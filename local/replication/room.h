@@ -2,6 +2,7 @@
 
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_set>
 
@@ -56,6 +57,13 @@ private:
     WorldEntity* Make(const Participant& maker);
     void RemoveWhatBreaksPlayerRules();
     bool ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components);
+    /// Updates the parent of a changed entity, and what its owner sees. Returns the reason if the entity must be
+    /// destroyed.
+    std::optional<DestroyReason> FollowChanges(Participant& sender, WorldEntity& entity,
+                                               const ComponentChanges& components);
+    /// Passes on the parts of a change that the other participants cannot find themselves.
+    void RelayChanges(const Participant& sender, const WorldEntity& entity, const ComponentChanges& components,
+                      bool hasLeftGroup);
     /// Also destroys the children of its group, unless it preserves its children. If a client has sent the destroy, it
     /// must also send those of the children that it owns, because it may have reparented some of them first.
     void Destroy(Entity entity, DestroyReason reason, Participant* sender = nullptr);
@@ -67,7 +75,7 @@ private:
 
     void HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
                                  const Definition::TransferArguments& transfer);
-    void MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID holder);
+    void MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID owner);
     bool MaySend(const Participant& sender, const WorldEntity& target, const CommandRecord& command) const;
     void Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command);
     void Send(Participant& receiver, CommandRecord command);

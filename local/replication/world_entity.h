@@ -15,9 +15,9 @@ namespace tessary::local {
 class WorldEntity {
 public:
     Entity id;
-    std::string uniqueId;               ///< unique in the room; empty for most entities
-    Vector3d position;                  ///< from WorldPosition, without any client's floating origin
-    ClientID stateHolder, inputHolder;  ///< the server's id means no owner
+    std::string uniqueId;             ///< unique in the room; empty for most entities
+    Vector3d position;                ///< from WorldPosition, without any client's floating origin
+    ClientID stateOwner, inputOwner;  ///< the server's id means no owner
     ClientID maker;
     Entity trainer = Entity::InvalidAbsolute;  ///< of a companion; the trainer's owner may command it (SentBy::Master)
     bool isOfSimulatorOrHost = false;          ///< whether its creator is or was one
@@ -68,11 +68,11 @@ public:
     bool IsFromGroup() const;
 
     AuthorityType AuthorityOf(ClientID client) const {
-        return GetAuthorityType(stateHolder == client, inputHolder == client);
+        return GetAuthorityType(stateOwner == client, inputOwner == client);
     }
-    void SetHolder(AuthorityType authority, ClientID client) {
-        if (ControlsState(authority)) stateHolder = client;
-        if (ControlsInput(authority)) inputHolder = client;
+    void SetOwner(AuthorityType authority, ClientID client) {
+        if (ControlsState(authority)) stateOwner = client;
+        if (ControlsInput(authority)) inputOwner = client;
     }
 
 private:

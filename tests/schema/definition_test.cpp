@@ -51,7 +51,7 @@ TEST(DefinitionTest, TypesHaveTheirIds) {
 TEST(DefinitionTest, OnlyItsOwnerMaySendATrainersRequests) {
     std::vector<uint32_t> marked;
     for (const CommandType& type : Definition::CommandTypes()) {
-        if (type.sentBy != SentBy::HolderOfFirstEntity) continue;
+        if (type.sentBy != SentBy::OwnerOfFirstEntity) continue;
         marked.push_back(type.id);
         EXPECT_EQ(type.fields[0].kind, KindOf<Entity>()) << type.id;
     }

@@ -187,10 +187,10 @@ private:
         const MessageTarget target = targets[Below(3)];
         SentCall call{peer};
         if (sync->AssetId() == "post") {
-            const size_t holder = CargoOf(sync).number - 1;
+            const size_t owner = CargoOf(sync).number - 1;
             for (size_t hearer = 0; hearer < (hasLeft_ && peer == Wanderer ? PeerCount : Wanderer); ++hearer)
-                call.times[hearer] = target == MessageTarget::All ||
-                                     (target == MessageTarget::Other ? hearer != peer : hearer == holder);
+                call.times[hearer] =
+                    target == MessageTarget::All || (target == MessageTarget::Other ? hearer != peer : hearer == owner);
         }
         const auto number = static_cast<int32_t>(calls_.size());
         calls_.push_back(call);
@@ -223,8 +223,8 @@ private:
         }
         for (const auto& [number, seen] : twins) {
             if (seen.size() != PeerCount) throw Exception(Format("peer {0} misses object {1}", seen.size(), number));
-            const auto holders = std::ranges::count_if(seen, [](const Sync& one) { return one->HasStateAuthority(); });
-            if (holders != 1) throw Exception(Format("object {0} has {1} holders", number, holders));
+            const auto owners = std::ranges::count_if(seen, [](const Sync& one) { return one->HasStateAuthority(); });
+            if (owners != 1) throw Exception(Format("object {0} has {1} owners", number, owners));
             for (size_t peer = 1; peer < PeerCount; ++peer) {
                 if (StateOf(seen[peer]) != StateOf(seen[0]))
                     throw Exception(Format("object {0} is\n  at peer 0: {1}\n  at peer {2}: {3}", number,

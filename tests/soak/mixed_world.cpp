@@ -738,13 +738,13 @@ private:
 
     void CheckEntity(const Twins& twins) const {
         const auto holds = [](const Sync& sync) { return sync && sync->HasStateAuthority(); };
-        const auto holders = std::ranges::count_if(twins, holds);
+        const auto owners = std::ranges::count_if(twins, holds);
         const size_t source =
-            (holders ? std::ranges::find_if(twins, holds) : std::ranges::find_if(twins, &Sync::OrNull)) - twins.begin();
+            (owners ? std::ranges::find_if(twins, holds) : std::ranges::find_if(twins, &Sync::OrNull)) - twins.begin();
         const Sync& original = twins[source];
         const bool mayBeOrphan = original->IsPersistent() && original->orphanedBehavior != OrphanedBehavior::AutoAdopt;
-        if (holders > 1 || (holders == 0 && !(mayBeOrphan && original->IsOrphaned())))
-            Fail("{0} of peer {1} has {2} holders", Name(original), source, holders);
+        if (owners > 1 || (owners == 0 && !(mayBeOrphan && original->IsOrphaned())))
+            Fail("{0} of peer {1} has {2} owners", Name(original), source, owners);
 
         for (size_t peer = 0; peer < games.size(); ++peer) {
             const Sync& copy = twins[peer];

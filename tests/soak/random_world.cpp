@@ -81,7 +81,7 @@ struct Player {
 /// The expected state of an entity, as its owners have set it.
 struct Fact {
     Values values;
-    Player* holder = nullptr;   // the client that believes it has state authority
+    Player* owner = nullptr;    // the client that believes it has state authority
     std::set<Player*> parties;  // the clients that had it or were about to get it
     bool isDestroyed = false;
     /// Whether the state is certain. If a client leaves, its last changes may be lost, and so may the entity.
@@ -211,9 +211,9 @@ private:
             Tell(player.client.NumberOf(change.EntityID), "player {0} has authority {1}", player.name,
                  change.NewAuthorityType);
             Fact& fact = FactOf(player, change.EntityID);
-            if (ControlsState(change.NewAuthorityType) && fact.holder != &player)
+            if (ControlsState(change.NewAuthorityType) && fact.owner != &player)
                 return TakeOver(player, change.EntityID);
-            if (!ControlsState(change.NewAuthorityType) && fact.holder == &player) fact.holder = nullptr;
+            if (!ControlsState(change.NewAuthorityType) && fact.owner == &player) fact.owner = nullptr;
         });
         player.subscriptions.Listen(core.OnAuthorityRequested, [this, &player](const AuthorityRequest& request) {
             if (isQuiet_) return;
@@ -241,9 +241,9 @@ private:
     void Hold(Player& player, Entity entity) {
         const int32_t name = player.client.NumberOf(entity);
         Fact& fact = facts_[name];
-        if (fact.holder && !fact.holder->hasLeft)
-            Fail("entity {0} is held by the players {1} and {2} at once", name, fact.holder->name, player.name);
-        fact.holder = &player;
+        if (fact.owner && !fact.owner->hasLeft)
+            Fail("entity {0} is held by the players {1} and {2} at once", name, fact.owner->name, player.name);
+        fact.owner = &player;
         fact.parties.insert(&player);
     }
 
@@ -328,7 +328,7 @@ private:
         if (OneIn(3)) records.push_back(Component(target, Pick(player, false)));
         if (OneIn(2)) records.emplace_back(FindComponent("Persistence"));
         const Entity entity = player.client.CreateFrom(std::move(records));
-        facts_[name] = {.holder = &player, .parties = {&player}};
+        facts_[name] = {.owner = &player, .parties = {&player}};
         Note(player, entity, "creates");
         if (OneIn(8)) GiveToAnybody(player, entity);
         return entity;
@@ -447,7 +447,7 @@ private:
             return Format("{0} with authority {1}{2}", Describe(values), authority, isOrphan ? ", orphaned" : "");
         };
         if (truth && truth->isOrphan && truth->IsLinkBroken()) Fail("the orphan {0} hangs on nothing", name);
-        bool hasHolder = !truth || truth->isOrphan;
+        bool hasOwner = !truth || truth->isOrphan;
         for (const Player* player : Present()) {
             const Entity entity = player->client.Find(name);
             const AuthorityType authority =
@@ -461,9 +461,9 @@ private:
                       : " gone";
             if (actual != expected)
                 Fail("entity {0} is{1} for player {2}, but{3} for the server", name, actual, player->name, expected);
-            hasHolder |= ControlsState(authority);
+            hasOwner |= ControlsState(authority);
         }
-        if (!hasHolder) Fail("entity {0} has no holder", name);
+        if (!hasOwner) Fail("entity {0} has no owner", name);
     }
 
     void CheckCommands(const Player& witness) {

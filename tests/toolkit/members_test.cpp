@@ -197,7 +197,7 @@ TEST_P(MembersOnBothPaths, ATakeOverSendsNoUnchangedMembers) {
     EXPECT_THAT(overheard, IsEmpty());
     EXPECT_EQ(copy->TessaryPosition(), Vector3(1, 2, 3));
 
-    // Taken back in full run: it goes on from exactly where its holder left it.
+    // Taken back in full run: it goes on from exactly where its owner left it.
     beast->RequestAuthority(AuthorityType::Full);
     ASSERT_TRUE(RunUntil([&] {
         if (copy->HasStateAuthority()) {

@@ -97,11 +97,11 @@ std::vector<Ref<SceneObject>> GrovlinController::listObjectsWithTag(std::span<co
     std::vector<Ref<engine::Tag>> wanted;
     for (const std::string_view path : tags) wanted.push_back(GetEngine().assets.Load<engine::Tag>(path));
     std::vector<SceneRef> found;
-    for (const Ref<engine::Tags>& holder : GetEngine().scenes.FindAll<engine::Tags>()) {
-        const SceneRef object = holder->GetObject();
+    for (const Ref<engine::Tags>& tagged : GetEngine().scenes.FindAll<engine::Tags>()) {
+        const SceneRef object = tagged->GetObject();
         const auto creature = object->Get<GrovlinController>();
         const bool isFriend = creature && !team.empty() && creature->team == team;
-        const bool isWanted = std::ranges::any_of(wanted, [&](const auto& tag) { return holder->Has(tag); });
+        const bool isWanted = std::ranges::any_of(wanted, [&](const auto& tag) { return tagged->Has(tag); });
         if (isWanted && object != avoid && !isFriend && !LiesDead(object)) found.push_back(object);
     }
     return found;

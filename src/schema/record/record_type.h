@@ -52,9 +52,9 @@ struct ComponentType : RecordType {
 /// Says which clients may send a command. The replication server drops the command if any other client sends it.
 enum class SentBy : uint8_t {
     Anybody,
-    HolderOfFirstEntity,  ///< the client with state authority over the first entity argument
-    SimulatorOrHost,      ///< the command speaks in the name of the game server
-    Master,               ///< a simulator or host, the holder of the addressed creature, or the holder of its trainer
+    OwnerOfFirstEntity,  ///< the client with state authority over the first entity argument
+    SimulatorOrHost,     ///< the command speaks in the name of the game server
+    Master,              ///< a simulator or host, the owner of the addressed creature, or the owner of its trainer
 };
 
 struct CommandTraits {

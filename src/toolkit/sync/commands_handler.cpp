@@ -237,7 +237,7 @@ bool CommandsHandler::ValidateReceivers(const CommandRequest& request, const Com
 
 bool CommandsHandler::MakeRecord(const CommandRequest& request, Command& command, SendTo to) const {
     if (command.type) {
-        if (to.self && command.type->sentBy == SentBy::HolderOfFirstEntity && !OwnsFirstObject(request)) return false;
+        if (to.self && command.type->sentBy == SentBy::OwnerOfFirstEntity && !OwnsFirstObject(request)) return false;
         // Also for this peer alone, so that the method gets what it would get over the network.
         command.record = WriteCommandArguments(*command.type, request.arguments, sync_);
         return true;

@@ -57,15 +57,15 @@ TEST_P(Replication, CommandsReachTheirReceivers) {
     anna.Create(1);
     world.Agree();
     const Entity entity = ben.Find(1);
-    ben.core->SendCommand(Say("for the holder"), MessageTarget::AuthorityOnly, entity);
+    ben.core->SendCommand(Say("for the owner"), MessageTarget::AuthorityOnly, entity);
     ben.core->SendCommand(Say("for others"), MessageTarget::Other, entity);
     for (int i = 0; i < 600; ++i) ben.core->SendCommand(Say(ToText(i)), MessageTarget::All, entity, ChannelID::Ordered);
     // A command follows its entity also where that is still on its way.
     carl.core->SendCommand(Say("hello"), MessageTarget::Other, carl.Create(2));
 
     EXPECT_TRUE(world.RunUntil([&] { return anna.Has("599") && carl.Has("599") && anna.Has("hello"); }));
-    EXPECT_TRUE(anna.Has("for the holder") && anna.Has("for others") && carl.Has("for others"));
-    EXPECT_FALSE(carl.Has("for the holder") || ben.Has("for others") || carl.Has("hello"));
+    EXPECT_TRUE(anna.Has("for the owner") && anna.Has("for others") && carl.Has("for others"));
+    EXPECT_FALSE(carl.Has("for the owner") || ben.Has("for others") || carl.Has("hello"));
     std::vector<std::string> ordered, numbers;
     for (int i = 0; i < 600; ++i) numbers.push_back(ToText(i));
     std::ranges::copy_if(anna.events, std::back_inserter(ordered),
@@ -148,7 +148,7 @@ TEST(ReplicationServerTest, ForwardsServiceCommandsOnlyFromTheTrainersClient) {
     world.Agree();
     int count = 0;
     for (const CommandType& type : Definition::CommandTypes()) {
-        if (type.sentBy != SentBy::HolderOfFirstEntity) continue;
+        if (type.sentBy != SentBy::OwnerOfFirstEntity) continue;
         ++count;
         for (const int32_t trainer : {2, 3}) {
             CommandRecord command(type);
