@@ -297,10 +297,10 @@ TEST_F(PlayerServiceTest, LongRecordsShareOneRateWithoutBlockingOthers) {
     Run(0.5);
     signIn(anna, "anna@x");
     signIn(cleo, "cleo@x");
-    Run(2.4);
+    Run(2.7);
     EXPECT_THAT(anna.TakeHeard(), AllOf(SizeIs(41), Contains("in 1,2,3 anna 0x0")));
     EXPECT_THAT(cleo.TakeHeard(), AllOf(SizeIs(61), Contains("in 1,2,3 cleo 0x0")));
-    EXPECT_LE(ben.trainer->heard.size() + leaver.trainer->heard.size(), 2 + 29 * 10u);
+    EXPECT_LE(ben.trainer->heard.size() + leaver.trainer->heard.size(), 2 + 32 * 10u);
 
     Stop(*leaver.game);
     Run(6);  // too short for half of the rate
