@@ -4,7 +4,7 @@ namespace tessary {
 
 namespace {
 
-/// Puts fields into a stream.
+/// Writes fields to a stream.
 struct Writer {
     OutOctetStream& stream;
     uint32_t protocolVersion;
@@ -30,7 +30,7 @@ struct Writer {
     }
 };
 
-/// Fills fields in from a stream.
+/// Reads fields from a stream.
 struct Reader {
     InOctetStream& stream;
     uint32_t protocolVersion;

@@ -11,7 +11,7 @@
 /// carries one of them after its headers.
 namespace tessary {
 
-/// The octet behind the reliable-delivery header. Everything but OobMode counts as normal.
+/// The octet after the reliable-delivery header. Every value except OobMode counts as normal.
 TESSARY_ENUM(Mode, uint8_t, NormalMode = 1, OobMode = 2)
 struct KestinHeader {
     tessary::Mode Mode = tessary::Mode::NormalMode;
@@ -24,7 +24,7 @@ TESSARY_ENUM(OobMessageType, uint8_t, ChangeSendFrequencyRequest = 1, KeepAlive 
              ConnectResponse = 8, DisconnectRequest = 9, Ack = 11)
 
 struct Version {
-    // Of the protocol: the version that is spoken here, and since which one messages have certain parts.
+    // Protocol versions: the current one, and the first ones whose messages contain certain parts.
     static constexpr uint32_t CurrentVersion = 4, VersionIncludesChannelID = 4, VersionIncludesEndOfMessagesMarker = 3,
                               VersionIncludesConnectInfoMTU = 2;
 
@@ -43,9 +43,9 @@ struct ConnectInfo {
     bool IsSimulator = false;
     uint32_t Scene = 0;
     std::string RSVersion;  ///< the server version that the client expects
-    uint16_t MTU = 1280;    ///< octets of a packet that the client proposes
+    uint16_t MTU = 1280;    ///< packet size in octets that the client proposes
 
-    /// Fails when a text is longer than its length field can say. Writing does this too.
+    /// Throws if a text is too long for its length field. Writing the message does this too.
     void Validate() const;
     std::string ToString() const;  ///< shows neither token nor secret
 };
@@ -72,7 +72,7 @@ struct ConnectResponse {
     tessary::ClientID ClientID;
     uint8_t SendFrequency = 0;  ///< packets per second
     uint64_t SimulationFrame = 0;
-    uint16_t MTU = 1280;  ///< octets of a packet that the server allows
+    uint16_t MTU = 1280;  ///< packet size in octets that the server allows
     bool IsReliable = false;
     std::string ToString() const;
 };
@@ -82,7 +82,7 @@ struct DisconnectRequest {
     bool IsReliable = false;
     std::string ToString() const;
 };
-/// Empty: its header acknowledges.
+/// An empty message. Its header acknowledges the received packets.
 struct Ack {
     static constexpr OobMessageType Type = OobMessageType::Ack;
     bool IsReliable = true;
@@ -95,17 +95,17 @@ OobMessageType TypeOf(const OobMessage& message);
 bool IsReliable(const OobMessage& message);
 void AppendText(std::string& out, const OobMessage& message);
 
-/// The type, then the fields. Version 1 of the protocol knows no packet size.
+/// Writes the type, then the fields. Protocol version 1 has no packet size.
 void SerializeOobMessage(OutOctetStream& stream, OobMessage message,
                          uint32_t protocolVersion = Version::CurrentVersion);
 OobMessage DeserializeOobMessage(InOctetStream& stream, uint32_t protocolVersion = Version::CurrentVersion);
 
-/// Names a program and its version. No control message carries one.
+/// The name and version of a program. No control message contains one.
 struct NameVersion {
     tessary::Version Version;
     std::string Name;
 
-    /// Fails, and writes nothing, when a text has more than 255 octets.
+    /// Throws, and writes nothing, if a text has more than 255 octets.
     void Serialize(OutOctetStream& stream) const;
     static NameVersion Deserialize(InOctetStream& stream);
     std::string ToString() const { return Format("{0} {1}", Name, Version); }

@@ -15,7 +15,7 @@ namespace {
 
 constexpr uint8_t defaultSendFrequency = 20;
 constexpr TimeSpan keepAlivePeriod = std::chrono::seconds(1);
-constexpr TimeSpan roundTripTimeThreshold = std::chrono::seconds(10);  // the longest that gives a latency sample
+constexpr TimeSpan roundTripTimeThreshold = std::chrono::seconds(10);  // longer ones are no latency samples
 
 using OutStreamPool = Pool<OutOctetStream>;
 std::shared_ptr<OutStreamPool> MakeStreamPool(uint16_t capacity) {
@@ -27,12 +27,12 @@ std::shared_ptr<OutStreamPool> MakeStreamPool(uint16_t capacity) {
 
 }  // namespace
 
-/// One attempt to connect, up to the end of the connection. Once it is over it stays so, and the next attempt gets a
-/// session of its own. Any event may end it and destroy the Kestin: after one, ask IsOver before anything else. Callers
-/// hold the session for the length of the call.
+/// One attempt to connect, up to the end of the connection. A session that is over stays over, and the next attempt
+/// gets its own. Any event handler may end the session and destroy the Kestin, so check IsOver first after each event.
+/// Callers keep the session alive during the call.
 ///
-/// The keep-alive sends on the network thread and holds the lock meanwhile. The main thread takes the lock to change
-/// what both use, and never calls the transport under it.
+/// The keep-alive sends on the network thread while holding the lock. The main thread takes the lock to change shared
+/// data, but never calls the transport while holding it.
 class Kestin::Session : public std::enable_shared_from_this<Session> {
 public:
     Session(Kestin& owner, uint8_t sendFrequency, EndpointData endpoint = {}, ConnectionType connectionType = {},
@@ -77,7 +77,7 @@ private:
     void Accept(const ConnectResponse& response);
     void RaiseError(const ConnectionException& error);
 
-    Kestin& owner_;  ///< may be gone once this is over
+    Kestin& owner_;  ///< may be destroyed once this session is over
     const Logger logger_{owner_.logger_};
     const EndpointData endpoint_;
     const ConnectionType connectionType_;
@@ -88,12 +88,12 @@ private:
     Ombry ombry_{logger_};
     OutgoingPackets outgoing_{ombry_};
     ConnectResponse response_;
-    std::shared_ptr<OutStreamPool> streamPool_;  ///< from the response on
+    std::shared_ptr<OutStreamPool> streamPool_;  ///< null until the connect response
     std::vector<ReceivedPacket> incomingBuffer_;
     LatencyCollection latencies_{settings_.Ping};
-    std::array<TimeSpan, SequenceId::MaxRange> pingSequence_{};  ///< when the packet of each id left
+    std::array<TimeSpan, SequenceId::MaxRange> pingSequence_{};  ///< when the packet with each id was sent
 
-    std::mutex lock_;  ///< guards what follows, and the owner's send timer
+    std::mutex lock_;  ///< guards the members below and the owner's send timer
     ConnectionState state_ = ConnectionState::Disconnected;
     std::shared_ptr<ITransport> transport_;
     SendCadence cadence_;
@@ -126,7 +126,7 @@ void Kestin::Session::StartHandshake() {
     try {
         SendConnectRequest();
     } catch (...) {
-        if (isInsideConnect) throw;  // the caller of Connect gets it; later on there is none
+        if (isInsideConnect) throw;  // to the caller of Connect; later there is no caller
         RaiseError(ConnectionException("Failed to send the connect request", CurrentException()));
     }
 }
@@ -206,7 +206,7 @@ void Kestin::Session::Update() {
     } else if (state_ == ConnectionState::Connecting) {
         SendConnectRequest();
     } else if (state_ == ConnectionState::Connected) {
-        SendOOBMessage(Ack{});  // only reliable packets acknowledge, so no slot may pass without one
+        SendOOBMessage(Ack{});  // only reliable packets acknowledge, so every slot must send one
     }
 }
 
@@ -239,7 +239,7 @@ void Kestin::Session::Send(OutPacket packet) {
     transport->Send(std::move(packet.Stream));
 }
 
-/// Under the lock.
+/// Requires the lock.
 void Kestin::Session::TakeSlot() {
     cadence_.Advance(owner_.sendTimer_->Elapsed());
     owner_.sendTimer_->Restart();
@@ -251,7 +251,7 @@ void Kestin::Session::SendOOBMessage(const OobMessage& message) {
     Send(outgoing_.Create(*owner_.oobStreamPool_, transport_->HeaderSize(), message));
 }
 
-/// On the network thread.
+/// Runs on the network thread.
 void Kestin::Session::SendKeepAlive() {
     LogMessage("Sending a control message.", KeepAlive{});
     const std::lock_guard guard(lock_);
@@ -261,7 +261,7 @@ void Kestin::Session::SendKeepAlive() {
         TakeSlot();
         transport_->Send(std::move(packet.Stream));
     } catch (...) {
-        // The main thread's next send meets the same failure and reports it.
+        // The main thread's next send fails in the same way and reports it.
     }
 }
 
@@ -275,13 +275,13 @@ void Kestin::Session::Receive(std::vector<InPacket>& buffer) {
         if (IsOver()) break;
         if (InPacket packet; Read(datagram, packet)) buffer.push_back(std::move(packet));
     }
-    // What came before the end must not reach a connection that a handler has opened since.
+    // Packets from before the end must not reach a connection that a handler has opened since.
     if (IsOver()) buffer.erase(buffer.begin() + static_cast<ptrdiff_t>(countBefore), buffer.end());
     received.clear();
     incomingBuffer_ = std::move(received);
 }
 
-/// True for a payload packet. The connection's own messages are handled here.
+/// Returns true for a payload packet. Handles the connection's own messages itself.
 bool Kestin::Session::Read(ReceivedPacket& received, InPacket& packet) {
     try {
         OmbryHeader header;
@@ -369,7 +369,7 @@ void Kestin::Connect(const EndpointData& endpoint, ConnectionType connectionType
     std::shared_ptr(session_)->Open();
 }
 
-// A session is held while it may raise events, because a handler may put another one in its place.
+// These keep the session alive while it may raise events, because a handler may replace it.
 void Kestin::Disconnect(ConnectionCloseReason reason, bool serverInitiated) {
     std::shared_ptr(session_)->Disconnect(reason, serverInitiated);
 }

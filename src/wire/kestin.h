@@ -20,25 +20,25 @@ TESSARY_ENUM(ConnectionState, uint8_t, Disconnected = 0, Opening = 1, Connecting
 class IOutConnection {
 public:
     virtual ~IOutConnection() = default;
-    /// A send slot has come and a reliable packet may leave now.
+    /// Whether a send slot is due and a reliable packet may be sent.
     virtual bool CanSend() const = 0;
     virtual bool UseDebugStreams() const = 0;
-    /// A packet with its headers written; the payload follows, up to the capacity of the stream.
+    /// Creates a packet and writes its headers. The payload follows them, up to the capacity of the stream.
     virtual OutPacket CreatePacket(bool reliable) = 0;
-    /// Sends a packet of CreatePacket. Its id is used up as soon as the transport gets the packet, even if that throws.
+    /// Sends a packet from CreatePacket. Its id is used up once the transport gets the packet, even if that throws.
     virtual void Send(OutPacket packet) = 0;
 };
 
 /// The dependencies of a connection. To replace one, copy the defaults and change it in the copy.
 struct KestinServices {
-    std::function<bool()> KeepAliveProvider;  ///< asked once for each connection that has been established
+    std::function<bool()> KeepAliveProvider;  ///< called once for each established connection
     std::function<std::unique_ptr<IStopwatch>()> SendTimerProvider;
     std::function<std::unique_ptr<IStopwatch>()> ConnectionTimerProvider;
     std::function<std::shared_ptr<ITransport>(const Logger&)> TransportFactory;  ///< a new transport for each Connect
-    /// For the time-outs of the owner's transports and channels.
+    /// Used for the time-outs of the owner's transports and channels.
     std::shared_ptr<IDateTimeProvider> Clock = SystemDateTimeProvider::Instance();
 
-    /// Shared by the process: system stopwatches, keep-alive on, no transport factory. Main thread only.
+    /// Returns the process-wide services: system stopwatches, keep-alive on, no transport factory. Main thread only.
     static KestinServices& Default();
 };
 
@@ -51,32 +51,32 @@ public:
     static constexpr uint16_t DefaultMTU = 1280, MinMTU = 256, MaxMTU = 32767;
 
     explicit Kestin(const Logger& logger, KestinServices services = KestinServices::Default());
-    /// Closes the transport; raises no event and tells the server nothing.
+    /// Closes the transport. Raises no event and does not notify the server.
     ~Kestin() override;
     Kestin(const Kestin&) = delete;
     Kestin& operator=(const Kestin&) = delete;
 
     Event<const ConnectResponse&> OnConnect;
-    Event<ConnectionCloseReason> OnDisconnect;  ///< only for a connection that was established
+    Event<ConnectionCloseReason> OnDisconnect;  ///< raised only for an established connection
     Event<const ConnectionException&> OnError;
-    Event<const DeliveryInfo&> OnDeliveryInfo;  ///< for the packets of CreatePacket alone, in the order of their ids
+    Event<const DeliveryInfo&> OnDeliveryInfo;  ///< only for packets from CreatePacket, in the order of their ids
 
     uint32_t InitialScene = 0;  ///< sent with the connect request
 
-    /// Where this fails with an exception, disconnect before the next attempt.
+    /// Connects to a server. If this throws, disconnect before the next attempt.
     void Connect(const EndpointData& endpoint, ConnectionType connectionType, const ConnectionSettings& settings = {});
-    /// Tells the server unless it is the one that ended the connection.
+    /// Notifies the server, unless it has ended the connection itself.
     void Disconnect(ConnectionCloseReason reason, bool serverInitiated = false);
-    /// Appends the payload packets that have arrived, each stream standing at its payload.
+    /// Appends the payload packets that have arrived. Each stream is positioned at its payload.
     void Receive(std::vector<InPacket>& buffer);
-    /// Once a frame, after the payload packets: uses a send slot that is still free.
+    /// Uses a send slot that is still free. Call it once per frame, after sending the payload packets.
     void Update();
 
     bool CanSend() const override;
     bool UseDebugStreams() const override;
     OutPacket CreatePacket(bool reliable) override;
     void Send(OutPacket packet) override;
-    /// Needs a transport that is open. A reliable message that is lost goes out again, except an Ack.
+    /// Sends a control message. The transport must be open. A lost reliable message is sent again, except an Ack.
     void SendOOBMessage(const OobMessage& message);
 
     ConnectionState State() const;
@@ -85,7 +85,7 @@ public:
     uint8_t SendFrequency() const;  ///< packets per second
     uint16_t ConnectionMTU() const;
     std::string TransportDescription() const;  ///< empty without a transport
-    /// Every connection exchanges messages of this type all the time or while it opens, so only a trace shows them.
+    /// Whether messages of this type are only traced, because every connection exchanges them.
     static bool IsTraceLog(OobMessageType type);
 
 private:
@@ -95,7 +95,7 @@ private:
     const KestinServices services_;
     const std::unique_ptr<IStopwatch> sendTimer_, connectionTimer_;
     const std::shared_ptr<Pool<OutOctetStream>> oobStreamPool_;
-    std::shared_ptr<Session> session_;  ///< the present attempt or the last one
+    std::shared_ptr<Session> session_;  ///< the current attempt, or the last one
 };
 
 }  // namespace tessary

@@ -21,7 +21,7 @@ static uint16_t Average(const std::vector<uint16_t>& samples) {
     return samples.empty() ? 0 : static_cast<uint16_t>(sum / samples.size());
 }
 
-/// The standard deviation in whole milliseconds.
+/// Returns the standard deviation in whole milliseconds.
 static uint16_t Deviation(const std::vector<uint16_t>& samples, uint16_t average) {
     if (samples.empty()) return 0;
     uint64_t squares = 0;

@@ -15,7 +15,7 @@ class LatencyCollection {
 public:
     explicit LatencyCollection(const PingSettings& settings);
 
-    void AddLatency(uint16_t milliseconds);  ///< one way
+    void AddLatency(uint16_t milliseconds);  ///< the latency in one direction
     tessary::Ping Ping() const;
 
 private:
@@ -25,12 +25,12 @@ private:
     std::vector<uint16_t> latencies_;  // the oldest first
 };
 
-/// Measures the send rate, and logs when it exceeds the expected rate. Any thread may call it.
+/// Measures the send rate, and logs an error if it exceeds the expected rate. Any thread may call it.
 class SendRateCounter {
 public:
     explicit SendRateCounter(const Logger& logger) : logger_(logger.With<SendRateCounter>()) {}
 
-    void Bump(double expectedSendRate, TimeSpan now);  ///< sends per second
+    void Bump(double expectedSendRate, TimeSpan now);  ///< counts one send; the rate is per second
     void Reset();
 
 private:

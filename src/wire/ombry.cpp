@@ -70,7 +70,7 @@ bool Ombry::ReadHeader(InOctetStream& stream, OmbryHeader& header, DeliveryRepor
     if (!header.isReliable) return true;
     if (!Connected || !lastReceivedToUs_.IsValidSuccessor(header.packetId)) return false;
 
-    // A gap of 32 moves the whole mask out.
+    // A gap of 32 shifts out the whole mask.
     const uint8_t gap = lastReceivedToUs_.Distance(header.packetId);
     receiveMask_.Bits = static_cast<uint32_t>(uint64_t{receiveMask_.Bits} << gap) | 1;
     lastReceivedToUs_ = header.packetId;

@@ -31,7 +31,7 @@ struct OmbryHeader {
     std::string ToString() const;
 };
 
-/// The delivery reports that one header brought, in the order of their ids: an array with room for a whole window.
+/// The delivery reports from one header, in the order of their ids. It has space for a whole window.
 class DeliveryReports {
 public:
     void Add(DeliveryInfo info) { items_[count_++] = info; }
@@ -44,7 +44,7 @@ private:
     uint32_t count_ = 0;
 };
 
-/// The peer acknowledged an id that lies outside the window.
+/// Thrown if the peer acknowledges an id outside the window.
 class UnorderedPacketException : public Exception {
 public:
     using Exception::Exception;
@@ -60,25 +60,25 @@ class Ombry {
 public:
     explicit Ombry(const Logger& logger) : logger_(logger.With<Ombry>()) {}
 
-    /// Until the handshake is done, incoming reliable packets are refused.
+    /// Whether the handshake is complete. Until then, incoming reliable packets are rejected.
     bool Connected = false;
 
-    /// A reliable packet may go out: fewer than 32 are unacknowledged.
+    /// Whether a reliable packet may be sent: fewer than 32 are unacknowledged.
     bool CanSend() const { return NumberOfPacketsPending() <= ReceiveMask::Range; }
-    SequenceId OutgoingSequenceId() const { return outgoing_; }  ///< of the next reliable packet
+    SequenceId OutgoingSequenceId() const { return outgoing_; }  ///< the id of the next reliable packet
     /// Whether a new reliable packet may have this id.
     bool IsValidSeqToSend(SequenceId id) const { return id == outgoing_ && lastReceivedByRemote_.IsValidSuccessor(id); }
     SequenceId LastReceivedByRemote() const { return lastReceivedByRemote_; }
-    /// The unacknowledged reliable packets plus one.
+    /// Returns the number of unacknowledged reliable packets plus one.
     uint8_t NumberOfPacketsPending() const { return lastReceivedByRemote_.Distance(outgoing_); }
 
-    /// Writes the header of the next packet, whose id is the header's.
+    /// Writes the header of the next packet and returns it. It contains the packet's id.
     OmbryHeader WriteHeader(OutOctetStream& stream, bool isReliable) const;
-    /// Once for each packet on its way out. A packet that is sent again changes nothing.
+    /// Must be called once for each packet that is sent. A packet that is sent again changes nothing.
     void OnPacketSent(SequenceId sequenceId, bool isReliable);
 
-    /// Reads the header of a received packet; false refuses the packet. There are reports exactly when the header
-    /// acknowledged something new.
+    /// Reads the header of a received packet. Returns false if the packet must be dropped. There are reports if and
+    /// only if the header acknowledges new packets.
     bool ReadHeader(InOctetStream& stream, OmbryHeader& header, DeliveryReports& reports);
 
 private:

@@ -16,18 +16,18 @@ class OutgoingPackets {
 public:
     explicit OutgoingPackets(Ombry& ombry) : ombry_(ombry) {}
 
-    /// Leaves room for the transport's header and writes those of the connection. The payload follows.
+    /// Creates a packet: space for the transport's header, then the connection's headers. The payload follows.
     OutPacket Create(Pool<OutOctetStream>& pool, uint32_t transportHeaderSize, bool reliable,
                      Mode mode = Mode::NormalMode) const;
-    /// A whole packet. Its message is kept until TakeMessage when it is a reliable one.
+    /// Creates a complete packet. A reliable message is kept until TakeMessage.
     OutPacket Create(Pool<OutOctetStream>& pool, uint32_t transportHeaderSize, const OobMessage& message);
-    /// The last reliable packet, unchanged. Nothing else may leave while the window is full, and something must make
-    /// the peer answer.
+    /// Returns a copy of the last reliable packet. While the window is full, no new one may be sent, but the peer must
+    /// be made to answer.
     OutPacket RepeatLast(Pool<OutOctetStream>& pool) const;
 
-    /// For every packet on its way to the transport.
+    /// Must be called for every packet before the transport gets it.
     void OnPacketSent(const OutPacket& packet);
-    /// The control message in a packet whose delivery was just reported; none when it was a payload packet.
+    /// Returns the control message in a packet whose delivery or loss was just reported, or none for a payload packet.
     std::optional<OobMessage> TakeMessage(SequenceId packetId);
 
 private:

@@ -14,7 +14,7 @@ namespace tessary {
 class SequenceId {
 public:
     static constexpr uint8_t MaxRange = 128, MaxValue = 127;
-    static constexpr uint8_t Window = 32;  ///< how far ahead a successor may lie
+    static constexpr uint8_t Window = 32;  ///< the maximum distance of a successor
     static const SequenceId Max;
 
     constexpr SequenceId() = default;
@@ -25,7 +25,7 @@ public:
 
     constexpr uint8_t Value() const { return value_; }
     constexpr SequenceId Next() const { return Wrapped(value_ + 1); }
-    /// How far the other id lies ahead, 0 to 127.
+    /// Returns how far the other id is ahead, 0 to 127.
     constexpr uint8_t Distance(SequenceId other) const { return (other.value_ - value_) & MaxValue; }
     constexpr bool IsValidSuccessor(SequenceId next) const { return Distance(next) >= 1 && Distance(next) <= Window; }
     friend constexpr bool operator==(SequenceId, SequenceId) = default;
@@ -59,7 +59,7 @@ public:
         id.value_ = static_cast<uint16_t>((value_ + count) & MaxValue);
         return id;
     }
-    /// How far the other id lies ahead, 0 to 32767.
+    /// Returns how far the other id is ahead, 0 to 32767.
     constexpr uint16_t Distance(MessageID other) const { return (other.value_ - value_) & MaxValue; }
     friend constexpr bool operator==(MessageID, MessageID) = default;
     std::string ToString() const { return ToText(value_); }
@@ -72,8 +72,8 @@ private:
 struct OutPacket {
     PooledOutStream Stream;
     tessary::SequenceId SequenceId;
-    bool IsReliable = false;  ///< its delivery or loss is reported
-    bool IsOob = false;       ///< a control packet of the connection
+    bool IsReliable = false;  ///< whether its delivery or loss is reported
+    bool IsOob = false;       ///< whether it is a control packet of the connection
 };
 
 /// A received packet. Its stream is positioned after the headers that have been read.
@@ -85,7 +85,7 @@ struct InPacket {
     IPEndpoint From;
 };
 
-/// Tells once for each reliable packet, in the order of their ids, whether it arrived.
+/// Reports whether a reliable packet has arrived. There is one report for each, in the order of their ids.
 struct DeliveryInfo {
     bool WasDelivered = false;
     SequenceId PacketSequenceId;

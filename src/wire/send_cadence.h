@@ -18,9 +18,9 @@ public:
     void SetFrequency(uint8_t packetsPerSecond) { frequency_ = std::max<uint8_t>(packetsPerSecond, 1); }
 
     bool IsDue(TimeSpan sinceLastPacket) const { return sinceLastPacket >= next_; }
-    /// The next packet may leave at once.
+    /// Allows the next packet to be sent at once.
     void Reset() { next_ = TimeSpan::zero(); }
-    /// A packet leaves now. After a gap of two slots the grid starts anew.
+    /// Schedules the next slot when a packet is sent. After a gap of two slots, the schedule starts again.
     void Advance(TimeSpan sinceLastPacket) {
         const TimeSpan interval = TimeSpan(std::chrono::seconds(1)) / frequency_;
         next_ = sinceLastPacket < 2 * interval ? interval - (sinceLastPacket - next_) % interval : TimeSpan::zero();
@@ -28,7 +28,7 @@ public:
 
 private:
     uint8_t frequency_;
-    TimeSpan next_{};  // after the last packet
+    TimeSpan next_{};  // time from the last packet to the next slot
 };
 
 }  // namespace tessary

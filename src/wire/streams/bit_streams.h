@@ -14,10 +14,10 @@ namespace tessary {
 
 TESSARY_ENUM(DebugSerializeType, uint8_t, SignedBits = 0, UnsignedBits = 1, Int64 = 2, Uint64 = 3)
 constexpr uint32_t debugTypeBitCount = 3, debugBitCountBitCount = 7;
-/// Bits that the tags of so many writes take.
+/// Returns the size in bits of the tags of this number of writes.
 constexpr uint32_t DebugBitsSize(uint32_t writes) { return writes * (debugTypeBitCount + debugBitCountBitCount); }
 
-/// One of several values that travel together.
+/// One of several values that are written or read together.
 template <class T>
 struct BitField {
     T& value;
@@ -50,7 +50,7 @@ public:
         CheckValue(value, count);
         Append(value, count);
     }
-    /// The same as WriteBits for each value, in one go when they need no tags. Together they have at most 32 bits.
+    /// Writes each value like WriteBits, but all at once if they need no tags. Together they have at most 32 bits.
     template <class... T>
     void Transfer(BitField<T>... fields) {
         if (isTagged_) [[unlikely]] {
@@ -66,30 +66,30 @@ public:
     void WriteUint16(uint16_t value) { WriteBits(value, 16); }
     void WriteInt16(int16_t value) { WriteSignedBits(value, 16); }
     void WriteUint32(uint32_t value) { WriteBits(value, 32); }
-    /// The high half first.
+    /// Writes the high half first.
     void WriteUint64(uint64_t value) {
         if (isTagged_) [[unlikely]]
             WriteTag(DebugSerializeType::Uint64, 64);
         Append(static_cast<uint32_t>(value >> 32), 32);
         Append(static_cast<uint32_t>(value), 32);
     }
-    /// A sign bit, 1 for a negative value, then the magnitude in the other bits.
+    /// Writes a sign bit, 1 for a negative value, then the magnitude in the other bits.
     void WriteSignedBits(int32_t value, uint32_t count);
-    /// Whole octets, then the high bits of the next one. Untagged.
+    /// Writes whole octets, then the high bits of the next one, without tags.
     void WriteBytesUnaligned(Octets octets, uint32_t bitCount);
-    /// Copies the next bits of a reader. Untagged.
+    /// Copies the next bits of a reader, without tags.
     void WriteFromStream(InBitStream& in, uint32_t bitCount);
 
-    /// Moves the octet stream behind the last octet, which is filled up with zero bits. Needed after the last field.
+    /// Moves the octet stream past the last octet, which is padded with zero bits. Must be called after the last field.
     void Flush() { octets_.Seek(static_cast<uint32_t>(start_ - octets_.Memory().data()) + (position_ + 7) / 8); }
-    /// Back to an earlier position; what was written behind it is gone, and so is the overflow.
+    /// Returns to an earlier position. Discards everything that was written after it, and the overflow.
     void Seek(uint32_t position);
 
-    /// Nothing more fits. Once a write did not fit, all later ones are dropped too, until a Seek.
+    /// Whether nothing more fits. Once a write did not fit, all later ones are dropped too, until a Seek.
     bool IsFull() const { return position_ == capacity_ || overflow_ > 0; }
-    uint32_t Position() const { return position_; }  ///< bits accepted
+    uint32_t Position() const { return position_; }  ///< bits written
     uint32_t RemainingBitCount() const { return capacity_ - position_; }
-    uint32_t OverflowBitCount() const { return overflow_; }  ///< bits asked for but not written
+    uint32_t OverflowBitCount() const { return overflow_; }  ///< bits that did not fit
     bool IsTagged() const { return isTagged_; }
 
 private:
@@ -97,7 +97,7 @@ private:
         if (count > 32 || uint64_t{value} >> count != 0) [[unlikely]]
             FailValue(value, count);
     }
-    /// Everything up to the position always stands in memory, with zero bits behind it in the last octet.
+    /// Everything up to the position is always in memory, and the remaining bits of the last octet are zero.
     void Append(uint32_t value, uint32_t count) {
         const uint32_t occupied = position_ % 8 + count;
         const uint64_t accumulated = accumulator_ << count | value;
@@ -111,7 +111,7 @@ private:
         accumulator_ = accumulated;
         position_ += count;
     }
-    /// Counts the bits when there is none.
+    /// Returns whether this number of bits fits. If not, adds them to the overflow.
     bool HasRoom(uint32_t count) {
         if (overflow_ == 0 && count <= RemainingBitCount()) return true;
         overflow_ += overflow_ == 0 ? count - RemainingBitCount() : count;
@@ -127,7 +127,7 @@ private:
     uint64_t accumulator_ = 0;  // its low bits are the last ones written, at least those of an unfinished octet
     uint32_t position_ = 0;
     uint32_t capacity_;
-    uint32_t fastEnd_;  // in front of this position any value has room, and 8 octets can be stored at once
+    uint32_t fastEnd_;  // before this position, any value fits, and 8 octets can be stored at once
     uint32_t overflow_ = 0;
     bool isTagged_;
 };
@@ -144,7 +144,7 @@ public:
           fastEnd_(FastEnd(octets.size(), bitSize)),
           isTagged_(isTagged) {}
 
-    /// The next 0 to 32 bits, the first one most significant.
+    /// Reads the next 0 to 32 bits. The first one is the most significant.
     uint32_t ReadBits(uint32_t count) {
         if (isTagged_) [[unlikely]]
             SkipTag(DebugSerializeType::UnsignedBits, count);
@@ -194,7 +194,7 @@ public:
     bool IsTagged() const { return isTagged_; }
 
 private:
-    /// In front of this position, 32 bits lie within the size and 8 octets can be fetched at once.
+    /// Returns the position before which 32 bits are available and 8 octets can be loaded at once.
     static uint32_t FastEnd(size_t octetCount, uint32_t bitSize) {
         return octetCount < 8 || bitSize < 32 ? 0 : std::min(static_cast<uint32_t>(octetCount - 7) * 8, bitSize - 31);
     }
@@ -203,8 +203,8 @@ private:
         CheckTag(Data(), bitSize_, position_, type, count);
         position_ += DebugBitsSize(1);
     }
-    // Static, so that a stream on the stack can live in registers.
-    /// The last octets, where no eight can be fetched at once, and all failures.
+    // These are static, so that the compiler can keep a stream on the stack in registers.
+    /// Reads near the end, where 8 octets cannot be loaded at once. Throws if the read is invalid.
     static uint32_t ReadNearEnd(Octets data, uint32_t bitSize, uint32_t position, uint32_t count);
     static void CheckTag(Octets data, uint32_t bitSize, uint32_t position, DebugSerializeType type, uint32_t count);
 

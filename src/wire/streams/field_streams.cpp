@@ -4,7 +4,7 @@
 
 namespace tessary {
 
-/// Texts are measured in UTF-16 units: two for a character of four octets, else one.
+/// Returns the length of a text in UTF-16 units: two for a character of four octets, otherwise one.
 static size_t CountUtf16Units(std::string_view utf8) {
     size_t units = 0;
     for (const char c : utf8) {
@@ -21,7 +21,7 @@ void OutProtocolBitStream::WriteShortString(std::string_view text) {
     layout::TransferOctets(*this, text, ShortStringLengthBits);
 }
 
-/// What is appended to a text, as a list of octets of its own.
+/// The part that is being appended to a text, as a separate list of octets.
 struct Appended {
     std::string& text;
     const size_t start = text.size();
@@ -60,7 +60,8 @@ void OutProtocolBitStream::WriteEnum(uint32_t value) {
     WriteBits(value, EnumLengthBits);
 }
 
-// As many 1 bits as the width's place in this list, ended by a 0 unless it is the last, then the delta in that width.
+// A delta is written in the first width that is large enough. Before it comes the width's index in this list, as that
+// many 1 bits, and a 0 unless it is the last width.
 constexpr uint32_t DeltaWidths[] = {0, 2, 4, 8};
 constexpr uint32_t LastDeltaWidth = 3;
 

@@ -36,7 +36,7 @@ void TransferQuaternion(auto& stream, auto& code, uint32_t bitsPerComponent) {
     stream.Transfer(code.z, bitsPerComponent);
     stream.Transfer(code.isNegativeW, 1);
 }
-/// The number of octets, then the octets.
+/// Transfers the number of octets, then the octets.
 void TransferOctets(auto& stream, auto& octets, uint32_t lengthBits) {
     auto length = static_cast<uint32_t>(octets.size());
     stream.Transfer(length, lengthBits);
@@ -52,7 +52,7 @@ public:
     static constexpr uint32_t ShortStringLengthBits = 6, ShortStringMaxSize = 63;
     static constexpr uint32_t EnumLengthBits = 6, EnumMaxValue = 63;
 
-    /// The logger hears of texts that are too long.
+    /// Texts that are too long are reported to the logger.
     OutProtocolBitStream(OutBitStream& bitStream, const Logger& logger) : bits_(bitStream), logger_(logger) {}
     OutProtocolBitStream(OutBitStream& bitStream, const Logger&& temporary) = delete;
 
@@ -62,7 +62,7 @@ public:
     void WriteShort(int16_t value) { Transfer(value, 16); }
     void WriteUShort(uint16_t value) { Transfer(value, 16); }
     void WriteChar(char16_t value) { Transfer(value, 16); }
-    /// The distance from the offset.
+    /// Writes the distance from the offset.
     void WriteIntegerRange(int32_t value, uint32_t bitCount, int32_t offset) {
         WriteUIntegerRange(static_cast<uint32_t>(value), bitCount, static_cast<uint32_t>(offset));
     }
@@ -80,11 +80,11 @@ public:
         const auto code = QuaternionCode::Encode(value, bitsPerComponent);
         layout::TransferQuaternion(*this, code, static_cast<uint32_t>(bitsPerComponent));
     }
-    /// At most 63 octets of UTF-8; the rest is cut off.
+    /// Writes at most 63 octets of UTF-8 and drops the rest.
     void WriteShortString(std::string_view text);
     void WriteBool(bool value) { WriteBits(value, 1); }
     void WriteEnum(uint32_t value);
-    /// One bit, returned so that the caller can branch on it.
+    /// Writes one bit and returns it, so that the caller can branch on it.
     bool WriteMask(bool value) {
         WriteBits(value, 1);
         return value;
@@ -145,13 +145,13 @@ public:
         layout::TransferQuaternion(*this, code, static_cast<uint32_t>(bitsPerComponent));
         return code.Decode(bitsPerComponent);
     }
-    /// Octets that are not valid UTF-8 come out as replacement characters.
+    /// Reads a text. Octets that are not valid UTF-8 become replacement characters.
     std::string ReadShortString() {
         std::string text;
         ReadShortString(text);
         return text;
     }
-    /// Appends the text, so that one that is read again and again needs no new memory.
+    /// Appends the text to `out`, so that repeated reads need no new memory.
     void ReadShortString(std::string& out);
     bool ReadBool() { return ReadBits(1) != 0; }
     uint32_t ReadEnum() { return ReadBits(OutProtocolBitStream::EnumLengthBits); }
@@ -163,7 +163,7 @@ public:
         return entity;
     }
     std::vector<uint8_t> ReadBytesList();
-    /// Appends the octets.
+    /// Appends the octets to `out`.
     void ReadBytesList(std::string& out);
 
     template <std::integral T>
@@ -183,7 +183,7 @@ private:
     InBitStream& bits_;
 };
 
-/// How many frames a field is newer than its entity's reference frame; small numbers take few bits.
+/// Writes by how many frames a field is newer than its entity's reference frame. Small numbers need few bits.
 void WriteFieldSimFrameDelta(OutProtocolBitStream& stream, uint8_t delta);
 uint8_t ReadFieldSimFrameDelta(InProtocolBitStream& stream);
 

@@ -19,7 +19,7 @@ public:
 };
 
 struct HexConverter {
-    /// "01ABFF", for logs. Ends in "..." when there are more than maxLength octets.
+    /// Returns a text for logs, such as "01ABFF". It ends in "..." if there are more than maxLength octets.
     static std::string ToString(Octets octets, size_t maxLength);
 };
 
@@ -32,23 +32,24 @@ public:
     InOctetStream(const InOctetStream&) = delete;
     InOctetStream& operator=(const InOctetStream&) = delete;
 
-    /// Replaces the content and goes back to its start.
+    /// Replaces the contents and returns to the start.
     void ResetAndWrite(Octets octets);
 
     uint8_t ReadUint8() { return ReadInteger<uint8_t>(); }
     uint16_t ReadUint16() { return ReadInteger<uint16_t>(); }
     uint32_t ReadUint32() { return ReadInteger<uint32_t>(); }
     uint64_t ReadUint64() { return ReadInteger<uint64_t>(); }
-    /// A view of the next octets; a negative count or one beyond the end fails and reads nothing.
+    /// Returns a view of the next octets. Throws, and reads nothing, if the count is negative or too large.
     Octets ReadOctets(int64_t count);
 
     uint32_t Position() const { return position_; }
     uint32_t Length() const { return static_cast<uint32_t>(data_.size()); }
     uint32_t RemainingOctetCount() const { return Length() - position_; }
     Octets GetBuffer() const { return data_; }
-    Octets GetOffsetBuffer() const { return data_.subspan(position_); }  ///< what is not read yet
+    Octets GetOffsetBuffer() const { return data_.subspan(position_); }  ///< the unread octets
     std::string ToString() const;                                        ///< "01-AB-FF"
-    /// The first octets, which say what kind of packet it is. Logs show no more: a command may carry a password.
+    /// Returns the first octets, which identify the kind of packet. Logs show no more, because a command may contain a
+    /// password.
     std::string HeadersToString() const;
 
 private:
@@ -91,12 +92,12 @@ public:
     void Reset() { position_ = 0; }
     void ResizeAndReset(size_t capacity);
 
-    /// What was written, up to the present position.
+    /// Returns the octets before the current position.
     Octets Written() const { return data_.first(position_); }
     uint32_t Position() const { return position_; }
     uint32_t Capacity() const { return static_cast<uint32_t>(data_.size()); }
     uint32_t RemainingOctetCount() const { return Capacity() - position_; }
-    /// The whole buffer, for the bit writer.
+    /// Returns the whole buffer, for the bit writer.
     std::span<uint8_t> Memory() { return data_; }
 
 private:

@@ -104,7 +104,7 @@ double CompressFixedPoint(double value, int64_t minRange, int64_t maxRange, doub
     return codec.Decode(codec.Encode(value));
 }
 
-/// The code of 1. That of -1 is its negative, so one code at the lower end stays unused.
+/// Returns the code of 1. The code of -1 is its negative, so the lowest code is unused.
 static double QuaternionScale(int32_t bitsPerComponent) {
     if (bitsPerComponent < 2) throw ArgumentOutOfRangeException("bitsPerComponent", "Must have at least 2 bits");
     if (bitsPerComponent > 32) throw ArgumentOutOfRangeException("bitsPerComponent", "Must have at most 32 bits");
@@ -112,8 +112,8 @@ static double QuaternionScale(int32_t bitsPerComponent) {
 }
 
 QuaternionCode QuaternionCode::Encode(const Quaternion& q, int32_t bitsPerComponent) {
-    // A double this large has no room for a fraction: adding it rounds, halves to even, and leaves the whole number in
-    // the low bits, in two's complement. It takes a fraction of the time of a call to the library.
+    // A double this large has no bits for a fraction. Adding it rounds, halves to even, and leaves the integer in the
+    // low bits, in two's complement. This is much faster than a library call.
     constexpr double rounding = 0x1.8p52;
     const double scale = QuaternionScale(bitsPerComponent);
     const uint32_t mask = UINT32_MAX >> (32 - bitsPerComponent);

@@ -18,15 +18,15 @@ struct FloatMeta {
     FloatCompression Compression = FloatCompression::None;
     int32_t BitCount = 32;
     int32_t Minimum = 0, Maximum = 0;  ///< the range of a fixed-point value
-    double Precision = 0;              ///< its step
+    double Precision = 0;              ///< the step size of a fixed-point value
 
     static constexpr FloatMeta NoCompression() { return {}; }
-    /// The upper bits of the float's pattern, 10 to 32.
+    /// Keeps the upper bits of the float's bit pattern, 10 to 32.
     static FloatMeta ForTruncated(int32_t bits);
     static FloatMeta ForFixedPoint(int32_t minRange, int32_t maxRange, double precision);
     static void EnsureValidTruncatedBitCount(int32_t bits);
 
-    /// The number that travels, in BitCount bits, and the value that a receiver makes of it.
+    /// These convert a value to the number that is sent, which has BitCount bits, and back.
     uint32_t Encode(float value) const {
         return Compression == FloatCompression::None ? std::bit_cast<uint32_t>(value) : EncodeCompressed(value);
     }
@@ -39,22 +39,22 @@ private:
     float DecodeCompressed(uint32_t code) const;
 };
 
-/// The upper bits of the pattern, 10 to 32, moved down to the low end.
+/// Returns the upper 10 to 32 bits of the bit pattern, shifted to the low end.
 uint32_t TruncateFloat(float value, int32_t bits);
-/// The pattern with only its upper bits, 13 to 64, in their places.
+/// Returns the bit pattern with only its upper 13 to 64 bits. The others are zero.
 uint64_t TruncateDouble(double value, int32_t bits);
-/// These codes taken as patterns: equal for two values exactly when their codes are.
+/// These return the truncated bits as floating-point values, so that two values can be compared as they are sent.
 float GetTruncatedFloatValue(float value, int32_t bits);
 double GetTruncatedDoubleValue(double value, int32_t bits);
 
-/// Fixed point: the codes 0 to MaxCursor, spread evenly over a range of whole numbers.
+/// Encodes fixed-point values: the codes 0 to MaxCursor are spread evenly over a range with integer limits.
 class FixedPointCodec {
 public:
-    /// Fails for an empty range, and when the precision asks for more codes than 32 bits hold.
+    /// Throws if the range is empty, or if the precision requires more than 32 bits.
     FixedPointCodec(int64_t minRange, int64_t maxRange, double precision);
     uint32_t MaxCursor() const { return maxCursor_; }
     int32_t BitCount() const { return static_cast<int32_t>(std::bit_width(maxCursor_)); }
-    /// A value outside the range takes its nearest end, not-a-number the lower one.
+    /// Encodes a value outside the range as the nearest limit, and not-a-number as the lower one.
     uint32_t Encode(double value) const;
     double Decode(uint32_t cursor) const;
 
@@ -63,7 +63,7 @@ private:
     uint32_t maxCursor_ = 0;
 };
 int32_t GetNumberOfBitsForFixedPointCompression(int64_t minRange, int64_t maxRange, double precision);
-/// The value that a receiver makes of this one.
+/// Returns the value as a receiver decodes it.
 double CompressFixedPoint(double value, int64_t minRange, int64_t maxRange, double precision);
 
 /// A unit quaternion: three components as two's-complement numbers of 2 to 32 bits, and the sign of the fourth.
@@ -74,7 +74,7 @@ struct QuaternionCode {
     static QuaternionCode Encode(const Quaternion& q, int32_t bitsPerComponent);
     Quaternion Decode(int32_t bitsPerComponent) const;
 };
-/// The rotation that a receiver makes of this one.
+/// Returns the rotation as a receiver decodes it.
 Quaternion CompressQuaternion(const Quaternion& q, int32_t bitsPerComponent);
 
 }  // namespace tessary

@@ -2,7 +2,7 @@
 
 namespace tessary {
 
-/// A server that answers at first and then falls silent this soon is behind something that stops UDP.
+/// If a server answers at first but becomes silent this soon, something on the way blocks UDP.
 static constexpr TimeSpan earlySilence = std::chrono::seconds(5);
 
 CompoundTransport::CompoundTransport(std::shared_ptr<ITransport> primary, std::shared_ptr<ITransport> fallback,
@@ -38,7 +38,7 @@ void CompoundTransport::Close() {
 }
 
 void CompoundTransport::Receive(std::vector<ReceivedPacket>& buffer) {
-    const auto self = weak_from_this().lock();  // a handler may drop this transport
+    const auto self = weak_from_this().lock();  // because a handler may release this transport
     const size_t countBefore = buffer.size();
     current_->Receive(buffer);
     anyPacketReceived_ |= buffer.size() > countBefore;

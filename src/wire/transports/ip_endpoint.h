@@ -18,16 +18,16 @@ struct IPEndpoint {
     friend constexpr auto operator<=>(const IPEndpoint&, const IPEndpoint&) = default;
     std::string ToString() const;     ///< "127.0.0.1:32001", "[::1]:32001"
     std::string AddressText() const;  ///< without the port, as Parse reads it
-    /// Only an address literal; host names are resolved elsewhere.
+    /// Parses an address literal. Returns none for a host name, which must be resolved first.
     static std::optional<IPEndpoint> Parse(std::string_view address, uint16_t port);
 };
 
 /// The result of resolving a host name. Only the IPv4 addresses of a name are used.
 struct HostLookup {
-    std::string failure;                ///< empty when the look-up itself went well
+    std::string failure;                ///< empty if the look-up itself succeeded
     std::optional<IPEndpoint> address;  ///< the first one, with port 0
 };
-/// Waits for the answer, which may take long.
+/// Blocks until the answer arrives, which may take long.
 HostLookup LookUpHost(const std::string& hostname);
 
 }  // namespace tessary

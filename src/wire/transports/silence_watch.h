@@ -7,8 +7,7 @@
 
 namespace tessary {
 
-/// Detects a timeout for a transport: it tells when nothing has been received from the peer for too long. Main thread
-/// only.
+/// Detects a timeout for a transport: nothing has been received from the peer for too long. Main thread only.
 class SilenceWatch {
 public:
     explicit SilenceWatch(std::shared_ptr<const IDateTimeProvider> clock) : clock_(std::move(clock)) {}
@@ -19,7 +18,7 @@ public:
     }
     TimeSpan Limit() const { return limit_; }
 
-    /// Ask after every receive step, telling whether it brought anything. The answer stays true until something does.
+    /// Whether the limit has passed since anything last arrived. Must be called after every receive step.
     bool HasExpired(bool hasArrived) {
         const DateTime now = clock_->UtcNow();
         if (hasArrived) lastArrival_ = now;

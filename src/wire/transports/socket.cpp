@@ -14,10 +14,10 @@
 namespace tessary {
 namespace {
 
-/// Room for the datagrams of some seconds, in case the main thread is busy loading.
+/// Enough for the datagrams of some seconds, in case the main thread is busy loading.
 constexpr int systemBufferSize = 1 << 20;
 
-/// An endpoint in the system's form.
+/// An endpoint in the operating system's format.
 struct Address {
     sockaddr_in6 storage{};  // large enough for both families
     socklen_t size = sizeof storage;
@@ -60,7 +60,7 @@ Socket::Transfer Result(ssize_t count) {
     return {static_cast<size_t>(count)};
 }
 
-/// For options that only make things better; the socket works without them.
+/// Sets an option without which the socket also works, so a failure is ignored.
 void Switch(int handle, int level, int option, int value) { setsockopt(handle, level, option, &value, sizeof value); }
 
 }  // namespace
@@ -72,7 +72,7 @@ Socket::Socket(Kind kind, const IPEndpoint& endpoint)
     if (kind == Kind::Datagram) {
         Switch(handle_, SOL_SOCKET, SO_RCVBUF, systemBufferSize);
     } else {
-        Switch(handle_, SOL_SOCKET, SO_REUSEADDR, 1);  // a server may start again while old connections linger
+        Switch(handle_, SOL_SOCKET, SO_REUSEADDR, 1);  // lets a server restart while old connections are still closing
         Switch(handle_, IPPROTO_TCP, TCP_NODELAY, 1);
     }
 }

@@ -34,7 +34,7 @@ public:
     };
 
     Socket() = default;
-    /// Of the address family of the endpoint that it will be bound to or talk to.
+    /// Creates a socket of the endpoint's address family.
     Socket(Kind kind, const IPEndpoint& endpoint);
     Socket(Socket&& other) noexcept : handle_(std::exchange(other.handle_, -1)) {}
     Socket& operator=(Socket&& other) noexcept {
@@ -49,21 +49,21 @@ public:
     void Bind(const IPEndpoint& local);
     IPEndpoint LocalEndpoint() const;
 
-    /// For a stream this only starts: once the socket is writable, TakeError tells the result.
+    /// For a stream, this only starts the connection. Once the socket is writable, TakeError returns the result.
     int Connect(const IPEndpoint& remote);
     int TakeError();
-    /// False when the socket cannot be written to within that time.
+    /// Returns false if the socket does not become writable within this time.
     bool WaitUntilWritable(TimeSpan timeout) const;
 
     Transfer Send(Octets octets) const;
     Transfer SendTo(const IPEndpoint& to, Octets datagram) const;
-    /// A count of 0 without an error is the end of a stream.
+    /// A count of 0 without an error means the end of a stream.
     Transfer Receive(std::span<uint8_t> memory) const;
-    /// Gives the datagram's true length, also when it did not fit.
+    /// Returns the datagram's full length, even if it did not fit.
     Transfer ReceiveFrom(std::span<uint8_t> memory, IPEndpoint& from) const;
 
-    void Listen(int queueLength = 4096);  ///< of clients that wait; the system may allow fewer
-    /// The next client that waits; not open when there is none.
+    void Listen(int queueLength = 4096);  ///< limits the waiting clients; the system may allow fewer
+    /// Returns the next waiting client, or a socket that is not open if there is none.
     Socket Accept(IPEndpoint& from) const;
     void ShutdownSend();
 

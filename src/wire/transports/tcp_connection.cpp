@@ -8,11 +8,11 @@
 namespace tessary {
 namespace {
 
-constexpr size_t receiveBufferSize = 1 << 16;  // holds any packet
-constexpr size_t maxPacketsPerReceive = 256;   // about; the rest waits in the socket for the next receive step
-constexpr size_t maxUnsentSize = 1 << 20;      // a peer that never reads is given up
+constexpr size_t receiveBufferSize = 1 << 16;  // large enough for any packet
+constexpr size_t maxPacketsPerReceive = 256;   // approximate; the rest stays in the socket until the next receive step
+constexpr size_t maxUnsentSize = 1 << 20;      // if more is unsent, the peer does not read, and the connection fails
 
-/// Ends the stream behind the octets that are left, or behind as many as the peer takes in time.
+/// Sends the remaining octets, or as many as the peer accepts before the timeout, and ends the stream.
 void FinishStream(Socket& socket, Octets unsent, TimeSpan timeout) {
     const auto deadline = std::chrono::steady_clock::now() + timeout;
     while (!unsent.empty()) {
@@ -23,7 +23,7 @@ void FinishStream(Socket& socket, Octets unsent, TimeSpan timeout) {
         unsent = unsent.subspan(sent.count);
     }
     socket.ShutdownSend();
-    // With unread octets, closing would reset the connection and drop what is still on its way to the peer.
+    // Reads the received octets, because closing with unread ones would reset the connection and drop data in flight.
     uint8_t unread[4096];
     for (int i = 0; i < 64 && socket.Receive(unread).count > 0; ++i) continue;
     socket.Close();
@@ -87,7 +87,7 @@ void TcpConnection::Write(Octets octets) {
     Flush();
 }
 
-/// Under the lock.
+/// Requires the lock.
 void TcpConnection::Flush() {
     Socket::Transfer sent = socket_.Send(unsent_);
     unsent_.erase(unsent_.begin(), unsent_.begin() + static_cast<ptrdiff_t>(sent.count));
@@ -103,12 +103,12 @@ StreamFailure TcpConnection::Receive(std::vector<ReceivedPacket>& buffer) {
     while (isReceiving_ && buffer.size() < countBefore + maxPacketsPerReceive && Read()) TakePackets(buffer);
     const std::lock_guard guard(lock_);
     if (!unsent_.empty()) Flush();
-    // The last packets may say why the peer has gone, so they are read before the failure is told.
+    // The last packets may contain the reason why the peer has disconnected, so the failure is reported after them.
     const bool areTheLast = !isReceiving_ && buffer.size() > countBefore;
     return areTheLast ? StreamFailure() : std::exchange(failure_, {});
 }
 
-/// False when nothing new is there.
+/// Returns false if there is nothing new or the stream has ended.
 bool TcpConnection::Read() {
     const Socket::Transfer received = socket_.Receive(std::span(received_).subspan(receivedCount_));
     if (received.WouldBlock()) return false;

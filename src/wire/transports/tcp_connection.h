@@ -13,7 +13,7 @@ namespace tessary {
 /// The failure that ended a TCP stream. It converts to false if there was none.
 struct StreamFailure {
     std::string message;
-    int cause = 0;  ///< an errno; 0 when the peer broke the rules
+    int cause = 0;  ///< an errno, or 0 if the peer violated the protocol
     explicit operator bool() const { return !message.empty(); }
 };
 
@@ -31,15 +31,16 @@ public:
 
     void StartClient(Socket connected, const IPEndpoint& server, uint64_t uniqueRoomId);
     void StartServer(Socket accepted, const IPEndpoint& client);
-    /// Returns at once. What the socket has not taken yet still goes out if the peer reads it within the time.
+    /// Returns at once. Unsent data is still sent, if the peer reads it before the timeout.
     void Close(TimeSpan flushTimeout = FlushTimeout);
 
-    /// Writes the length into the first two octets, which the sender left free. Nothing happens after a failure.
+    /// Writes the length into the first two octets, which the caller must leave free, and sends the packet. Does
+    /// nothing after a failure.
     void Send(OutOctetStream& packet);
-    /// Appends the packets that have arrived. Tells a failure of either direction once, after the last packets.
+    /// Appends the packets that have arrived. Returns a failure of either direction once, after the last packets.
     StreamFailure Receive(std::vector<ReceivedPacket>& buffer);
 
-    /// The room that the client wants; a server learns it from the first octets.
+    /// Returns the room that the client wants to join. A server receives it in the first octets.
     std::optional<uint64_t> UniqueRoomId() const { return uniqueRoomId_; }
     bool HasPeerEnded() const { return hasPeerEnded_; }
 
@@ -54,12 +55,12 @@ private:
     const std::shared_ptr<Pool<InOctetStream>> streamPool_ = MakeReceivePool();
     IPEndpoint peer_;
     std::optional<uint64_t> uniqueRoomId_;
-    std::vector<uint8_t> received_;  ///< the start of a packet that is not complete
+    std::vector<uint8_t> received_;  ///< the start of an incomplete packet
     size_t receivedCount_ = 0;
     bool isReceiving_ = false;
     bool hasPeerEnded_ = false;
 
-    std::mutex lock_;  ///< guards the socket against closing during a write, and what follows
+    std::mutex lock_;  ///< guards the members below, and the socket against closing during a write
     Socket socket_;
     std::vector<uint8_t> unsent_;
     bool isSending_ = false;

@@ -57,7 +57,7 @@ void TcpTransport::Receive(std::vector<ReceivedPacket>& buffer) {
     if (IsServerSilent(buffer.size() > countBefore)) RaiseFailure("Receive failure", ETIMEDOUT);
 }
 
-/// Without a limit it may be silent for ever.
+/// Whether the server has timed out. Without a limit, it never does.
 bool TcpTransport::IsServerSilent(bool hasArrived) {
     return silence_.HasExpired(hasArrived) && silence_.Limit() > TimeSpan::zero();
 }

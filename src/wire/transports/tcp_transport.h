@@ -14,7 +14,7 @@ namespace tessary {
 /// transport. It times out if the server is silent for the disconnect timeout, also while connecting.
 class TcpTransport final : public ITransport {
 public:
-    /// The counter may be absent.
+    /// The counter may be null.
     TcpTransport(std::shared_ptr<ITrafficCounter> stats, const Logger& logger,
                  std::shared_ptr<const IDateTimeProvider> clock = SystemDateTimeProvider::Instance())
         : stats_(std::move(stats)), logger_(logger.With<TcpTransport>()), silence_(std::move(clock)) {}
@@ -25,7 +25,7 @@ public:
     uint32_t HeaderSize() const override { return TcpConnection::HeaderSize; }
     std::string Description() const override { return "TCP"; }
 
-    /// Fails when the host is not an address literal.
+    /// Throws if the host is not an address literal.
     void Open(const EndpointData& endpoint, const ConnectionSettings& settings) override;
     void Close() override;
     void Send(PooledOutStream packet) override;

@@ -24,19 +24,19 @@ public:
     virtual void TrackOutgoingPacket(uint32_t octetCount) = 0;
 };
 
-/// The session id of the datagram framing: 0 until the server has given one.
+/// The session id in the header of each datagram, or 0 until the server has assigned one.
 struct SessionID {
     uint16_t Value = 0;
     static constexpr uint32_t Size = 2;
     static const SessionID None;
     friend constexpr bool operator==(SessionID, SessionID) = default;
-    std::string ToString() const;  ///< four hexadecimal digits in the order of the wire: 0x1234 gives "3412"
+    std::string ToString() const;  ///< four hexadecimal digits in the byte order of the wire: 0x1234 gives "3412"
 };
 
 inline constexpr SessionID SessionID::None{};
 
 struct ReceivedPacket {
-    PooledInStream stream;  ///< stands behind what the transport read
+    PooledInStream stream;  ///< positioned after the octets that the transport has read
     IPEndpoint from;
 };
 
@@ -52,23 +52,24 @@ public:
     virtual TransportState State() const = 0;
     virtual bool IsReliable() const = 0;
     virtual bool CanSend() const = 0;
-    /// Octets that the sender leaves free at the start of every packet. Ask each time: a fallback changes it.
+    /// Returns how many octets the sender must leave free at the start of a packet. Call it for every packet, because a
+    /// fallback changes the size.
     virtual uint32_t HeaderSize() const = 0;
     virtual std::string Description() const = 0;
 
     virtual void Open(const EndpointData& endpoint, const ConnectionSettings& settings) = 0;
     virtual void Close() = 0;
-    /// Takes the packet over: its octets run from 0 to the stream's position. Also called by the keep-alive's thread.
+    /// Takes ownership of the packet, which ends at the stream's position. Also called on the keep-alive's thread.
     virtual void Send(PooledOutStream packet) = 0;
-    /// Appends what has arrived since the last call. Once a frame.
+    /// Appends the packets that have arrived since the last call. Must be called once per frame.
     virtual void Receive(std::vector<ReceivedPacket>& buffer) = 0;
     virtual void PrepareDisconnect() {}
 };
 
-/// The streams in which a transport hands over what it received. Any thread may let go of one.
+/// Creates the pool of streams in which a transport delivers received packets. Any thread may release a stream.
 std::shared_ptr<Pool<InOctetStream>> MakeReceivePool();
 
-/// The endpoint's host, which must be an address literal, and its port. Fails for anything else.
+/// Returns the endpoint's address and port. Throws if the host is not an address literal or the port is invalid.
 IPEndpoint AddressOf(const EndpointData& endpoint);
 
 /// The server's side of a transport.
@@ -82,7 +83,7 @@ public:
 class ITransportFactory {
 public:
     virtual ~ITransportFactory() = default;
-    /// A new, closed transport. The counter outlives it.
+    /// Creates a closed transport. The counter outlives it.
     virtual std::shared_ptr<ITransport> Create(uint16_t mtu, std::shared_ptr<ITrafficCounter> stats,
                                                const Logger& logger) = 0;
 };

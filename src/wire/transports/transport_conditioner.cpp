@@ -50,7 +50,7 @@ void TransportConditioner::Pass(OutgoingPacket packet) {
     reportSent();
 }
 
-/// Returns the callback to make when the packet was dropped on request.
+/// Applies the settings to a packet. Returns the callback to call if the packet was dropped on request.
 std::function<void()> TransportConditioner::Route(OutgoingPacket packet) {
     const std::lock_guard guard(configuration_->lock_);
     Settings& settings = configuration_->settings_;
@@ -97,7 +97,7 @@ void TransportConditioner::ReleaseAllHeldOutgoingPackets() {
 }
 
 void TransportConditioner::Receive(std::vector<ReceivedPacket>& buffer) {
-    const auto self = weak_from_this().lock();  // a handler may drop this transport
+    const auto self = weak_from_this().lock();  // because a handler may release this transport
     if (!configuration_->hasChanged_) return transport_->Receive(buffer);
     const DateTime now = clock_->UtcNow();
     {
@@ -138,7 +138,7 @@ void TransportConditioner::SendDuplicate(DateTime now) {
     transport_->Send(std::move(copy));
 }
 
-/// Also hits the room for the transport's header, which the transport fills in afterwards.
+/// Also damages the space for the transport's header, which the transport overwrites afterwards.
 void TransportConditioner::Tamper(OutOctetStream& packet) {
     const Settings& settings = configuration_->settings_;
     const Condition& conditions = settings.Conditions;

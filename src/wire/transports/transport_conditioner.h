@@ -18,10 +18,10 @@ struct Condition {
     float sendDropRate = 0;
     float receiveDelaySec = 0;
     float receiveDropRate = 0;
-    float sendDuplicateRateSec = 0;  ///< each time this has passed, the last packet goes out again
-    float packetTamperRate = 0;      ///< of packets that are damaged
-    float tamperRate = 0;            ///< of bits that flip in the damaged part
-    float tamperStart = 0;           ///< where the damaged part begins, 0 to 1 of the packet, with its deviation
+    float sendDuplicateRateSec = 0;  ///< interval at which the last packet is sent again
+    float packetTamperRate = 0;      ///< fraction of packets that are damaged
+    float tamperRate = 0;            ///< fraction of bits that are flipped in the damaged part
+    float tamperStart = 0;           ///< mean start of the damaged part, from 0 to 1 of the packet
     float tamperStartDeviation = 0;
 };
 
@@ -31,7 +31,7 @@ class TransportConditioner : public ITransport, public std::enable_shared_from_t
 public:
     struct Settings {
         bool HoldOutgoingPackets = false;
-        bool CanSend = true;  ///< what the conditioner answers, whatever the transport would say
+        bool CanSend = true;  ///< returned by CanSend, whatever the transport would return
         bool DropNextOutPacket = false;
         std::function<void()> OnNextOutPacketDropped;
         std::function<void()> OnNextPacketSentOneShot;  ///< called once, on the thread that sends
@@ -39,8 +39,8 @@ public:
         std::shared_ptr<IRandom> Random = std::make_shared<SystemRandom>();
     };
 
-    /// The settings of all conditioners that a client makes in its life. Any thread may change them. Until the first
-    /// change, the conditioners pass everything on without a lock.
+    /// The settings of all conditioners that a client creates. Any thread may change them. Until the first change, the
+    /// conditioners forward all packets without a lock.
     class Configuration {
     public:
         template <class Edit>
@@ -75,7 +75,7 @@ public:
     void Receive(std::vector<ReceivedPacket>& buffer) override;
     void PrepareDisconnect() override { transport_->PrepareDisconnect(); }
 
-    /// Sends what was held, the oldest first, whether holding is still on or not.
+    /// Sends the held packets, the oldest first, even if HoldOutgoingPackets is still set.
     void ReleaseAllHeldOutgoingPackets();
 
 protected:
@@ -85,7 +85,7 @@ protected:
     };
     struct OutgoingPacket {
         PooledOutStream stream;
-        std::optional<Destination> to;  ///< only for packets of SendTo
+        std::optional<Destination> to;  ///< set only for packets from SendTo
     };
     void Pass(OutgoingPacket packet);
     virtual void Forward(OutgoingPacket packet) { transport_->Send(std::move(packet.stream)); }
@@ -110,12 +110,12 @@ private:
     std::deque<OutgoingPacket> heldOutgoing_;
     std::deque<DelayedPacket<OutgoingPacket>> delayedOutgoing_;
     std::deque<DelayedPacket<ReceivedPacket>> delayedIncoming_;
-    std::vector<uint8_t> lastSent_;  ///< kept while packets are to be duplicated
+    std::vector<uint8_t> lastSent_;  ///< stored only while packets are duplicated
     DateTime lastDuplicateSendTime_;
     std::shared_ptr<Pool<OutOctetStream>> duplicates_;
 };
 
-/// The same for a server's transport. What SendTo sends is neither damaged nor duplicated.
+/// Does the same for a server's transport, but neither damages nor duplicates packets from SendTo.
 class ListenTransportConditioner final : public TransportConditioner, public IListenTransport {
 public:
     template <class Transport, class... Args>

@@ -7,10 +7,10 @@
 namespace tessary {
 namespace {
 
-/// Where a peer sends faster than this, the rest waits in the socket for the next receive step.
+/// If peers send faster than this, the rest stays in the socket until the next receive step.
 constexpr int maxDatagramsPerReceive = 1024;
 
-/// Names are looked up on the spot; the client core has done so before.
+/// Returns the endpoint's address. Blocks to look up a host name, but the client core has already resolved it.
 IPEndpoint Resolve(EndpointData endpoint) {
     if (IPEndpoint::Parse(endpoint.host, 0)) return AddressOf(endpoint);
     const HostLookup found = LookUpHost(endpoint.host);
@@ -116,12 +116,12 @@ void UdpTransport::SendDatagram(OutOctetStream& packet, const IPEndpoint& to, ui
 
     const std::lock_guard guard(sendLock_);
     Socket::Transfer sent = socket_.SendTo(to, packet.Written());
-    // This error tells of an earlier datagram. It has taken the place of this one, which will cause it again, for
-    // Receive to report.
+    // This error belongs to an earlier datagram, and has prevented the sending of this one. Sending it again causes a
+    // new error, which Receive reports.
     if (sent.error == ECONNREFUSED) sent = socket_.SendTo(to, packet.Written());
     if (!socket_.IsOpen()) throw SocketException(sent.error);
-    // A full buffer, a firewall or a missing route lose datagrams here as elsewhere. If that lasts, the time-out tells,
-    // and TCP may still get through.
+    // A full buffer, a firewall or a missing route can lose datagrams here as elsewhere. If that continues, the
+    // connection times out, and TCP may still work.
     if (sent.error) return;
     if (stats_) stats_->TrackOutgoingPacket(end);
 }
@@ -134,7 +134,7 @@ void UdpTransport::Receive(std::vector<ReceivedPacket>& buffer) {
     for (int i = 0; i < maxDatagramsPerReceive && !hasFailed_; ++i) {
         received = socket_.ReceiveFrom(received_, from);
         if (received.error) break;
-        if (received.count > received_.size()) continue;  // it arrived cut
+        if (received.count > received_.size()) continue;  // it was truncated
         const Octets datagram = Octets(received_).first(received.count);
         if (!Accept(datagram, from)) continue;
         PooledInStream stream = streamPool_->Rent();
@@ -156,7 +156,7 @@ void UdpTransport::Receive(std::vector<ReceivedPacket>& buffer) {
     }
 }
 
-/// Datagrams of strangers, of other rooms and of earlier sessions are dropped.
+/// Returns false for datagrams from other senders, of other rooms and of earlier sessions.
 bool UdpTransport::Accept(Octets datagram, const IPEndpoint& from) {
     if (server_ && from != *server_) {
         logger_.Warning(variant_.wrongSender, {{variant_.senderKey, from}, {"expected", *server_}});

@@ -21,7 +21,7 @@ class UdpTransport : public ITransport, public IListenTransport {
 public:
     static constexpr uint32_t HeaderSizeBytes = 4;
 
-    /// The counter may be absent.
+    /// The counter may be null.
     UdpTransport(std::shared_ptr<ITrafficCounter> stats, const Logger& logger,
                  std::shared_ptr<const IDateTimeProvider> clock = SystemDateTimeProvider::Instance());
 
@@ -31,7 +31,7 @@ public:
     uint32_t HeaderSize() const override { return HeaderSizeBytes; }
     std::string Description() const override;
     IPEndpoint LocalEndpoint() const { return socket_.LocalEndpoint(); }
-    /// The address that Open binds to, of the server's family. By default it is any address, and any free port.
+    /// Sets the address to which Open binds, in the server's address family. The default is any address and free port.
     void SetLocalEndpoint(const IPEndpoint& local) { local_ = local; }
 
     void Open(const EndpointData& endpoint, const ConnectionSettings& settings) override;
@@ -42,14 +42,14 @@ public:
     void Receive(std::vector<ReceivedPacket>& buffer) override;
 
 protected:
-    /// What the two UDP transports do not have in common.
+    /// The differences between the two UDP transports.
     struct Variant {
         std::string_view description;
         std::string_view openFailure, listenFailure;
         Warning wrongSender, wrongRoom;
-        std::string_view senderKey, roomKey;  ///< of these warnings' arguments
-        uint32_t uncountedOctets;             ///< of each datagram received, in the statistics
-        bool isConnected;  ///< the socket is connected to the server, so the system reports a closed port
+        std::string_view senderKey, roomKey;  ///< argument names of these warnings
+        uint32_t uncountedOctets;             ///< octets of each received datagram that the statistics omit
+        bool isConnected;  ///< whether the socket is connected to the server, so that the system reports a closed port
         bool logsTimeout;
     };
     static const Variant Standard;
@@ -69,7 +69,7 @@ private:
     const std::shared_ptr<ITrafficCounter> stats_;
     const Logger logger_;
     const std::shared_ptr<Pool<InOctetStream>> streamPool_;
-    const bool isBlocked_;  ///< a developer's switch, to try the fallback to TCP
+    const bool isBlocked_;  ///< a developer option, to test the fallback to TCP
 
     std::atomic<TransportState> state_{TransportState::Closed};
     std::atomic<SessionID> sessionId_{};
@@ -78,9 +78,9 @@ private:
     std::optional<IPEndpoint> server_;  ///< none while listening
     SilenceWatch silence_;
     std::vector<uint8_t> received_;
-    bool hasFailed_ = false;  ///< a socket error was reported
+    bool hasFailed_ = false;  ///< whether a socket error was reported
 
-    std::mutex sendLock_;  ///< held to send and to replace or close the socket
+    std::mutex sendLock_;  ///< held while sending, and while replacing or closing the socket
     Socket socket_;
 };
 
@@ -90,7 +90,7 @@ public:
     using UdpTransport::SendTo;
     using UdpTransport::UdpTransport;
 
-    /// Takes the datagrams of every room, not of the endpoint's alone.
+    /// Receives the datagrams of all rooms, not only of the endpoint's room.
     void ListenToAllRooms(const EndpointData& endpoint, const ConnectionSettings& settings);
     static uint16_t RoomOf(const ReceivedPacket& packet);
     void SendTo(PooledOutStream packet, const IPEndpoint& to, SessionID session, uint16_t roomId) {

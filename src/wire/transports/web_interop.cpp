@@ -38,7 +38,7 @@ Enum ReadEnum(const Json& json, std::initializer_list<std::string_view> names) {
     return static_cast<Enum>(found - names.begin());
 }
 
-/// Logs a part that cannot be read and carries on, so that the connection still learns of its failure.
+/// Logs a part that cannot be read and continues, so that the connection's failure is still reported.
 template <class Read>
 void ReadOrWarn(std::string_view path, Read read) {
     try {

@@ -20,12 +20,11 @@ struct JsError {
 
     int32_t StatusCode = 0;
     std::string ErrorMessage;
-    Response ErrorResponse;  ///< why the server refused, if it said so
+    Response ErrorResponse;  ///< the server's reason, if it gave one
     Type ErrorType = Type::Unknown;
 };
 
-/// The functions that the page implements. Outside a browser there is no page, so by default each of them fails with
-/// "Non WebGL platform".
+/// The functions that the page implements. Outside a browser, each of them throws "Non WebGL platform" by default.
 struct WebBridge {
     using ConnectCallback = void (*)(int32_t id);
     using PacketCallback = void (*)(int32_t id, int32_t length, const uint8_t* octets);
@@ -54,7 +53,7 @@ struct WebCallbacks {
 struct WebInterop {
     /// Returns the connection's id.
     static int32_t InitializeConnection(const WebBridge& bridge, WebCallbacks callbacks);
-    /// Forgets the callbacks. It may be called from one of them.
+    /// Removes the callbacks. One of them may call this.
     static void ReleaseConnection(int32_t id);
 
     // Called by the page.
