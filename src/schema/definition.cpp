@@ -13,7 +13,7 @@ static_assert(std::ranges::is_sorted(project::components, {}, &ComponentType::na
                   std::ranges::is_sorted(project::commands, {}, &CommandType::name),
               "the game's type ids follow the order of the names");
 
-/// Hashes all that two peers must agree on to read each other's records.
+/// Hashes everything on which two peers must agree to read each other's records.
 consteval uint32_t FingerprintOfTypes() {
     uint64_t hash = 0xcbf29ce484222325;  // FNV-1a
     const auto add = [&](auto... numbers) { ((hash = (hash ^ static_cast<uint64_t>(numbers)) * 0x100000001b3), ...); };
@@ -46,7 +46,7 @@ constexpr auto uniqueIdText = FindField<std::string_view>("UniqueID", "uuid");
 constexpr auto tagText = FindField<std::string_view>("Tag", "tag");
 constexpr auto parentEntity = FindField<Entity>("ConnectedEntity", "value");
 
-/// What stands in front of the body of a command or input.
+/// The header before the body of a command or input.
 struct MessageHeader {
     explicit MessageHeader(InProtocolBitStream& stream)
         : entity(stream.ReadEntity()),

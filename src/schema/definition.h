@@ -24,42 +24,42 @@ struct Definition {
     static constexpr std::string_view schemaId = "92f82edabf446ba42e31c884059ee7705f945197";
     static constexpr uint32_t schemaFingerprint = 755080797;
 
-    /// How the toolkit announces the commands 0 to 64. Each command carries its own routing all the same.
+    /// The routing that the toolkit declares for the commands 0 to 64. Each command still contains its own routing.
     static constexpr auto CommandRoutingByType = [] {
         std::array<MessageTarget, 65> routing;
         routing.fill(MessageTarget::All);
         return routing;
     }();
 
-    /// All types; the index of a component is its id.
+    /// These return all types. The index of a component type is its id.
     static std::span<const ComponentType> ComponentTypes();
     static std::span<const CommandType> CommandTypes();
-    /// None for an id or name that no type has.
+    /// These return null for an unknown id or name.
     static const ComponentType* FindComponentType(uint32_t componentType);
     static const ComponentType* FindComponentType(std::string_view name);
     static const CommandType* FindCommandType(uint32_t commandType);
     static const CommandType* FindCommandType(std::string_view name);
-    /// The record's name, or "" for an unknown id.
+    /// Returns the component's name, or "" for an unknown id.
     static std::string_view ComponentNameForTypeId(uint32_t componentType);
-    /// Whether components of this type need the ordered path.
+    /// Whether components of this type must be sent in order.
     static bool IsSendOrderedComponent(uint32_t componentType);
 
-    // Reading. An unknown type id fails with ArgumentOutOfRangeException, a body that ends early with
-    // EndOfStreamException.
+    // Reading. These throw an ArgumentOutOfRangeException for an unknown type id, and an EndOfStreamException for a
+    // body that ends early.
 
-    /// Appends one component, whose body comes next; frames of fields count from the reference frame.
+    /// Reads the body of a component and appends its record. The frames of fields are relative to the reference frame.
     static void ReadComponentUpdate(uint32_t componentType, AbsoluteSimulationFrame referenceSimulationFrame,
                                     InBitStream& stream, std::vector<ComponentRecord>& records);
-    /// One command: target, routing, type id and body.
+    /// Reads a command: target, routing, type id and body.
     static CommandRecord ReadCommand(InBitStream& stream);
-    /// A count in 8 bits and so many commands.
+    /// Reads a count of 8 bits, then that number of commands.
     static std::vector<CommandRecord> ReadCommands(InBitStream& stream);
-    /// As there are no input types, only an empty message can be read.
+    /// Reads an empty message, and throws for any other, because there are no input types.
     static std::vector<InputData> ReadInputs(InBitStream& stream);
 
-    // Writing the body alone. An unknown type id is logged and writes none.
+    // Writing. These write only the body. For an unknown type id, they log an error and write no body.
 
-    /// Returns the bits of the record's FieldsMask that belong to no field. Fails when the record is not of that type.
+    /// Returns the bits of the record's FieldsMask that belong to no field. Throws if the record is not of this type.
     static uint32_t WriteComponentUpdate(const ComponentRecord& record, uint32_t serializeAs, bool isRefSimFrameValid,
                                          AbsoluteSimulationFrame referenceSimulationFrame, OutProtocolBitStream& stream,
                                          const Logger& logger);
@@ -84,7 +84,7 @@ struct Definition {
                                                  AuthorityType authorityType);
     /// The sender sets the target entity.
     static CommandRecord CreateAdoptOrphanCommand();
-    /// None for a command of another type.
+    /// These return none for a command of another type.
     static std::optional<RequestArguments> TryGetAuthorityRequestCommand(const CommandRecord& command);
     static std::optional<TransferArguments> TryGetAuthorityTransferCommand(const CommandRecord& command);
 
@@ -93,7 +93,7 @@ struct Definition {
     static ComponentRecord GenerateTessaryUUIDData(std::string_view uuid, AbsoluteSimulationFrame simulationFrame);
     static ComponentRecord GenerateGlobalQueryComponent();
     static ComponentRecord GeneratePersistenceData();
-    /// The extractors fail for a record of another type. Texts are views into the record.
+    /// The extractors throw for a record of another type. Texts are views into the record.
     static std::string_view ExtractTessaryUUID(const ComponentRecord& record);
     static std::string_view ExtractTessaryTag(const ComponentRecord& record);
     static bool IsConnectedEntity(const ComponentRecord& record);

@@ -19,7 +19,7 @@ struct EntityArchetypeLOD {
     bool IsExcludedComponentType(uint32_t type) const {
         return std::ranges::find(ComponentsExcluded, type) != ComponentsExcluded.end();
     }
-    /// The component that takes the place of this one, if any does.
+    /// Returns the component that replaces this one, if there is one.
     std::optional<uint32_t> SpecializedComponentType(uint32_t baseType) const {
         const auto found = ComponentReplacement.find(baseType);
         return found == ComponentReplacement.end() ? std::nullopt : std::optional(found->second);
@@ -30,7 +30,7 @@ struct EntityArchetypeLOD {
 struct EntityArchetype {
     std::vector<EntityArchetypeLOD> LODs;
 
-    /// The level for a distance; none when even the first one begins further away.
+    /// Returns the level for a distance, or null if even the first one begins further away.
     const EntityArchetypeLOD* LODForDistance(float distance) const {
         for (auto lod = LODs.rbegin(); lod != LODs.rend(); ++lod)
             if (lod->Distance <= distance) return &*lod;

@@ -14,7 +14,7 @@
 /// An unknown name or a wrong value type does not compile.
 namespace tessary {
 
-/// Puts tables behind each other and numbers their rows.
+/// Concatenates tables and numbers their rows.
 template <class Type, size_t... Sizes>
 consteval auto Registered(const std::array<Type, Sizes>&... tables) {
     std::array<Type, (Sizes + ...)> types;

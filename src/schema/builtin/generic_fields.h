@@ -31,7 +31,7 @@ inline constexpr size_t genericFieldCount = [] {
     return count;
 }();
 
-/// The names of all slots behind each other, so that the rows can point to them.
+/// The names of all slots, one after the other. The component types refer to them.
 struct GenericFieldName {
     std::array<char, 24> text{};
     size_t length = 0;
@@ -51,7 +51,7 @@ inline constexpr auto genericFieldNames = [] {
     return names;
 }();
 
-/// Type ids 18 to 152.
+/// The components with the type ids 18 to 152.
 inline constexpr auto genericFields = [] {
     std::array<ComponentType, genericFieldCount> types;
     size_t i = 0;

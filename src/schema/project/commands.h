@@ -59,7 +59,7 @@ inline constexpr auto setQuestVariable = Fields(Field<std::string_view>("key"), 
 inline constexpr auto takeItemSuccess = Fields(Field<std::string_view>("itemId"), Field<std::string_view>("itemName"),
                                                Field<int32_t>("amount"), Field<bool>("uiAlert"));
 
-inline constexpr CommandTraits costly{.cost = 20};  // the game server calls a service, or makes a creature
+inline constexpr CommandTraits costly{.cost = 20};  // the game server calls a service or creates a creature
 inline constexpr CommandTraits assignsMaster{.assignsMaster = true};
 
 inline constexpr auto commands = std::to_array<CommandType>({
@@ -124,7 +124,7 @@ inline constexpr auto commands = std::to_array<CommandType>({
     {record<trainerB, "c1c2dac45083468fa2bb538420cce9bb">, newDamageEvent, SentBy::SimulatorOrHost},
 });
 
-/// Came later: type ids 100 to 104, so that the ids between stay free.
+/// Commands that were added later. They have the type ids 100 to 104, so that 65 to 99 stay free.
 inline constexpr auto companionCommands = std::to_array<CommandType>({
     {record<creatureA1, "AddExp">, addExp, SentBy::SimulatorOrHost},
     {record<creatureA2, "AddExp">, addExp, SentBy::SimulatorOrHost},

@@ -5,7 +5,7 @@
 #include <string_view>
 
 /// The ids of the game's object templates. An id identifies the template's config, its script and its records.
-/// game/templates.cpp defines what the records carry.
+/// game/templates.cpp defines the contents of the records.
 namespace tessary::templates {
 
 inline constexpr std::string_view playerService = "675f19afb6c974753a2d3d75e76acb79";
@@ -14,7 +14,7 @@ inline constexpr std::string_view playerService = "675f19afb6c974753a2d3d75e76ac
 inline constexpr std::string_view trainerA = "861edf5d44f9b4a779d51509bfb5992e";
 inline constexpr std::string_view trainerB = "f64e4f0ce9d8847819b7a0ab515f7ac2";
 
-/// The three of kind A have one shape. B1 also syncs the place of a child, B2 more of its animator.
+/// A1, A2 and A3 have the same records. B1 also syncs the position of a child, B2 more animator parameters.
 inline constexpr std::string_view creatureA1 = "1c748e0c82f5f4534988a68ab5798403";
 inline constexpr std::string_view creatureA2 = "21656eb7f8431443082de9d2546c9462";
 inline constexpr std::string_view creatureA3 = "4c71288b1a094465da0da783c22167d3";
@@ -62,12 +62,13 @@ inline constexpr auto joined = [] {
 
 }  // namespace detail
 
-/// "_<template id>_<suffix>", where the suffix is the number of a group or the id of a command.
+/// The name of a record type: "_<template id>_<suffix>", where the suffix is the number of a group or the id of a
+/// command.
 template <const std::string_view& templateId, detail::Suffix suffix>
 inline constexpr std::string_view record{detail::joined<templateId, suffix>.data(),
                                          detail::joined<templateId, suffix>.size()};
 
-/// The template of the record type with this name; empty for a built-in type.
+/// Returns the template of the record type with this name, or an empty text for a built-in type.
 constexpr std::string_view TemplateOf(std::string_view recordName) {
     return recordName.starts_with('_') ? recordName.substr(1, playerService.size()) : "";
 }

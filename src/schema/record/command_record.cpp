@@ -5,7 +5,7 @@
 namespace tessary {
 namespace {
 
-/// Maps the target; the arguments follow by the same function.
+/// Maps the target of a command. The same function then maps the arguments.
 template <class Map>
 IEntityMapper::Error MapTarget(Entity& target, Map&& map) {
     Entity mapped;

@@ -11,7 +11,7 @@ class CommandRecord : public Record {
 public:
     /// Creates a command with all fields zero, routed to AuthorityOnly. The sender sets the target entity.
     explicit CommandRecord(const CommandType& type) : Record(type) {}
-    /// Addressed to an entity, for All.
+    /// Creates a command to an entity, routed to All.
     CommandRecord(const CommandType& type, tessary::Entity entity)
         : Record(type), Entity(entity), Routing(MessageTarget::All) {}
     CommandRecord(CommandRecord&&) = default;
@@ -31,13 +31,13 @@ public:
         Store<T>(argument.Spec(), value);
     }
 
-    /// Arguments that name this entity become the invalid one. The target stays.
+    /// Replaces arguments that refer to this entity by the invalid entity. Does not change the target.
     void NullEntityRefs(tessary::Entity entity);
-    /// Map the target, then the arguments, and stop at the first failure.
+    /// These map the target, then the arguments, and stop at the first failure.
     IEntityMapper::Error MapToAbsolute(IEntityMapper& mapper);
     IEntityMapper::Error MapToRelative(IEntityMapper& mapper);
 
-    /// The body: the arguments, nothing else.
+    /// Writes the body, which consists only of the arguments.
     void Serialize(OutProtocolBitStream& stream) const;
     void Deserialize(InProtocolBitStream& stream);
 

@@ -9,7 +9,7 @@
 namespace tessary {
 namespace {
 
-/// How far a field is newer than its entity's reference frame, in the 8 bits that it has.
+/// Returns by how many frames a field is newer than its entity's reference frame, limited to 8 bits.
 uint8_t FrameDelta(AbsoluteSimulationFrame frame, AbsoluteSimulationFrame reference) {
     return SaturateCast<uint8_t>(SaturateSubtract(frame.Frame, reference.Frame));
 }

@@ -11,24 +11,24 @@ namespace tessary {
 
 class Logger;
 
-/// Carries the state of one component of an entity between the game and the wire. It holds the field values, the
+/// Carries the state of one component of an entity between the game and the wire. It contains the field values, the
 /// simulation frame of each, and a mask of the fields that are present. This class serves all component types. A record
 /// is a movable value; call Clone to copy it.
 ///     ComponentRecord record(FindComponent("WorldPosition"));
 ///     record.Set(FindField<Vector3>("WorldPosition", "value"), {1, 2, 3}, frame);
 class ComponentRecord : public Record {
 public:
-    /// Every value and frame zero, both masks 0.
+    /// Creates a record whose values, frames and masks are all zero.
     explicit ComponentRecord(const ComponentType& type) : Record(type) {}
-    /// What was moved from is as good as new.
+    /// A moved-from record equals a new one.
     ComponentRecord(ComponentRecord&& other) noexcept;
     ComponentRecord& operator=(ComponentRecord&& other) noexcept;
     ComponentRecord Clone() const { return *this; }
-    /// Back to a new record of this type, for records that are used again. Keeps the memory of long texts.
+    /// Makes this a new record of this type, so that it can be reused. Keeps the memory of long texts.
     void Reset(const ComponentType& type);
 
-    uint32_t FieldsMask = 0;   ///< bit n: the record carries field n
-    uint32_t StoppedMask = 0;  ///< bit n: the value of field n has come to rest
+    uint32_t FieldsMask = 0;   ///< bit n: the record contains field n
+    uint32_t StoppedMask = 0;  ///< bit n: the value of field n has stopped changing
 
     const ComponentType& Type() const { return static_cast<const ComponentType&>(*type_); }
     int32_t PriorityLevel() const { return Type().traits.priority; }
@@ -38,7 +38,7 @@ public:
     int32_t GetFieldCount() const { return static_cast<int32_t>(Fields().size()); }
     bool HasFields() const { return !Fields().empty(); }
 
-    /// The value of a field that the record carries. Get gives zero for one that it does not.
+    /// Returns the value of a field, or none if the record does not contain it. Get returns zero in that case.
     template <class T>
     std::optional<T> TryGet(FieldRef<T> field) const {
         const T value = Get(field);
@@ -50,7 +50,7 @@ public:
         SetUnmarked(field, value, frame);
         FieldsMask |= field.Mask();
     }
-    /// The same with the masks left to the caller.
+    /// Does the same, but does not change the masks.
     template <class T>
     void SetUnmarked(FieldRef<T> field, std::type_identity_t<T> value, AbsoluteSimulationFrame frame) {
         CheckType(field.type);
@@ -63,35 +63,35 @@ public:
         return Frames()[field.index];
     }
 
-    /// Takes over what a newer record of the same type carries. Fails for another type.
+    /// Copies the fields that a newer record contains. Throws if it has another type.
     void MergeWith(const ComponentRecord& newer);
-    /// Always fails.
+    /// Always throws.
     [[noreturn]] int32_t DiffWith(const ComponentRecord& other) const;
 
-    /// The frame of a type whose one field travels with its frame, while that field is present; otherwise none.
+    /// Returns the frame of the first field if it is present and the type has frames, otherwise null.
     const AbsoluteSimulationFrame* GetMinSimulationFrame() const {
         return Type().traits.frames && FieldsMask & 1 ? Frames() : nullptr;
     }
-    /// The frames of all fields; empty for a type whose fields travel without.
+    /// Returns the frames of all fields, or an empty list if the type has no frames.
     std::span<const AbsoluteSimulationFrame> GetSimulationFrames() const;
-    /// Gives every field this frame and marks it present.
+    /// Sets the frame of every field and marks all fields present.
     void ResetFrame(AbsoluteSimulationFrame frame);
 
-    /// Replaces one entity by another wherever it stands, marks those fields present and returns their bits.
+    /// Replaces all references to one entity by another, marks those fields present and returns their bits.
     uint32_t ReplaceReferences(Entity fromEntity, Entity toEntity);
-    /// An entity that cannot be mapped stays as it is.
+    /// These stop at the first entity that cannot be mapped, and leave it unchanged.
     IEntityMapper::Error MapToAbsolute(IEntityMapper& mapper);
     IEntityMapper::Error MapToRelative(IEntityMapper& mapper);
 
-    /// Writes the body: the stopped mask, then each field behind its presence bit, with its frame as the distance from
-    /// the reference frame. Returns the bits of FieldsMask that belong to no field.
+    /// Writes the body: the stopped mask, then a presence bit for each field, and for a present one its frame, relative
+    /// to the reference frame, and its value. Returns the bits of FieldsMask that belong to no field.
     uint32_t Serialize(OutProtocolBitStream& stream, bool isRefSimFrameValid, AbsoluteSimulationFrame reference,
                        const Logger& logger) const;
-    /// Reads the body that comes next into a record that is new or Reset.
+    /// Reads the body from the stream. The record must be new or Reset.
     void Deserialize(InProtocolBitStream& stream, AbsoluteSimulationFrame reference);
 
     std::string ToString() const;
-    /// The same type, masks, frames and values, bit for bit.
+    /// Whether type, masks, frames and values are the same, bit for bit.
     bool operator==(const ComponentRecord& other) const = default;
 
 private:

@@ -11,7 +11,7 @@ public:
     enum class Error : uint8_t { None = 0, EntityNotFound = 1, TooManyEntities = 2 };
 
     virtual ~IEntityMapper() = default;
-    /// On None, mapped holds the id of the other kind.
+    /// If these return None, `mapped` contains the id of the other kind.
     virtual Error MapToAbsoluteEntity(Entity relativeEntity, bool createEntityIfNotFound, Entity& mapped) = 0;
     virtual Error MapToRelativeEntity(Entity absoluteEntity, bool createEntityIfNotFound, Entity& mapped) = 0;
 };

@@ -18,7 +18,7 @@
 /// Every operation on a record (serialising, merging, mapping references, printing, packing) is a loop over that list.
 namespace tessary {
 
-/// What a field can hold. Texts and byte arrays are views into the record, valid until the record changes.
+/// The types of values that a field can have. Texts and byte arrays are views into the record, valid until it changes.
 using FieldTypes = std::tuple<bool, uint8_t, int8_t, int16_t, uint16_t, char16_t, int32_t, uint32_t, int64_t, uint64_t,
                               float, double, Vector2, Vector3, Quaternion, Color, std::string_view, Octets, Entity>;
 /// The index of a type in FieldTypes.
@@ -34,7 +34,7 @@ consteval FieldKind KindOf() {
     }
 }
 
-/// Calls visit(std::type_identity<T>) for the type T of that kind.
+/// Calls visit(std::type_identity<T>) for the type T of this kind.
 template <size_t I = 0, class Visit>
 void WithFieldType(FieldKind kind, Visit&& visit) {
     if constexpr (I < std::tuple_size_v<FieldTypes>) {
@@ -46,8 +46,8 @@ void WithFieldType(FieldKind kind, Visit&& visit) {
 /// Texts and byte arrays vary in length; all other values have a fixed size.
 constexpr bool IsText(FieldKind kind) { return kind == KindOf<std::string_view>() || kind == KindOf<Octets>(); }
 
-/// Of how many numbers of up to 32 bits a value consists. These differ only in the figures of their FieldSpec. All
-/// other values have none.
+/// Returns how many numbers of up to 32 bits a value consists of, or 0 for other values. Fields of such numbers differ
+/// only in the figures of their FieldSpec.
 template <class T>
 consteval uint8_t CountNumbers() {
     if (std::is_same_v<T, Vector2> || std::is_same_v<T, Vector3> || std::is_same_v<T, Color>)
@@ -59,10 +59,10 @@ struct FieldSpec {
     std::string_view name;
     FieldKind kind;
     uint16_t size;            ///< octets in the packed record
-    uint16_t position = 0;    ///< where the value begins in the packed record
-    uint8_t numberCount = 0;  ///< as CountNumbers gives it
-    /// A number goes out as value - offset in so many bits, after it was brought within [min, max]. All but int32_t
-    /// count as the unsigned number that their octets make.
+    uint16_t position = 0;    ///< offset of the value in the packed record
+    uint8_t numberCount = 0;  ///< the result of CountNumbers
+    /// A number is limited to [min, max], then sent as value - offset in this number of bits. Except for int32_t, it is
+    /// treated as the unsigned number with the same bits.
     uint8_t bits = 0;
     int64_t min = 0, max = 0, offset = 0;
 };
@@ -79,7 +79,7 @@ consteval FieldSpec Field(std::string_view name) {
     return field;
 }
 
-/// An integer held within [min, max], in no more bits than that range needs unless more are asked for.
+/// An integer that is limited to [min, max]. It uses the fewest bits for that range, unless a number of bits is given.
 template <class T = int32_t>
 consteval FieldSpec Ranged(std::string_view name, int64_t min, int64_t max, int bits = 0) {
     FieldSpec field = Field<T>(name);
@@ -89,7 +89,7 @@ consteval FieldSpec Ranged(std::string_view name, int64_t min, int64_t max, int 
     return field;
 }
 
-/// An integer that must be within 0 and what so many bits hold; any other fails when written.
+/// An integer from 0 to the maximum for this number of bits. Writing any other value throws.
 consteval FieldSpec Bits(std::string_view name, int bits) {
     FieldSpec field = Field<int32_t>(name);
     field.offset = 0;

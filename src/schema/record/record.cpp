@@ -8,7 +8,8 @@ namespace {
 
 constexpr int32_t quaternionBits = 32;
 
-/// How the values travel that do not consist of numbers of up to 32 bits. Texts are read into the record's own memory.
+/// Writes and reads values that do not consist of numbers of up to 32 bits. Texts are read into the record's own
+/// memory.
 struct OtherValue {
     using Out = OutProtocolBitStream;
     using In = InProtocolBitStream;
@@ -27,7 +28,7 @@ struct OtherValue {
     static void Write(Out& out, Octets value) { out.WriteBytesList(value); }
 };
 
-/// One UTF-16 code unit as UTF-8; half a pair becomes the replacement character.
+/// Appends a UTF-16 code unit as UTF-8. Half of a surrogate pair becomes the replacement character.
 void AppendCharacter(std::string& out, char16_t unit) {
     const uint32_t code = unit >= 0xD800 && unit < 0xE000 ? 0xFFFD : unit;
     if (code < 0x80) {

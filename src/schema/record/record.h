@@ -14,7 +14,7 @@ class OutProtocolBitStream;
 /// The inline storage for the fixed-size values of a record. Only the part in use is cleared, copied and compared.
 class RecordBlock {
 public:
-    static constexpr size_t Capacity = 240;  ///< what the largest type needs
+    static constexpr size_t Capacity = 240;  ///< the size that the largest type needs
 
     explicit RecordBlock(size_t size) : size_(size) { std::memset(data_, 0, size); }
     RecordBlock(const RecordBlock& other) : size_(other.size_) { std::memcpy(data_, other.data_, size_); }
@@ -35,23 +35,23 @@ private:
     alignas(8) std::byte data_[Capacity];
 };
 
-/// The base class of component and command records. It holds a type and a value for each of the type's fields. The
+/// The base class of component and command records. It contains a type and a value for each of the type's fields. The
 /// values are stored in one block that has the layout of the packed record. Strings and byte arrays are concatenated in
-/// a separate string, and the block holds their lengths. A record of any type therefore moves as a whole, and allocates
-/// only for long strings.
+/// a separate string, and the block contains their lengths. A record of any type therefore moves as a whole, and
+/// allocates only for long strings.
 class Record {
 public:
     uint32_t GetComponentType() const { return type_->id; }
     std::span<const FieldSpec> Fields() const { return type_->fields; }
     uint32_t PackedSize() const { return type_->packedSize; }
 
-    /// A value. Fails for a record of another type. Texts and byte arrays are views into the record.
+    /// Returns a value. Throws if the field belongs to another type. Texts and byte arrays are views into the record.
     template <class T>
     T Get(FieldRef<T> field) const {
         CheckType(field.type);
         return Load<T>(field.Spec());
     }
-    /// A field that is found at run time; fails when there is none or when it holds another type of value.
+    /// Finds a field at run time. Throws if there is none, or if it has another type of value.
     template <class T>
     FieldRef<T> FieldAt(size_t index) const {
         if (index >= type_->fields.size() || type_->fields[index].kind != KindOf<T>()) FailField(index);
@@ -67,7 +67,7 @@ public:
             if (field.kind == KindOf<Entity>()) visit(Load<Entity>(field));
     }
 
-    /// The same type and the same values, bit for bit.
+    /// Whether type and values are the same, bit for bit.
     bool operator==(const Record& other) const = default;
 
 protected:
@@ -75,7 +75,7 @@ protected:
     ~Record() = default;
     Record(const Record&) = default;
     Record& operator=(const Record&) = default;
-    /// A record that was moved from has zero values: the lengths in its block must not outlast its texts.
+    /// Moved-from records have zero values, because the lengths in the block must match the texts.
     Record(Record&& other) noexcept : type_(other.type_), block_(other.block_), texts_(std::move(other.texts_)) {
         other.ClearValues();
     }
@@ -87,7 +87,7 @@ protected:
         other.ClearValues();
         return *this;
     }
-    /// Back to zero values. Keeps the memory of long texts.
+    /// Sets the type and makes all values zero. Keeps the memory of long texts.
     void ResetValues(const RecordType& type);
     void CheckType(const RecordType* type) const {
         if (type != type_) FailType(*type);
@@ -115,7 +115,7 @@ protected:
         }
     }
 
-    /// Asks map(entity, mapped) for each entity, puts the mapped one in its place and stops at the first failure.
+    /// Calls map(entity, mapped) for each entity, replaces it by the mapped one and stops at the first failure.
     template <class Map>
     IEntityMapper::Error MapEntities(Map&& map) {
         for (const FieldSpec& field : type_->fields) {
@@ -127,13 +127,13 @@ protected:
         return IEntityMapper::Error::None;
     }
 
-    /// Takes over one value of a record of the same type.
+    /// Copies one value from a record of the same type.
     void CopyField(const Record& from, const FieldSpec& field);
-    /// Appends a value in its text form.
+    /// Appends a value as text.
     void AppendValue(std::string& out, const FieldSpec& field) const;
 
-    // One value on the wire. Numbers are inlined into the loops over the fields, because most fields are numbers. The
-    // streams are template arguments, because their header is too large for this one.
+    // These write and read one value. Numbers are inlined into the loops over the fields, because most fields are
+    // numbers. The streams are template arguments, because their header is too large to include here.
 
     template <class OutStream>
     void WriteField(OutStream& stream, const FieldSpec& field) const {
@@ -145,7 +145,7 @@ protected:
             stream.WriteBits(static_cast<uint32_t>(clamped - field.offset), field.bits);
         }
     }
-    /// Fields are read in their order into a record without texts.
+    /// Reads a field. Fields must be read in their order, into a record without texts.
     template <class InStream>
     void ReadField(InStream& stream, const FieldSpec& field) {
         if (field.numberCount == 0) return ReadOtherField(stream, field);
@@ -161,7 +161,7 @@ private:
         block_.Clear();
         texts_.clear();
     }
-    /// The value, or one of several equal parts.
+    /// Returns the value, or one of its equal parts.
     template <class T>
     T LoadPlain(const FieldSpec& field, size_t part = 0) const {
         T value;
@@ -184,7 +184,7 @@ private:
     }
     void WriteOtherField(OutProtocolBitStream& stream, const FieldSpec& field) const;
     void ReadOtherField(InProtocolBitStream& stream, const FieldSpec& field);
-    /// Where a text begins in texts_: behind those of the fields before it.
+    /// Returns where a text begins in texts_, which is after the texts of earlier fields.
     size_t TextOffset(const FieldSpec& field) const;
     void StoreText(const FieldSpec& field, std::string_view text);
     [[noreturn]] void FailType(const RecordType& expected) const;

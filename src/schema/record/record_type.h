@@ -9,21 +9,21 @@
 namespace tessary {
 
 struct ComponentTraits {
-    bool frames = false;       ///< each field's simulation frame travels with it
-    bool finite = false;       ///< not-a-number and infinity are replaced on the wire
+    bool frames = false;       ///< each field is sent with its simulation frame
+    bool finite = false;       ///< not-a-number and infinity are replaced before sending
     int32_t priority = 100;    ///< weight when a sender ranks pending changes
     int32_t order = 0;         ///< components of an entity are applied in this order, then by type id
-    bool sendOrdered = false;  ///< must travel on an ordered path
+    bool sendOrdered = false;  ///< changes must be sent in order
 };
 
 /// Describes a component or command type. Each type is a row of a table in schema/builtin or schema/project.
 struct RecordType {
     std::string_view name;
     std::span<const FieldSpec> fields;
-    uint32_t id = 0;           ///< given by the registry
+    uint32_t id = 0;           ///< assigned by the registry
     uint32_t packedSize = 0;   ///< octets of the packed record
-    uint32_t blockSize = 0;    ///< octets that a record keeps: the packed record and, for a component, the frames
-    bool hasEntities = false;  ///< some field refers to an entity
+    uint32_t blockSize = 0;    ///< octets in a record's block: the packed record and, for a component, the frames
+    bool hasEntities = false;  ///< whether a field refers to an entity
 
     constexpr RecordType() = default;
     constexpr RecordType(std::string_view name, std::span<const FieldSpec> fields) : name(name), fields(fields) {
@@ -43,9 +43,9 @@ struct ComponentType : RecordType {
         : RecordType(name, fields), traits(traits) {
         blockSize = FramesPosition() + static_cast<uint32_t>(fields.size() * sizeof(int64_t));
     }
-    /// The frames of the fields stand behind the values.
+    /// Returns where the frames of the fields begin, which is after the values.
     constexpr uint32_t FramesPosition() const { return (packedSize + 7) / 8 * 8; }
-    /// The mask of all fields.
+    /// Returns the mask of all fields.
     constexpr uint32_t InitialFieldsMask() const { return static_cast<uint32_t>((uint64_t{1} << fields.size()) - 1); }
 };
 
@@ -53,12 +53,12 @@ struct ComponentType : RecordType {
 enum class SentBy : uint8_t {
     Anybody,
     OwnerOfFirstEntity,  ///< the client with state authority over the first entity argument
-    SimulatorOrHost,     ///< the command speaks in the name of the game server
+    SimulatorOrHost,     ///< a simulator or host, because the command acts for the game server
     Master,              ///< a simulator or host, the owner of the addressed creature, or the owner of its trainer
 };
 
 struct CommandTraits {
-    uint8_t cost = 1;            ///< taken from the allowance of a player who sends the command
+    uint8_t cost = 1;            ///< deducted from the allowance of the player who sends the command
     bool assignsMaster = false;  ///< the addressed entity becomes the trainer of the first entity argument
 };
 
