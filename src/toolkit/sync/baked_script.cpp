@@ -26,7 +26,7 @@ bool FitsField(const engine::ValueType* type, const FieldSpec& field) {
     return data && data->kind == field.kind;
 }
 
-/// One level of detail. A remote copy holds an integer within the bounds that it has on the wire.
+/// Returns data with one level of detail, so that remote copies clamp an integer to the range that is sent.
 BindingArchetypeData ArchetypeDataFor(const Descriptor& descriptor, const FieldSpec& field) {
     BindingArchetypeData data(descriptor.typeData->schemaType, descriptor.valueType, false);
     if (data.IsRangeType()) data.SetRange(field.min, field.max);
@@ -74,7 +74,7 @@ void TessarySyncBaked::Add(const BakedGroup& row, const BakedRows& rows) {
         const FieldSpec& field = record->fields[i];
         const bool isPosition = &component == &engine::Transform::Class() && field.name == "position";
         const std::string_view name = isPosition ? "localPosition" : field.name;
-        // The parameters of an animator are known only to each template.
+        // Animator parameters differ between templates, so BakeBindings checks them.
         if (!component.IsA(engine::Animator::Class())) {
             const engine::Member* const member = component.FindMember(name);
             if (!member || !TypeUtils::IsValidBinding(*member) || !FitsField(member->type, field))
@@ -181,7 +181,7 @@ void BakedScripts::Register(const BakedRows& rows) {
     for (const BakedGroup& row : rows.groups) ScriptOf(row.templateId).Add(row, rows);
     for (const BakedCommand& row : rows.commands) ScriptOf(row.templateId).Add(row);
 
-    // Copies of a template that is complete need not search their components. The others complete themselves.
+    // Copies of these templates need not search their components. The objects of other templates bake themselves.
     for (const auto& config : engine_.Get<TessarySyncConfigRegistry>()) {
         auto* const provider = config ? dynamic_cast<DirectReferenceProvider*>(config->Provider()) : nullptr;
         const engine::Ref<TessarySync> prefab =

@@ -31,28 +31,28 @@ struct BakedPlacement {
     std::string_view templateId, ids;
 };
 /// The synced members of one component: the fields of the record "_<templateId>_<record>", in their order. Occurrence
-/// tells components of one class apart, in hierarchy order.
+/// is the component's index among those of its class, in hierarchy order.
 struct BakedGroup {
     std::string_view templateId, record, component;
     uint8_t occurrence;
     std::string_view ids;
 };
-/// A command, which travels in the record "_<templateId>_<id>". The method is "Class.Method".
+/// A command, which is sent in the record "_<templateId>_<id>". The method is "Class.Method".
 struct BakedCommand {
     std::string_view templateId, id, method, signature;
 };
 
-/// The texts must outlive the engine.
+/// The rows to register. Their strings must outlive the engine.
 struct BakedRows {
     std::span<const BakedPlacement> placements;
     std::span<const BakedGroup> groups;
     std::span<const BakedCommand> commands;
-    /// For members whose record carries frames and whose binding names no settings. Positions have their own, because
-    /// the teleport distance of a rotation is in degrees.
+    /// Used for members whose record has frames and whose binding has no interpolation settings. Positions have their
+    /// own, because the teleport distance of a rotation is in degrees.
     engine::Ref<InterpolationSettings> positionInterpolation, otherInterpolation;
 };
 
-/// The resolved rows of one template. It belongs to the engine's BakedScripts and keeps nothing of any object.
+/// The resolved rows of one template. The engine's BakedScripts owns it. It stores no data of any object.
 class TessarySyncBaked {
 public:
     struct Member {
@@ -66,7 +66,7 @@ public:
     };
     struct Command {
         std::string_view id;
-        const engine::ClassInfo* component;  ///< as the row names it; the receiver may be of a derived class
+        const engine::ClassInfo* component;  ///< the class in the row; the receiver may be of a derived class
         const engine::Method* method;
         const CommandType* type;
     };
@@ -77,13 +77,13 @@ public:
     std::string Name() const;  ///< "TessarySync_<template id>"
     std::span<const Member> Members() const { return members_; }
     std::span<const Command> Commands() const { return commands_; }
-    /// By the guid of its binding; null for a command that the script does not know.
+    /// Finds a command by the guid of its binding. Returns null if the script does not have it.
     const Command* FindCommand(std::string_view guid) const;
 
-    /// Gives an object or a template the bindings that it lacks, and the value bindings their fields. Throws
-    /// InvalidOperationException, and bakes none, when a component or an animator parameter is missing.
+    /// Adds the missing bindings to an object or a template, and assigns the record fields to the value bindings. If a
+    /// component or an animator parameter is missing, assigns none and throws an InvalidOperationException.
     void BakeBindings(TessarySync& sync) const;
-    /// For a new entity with levels of detail. The schema has no archetypes, so all that it gets is a warning.
+    /// Called for a new entity with levels of detail. Only logs a warning, because the schema has no archetypes.
     void CreateEntity(std::string_view archetypeName) const;
 
 private:
@@ -101,16 +101,16 @@ private:
     std::vector<Command> commands_;
 };
 
-/// The scripts of one engine, found as engine.Get<BakedScripts>().
+/// The scripts of one engine, available as engine.Get<BakedScripts>().
 class BakedScripts {
 public:
     explicit BakedScripts(engine::Engine& engine) : engine_(engine) {}
 
-    /// After the classes and the configs are registered, before the first scene. Resolves the rows and makes the
-    /// bindings of the templates that can be loaded at once. What is missing is an InvalidOperationException that names
-    /// template, class and member.
+    /// Resolves the rows, and creates the bindings of the templates that need no asynchronous loading. Call it after
+    /// registering the classes and configs, and before loading the first scene. Throws an InvalidOperationException
+    /// that names the template, class and member if something is missing.
     void Register(const BakedRows& rows);
-    /// By what a template stores as its bakedScriptType; null when there is none.
+    /// Finds a script by the bakedScriptType that a template stores. Returns null if there is none.
     const TessarySyncBaked* Find(std::string_view name) const;
 
 private:

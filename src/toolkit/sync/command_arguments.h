@@ -11,7 +11,7 @@ class BindingOwner;
 
 CommandRecord WriteCommandArguments(const CommandType& type, std::span<const engine::Argument> arguments,
                                     const BindingOwner& owner);
-/// An entity that has no object here gives none.
+/// Reads a reference to an entity without an object on this peer as null.
 ArgumentValues ReadCommandArguments(const CommandRecord& record, const engine::Method& method,
                                     const BindingOwner& owner);
 

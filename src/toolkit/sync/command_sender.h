@@ -26,8 +26,8 @@ struct CommandRequest {
     MessageTarget target;
     CommandArguments arguments;
     ChannelID channel = ChannelID::Default;
-    bool sendToAllBindings = false;               ///< it may be bound on several components, and runs on each
-    const engine::Component* receiver = nullptr;  ///< only that on this component is meant
+    bool sendToAllBindings = false;               ///< whether it runs on all components that bind it
+    const engine::Component* receiver = nullptr;  ///< if set, it runs only on this component
 };
 
 namespace detail {
@@ -68,7 +68,7 @@ public:
         return SendTyped<method>(receiver.OrNull(), target, ChannelID::Ordered, std::forward<Arguments>(arguments)...);
     }
 
-    // By name. "ToChildren" means all components of that class on which the method is bound.
+    // By name. The "ToChildren" functions call the method on all components of the class that bind it.
 
     bool SendCommand(const engine::ClassInfo& type, std::string_view method, MessageTarget target,
                      CommandArguments arguments = {}) {

@@ -9,7 +9,8 @@
 #include "toolkit/sync/command_arguments.h"
 #include "toolkit/sync/tessary_sync.h"
 
-// No log line here holds the value of an argument, save the name of an object: a command may carry a password.
+// The log lines of this file contain no argument values except the names of objects, because a command may contain a
+// password.
 namespace tessary {
 namespace {
 
@@ -82,7 +83,7 @@ bool CommandsHandler::SendCommand(const CommandRequest& request) {
     for (Command& command : commands)
         if (!MakeRecord(request, command, to)) return false;
 
-    // From here on game code runs. It may take the object from its bridge, while the entity lives on.
+    // Game code runs from here on. It may remove the object from its bridge while the entity still exists.
     const engine::Ref<TessaryBridge> bridge = sync_.TessaryBridge();
     const Entity entity = sync_.EntityID();
     for (Command& command : commands) {
@@ -238,7 +239,8 @@ bool CommandsHandler::ValidateReceivers(const CommandRequest& request, const Com
 bool CommandsHandler::MakeRecord(const CommandRequest& request, Command& command, SendTo to) const {
     if (command.type) {
         if (to.self && command.type->sentBy == SentBy::OwnerOfFirstEntity && !OwnsFirstObject(request)) return false;
-        // Also for this peer alone, so that the method gets what it would get over the network.
+        // Written even if only this peer runs the command, so that the method receives the same values as over the
+        // network.
         command.record = WriteCommandArguments(*command.type, request.arguments, sync_);
         return true;
     }
@@ -251,7 +253,8 @@ bool CommandsHandler::MakeRecord(const CommandRequest& request, Command& command
     return command.record.has_value();
 }
 
-/// The server asks this of a command that travels. One that runs here would pass by it.
+/// Whether this peer owns the first object among the arguments. The server checks this too, but only for commands that
+/// are sent to it.
 bool CommandsHandler::OwnsFirstObject(const CommandRequest& request) const {
     for (const engine::Argument& argument : request.arguments) {
         const ReferenceKind kind = TypeUtils::GetReferenceKind(argument.type);
@@ -267,7 +270,7 @@ bool CommandsHandler::OwnsFirstObject(const CommandRequest& request) const {
 
 bool CommandsHandler::Send(const CommandRequest& request, const engine::Ref<TessaryBridge>& bridge, Entity entity,
                            CommandRecord record) const try {
-    // The client would drop both of these without a word.
+    // In both of these cases, the client would drop the command without a log message.
     ClientCore* const client = bridge ? bridge->Client() : nullptr;
     if (!client || !client->EntityExists(entity)) {
         sync_.GetLogger().Warning(Warning::ToolkitGenericCommandSendNotExist,
@@ -340,7 +343,7 @@ void CommandsHandler::HandleGenericCommand(std::string_view commandGuid, Message
         method->Call(*receiver, values->Arguments());
 }
 
-/// The target is the sender's word; the routing is what the command has here.
+/// Whether this peer's routing of the command allows the target, which the sender chose.
 bool CommandsHandler::AcceptsRouting(MessageTarget target, MessageTarget routing) const {
     if (CanRouteMessage(target, routing)) return true;
     sync_.GetLogger().Warning(Warning::ToolkitSyncCommandInvalidRouting,

@@ -20,23 +20,23 @@ class CommandsHandler {
 public:
     explicit CommandsHandler(TessarySync& sync) : sync_(sync) {}
 
-    /// Only the routing AuthorityOnly refuses anything.
+    /// Whether the routing of a command allows the target. Only AuthorityOnly excludes targets.
     static bool CanRouteMessage(MessageTarget target, MessageTarget routing);
 
-    /// All that can refuse the command is asked before it runs anywhere.
+    /// Completes all checks of the command before it runs on any peer.
     bool SendCommand(const CommandRequest& request);
     void HandleCommand(const CommandRecord& command, MessageTarget target);
     void HandleGenericCommand(std::string_view commandGuid, MessageTarget target, Octets data,
                               std::span<const Entity> entityIDs);
 
 private:
-    /// A method on one component, and how it travels.
+    /// A method of one component, and how the call is sent.
     struct Command {
         engine::Ref<engine::Component> receiver;
         const engine::Method* method;
         MessageTarget routing;
-        const Binding* binding;   ///< good until game code runs
-        const CommandType* type;  ///< null on the reflection path
+        const Binding* binding;   ///< valid until game code runs
+        const CommandType* type;  ///< null if the object uses reflection
         std::optional<CommandRecord> record;
     };
     using Commands = std::vector<Command>;
@@ -44,7 +44,7 @@ private:
         bool self, others;
     };
 
-    // Each of these logs why it answers none, nothing or false.
+    // Each of these logs the reason if it returns no commands, no target or false.
     Commands FindBaked(const CommandRequest& request) const;
     Commands FindReflected(const CommandRequest& request) const;
     bool ValidateEntities(const CommandRequest& request) const;

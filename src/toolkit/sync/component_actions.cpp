@@ -16,7 +16,7 @@ T& ComponentAs(engine::Component& component) {
     throw InvalidCastException(Format("A {0} is no {1}", component.GetClass().fullName, T::Class().fullName));
 }
 
-/// Of an action that has no settings beyond those of its base.
+/// Returns the description of an action without settings of its own.
 template <class Action, class Base>
 const engine::ClassInfo& PlainActionClass() {
     static const engine::ClassInfo info =

@@ -17,14 +17,14 @@ public:
     static const engine::ClassInfo& Class();
     virtual ~ComponentAction() = default;
 
-    // Called only while the component lives.
+    // Called only while the component exists.
     virtual void OnAuthority() {}
     virtual void OnRemote() {}
 
     engine::Ref<engine::Component> component;
 };
 
-// The component is switched off on remote copies. The last two fail for a component of another kind.
+// These disable the component on remote copies. The last two throw if it is not a collider or a renderer.
 
 class DisableBehaviourComponentAction : public ComponentAction {
 public:
@@ -52,7 +52,8 @@ private:
     engine::Component& Target() const override;
 };
 
-// The body of a remote copy is moved by what arrives, not by physics. A component of another kind is left alone.
+// These make the body of a remote copy kinematic, so that it is moved by received updates, not by physics. They ignore
+// components of other classes.
 
 class KinematicComponentAction : public ComponentAction {
 public:

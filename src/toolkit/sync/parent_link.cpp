@@ -24,7 +24,7 @@ bool HangsBelow(Ref<Transform> transform, const Transform& ancestor) {
     return static_cast<bool>(transform);
 }
 
-/// Counts the transform itself, and stops counting beyond the limit.
+/// Returns the number of levels from the transform down, including its own. Stops counting beyond the limit.
 int LevelsBelow(const Transform& transform, int limit) {
     int below = 0;
     if (limit > 0)
@@ -33,14 +33,14 @@ int LevelsBelow(const Transform& transform, int limit) {
     return below + 1;
 }
 
-bool MayHang(const Transform& child, Ref<Transform> parent) {
+bool CanAttach(const Transform& child, Ref<Transform> parent) {
     int free = ParentLink::MaxLevels;
     for (; parent && free > 0; parent = parent->Parent(), --free)
         if (&*parent == &child) return false;
     return LevelsBelow(child, free) <= free;
 }
 
-/// Goes through a carrier, because the old scene may be unloading and would deactivate the object as a root.
+/// Uses a temporary carrier object, because the old scene may be unloading and would deactivate a new root.
 void DetachAndKeepAcrossLoads(Transform& transform) {
     engine::SceneObject& carrier = transform.GetEngine().Create("Carrier");
     transform.GetEngine().scenes.KeepAcrossLoads(carrier);
@@ -72,7 +72,7 @@ void ParentLink::Reset() {
 }
 
 void ParentLink::OnStateGained() {
-    // What was received counts as sent. A link that cannot be applied here is corrected with the next send.
+    // The received link counts as sent. If it could not be applied on this peer, the next send corrects it.
     isPending_ = false;
     lastSent_ = MeasureRelative();
 }
@@ -81,7 +81,7 @@ bool ParentLink::HasUnknownParent() const { return !connected_ && NetworkedParen
 
 void ParentLink::OnStateLost() {
     if (HasUnknownParent()) {
-        SetParent({});  // as it is for the new holder
+        SetParent({});  // as on the new owner, which does not know the parent
         linkedParent_ = nullptr;
     }
     lastReceivedParent_ = TransformParent();
@@ -99,25 +99,27 @@ void ParentLink::Detach(const Transform& ending) {
     if (!sync_.IsAlive() || !HangsBelow(TransformParent(), ending)) return;
     const Ref<Transform> oldSpace = Space();
     SetParent({});
-    // The connection may have come while the ending parent kept this object from binding.
+    // The bridge may have connected while the ending parent prevented this object from binding.
     if (!sync_.IsSynchronizedWithNetwork()) return sync_.HandleConnected();
-    // At once, while the old parent can still be measured.
+    // Send now, while the transform of the old parent is still available.
     if (!isRemote) return SendConnectedEntity();
     if (sync_.HasLeftGroup()) {
-        // If the group was only out of sight, it comes back with another object for this id. The group itself is not
-        // forgotten: if this peer gains the child first, it must tell the server that the child has left.
+        // If the group has only left the live query, it returns with another object for this id. Don't clear group_
+        // here: if this peer gains authority over the child first, it must report to the server that the child has
+        // left.
         sync_.uniquenessType = UniquenessType::AllowDuplicates;
         sync_.SetManualUniqueId({});
     }
     linkedParent_ = nullptr;
     if (std::exchange(connected_, nullptr)) didChangeParent_ = true;
-    TransformSamplesCoordinateSystem(oldSpace, {}, !isPending_);  // the newest sample came with the waiting link
+    TransformSamplesCoordinateSystem(oldSpace, {}, !isPending_);  // the newest sample belongs to the pending link
 }
 
 // With state authority.
 
 void ParentLink::SendConnectedEntity() {
-    // Regardless of the link: the group may have ended since, or the object may have left before its first link.
+    // This does not depend on the link: the group may have been destroyed since, or the object may have left it before
+    // its first link.
     if (sync_.HasLeftGroup() && sync_.Updater().CanSendUpdates()) {
         sync_.LeaveGroup();
         ClientCore& client = *sync_.TessaryBridge()->Client();
@@ -222,26 +224,27 @@ void ParentLink::Apply() {
     const bool isFirst = !std::exchange(hasShownSamples_, true);
     if (const Ref<TessaryNode>& node = sync_.Node()) {
         node->ApplyBindings();
-        if (node->HasNewPath() && connected_) isPending_ = true;  // the path may come in a packet of its own
+        if (node->HasNewPath() && connected_) isPending_ = true;  // the path may arrive in a separate packet
     }
     if (!isPending_ || !sync_.TessaryBridge()) return;
-    // The root of a group may have been out of sight for a moment. Its child belongs to the object that it came with.
+    // The link is invalid if the root of a group has left the live query for a moment. The child then stays below the
+    // object with which it was created.
     const bool staysInGroup = linked_ && !linked_->IsValid() && sync_.IsChildFromSyncGroup();
     const Ref<TessarySync> parent =
         staysInGroup ? NetworkedParent() : sync_.TessaryBridge()->EntityIdToTessarySync(LinkedEntity());
-    // A circle may be a passing one: two objects have changed places, and the other is still to move.
-    if (LinkedEntity().IsValid() && !(parent && MayHang(sync_.GetTransform(), parent->GetTransform()))) return;
+    // A cycle may be temporary: two objects may have swapped places, and the other has not moved yet.
+    if (LinkedEntity().IsValid() && !(parent && CanAttach(sync_.GetTransform(), parent->GetTransform()))) return;
 
     const Ref<Transform> oldSpace = Space();
     isPending_ = false;
     if (std::exchange(connected_, parent) != parent && sync_.Node()) sync_.Node()->ForgetAppliedPath();
-    Hang(oldSpace);
+    Attach(oldSpace);
     linkedParent_ = Space();
     if (!isFirst) TransformSamplesCoordinateSystem(oldSpace, Space(), false);
     didChangeParent_ |= oldSpace != Space();
 }
 
-void ParentLink::Hang(const Ref<Transform>& oldSpace) {
+void ParentLink::Attach(const Ref<Transform>& oldSpace) {
     if (const Ref<TessaryNode>& node = sync_.Node()) return node->UpdateHierarchy();
     const Ref<Transform> target = connected_ ? &connected_->GetTransform() : nullptr;
     if (oldSpace == target) return;

@@ -19,25 +19,26 @@ class TessarySync;
 /// owner sends an update.
 class ParentLink {
 public:
-    /// A copy waits with a link that would make the hierarchy deeper, for the engine's work grows with the depth.
+    /// A remote copy postpones a link that would make the hierarchy deeper, because the engine's work grows with the
+    /// depth.
     static constexpr int MaxLevels = 128;
 
     explicit ParentLink(TessarySync& sync) : sync_(sync) {}
 
     const engine::Ref<TessarySync>& ConnectedEntity() const { return connected_; }
-    /// A received change is not applied yet.
+    /// Whether a received change has not been applied yet.
     bool ChangedConnection() const { return isPending_; }
-    /// The entity that the server has as the parent, applied here or not; invalid for none.
+    /// Returns the parent entity as the server knows it, even if it is not applied yet, or the invalid entity.
     Entity LinkedEntity() const { return linked_.value_or(Entity::InvalidRelative); }
-    /// It hangs on a networked object of which the other peers are not told, for instance one without an entity.
+    /// Whether its parent is networked but cannot be sent, for instance because it has no entity.
     bool HasUnknownParent() const;
 
-    /// The object was bound or unbound.
+    /// Forgets the link. Called after the object was bound or unbound.
     void Reset();
     void OnStateGained();
     void OnStateLost();
     void SetParent(const engine::Ref<engine::Transform>& parent);
-    /// An object above it is about to go, and this one stays where it is in the world.
+    /// Detaches the object from an ancestor that is being disabled or destroyed. It keeps its place in the world.
     void Detach(const engine::Transform& ending);
 
     // With state authority.
@@ -46,18 +47,19 @@ public:
 
     // On a remote copy.
 
-    /// The record of the link; null for its removal.
+    /// Stores the received record of the link, or null for its removal, until Apply.
     void Receive(const ComponentRecord* link);
-    /// Applies what was received, as soon as the parent has an object here and that makes no circle and no deep chain.
+    /// Applies the received link once the parent has an object on this peer, and the hierarchy would have neither a
+    /// cycle nor too many levels.
     void Apply();
-    /// Whether Apply has moved the object since the last question.
+    /// Whether Apply or Detach has changed the parent since the last call.
     bool TakeDidChangeParent() { return std::exchange(didChangeParent_, false); }
-    /// Warns once when local code has hung the object elsewhere.
+    /// Logs a warning, once for each parent, if local code has changed the parent.
     void ValidateConnectedEntity();
 
 private:
-    /// The object's direct parent as seen from the parent entity's object. The position is not rotated, and the scale
-    /// is a difference.
+    /// The placement of the object's direct parent relative to the parent entity's object. Position and scale are
+    /// differences of the world values.
     struct Relative {
         Vector3 position{0, 0, 0};
         Quaternion rotation = engine::noRotation;
@@ -65,31 +67,31 @@ private:
     };
 
     engine::Ref<engine::Transform> TransformParent() const;
-    /// What position and rotation are measured from; none for the world.
+    /// Returns the transform to which position and rotation are relative, or null for the world.
     engine::Ref<engine::Transform> Space() const { return connected_ ? TransformParent() : nullptr; }
-    /// The networked object above it that a link can name. That may still lack an entity.
+    /// Returns the nearest networked ancestor, or null if a link cannot refer to it. It may not have an entity yet.
     engine::Ref<TessarySync> NetworkedParent() const;
     void WarnOfUnsupportedParent() const;
     void Relink(const engine::Ref<TessarySync>& parent);
     Relative MeasureRelative() const;
     void SendRecord(bool isNewParent);
-    void Hang(const engine::Ref<engine::Transform>& oldSpace);
+    void Attach(const engine::Ref<engine::Transform>& oldSpace);
     void TransformSamplesCoordinateSystem(const engine::Ref<engine::Transform>& oldSpace,
                                           const engine::Ref<engine::Transform>& newSpace, bool lastSampleToo);
 
     TessarySync& sync_;
     engine::Ref<TessarySync> connected_;
-    /// None without a link. The invalid entity when it named a parent that is gone: the holder must then tell the
-    /// place.
+    /// The parent entity of the link, or none without a link. It is the invalid entity if the parent no longer exists.
+    /// The owner must then send where the object is.
     std::optional<Entity> linked_;
-    engine::Ref<engine::Transform> linkedParent_;  ///< where the object hung when the link was last sent or applied
+    engine::Ref<engine::Transform> linkedParent_;  ///< the object's parent when the link was last sent or applied
     Relative lastSent_;
 
     // On a remote copy.
     bool isPending_ = false;
     bool didChangeParent_ = false;
-    bool hasShownSamples_ = false;  ///< before that, all that has arrived belongs to the parent that came with it
-    engine::Ref<engine::Transform> lastReceivedParent_;  ///< hanging there is no fault of the local game
+    bool hasShownSamples_ = false;  ///< if false, the received samples are already relative to the received parent
+    engine::Ref<engine::Transform> lastReceivedParent_;  ///< the parent that ValidateConnectedEntity expects
     std::optional<engine::Ref<engine::Transform>> lastValidatedParent_;
 };
 

@@ -12,12 +12,12 @@
 namespace tessary {
 namespace {
 
-/// "01-2A-FF-00"
+/// Returns an id such as "01-2A-FF-00".
 std::string IdOfChild(Octets ids, size_t index) {
     return InOctetStream(ids.subspan(index * PrefabSyncGroup::IdByteLen, PrefabSyncGroup::IdByteLen)).ToString();
 }
 
-/// False for a child that was destroyed, or hung elsewhere.
+/// Whether the child still exists and is still below its group.
 bool IsHere(const engine::Ref<TessarySync>& child) { return child && child->IsChildFromSyncGroup(); }
 
 }  // namespace
@@ -54,15 +54,16 @@ void PrefabSyncGroup::OnEnabled() {
     MakeIds();
 }
 
-/// Another object may become the next copy of the same group, and its children need these ids.
+/// Clears the ids of the children, because another object may become the next copy of the same group, and its children
+/// need these ids.
 void PrefabSyncGroup::OnDisabled() {
     if (GetObject().IsActive()) return;
     for (const engine::Ref<TessarySync>& child : *childTessarySyncs_)
         if (IsHere(child)) child->SetManualUniqueId({});
 }
 
-/// A new entity of the root gets a new copy on the other peers. With the old ids, the children of the old copy, which
-/// is still there, would take the entities that are meant for those of the new one.
+/// Generates new ids if the root has a new entity, because the other peers create a new copy for it. With the old ids,
+/// the children of the old copy, which still exists, would take the entities that are meant for those of the new one.
 void PrefabSyncGroup::OnRootBound() {
     const NetworkEntityState* const state = sync_ ? sync_->EntityState().get() : nullptr;
     if (std::exchange(wasBound_, true) && IsActive() && state && !state->NetworkInstantiated) MakeIds();
@@ -84,7 +85,7 @@ void PrefabSyncGroup::OnReceivedIds(const std::vector<uint8_t>&, const std::vect
     if (count > 0) AdoptIds();
 }
 
-/// A child that gets another id belongs to another entity.
+/// Gives the children their ids. A child whose id changes belongs to another entity, so it is switched off first.
 void PrefabSyncGroup::AdoptIds() {
     if (ids.size() / IdByteLen > childTessarySyncs_->size()) return;  // OnReceivedIds has logged that
     for (size_t i = 0; i < std::min(ids.size() / IdByteLen, childTessarySyncs_->size()); ++i) {
@@ -124,12 +125,13 @@ bool PrefabSyncGroup::IsFromNetwork() const {
     return state && state->NetworkInstantiated && !state->IsMyClientConnection();
 }
 
-/// Only the peer that has made the ids makes entities for them, and only once.
+/// Enables each child as soon as its entity has arrived. Only the peer that generated the ids creates the entities, and
+/// only once.
 engine::Routine PrefabSyncGroup::EnableChildren(bool hasNewIds) {
     for (bool someWait = true; someWait; hasNewIds = false) {
         co_await engine::NextFrame();
         if (!sync_ || sync_->Updater().TaggedForNetworkedDestruction) continue;
-        // Not left to the callback, which is not called while this peer holds the root.
+        // OnReceivedIds is not enough, because it is not called while this peer owns the root.
         AdoptIds();
         const bool makesEntities = hasNewIds && !IsFromNetwork();
         someWait = false;
@@ -142,7 +144,7 @@ engine::Routine PrefabSyncGroup::EnableChildren(bool hasNewIds) {
                 someWait = true;
                 continue;
             }
-            // The root may be in a scene that no bridge serves, as a connection object is.
+            // The root may be in a scene without a bridge, for instance if it is a connection object.
             std::optional<InstantiationScope> scope;
             if (bridge) scope.emplace(*bridge, bridge->InstantiationScene());
             child->SetEnabled(true);

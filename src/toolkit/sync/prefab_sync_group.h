@@ -22,13 +22,13 @@ public:
     void OnEnabled() override;
     void OnDisabled() override;
     void OnReceivedIds(const std::vector<uint8_t>& oldIds, const std::vector<uint8_t>& newIds);
-    /// The child has lost its entity. Its object stays with the group, and waits for that entity to come back.
+    /// Disables a child that has lost its entity. Its object stays in the group and waits for the entity to return.
     void SwitchOff(TessarySync& child);
-    /// False for a group with a child that has gone, or waits for an instantiator that has put it away. Such a group
-    /// must not become the copy of another entity, because that would miss the child.
+    /// Whether the object can become the copy of another entity. A group cannot if one of its children has left it, was
+    /// destroyed or was deactivated by an instantiator, because the new copy would lack that child.
     static bool IsReusable(const engine::SceneObject& object);
 
-    std::vector<uint8_t> ids;  ///< in the order of the children
+    std::vector<uint8_t> ids;  ///< the ids of all children, in their order
 
 private:
     bool IsComplete() const;
@@ -40,11 +40,11 @@ private:
     bool IsFromNetwork() const;
 
     engine::Ref<TessarySync> sync_;
-    /// In the order of the hierarchy, which all peers share. One that is destroyed keeps its place. They are found
-    /// once: what is hung on the group later lives a life of its own.
+    /// The children in hierarchy order, which is the same on all peers. A destroyed child keeps its place. The list is
+    /// filled once, so objects that are attached later do not belong to the group.
     std::optional<std::vector<engine::Ref<TessarySync>>> childTessarySyncs_;
     engine::RoutineHandle routine_;
-    bool wasBound_ = false;  ///< the root has had an entity since the group was enabled
+    bool wasBound_ = false;  ///< whether the root has had an entity since the group was enabled
 };
 
 }  // namespace tessary

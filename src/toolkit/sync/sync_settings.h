@@ -9,18 +9,18 @@ namespace tessary {
 
 /// Which peers create the entity of an object that is placed in a scene. ServerSide: only a simulator or a host.
 TESSARY_ENUM(SimulationType, int32_t, ClientSide = 0, ServerSide = 2, ServerSideWithClientInput = 3)
-/// How the holder answers a request for authority: never, as game code decides, or always.
+/// How the owner answers authority requests: it rejects them, lets game code decide, or accepts them.
 TESSARY_ENUM(AuthorityTransferType, int32_t, NotTransferable = 0, Request = 1, Stealing = 2)
-/// Whether the entity goes with its holder or stays as an orphan.
+/// Whether the entity is destroyed when its owner disconnects, or remains as an orphan.
 TESSARY_ENUM(LifetimeType, int32_t, SessionBased = 0, Persistent = 1)
 TESSARY_ENUM(OrphanedBehavior, int32_t, DoNothing = 0, AutoAdopt = 1)
 TESSARY_ENUM(UniquenessType, int32_t, AllowDuplicates = 0, NoDuplicates = 1)
-/// What becomes of a unique object when another peer was first with its id: it waits for that entity, or it goes.
+/// Whether a unique object waits for the entity of another peer that used its id first, or is destroyed.
 TESSARY_ENUM(UniqueObjectReplacementStrategy, int32_t, Replace = 0, Destroy = 1)
-/// Which later object may take an entity that has got none: any of its template, or that with its unique id.
+/// Which later object may take a received entity without an object: any of its template, or the one with its unique id.
 TESSARY_ENUM(UnsyncedNetworkEntityPriority, int32_t, AssetId = 0, UniqueId = 1)
-/// How a received position or rotation reaches a rigid body: past it on the transform, as a move of the body, or as an
-/// event for game code.
+/// How a received position or rotation is applied to a rigid body: by setting the transform, by moving the body, or by
+/// raising an event for game code.
 TESSARY_ENUM(RigidbodyMode, int32_t, Direct = 0, Interpolated = 1, Manual = 2)
 TESSARY_ENUM(FloatingOriginMode, int32_t, DontMoveWithFloatingOrigin = 0, MoveWithFloatingOrigin = 1)
 

@@ -40,7 +40,7 @@ void TessarySyncUpdater::Reset() {
     queuedUpdates_ = sync_.EntityState() ? &sync_.GetEngine().Get<QueuedUpdates>() : nullptr;
     lastSerializedTag_.clear();
     lastSerializedTessaryUUID_ =
-        sync_.EntityState() ? sync_.EntityState()->TessaryUUID : "";  // the entity began with it
+        sync_.EntityState() ? sync_.EntityState()->TessaryUUID : "";  // the entity was created with it
     initialSampleDone_ = initialSyncDone_ = false;
     members_.Restart();
     parent_.Reset();
@@ -48,7 +48,7 @@ void TessarySyncUpdater::Reset() {
 
 void TessarySyncUpdater::OnStateGained() {
     const Epoch::Watch binding(sync_.binding_);
-    parent_.Apply();  // the newest position belongs to the newest parent
+    parent_.Apply();  // because the newest position is relative to the newest parent
     if (binding.HasEnded()) return;
     parent_.OnStateGained();
     members_.ResetLastSentData();
@@ -76,7 +76,7 @@ void TessarySyncUpdater::ApplyUpdate(const ComponentChanges& changes, uint32_t l
 
 void TessarySyncUpdater::ApplyComponentChanges(const ComponentChanges& changes) {
     if (changes.Count() == 0) return;
-    // Authority may arrive before the object, or before the last of the former holder's changes.
+    // Authority may arrive before the object, or before the last changes of the former owner.
     const bool isOwn = sync_.HasStateAuthority();
     if (isOwn) sync_.ResetInterpolation(false);
     const Epoch::Watch binding(sync_.binding_);
@@ -182,7 +182,7 @@ void TessarySyncUpdater::OnConnectedEntityChanged() {
 void TessarySyncUpdater::SyncAndSend(const StageTime& time) {
     const Epoch::Watch binding(sync_.binding_);
     if (sync_.HasStateAuthority()) {
-        // A position must not go out ahead of the parent that the object got after its Sample stage.
+        // If the parent has changed since the Sample stage, it must be sent before the position.
         parent_.SendConnectedEntity();
         if (binding.HasEnded()) return;
         SendTag();
@@ -201,7 +201,7 @@ void TessarySyncUpdater::SendComponentUpdates(const StageTime& time, bool force)
     if (!sync_.EntityState()) return;
     const bool hasNewId = sync_.EntityState()->TessaryUUID != lastSerializedTessaryUUID_;
     if (!(force || hasNewId || members_.IsAnyDue(time.seconds)) || !CanSendUpdates()) return;
-    // The fixed step samples before it moves the object, so what it has belongs to the frame before.
+    // The fixed step samples before it moves the object, so the samples belong to the previous frame.
     const bool isBehind = sync_.InterpolationLocationConfig() == InterpolationLoop::FixedUpdate;
     const AbsoluteSimulationFrame frame = time.frame.Frame - isBehind;
 
@@ -218,7 +218,7 @@ void TessarySyncUpdater::SendComponentUpdates(const StageTime& time, bool force)
 void TessarySyncUpdater::SendAllBeforeTransfer() {
     if (!CanSendUpdates()) return;
     parent_.SendConnectedEntity();
-    sync_.ResetInterpolation(false);  // so that the values of this moment go out, not those of the frame's beginning
+    sync_.ResetInterpolation(false);  // so that the current values are sent, not those from the start of the frame
     SendTag();
     ManuallySendAllChanges(true);
 }

@@ -24,18 +24,18 @@ public:
 
     SyncedMembers& Members() { return members_; }
     ParentLink& Parent() { return parent_; }
-    /// Bound, with state authority, and not in the middle of handing that over.
+    /// Whether the object is bound, and this peer has state authority and is not transferring it.
     bool CanSendUpdates() const;
 
-    /// The object was bound or unbound: what was sent and received counts no longer.
+    /// Forgets all sent and received data. Called after the object was bound or unbound.
     void Reset();
-    /// The object goes on from what it has received, and sends none of that back.
+    /// Continues from the received state without sending it back.
     void OnStateGained();
     void OnStateLost();
 
     // The stages.
 
-    /// What has arrived: removed components first, then changed ones, then the level of detail.
+    /// Applies a received update: removed components first, then changed ones, then the level of detail.
     void ApplyUpdate(const ComponentChanges& changes, uint32_t lod);
     void InterpolateBindings(const StageTime& time);
     void InvokeCallbacks();
@@ -45,12 +45,12 @@ public:
     // Outside the stages.
 
     void PerformInterpolationOnAllBindings();
-    /// Brings the next holder of the authority up to date.
+    /// Sends the current state, so that the next owner continues from it.
     void SendAllBeforeTransfer();
     void ManuallySendAllChanges(bool sampleValuesBeforeSending);
-    /// Sends the position now, changed or not. False when it is not synced.
+    /// Sends the position now, even if it has not changed. Returns false if it is not synced.
     bool TryFlushPosition(bool sampleValueBeforeSending);
-    /// Position, rotation and scale mean something else from now on.
+    /// Marks position, rotation and scale to be sent again, because they are now relative to another parent.
     void OnConnectedEntityChanged();
 
 private:
@@ -68,7 +68,7 @@ private:
     TessarySync& sync_;
     SyncedMembers members_;
     ParentLink parent_;
-    RecordList* queuedUpdates_ = nullptr;  ///< the engine's one list
+    RecordList* queuedUpdates_ = nullptr;  ///< shared by all objects of the engine
     std::string lastSerializedTag_;
     std::string lastSerializedTessaryUUID_;
     bool initialSampleDone_ = false;

@@ -47,7 +47,7 @@ void TessaryNode::DidSendConnectedEntity(const engine::Ref<TessarySync>& parentE
                                               {{"gameObject", Name()}, {"maxPathSize", MaxPathSize}});
         path.clear();
     }
-    // The counter may have come from a peer, so it wraps.
+    // The counter may have been received from a peer, so it must wrap around without an overflow.
     lastAppliedPathDirtyCounter_ = pathDirtyCounter = static_cast<int32_t>(static_cast<uint32_t>(pathDirtyCounter) + 1);
     Sync().Updater().Members().MarkAsReadyToSend(*this);
 }
@@ -72,7 +72,7 @@ engine::Transform& TessaryNode::ChildAtPath(engine::Transform& start) const {
                                                   Format("We failed to parse '{0}' as an int.", section));
             return start;
         }
-        // A path through the object itself leads nowhere either.
+        // A path through the object itself is invalid too.
         if (*index < 0 || std::cmp_greater_equal(*index, reached->ChildCount()) ||
             &reached->Child(*index) == &GetTransform()) {
             Log::GetLogger<TessaryNode>().Warning(

@@ -15,24 +15,25 @@ public:
     static constexpr size_t MaxPathSize = 63;
     static const engine::ClassInfo& Class();
 
-    /// Sibling indices from the object's parent up to the parent entity's object: "0,2" is the first child of its
-    /// third.
+    /// The sibling indices from the object's parent up to the parent entity's object. "0,2" is the first child of that
+    /// object's third child.
     std::string path;
     int32_t pathDirtyCounter = 0;  ///< counts the paths that were sent
 
     void OnDisabled() override;
 
-    /// With state authority: works out the path from that parent entity, and has it sent along with the link.
+    /// With state authority: computes the path from the parent entity, and marks it to be sent with the link.
     void DidSendConnectedEntity(const engine::Ref<TessarySync>& parentEntity);
 
     // On a remote copy.
 
-    /// Takes the newest received path, ahead of the other members.
+    /// Applies the newest received path, before the other members.
     void ApplyBindings();
     bool HasNewPath() const { return pathDirtyCounter != lastAppliedPathDirtyCounter_; }
-    /// The parent entity has changed, so even a known path leads elsewhere.
+    /// Makes UpdateHierarchy apply the path again, because the parent entity has changed.
     void ForgetAppliedPath() { lastAppliedPathDirtyCounter_ = ~pathDirtyCounter; }
-    /// Hangs the object where a new path leads; directly on the parent entity's object when it leads nowhere.
+    /// Attaches the object at the received path if that is new, or directly to the parent entity's object if it is
+    /// invalid.
     void UpdateHierarchy();
 
 private:

@@ -14,7 +14,7 @@
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/templates/sync_config.h"
 
-// The life of a networked object: how it finds its bridge, binds to its entity and lets go of both.
+// The lifetime of a networked object: how it joins its bridge, binds to an entity and leaves both.
 namespace tessary {
 namespace {
 
@@ -31,11 +31,11 @@ engine::Routine ReleaseInNextFrame(engine::Ref<TessarySync> sync) {
 
 struct Descendant {
     engine::Ref<TessarySync> sync;
-    bool isDirect;  ///< no object with an entity is between it and the ancestor
+    bool isDirect;  ///< whether no object with an entity is between it and the ancestor
 };
 
-/// Each object deals with its direct descendants when its own turn comes, so the search usually ends at those. It goes
-/// on through the children of a group, which may be nested.
+/// Finds the networked objects below a parent. Usually finds only the direct ones, because each of them handles its own
+/// descendants later. The search continues below the children of a group, which may be nested.
 void FindDescendants(const engine::Transform& parent, bool isDirect, bool findsAll, std::vector<Descendant>& found) {
     for (const engine::Ref<engine::Transform>& child : parent.Children()) {
         if (!child->GetObject().IsActive()) continue;
@@ -146,7 +146,7 @@ void TessarySync::LogException(std::string_view function, const Exception& excep
     GetLogger().Error(Error::ToolkitSyncException, {{"function", function}, {"exception", exception}});
 }
 
-// Coming.
+// Enabling and binding.
 
 void TessarySync::OnWake() {
     if (!IsIncludedInSchema()) return;
@@ -190,7 +190,7 @@ void TessarySync::HandleConnected() {
 }
 
 void TessarySync::BindToEntity() {
-    if (HasLeftGroup()) LeaveGroup();  // the new entity has never been in one
+    if (HasLeftGroup()) LeaveGroup();  // the new entity has never been in a group
     EntitiesManager& entities = *bridge_->EntitiesManager();
     const auto [state, shouldDisable] = entities.SyncNetworkEntityState(*this);
     if (shouldDisable) return GetObject().SetActive(false);
@@ -235,7 +235,7 @@ void TessarySync::SetEntityState(std::shared_ptr<NetworkEntityState> state) {
 
 void TessarySync::InitializeReplacedUniqueObject(const SpawnInfo& info) {
     CancelDelayedDestruction();
-    if (!IsActive()) SetEnabled(false);  // or leaving an inactive parent would wake it too early
+    if (!IsActive()) SetEnabled(false);  // or detaching it from an inactive parent would enable it too early
     const engine::Ref<engine::Transform> parent = GetTransform().Parent();
     if (parent && parent->GetObject().Get<TessarySync>(engine::Where::Parents, engine::Inactive::Include) &&
         !IsChildFromSyncGroup())
@@ -243,14 +243,14 @@ void TessarySync::InitializeReplacedUniqueObject(const SpawnInfo& info) {
     GetTransform().SetPosition(info.position);
     if (info.rotation) GetTransform().SetRotation(*info.rotation);
     if (IsActive()) return OnEnabled();
-    // The instantiator hears of it first: once it is active, game code may give it back again.
+    // Notify the instantiator first: once the object is active, game code may release it again.
     if (tessarySyncConfig && tessarySyncConfig->Instantiator())
         tessarySyncConfig->Instantiator()->OnUniqueObjectReplaced(*this);
     SetEnabled(true);
     GetObject().SetActive(true);
 }
 
-// Going.
+// Unbinding and destruction.
 
 void TessarySync::HandleDisconnected() { SetEntityState(nullptr); }
 
@@ -294,7 +294,7 @@ bool TessarySync::IsChildFromSyncGroup() const {
     return static_cast<bool>(above);
 }
 
-/// Also when the group has been destroyed since.
+/// Also true if the group has been destroyed since.
 bool TessarySync::HasLeftGroup() const { return group_.InstanceId() != 0 && !IsChildFromSyncGroup(); }
 
 void TessarySync::LeaveGroup() {
@@ -303,7 +303,7 @@ void TessarySync::LeaveGroup() {
     SetManualUniqueId({});
 }
 
-/// See the rule in parent_link.h. Objects that are not detached end with the hierarchy.
+/// Detaches child objects by the rule in parent_link.h. The others are disabled or destroyed with the hierarchy.
 void TessarySync::HandleChildObjects() {
     if (GetTransform().ChildCount() == 0) return;
     std::vector<Descendant> descendants;
@@ -320,7 +320,7 @@ void TessarySync::HandleChildObjects() {
                 child->Updater().Parent().Detach(GetTransform());
             } else if (isOwn && HasStateAuthority()) {
                 child->group_->SwitchOff(*child);
-            } else if (isOwn || !bridge_) {  // a copy may have left, which the same packet tells after the destroy
+            } else if (isOwn || !bridge_) {  // a copy may have left, which the packet reports after the destroy
                 child->HandleNetworkedDestruction(true);
             }
         }
@@ -335,12 +335,12 @@ void TessarySync::HandleNetworkedDestruction(bool destroyedByParent) {
     if (state && state == state_ && state->AuthorityType.Value() != AuthorityType::None)
         state->AuthorityType.UpdateValue(AuthorityType::None);
 
-    if (!updater_->TaggedForNetworkedDestruction) return;  // a listener has given it a new life
+    if (!updater_->TaggedForNetworkedDestruction) return;  // a listener has enabled it again
     LeaveBridge();
     if (destroyedByParent && group_) return group_->SwitchOff(*this);
     if (!awaitsRelease_ || !IsAlive()) return;
     if (GetObject().IsActive()) {
-        // Not a routine of its own, which would end when game code deactivates the object in this frame.
+        // Don't start the routine on this object: it would end if game code deactivated the object in this frame.
         destroyRoutine_ = RoutineRunner::StartRoutine(GetEngine(), ReleaseInNextFrame(*this));
     } else {
         ReleaseInstance();

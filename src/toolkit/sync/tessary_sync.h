@@ -54,23 +54,25 @@ public:
     SimulationType simulationType = SimulationType::ClientSide;
     AuthorityTransferType authorityTransferType = AuthorityTransferType::Stealing;
     bool approveAuthorityTransferRequests =
-        true;  ///< the answer to a request while OnAuthorityRequested has no handler
+        true;  ///< the answer to authority requests if OnAuthorityRequested has no handler
     LifetimeType lifetimeType = LifetimeType::SessionBased;
     OrphanedBehavior orphanedBehavior = OrphanedBehavior::DoNothing;
     UniquenessType uniquenessType = UniquenessType::AllowDuplicates;
     UniqueObjectReplacementStrategy replacementStrategy = UniqueObjectReplacementStrategy::Replace;
     UnsyncedNetworkEntityPriority unsyncedNetworkEntityPriority = UnsyncedNetworkEntityPriority::AssetId;
-    std::string scenePrefabInstanceUUID;  ///< the unique id of an object that stands in a scene and has no other
-    bool preserveChildren = false;        ///< this peer's objects below it are detached when it goes; copies always are
+    std::string scenePrefabInstanceUUID;  ///< the unique id of an object that is placed in a scene and has no other
+    /// Whether child objects that this peer owns are detached when this object is disabled or destroyed. Remote copies
+    /// always are.
+    bool preserveChildren = false;
     FloatingOriginMode floatingOriginMode = FloatingOriginMode::DontMoveWithFloatingOrigin;
     FloatingOriginMode floatingOriginParentedMode = FloatingOriginMode::MoveWithFloatingOrigin;
-    std::string tessaryTag;  ///< travels with the entity, for tag queries
+    std::string tessaryTag;  ///< sent with the entity, for tag queries
     RigidbodyMode RigidbodyUpdateMode = RigidbodyMode::Direct;
-    /// Its synced members and commands. Those of its script and those that are marked join when it wakes.
+    /// The synced members and commands. OnWake adds those of the script and those that are marked with attributes.
     BindingList bindings;
-    bool usingReflection = true;  ///< false: it has the script that bakedScriptType names (baked_script.h)
+    bool usingReflection = true;  ///< if false, it uses the script that bakedScriptType names (baked_script.h)
     std::string bakedScriptType;
-    ToolkitArchetype archetype;  ///< its levels of detail
+    ToolkitArchetype archetype;  ///< the levels of detail
     /// Run in this order after OnStateAuthority and after OnStateRemote.
     std::vector<std::unique_ptr<ComponentAction>> componentActions;
 
@@ -79,26 +81,29 @@ public:
     bool IsUnique() const { return uniquenessType == UniquenessType::NoDuplicates; }
     const std::string& ManualUniqueId() const { return tessaryUUID_; }
     void SetManualUniqueId(const std::string& uniqueId);
-    /// For the next unique object that joins this object's bridge.
+    /// Registers an id for the next unique object that joins this object's bridge.
     void RegisterUniqueId(std::string uniqueId);
     InterpolationLoop InterpolationLocationConfig() const { return interpolationLocation_; }
     void SetInterpolationLocationConfig(InterpolationLoop loop);
 
     // Events.
 
-    engine::StoredEvent<Self> onBeforeNetworkedInstantiation;  ///< bound; what the entity brought is not applied yet
+    engine::StoredEvent<Self> onBeforeNetworkedInstantiation;  ///< raised before received data is applied
     engine::StoredEvent<Self> onNetworkedInstantiation;
-    engine::StoredEvent<Self> onNetworkedDestruction;  ///< the object goes one frame later
-    /// Authority was gained or lost. Binding tells what is held and what is not; enabling tells again what is held.
+    engine::StoredEvent<Self> onNetworkedDestruction;  ///< raised one frame before the object is released
+    /// Raised when authority changes, and on binding to an entity. Enabling also raises the first two if this peer has
+    /// that authority.
     engine::StoredEvent<> OnStateAuthority, OnInputAuthority, OnStateRemote, OnInputRemote;
-    engine::StoredEvent<> OnInputSimulatorConnected;  ///< once, for the producer: a simulator or host takes its inputs
-    Question<ClientID, AuthorityType, TessarySync&> OnAuthorityRequested;  ///< for AuthorityTransferType::Request
+    /// Raised once on the input owner, when a simulator or host receives its inputs.
+    engine::StoredEvent<> OnInputSimulatorConnected;
+    Question<ClientID, AuthorityType, TessarySync&> OnAuthorityRequested;  ///< used with AuthorityTransferType::Request
     engine::StoredEvent<AuthorityType> OnAuthorityRequestRejected;
-    engine::StoredEvent<> OnAuthTransferComplete;     ///< all that this peer had changed has reached the server
-    Event<Vector3, Vector3> OnFloatingOriginShifted;  ///< its position less the move of the origin, and its position
-    Event<Octets> NetworkCommandReceived;  ///< the packed arguments of a generic command, before its method runs
-    engine::StoredEvent<Self> OnConnectedEntityChanged;  ///< a remote copy hangs elsewhere; with the parent entity
-    Event<Self> ConnectedEntityChangeOverride;  ///< its listeners hang a remote copy themselves, with SetParent
+    engine::StoredEvent<> OnAuthTransferComplete;     ///< raised when all changes by this peer have reached the server
+    Event<Vector3, Vector3> OnFloatingOriginShifted;  ///< its position minus the shift of the origin, and its position
+    Event<Octets> NetworkCommandReceived;  ///< raised before a generic command runs, with its packed arguments
+    /// Raised when the parent of a remote copy has changed, with the new parent entity.
+    engine::StoredEvent<Self> OnConnectedEntityChanged;
+    Event<Self> ConnectedEntityChangeOverride;  ///< its listeners set the parent of a remote copy, with SetParent
     Event<Self> DidSendConnectedEntity;
     // For RigidbodyMode::Manual. An angle is in degrees.
     engine::StoredEvent<Vector3> OnRigidbody3DPositionUpdate;
@@ -108,7 +113,8 @@ public:
 
     // Objects of a template.
 
-    /// On the template: a new object of this peer. None, with a warning, when no bridge serves the place.
+    /// Creates an object of this peer from this template. If there is no bridge for the place, logs a warning and
+    /// returns null.
     Self GetInstance(const SpawnPlace& place = {});
     /// Gives the object back to the instantiator of its config.
     void ReleaseInstance();
@@ -123,13 +129,13 @@ public:
     bool HasInputAuthority() const override { return !state_ || state_->HasInputAuthority(); }
     bool IsOrphaned() const { return state_ && state_->IsOrphaned; }
 
-    // True when it was sent; the events tell what comes of it.
+    // These return whether the request was sent. The events report the result.
     bool RequestAuthority(AuthorityType type);
     bool TransferAuthority(ClientID clientId, AuthorityType type = AuthorityType::Full);
     bool AbandonAuthority();
     bool Adopt();
 
-    // Its place: in the world, or under a parent entity from that.
+    // The placement. With a parent entity, position and rotation are relative to the parent, otherwise to the world.
     // Bindings know these as "tessaryPosition", "tessaryRotation" and "tessaryLocalScale".
 
     Vector3 TessaryPosition() const;
@@ -138,40 +144,40 @@ public:
     void SetTessaryRotation(const Quaternion& rotation);
     Vector3 TessaryLocalScale() const;
     void SetTessaryLocalScale(const Vector3& scale) { GetTransform().SetLocalScale(scale); }
-    /// The object of its parent entity. The holder of state authority changes it by hanging the transform elsewhere.
+    /// Returns the object of the parent entity. The owner changes it by setting the parent of the transform.
     Self ConnectedEntity() const;
-    /// Also while a received change of the parent waits to be applied.
+    /// Whether there is a parent entity, or a received change of it has not been applied yet.
     bool HasParentWithTessarySync() const;
-    /// Hangs the transform elsewhere without the warning that a remote copy otherwise gives.
+    /// Sets the parent of the transform without the warning that is otherwise logged for a remote copy.
     void SetParent(const engine::Ref<engine::Transform>& parent);
     const engine::Ref<TessaryNode>& Node() const { return node_; }
-    /// It is part of the template of a group, and still hangs below that.
+    /// Whether the object is part of a group's template and still below the group.
     bool IsChildFromSyncGroup() const;
 
-    const engine::Ref<TessaryInput>& Input() const { return input_; }  ///< the one that it had when it woke
+    const engine::Ref<TessaryInput>& Input() const { return input_; }  ///< the component that the object had in OnWake
     bool HasInput() const { return bool(input_); }
 
-    // Its members.
+    // Members.
 
-    /// Null on the reflection path, and before it wakes.
+    /// Returns null if the object uses reflection, and before OnWake.
     const TessarySyncBaked* BakedScript() const { return bakedScript_; }
-    /// Also on a template: the first member of the script with that type and, when one is given, that name.
+    /// Returns the script's first member with this type and, if given, this name, or null. Also works on a template.
     const Binding* GetBakedValueBinding(const engine::ValueType& type, std::string_view bindingName = {});
-    /// Forgets the samples of all members, on request after showing the newest.
+    /// Discards the samples of all members, after applying the newest ones if setToLastSamples is true.
     void ResetInterpolation(bool setToLastSamples);
 
-    // Its levels of detail, which need a script.
+    // Levels of detail, which need a script.
 
     bool UsesLODsAtRuntime() const { return archetype.GeneratesArchetypeDefinition && !usingReflection; }
     std::string ArchetypeName() const { return "_" + AssetId(); }
-    void SetObservedLodLevel(int32_t lod);  ///< only a warning when it uses none
+    void SetObservedLodLevel(int32_t lod);  ///< only logs a warning if the object uses none
 
-    // Its commands: see CommandSender for the forms.
+    // Commands. See CommandSender for the overloads.
 
     using CommandSender::SendCommand;
     bool SendCommand(const CommandRequest& request) override;
 
-    // For its bindings.
+    // For the bindings.
 
     const std::string& ObjectName() const override { return Name(); }
     Component* SyncOn(const engine::SceneObject& object) const override;
@@ -188,29 +194,30 @@ public:
     // For the bridge and its managers.
 
     TessarySyncUpdater& Updater() const { return *updater_; }
-    /// Made when there is something to log, for there are thousands of objects.
+    /// Creates a logger on each call, so that thousands of objects need not store one.
     Logger GetLogger() const override;
-    /// Binds to an entity. What fails is logged, so that the other objects of the bridge bind all the same.
+    /// Binds to an entity. Logs exceptions, so that the other objects of the bridge still bind.
     void HandleConnected();
-    /// Forgets the entity and stays with the bridge, so that the next connect binds it again.
+    /// Unbinds from the entity but stays in the bridge, so that the next connect binds the object again.
     void HandleDisconnected();
     void LeaveBridge();
     void HandleNetworkedDestruction(bool destroyedByParent);
-    /// Gives a remote copy back at once: to its instantiator or, when it is the child of a group, to that.
+    /// Gives a remote copy back at once: to its group if it is the child of one, otherwise to its instantiator.
     void ReleaseCopy();
-    /// The child of a group that its holder has hung elsewhere lives by itself from then on.
+    /// Whether its owner moved it out of its group.
     bool HasLeftGroup() const;
     void LeaveGroup();
     void CancelDelayedDestruction();
     void DestroyAsDuplicate();
     bool IsDestroyedAsDuplicate() const { return destroyAsDuplicate_; }
-    /// This unique object takes the entity that has arrived with its id.
+    /// Moves and enables this unique object, so that it binds to the received entity with its id.
     void InitializeReplacedUniqueObject(const SpawnInfo& info);
     void ReceiveCommand(const CommandRecord& command, MessageTarget target);
     bool RaiseOnAuthorityRequested(ClientID requester, AuthorityType type);
     void RaiseOnAuthorityRequestRejected(AuthorityType type);
     void RaiseOnAuthorityTranferred();
-    /// Whether a move of the floating origin must shift it in the scene, so that it keeps its place in the world.
+    /// Whether a shift of the floating origin must move the object in the scene, so that it keeps its place in the
+    /// world.
     bool ShouldShift() const;
     bool ShiftOrigin(const Vector3d& delta);
     void RaiseOnFloatingOriginShifted(const Vector3d& delta);
@@ -251,14 +258,14 @@ private:
     void OnAuthorityChanged(AuthorityType before, AuthorityType now);
     void OnBecomesAuthority(bool state, bool input);
     void OnBecomesRemote(bool state, bool input);
-    /// False when game code has bound or unbound the object meanwhile.
+    /// Returns false if game code has bound or unbound the object meanwhile.
     bool RunComponentActions(bool hasAuthority);
     void ValidateSyncProperties();
     void ValidateClientConnection();
     void ApplyNetworkPrefix();
 
     void LogException(std::string_view function, const Exception& exception) const;
-    /// Raises an event of this object. False when a listener has bound or unbound the object.
+    /// Raises an event of this object. Returns false if a listener has bound or unbound the object.
     template <class... Args>
     bool Notify(const Event<Args...>& event, std::string_view name, std::type_identity_t<Args>... args) {
         const Epoch::Watch binding(binding_);
@@ -270,21 +277,21 @@ private:
     std::string tessaryUUID_;
 
     engine::Ref<tessary::TessaryBridge> bridge_;
-    engine::Ref<tessary::TessaryBridge> lastBridge_;  ///< it may still know the object's entity and unique id
+    engine::Ref<tessary::TessaryBridge> lastBridge_;  ///< the latest one; may still know the entity and unique id
     engine::ListPlace placeAtBridge_;
     std::shared_ptr<NetworkEntityState> state_;
     Subscription authoritySubscription_;
-    Epoch binding_;  ///< ends with each bind and unbind, and when it leaves its bridge
+    Epoch binding_;  ///< ends when the object binds, unbinds or leaves its bridge
     std::unique_ptr<TessarySyncUpdater> updater_;
     const TessarySyncBaked* bakedScript_ = nullptr;
-    engine::Ref<PrefabSyncGroup> group_;  ///< in whose template it stands
+    engine::Ref<PrefabSyncGroup> group_;  ///< the group whose template contains the object
     engine::Ref<TessaryNode> node_;
     engine::Ref<TessaryInput> input_;
     engine::Ref<engine::Rigidbody> syncRigidbody_;
     engine::Ref<engine::Rigidbody2D> syncRigidbody2D_;
-    bool resettingInterpolation_ = false;  ///< the placement then goes past a rigid body
+    bool resettingInterpolation_ = false;  ///< if true, the transform is set, not the rigid body
     engine::RoutineHandle destroyRoutine_;
-    bool awaitsRelease_ = false;  ///< its entity is gone, and its instantiator has not got it back yet
+    bool awaitsRelease_ = false;  ///< whether its entity has been destroyed, but the object not released yet
     bool networkInstantiated_ = false;
     bool destroyAsDuplicate_ = false;
 };

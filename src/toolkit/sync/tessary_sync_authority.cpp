@@ -5,11 +5,11 @@
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
 
-// What a networked object does about its authority, and how it tells game code.
+// How a networked object requests and transfers authority, and reports changes of it to game code.
 namespace tessary {
 namespace {
 
-/// An action that game code has made by hand need not be described.
+/// Returns the name of the action's class description, or the C++ name if game code created an action without one.
 std::string_view ActionName(const std::type_info& type) try {
     return engine::FindRecordClass(type).fullName;
 } catch (const InvalidOperationException&) {
@@ -60,7 +60,7 @@ void TessarySync::OnAuthorityChanged(AuthorityType before, AuthorityType now) {
     if (!binding.HasEnded()) ApplyNetworkPrefix();
 }
 
-// A listener may pass the authority on at once. What is no longer true then is not told.
+// A listener may transfer the authority at once. Events that are no longer true are then not raised.
 
 void TessarySync::OnBecomesAuthority(bool state, bool input) {
     if (state && !(Notify(OnStateAuthority, "OnStateAuthority") && RunComponentActions(true))) return;
@@ -77,7 +77,8 @@ void TessarySync::OnBecomesRemote(bool state, bool input) {
 
 bool TessarySync::RunComponentActions(bool hasAuthority) {
     const Epoch::Watch binding(binding_);
-    // A component that is switched runs game code, which may turn the authority round: its actions have the last word.
+    // Switching a component runs game code, which may reverse the change of authority. The actions of the later change
+    // have then run already and must win, so the loop ends.
     for (size_t i = 0; i < componentActions.size() && HasStateAuthority() == hasAuthority; ++i) {
         ComponentAction* const action = componentActions[i].get();
         if (!action)

@@ -7,7 +7,7 @@
 #include "toolkit/sync/tessary_node.h"
 #include "toolkit/sync/tessary_sync.h"
 
-// How a networked object comes by its script and its bindings, and what it answers them.
+// How a networked object gets its script and its bindings, and the functions that the bindings call.
 namespace tessary {
 
 void TessarySync::WakeMembers() {
@@ -21,7 +21,7 @@ void TessarySync::WakeMembers() {
 
 bool TessarySync::UpdateBakedScriptReference() {
     if (bakedScript_ || usingReflection) return bakedScript_ != nullptr;
-    usingReflection = true;  // unless all goes well
+    usingReflection = true;  // unless all steps below succeed
     if (bakedScriptType.empty()) {
         GetLogger().Warning(
             Warning::ToolkitSyncBakedScriptNoTypeStored,
@@ -83,7 +83,7 @@ engine::Component* TessarySync::SyncOf(Entity entity) const {
 }
 
 Entity TessarySync::EntityOf(const engine::Component& sync) const {
-    // The id of another bridge would name some other entity here.
+    // On another bridge, the same id refers to another entity.
     const auto& other = static_cast<const TessarySync&>(sync);
     return other.bridge_ == bridge_ ? other.EntityID() : Entity::InvalidRelative;
 }

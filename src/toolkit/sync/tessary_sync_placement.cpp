@@ -5,13 +5,13 @@
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
 
-// Where a networked object is, and what a move of the floating origin does to it.
+// The placement of a networked object, and how a shift of the floating origin changes it.
 namespace tessary {
 namespace {
 
 Quaternion RotationAboutZ(float degrees) { return engine::FromEulerAngles({0, 0, degrees}); }
 
-/// A body without a binding or without interpolation never teleports.
+/// Whether a move is far enough to be a teleport. Without a binding or interpolation, it never is.
 template <class T>
 bool IsTeleport(const ValueBinding* binding, const T& from, const T& to) {
     return binding && binding->IsBeyondTeleportDistance(from, to);
@@ -121,7 +121,7 @@ bool TessarySync::ShiftOrigin(const Vector3d& delta) {
     const bool hasBody = syncRigidbody_ || syncRigidbody2D_;
     const Vector3 shifted = (ToVector3d(hasBody ? BodyPosition() : GetTransform().Position()) - delta).ToCoreVector3();
     GetTransform().SetPosition(shifted);
-    // Placing a body is never blended, and it calls off a move that was asked for in the old space.
+    // Setting the position of a body is not interpolated, and cancels a move that was requested before the shift.
     if (hasBody) PlaceBody(shifted);
     if (HasStateAuthority()) updater_->TryFlushPosition(false);
     return true;
