@@ -106,10 +106,10 @@ bool AuthorityManager::IsAcceptingAuthorityTransferRequest(const NetworkEntitySt
 void AuthorityManager::HandleAuthorityRequest(const AuthorityRequest& request) {
     const State state = bridge_.GetNetworkEntityStateForEntity(request.EntityID);
     if (!state) return;
-    // An object that is about to be destroyed would live on at the requester, and be missing here.
+    // Refuse if the object is about to be destroyed: it would remain on the requester, but not on this peer.
     const bool isAccepted = !state->Sync->GetObject().IsDoomed() &&
                             IsAcceptingAuthorityTransferRequest(*state, request.RequesterID, request.AuthorityType);
-    if (bridge_.GetNetworkEntityStateForEntity(request.EntityID) != state) return;  // the handler has ended it
+    if (bridge_.GetNetworkEntityStateForEntity(request.EntityID) != state) return;  // a handler has unbound the object
     if (isAccepted) state->Sync->Updater().SendAllBeforeTransfer();
     client_.SendAuthorityTransfer(request.EntityID, request.RequesterID, isAccepted, request.AuthorityType);
 }

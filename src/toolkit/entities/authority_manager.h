@@ -16,16 +16,17 @@ struct AuthorityRequest;
 /// requests from other peers. The bridge owns it.
 class AuthorityManager {
 public:
-    /// By value, for listeners may unbind the object that passed it.
+    /// Passed by value, because listeners may unbind the object that passed it.
     using State = std::shared_ptr<NetworkEntityState>;
 
     explicit AuthorityManager(TessaryBridge& bridge);
 
-    // True when it was sent. A refusal is logged, save that of an authority that this peer cannot give.
+    // These return whether the request was sent. A refusal is logged, except if this peer lacks the authority to
+    // transfer.
 
     bool RequestAuthority(State state, AuthorityType type);
     bool TransferAuthority(State state, ClientID clientId, AuthorityType type);
-    /// Leaves a persistent entity to the server, as an orphan.
+    /// Transfers a persistent entity to the server, as an orphan.
     bool AbandonAuthority(State state);
     bool Adopt(State state);
 
@@ -34,7 +35,7 @@ public:
 
 private:
     bool AssertNetworkEntityState(const State& state) const;
-    /// Logs "entityID: 12 " and the reason; always false.
+    /// Logs a warning such as "entityID: 12 is not persistent", and returns false.
     bool Refuse(Warning event, const NetworkEntityState& state, std::string_view reason) const;
     void StampAdoptionTime(NetworkEntityState& state) const;
     void HandleAuthorityRequest(const AuthorityRequest& request);

@@ -25,7 +25,7 @@ void ApplyUpdate(TessarySync& sync, IncomingEntityUpdate& update) {
     sync.Updater().ApplyUpdate(update.Components, update.Meta.LOD);
 }
 
-/// Unlike clear, this gives the memory back.
+/// Empties a container and, unlike clear, frees its memory.
 template <class Container>
 void Discard(Container& container) {
     container = Container();
@@ -57,7 +57,7 @@ EntitiesManager::Record EntitiesManager::Hold(Entity entity) const {
 }
 
 EntitiesManager::Record EntitiesManager::AddRecord(Entity entity) {
-    Forget(entity);  // game code may have destroyed an earlier one of this id past the manager
+    Forget(entity);  // game code may have bypassed the manager to destroy an earlier entity with this id
     return records_.Set(entity, std::make_shared<EntityRecord>(entity));
 }
 
@@ -106,7 +106,7 @@ EntitiesManager::Binding EntitiesManager::SyncNetworkEntityState(TessarySync& sy
     if (!record && DisableServerObjectIfClient(sync)) return {.shouldDisable = true};
 
     const std::string uniqueId = record ? record->state->TessaryUUID : sync.IsUnique() ? sync.ManualUniqueId() : "";
-    // The entity of a duplicate has not been taken yet, and goes on waiting.
+    // If the object is a duplicate, the entity has not been bound yet and continues to wait.
     if (bridge_.UniquenessManager()->RegisterUniqueTessarySyncAndDestroyIfDuplicate(sync, uniqueId)) return {};
     if (!record) record = CreateEntity(sync, uniqueId);
     // A unique object gives up its own entity for the older one of another peer.
@@ -186,27 +186,28 @@ void EntitiesManager::DestroyAuthorityNetworkEntityState(const State& state) {
     DestroyIfHeld(entity);
 }
 
-/// The entity of the own connection stays without an object, because the client's scene is sent with it.
+/// Destroys an entity if this peer owns it. The entity of its own connection is kept, even without an object, because
+/// the client's scene is sent with it.
 void EntitiesManager::DestroyIfHeld(Entity entity) {
     if (entity == connectionEntityID_ || !client_.HasAuthorityOverEntity(entity, AuthorityType::State)) return;
     Forget(entity);
     client_.DestroyEntity(entity);
 }
 
-// What arrives for an entity.
+// Received updates and commands.
 
 void EntitiesManager::UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate& update) {
     EntityRecord* const record = Find(entity);
     if (!record) return;
-    // The child of a group has left it, but its object had gone with the group, or was still to come with it. The
-    // server then sends the whole entity.
+    // The entity has left its group, but its object was destroyed with the group, or was still to be created with it.
+    // The server then sends the whole entity.
     const bool lacksObject = record->phase == EntityRecord::Phase::Released ||
                              (record->AwaitsObject() && IsWaitingForUniqueId(record->state->TessaryUUID));
     if (lacksObject && Impl::HasLeftGroup(update.Components)) return CreateNetworkedEntity(entity, update);
     if (!record->state) return;
     record->state->IsOrphaned = update.Meta.IsOrphan;
     if (record->IsBound()) return ApplyUpdate(*record->state->Sync, update);
-    // Its object may never come, so what is held must not grow with time.
+    // The object may never be created, so the stored updates must not grow with time.
     std::vector<IncomingEntityUpdate>& held = record->updates;
     if (!held.empty() && held.back().Components.FloatingOriginDelta == update.Components.FloatingOriginDelta) {
         held.back().Merge(std::move(update));
@@ -218,7 +219,7 @@ void EntitiesManager::UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate&
 void EntitiesManager::UpdateAuthority(const AuthorityChange& change) {
     const EntityRecord* const record = Find(change.EntityID);
     if (!record) return;
-    // Without an object, this peer would hold the entity for ever and answer no request for it.
+    // Without an object, this peer would own the entity for ever and answer no authority request for it.
     if (record->phase == EntityRecord::Phase::Released) return DestroyIfHeld(change.EntityID);
     if (const State state = record->state) state->AuthorityType.UpdateValue(change.NewAuthorityType);
 }
@@ -227,7 +228,7 @@ void EntitiesManager::ApplyDelayedUpdates(Entity entity) {
     const Record record = Hold(entity);
     if (!record || !record->IsBound()) return;
     if (const auto creation = std::move(record->creation)) ApplyUpdate(*record->state->Sync, *creation);
-    // One by one, because a callback may move the floating origin, which shifts the updates that are still held.
+    // One by one, because a callback may move the floating origin, which shifts the updates that are still stored.
     while (record->IsBound() && !record->updates.empty()) {
         IncomingEntityUpdate update = std::move(record->updates.front());
         record->updates.erase(record->updates.begin());
@@ -266,7 +267,7 @@ void EntitiesManager::ShiftHeldUpdates(const Vector3& delta) {
     }
 }
 
-// The end of an entity, and of all.
+// Destruction and disconnecting.
 
 void EntitiesManager::DestroyNetworkedEntity(Entity entity, DestroyReason reason) {
     if (!entity.IsValid())
@@ -300,18 +301,19 @@ void EntitiesManager::DestroyNetworkedEntity(Entity entity, DestroyReason reason
 
 void EntitiesManager::DestroyLocalObject(const State& state, DestroyReason reason) {
     const engine::Ref<TessarySync> sync = state->Sync;
-    if (sync->IsChildFromSyncGroup()) return sync->HandleNetworkedDestruction(true);  // its object goes with its group
-    // It sleeps until the entity that has won arrives.
+    if (sync->IsChildFromSyncGroup()) return sync->HandleNetworkedDestruction(true);  // its object stays in the group
+    // The object stays inactive until the entity that replaces its own arrives.
     if (reason == DestroyReason::DuplicateDestroy &&
         sync->replacementStrategy == UniqueObjectReplacementStrategy::Replace) {
-        sync->Updater().TaggedForNetworkedDestruction = true;  // it may have given the entity away already
+        // This prevents a warning if the object has already transferred its authority.
+        sync->Updater().TaggedForNetworkedDestruction = true;
         return sync->GetObject().SetActive(false);
     }
     bridge_.OnNetworkEntityDestroyedInvoke(*state, reason);
     if (sync && sync->EntityState() == state) sync->HandleNetworkedDestruction(false);
 }
 
-/// The table is empty and the own objects are free before any game code runs.
+/// Clears the table and unbinds this peer's own objects before any game code runs.
 void EntitiesManager::HandleDisconnected() {
     std::vector<State> states = NetworkEntities();
     for (const auto& [entity, record] : std::exchange(records_, {})) Unbind(*record);
@@ -326,7 +328,7 @@ void EntitiesManager::HandleDisconnected() {
         state->Sync->HandleDisconnected();
         if (state->ClientConnection) bridge_.ClientConnections()->RetireMyObject(*state->Sync);
     }
-    // All leave the bridge first, or a quick reconnect would give them entities of their own.
+    // All remote copies leave the bridge first. Otherwise, a quick reconnect would create entities for them.
     std::erase_if(states, [](const State& state) { return !state->Sync || state->Sync->EntityState() != state; });
     for (const State& state : states) state->Sync->LeaveBridge();
     for (const State& state : states) {
@@ -343,7 +345,7 @@ void EntitiesManager::HandleDisconnected() {
     }
 }
 
-// The stages.
+// The frame stages.
 
 EntitiesManager::Updaters& EntitiesManager::UpdatersOf(InterpolationLoop loop) {
     const auto bits = static_cast<uint32_t>(loop);

@@ -34,56 +34,59 @@ struct SpawnInfo;
 class EntitiesManager {
 public:
     using State = std::shared_ptr<NetworkEntityState>;
-    /// An object may never come, and any peer can send commands to its entity.
+    /// Limited, because an entity may never get an object, and any peer can send commands to it.
     static constexpr size_t MaxHeldCommandsPerEntity = 256, MaxHeldCommands = 16384;
 
     explicit EntitiesManager(TessaryBridge& bridge);
     ~EntitiesManager();
 
-    // Bound entities. The look-ups give none for all others.
+    // Bound entities. The look-ups return null for all others.
 
     size_t EntityCount() const { return bound_.Count(); }
     std::vector<State> NetworkEntities();  ///< a copy, in the order of binding
     State GetNetworkEntityStateForEntity(Entity entity) const;
     engine::Ref<TessarySync> GetTessarySyncForEntity(Entity entity) const;
 
-    /// Bound, or one that gets no object.
+    /// Whether the entity is bound or gets no object.
     bool ContainsEntity(Entity entity) const;
-    /// An entity waits for the object with this unique id.
+    /// Whether an entity waits for the object with this unique id.
     bool IsWaitingForUniqueId(const std::string& uniqueId) const;
-    /// An object was given away and has gone here, and the server may not have heard of its entity yet.
+    /// Whether an entity whose object no longer exists on this peer is still being transferred. The server may not know
+    /// it yet.
     bool IsHandingOverReleasedEntity() const;
-    /// That of this client's own connection; invalid until it has arrived.
+    /// Returns the entity of this client's own connection, or the invalid entity until it has arrived.
     Entity ConnectionEntityID() const { return connectionEntityID_; }
 
     // For the objects.
 
     struct Binding {
-        State state;                 ///< none: not connected, a duplicate, or to be deactivated
-        bool shouldDisable = false;  ///< the object is the server's, and this is a client
+        State state;  ///< null without a connection, and if the object is a duplicate or to be deactivated
+        bool shouldDisable = false;  ///< whether the object belongs to the server, and this peer is a client
     };
-    /// Gives the object an entity that waits for it, or else a new one.
+    /// Binds the object to an entity that waits for it, or else to a new one.
     Binding SyncNetworkEntityState(TessarySync& sync);
-    /// Hands the object what its entity arrived with, then the updates that came later.
+    /// Applies the data with which the entity arrived, then its later updates.
     void ApplyDelayedUpdates(Entity entity);
     void ApplyDelayedCommands(Entity entity);
-    /// The object lets go of its entity, which is destroyed when this peer holds its state. Does nothing for a state
-    /// whose entity is gone.
+    /// Unbinds the object from its entity, and destroys the entity if this peer has state authority. Does nothing if
+    /// the entity no longer exists.
     void DestroyAuthorityNetworkEntityState(const State& state);
-    /// The object has changed the loops in which it takes part.
+    /// Applies a change of the object's interpolation loops.
     void UpdateInterpolationLoopConfig(const TessarySync& sync);
 
     // For the bridge.
 
-    /// False, and nothing is held, unless the entity waits for its object and there is room.
+    /// Stores a command until the entity has an object. Returns false if the entity does not wait for one, or if a
+    /// limit is reached.
     bool AddDelayedCommand(const CommandRecord& command, MessageTarget target, Entity entity);
-    /// The floating origin has moved by so much.
+    /// Adapts the stored updates after the floating origin has moved by this distance.
     void ShiftHeldUpdates(const Vector3& delta);
     void InitializeGlobalQuery();
-    /// Makes the children of one parent that they were waiting for, and destroys those that wait in vain.
+    /// Creates the objects of entities that waited for a parent, for one parent in each call. Destroys the children of
+    /// groups that can no longer get an object.
     void Update();
 
-    // The stages. What one object throws is logged, and the next one has its turn.
+    // The frame stages. An exception of one object is logged, and the others still run.
 
     void InterpolateBindings(InterpolationLoop loop);
     void InvokeCallbacks(InterpolationLoop loop);
@@ -99,7 +102,7 @@ private:
     EntityRecord* Find(Entity entity) const;
     Record Hold(Entity entity) const;
     Record AddRecord(Entity entity);
-    /// It has not been dropped since it was taken from the table.
+    /// Whether the record is still in the table.
     bool IsCurrent(const Record& record) const;
     Record CreateEntity(const TessarySync& sync, const std::string& uniqueId);
     bool DisableServerObjectIfClient(const TessarySync& sync) const;
@@ -140,13 +143,13 @@ private:
 
     EntityMap<Record> records_;
     engine::WalkedList<EntityRecord> bound_;
-    std::array<Updaters, 3> loops_;  ///< by the bits of InterpolationLoop
+    std::array<Updaters, 3> loops_;  ///< indexed by the bits of InterpolationLoop
     Updaters senders_;
 
-    std::unordered_map<std::string, std::deque<Waiting>> waitingByAssetId_;  ///< some of them no longer wait
+    std::unordered_map<std::string, std::deque<Waiting>> waitingByAssetId_;  ///< may contain some that no longer wait
     std::unordered_map<std::string, Waiting> waitingByUniqueId_;
-    std::vector<std::vector<Waiting>> releasedChildren_;  ///< of one parent each; the last come first
-    std::vector<Waiting> earlyChildren_;                  ///< their parents may still come in this Receive
+    std::vector<std::vector<Waiting>> releasedChildren_;  ///< one list for each parent; Update takes the last
+    std::vector<Waiting> earlyChildren_;                  ///< their parents may still arrive in this Receive
     size_t heldCommandCount_ = 0;
     Entity connectionEntityID_;
     Subscriptions subscriptions_;

@@ -13,8 +13,8 @@
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
 
-// How an entity that arrives gets its object: its template is loaded, its parent is waited for, the object is made,
-// wakes and takes it. An entity that is not taken then stays in a queue, for an object that may come later.
+// How a received entity gets its object: the manager loads the template, waits for the parent and creates the object,
+// which binds to the entity when it is enabled. If that fails, the entity waits in a queue for a later object.
 namespace tessary {
 namespace {
 
@@ -32,14 +32,15 @@ engine::Ref<TessarySyncConfig> GlobalQueryConfig(const TessaryBridge& bridge) {
     return config;
 }
 
-/// The first record of the queue that still waits; what stands before it is dropped.
+/// Returns the first record of the queue that still waits, and removes those before it.
 std::shared_ptr<EntityRecord> FirstWaiting(std::deque<std::weak_ptr<EntityRecord>>& queue) {
     for (; !queue.empty(); queue.pop_front())
         if (auto record = queue.front().lock(); record && record->phase == EntityRecord::Phase::Waiting) return record;
     return nullptr;
 }
 
-/// The record goes with its entity and with the connection, so one that ends in its first frame never joins.
+/// Adds a client connection in the next frame. The record is destroyed with its entity and on disconnecting, so a
+/// connection that ends in its first frame is never added.
 engine::Routine AddClientConnection(engine::Ref<TessaryBridge> bridge, std::weak_ptr<EntityRecord> record,
                                     TessaryClientConnectionManager::Connection connection) {
     co_await engine::NextFrame();
@@ -67,8 +68,8 @@ void EntitiesManager::CreateNetworkedEntity(Entity entity, IncomingEntityUpdate&
     LoadTemplate(record);
 }
 
-/// After a wait for its parent or template. The child of a group may have taken the entity meanwhile, and the bridge's
-/// listeners have not heard of it yet.
+/// Whether the entity still needs an object after waiting for its parent or template. If the child of a group has bound
+/// to it meanwhile, notifies the bridge's listeners, which do not know it yet.
 bool EntitiesManager::GoesOnWaiting(const Record& record) {
     if (record->IsBound()) bridge_.OnNetworkEntityCreatedInvoke(*State(record->state));
     return record->AwaitsObject();
@@ -78,7 +79,7 @@ void EntitiesManager::LoadTemplate(const Record& record) {
     const engine::Ref<TessarySyncConfig> config = RegistryOf(bridge_).TryGetFromAssetId(record->assetId);
     if (!config || !config->AssertProviderInstantiatorPresent()) return;
     config->Provider()->LoadAsset(record->assetId, [this, waiting = Waiting(record)](const auto& prefab) {
-        // A record with a state is still in the table, so the manager is alive too.
+        // A record with a state is still in the table, so the manager still exists too.
         if (const Record loaded = waiting.lock(); loaded && loaded->state && GoesOnWaiting(loaded))
             InstantiateNetworkedEntity(loaded, prefab);
     });
@@ -105,12 +106,12 @@ void EntitiesManager::LoadConnectionTemplate(const Record& record, ClientID clie
 void EntitiesManager::InstantiateNetworkedEntity(const Record& record, const engine::Ref<TessarySync>& prefab) {
     try {
         TessarySync& loaded = *prefab;
-        // Read anew, for the floating origin may have moved since it arrived.
+        // Read again, because the floating origin may have moved since the entity arrived.
         std::optional<SpawnInfo> info = Impl::GetSpawnInfo(record->creation->Components, RegistryOf(bridge_), logger_);
         if (!info) return;
-        info->assetId = record->assetId;  // a connection brings none
+        info->assetId = record->assetId;  // a connection is received without one
         if (info->isFromGroup && info->uniqueId.empty()) throw Exception("The child of a group has no unique id.");
-        // Its object comes with that of the group, which may be its parent.
+        // Its object is created with that of the group, which may be the parent for which it waits below.
         if (info->isFromGroup && record->phase == EntityRecord::Phase::Arrived) Queue(record, true);
         if (!DelayInstantiationDependingOnParent(record, info->connectedEntity))
             InstantiateTessarySync(record, loaded, *info);
@@ -125,7 +126,7 @@ void EntitiesManager::InstantiateNetworkedEntity(const Record& record, const eng
 void EntitiesManager::InstantiateTessarySync(const Record& record, TessarySync& prefab, const SpawnInfo& info) {
     const InstantiationScope scope(bridge_, bridge_.InstantiationScene(), record->entity);
     const bool byUniqueId = prefab.unsyncedNetworkEntityPriority == UnsyncedNetworkEntityPriority::UniqueId;
-    // Only the object that is made for it may take it now; others have their chance when that has failed.
+    // Only the object that is created for the entity may bind to it now. If that fails, others may.
     const bool isQueued = std::exchange(record->phase, EntityRecord::Phase::Waiting) == EntityRecord::Phase::Waiting;
     const auto queueUnlessTaken = [&] {
         if (!isQueued && record->phase == EntityRecord::Phase::Waiting) Queue(record, byUniqueId);
@@ -154,7 +155,7 @@ void EntitiesManager::MakeObject(const Record& record, TessarySync& prefab, Spaw
     if (!config.AssertProviderInstantiatorPresent()) return;
     const State state = record->state;
     const engine::Ref<TessarySync> made = config.Instantiator()->Instantiate(info);
-    // Game code ended the connection before the object could bind: it must not pass for one of this peer.
+    // If game code disconnected before the object could bind, the object must not count as one of this peer's own.
     if (made && !state->Sync && !IsCurrent(record) && !made->IsSynchronizedWithNetwork()) {
         made->LeaveBridge();
         made->ReleaseInstance();
@@ -165,7 +166,7 @@ bool EntitiesManager::DelayInstantiationDependingOnParent(const Record& child, E
     if (!parent.IsValid() || !client_.EntityExists(parent)) return false;
     EntityRecord* const record = Find(parent);
     if (record && record->IsBound()) return false;
-    if (!record) return true;  // made past the manager, it will never have an object
+    if (!record) return true;  // created without the manager, so it will never have an object
     if (record->children.size() == record->children.capacity())
         std::erase_if(record->children, [](const Waiting& waiting) { return waiting.expired(); });
     record->children.push_back(child);
@@ -183,8 +184,8 @@ bool EntitiesManager::HasLostGroup(const EntityRecord& child) const {
     return !parent || !(parent->IsBound() || parent->AwaitsObject());
 }
 
-/// The group ended here before this peer gained the child, whose object would have come with it. Without an object,
-/// this peer would hold the child for ever and answer no request for it.
+/// Destroys children that this peer gained after their group was destroyed here. Their objects would have been created
+/// with the group. Without an object, this peer would own a child for ever and answer no authority request for it.
 void EntitiesManager::DestroyChildrenWithoutGroup() {
     std::vector<Entity> lost;
     for (const auto& [uniqueId, waiting] : waitingByUniqueId_)
@@ -196,7 +197,7 @@ void EntitiesManager::DestroyChildrenWithoutGroup() {
 void EntitiesManager::Update() {
     DestroyChildrenWithoutGroup();
     LoadTemplates(std::exchange(earlyChildren_, {}));
-    // Children that are gone must not use up a turn: a peer can make and destroy them faster than turns come.
+    // Skip destroyed children, because a peer can create and destroy them faster than Update is called.
     std::erase_if(releasedChildren_,
                   [](const auto& children) { return std::ranges::all_of(children, &Waiting::expired); });
     if (releasedChildren_.empty()) return;
@@ -226,7 +227,7 @@ void EntitiesManager::Queue(const Record& record, bool byUniqueId) {
     }
 }
 
-/// The queue of its template drops it when it reaches the front.
+/// Removes the record from the look-up by unique id. The queue of its template drops it when it reaches the front.
 void EntitiesManager::StopWaiting(EntityRecord& record) {
     if (record.phase != EntityRecord::Phase::Waiting) return;
     const auto byId = waitingByUniqueId_.find(record.state->TessaryUUID);

@@ -16,11 +16,11 @@ namespace tessary {
 /// The entities manager's private record of one entity.
 struct EntityRecord {
     enum class Phase : uint8_t {
-        Declined,  ///< it gets no object here; what comes for it is dropped
+        Declined,  ///< gets no object on this peer; received data is dropped
         Arrived,   ///< its template is loading, or its parent has no object yet
-        Waiting,   ///< an object may take it
+        Waiting,   ///< an object may bind to it
         Bound,
-        Released,  ///< its object has let go of it; what comes for it is dropped
+        Released,  ///< its object has unbound from it; received data is dropped
     };
 
     explicit EntityRecord(Entity entity) : entity(entity) {}
@@ -29,15 +29,15 @@ struct EntityRecord {
 
     const Entity entity;
     Phase phase = Phase::Declined;
-    std::shared_ptr<NetworkEntityState> state;  ///< none while it is declined or released
-    std::string assetId;                        ///< of one that has arrived
+    std::shared_ptr<NetworkEntityState> state;  ///< null while declined or released
+    std::string assetId;                        ///< the template id of a received entity
 
-    // Held until its object has taken them, in this order.
+    // Stored until its object has applied them, in this order.
     std::shared_ptr<IncomingEntityUpdate> creation;
     std::vector<IncomingEntityUpdate> updates;
     std::vector<std::pair<CommandRecord, MessageTarget>> commands;
 
-    std::vector<std::weak_ptr<EntityRecord>> children;  ///< those that wait for its object
+    std::vector<std::weak_ptr<EntityRecord>> children;  ///< the entities that wait for its object
 
     engine::ListPlace amongBound, amongSenders;
     std::array<engine::ListPlace, 3> inLoops;

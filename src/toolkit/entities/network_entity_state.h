@@ -39,17 +39,17 @@ struct NetworkEntityState {
           NetworkInstantiated(networkInstantiated) {}
 
     const Entity EntityID;
-    std::string TessaryUUID;                ///< the unique id; empty when it has none
-    ObservableAuthorityType AuthorityType;  ///< what this peer holds; it follows the client
-    bool IsOrphaned = false;                ///< no peer holds authority
-    const bool NetworkInstantiated;  ///< it came from the network, and was not made for an object that stood here
-    std::shared_ptr<TessaryClientConnection> ClientConnection;  ///< when the entity stands for one
-    float LastTimeRequestedOrphanAdoption = 0;                  ///< unscaled; abandoning counts too
-    engine::Ref<TessarySync> Sync;                              ///< none until an object has taken the entity
+    std::string TessaryUUID;                ///< the unique id, or empty
+    ObservableAuthorityType AuthorityType;  ///< the authority of this peer, updated from the client
+    bool IsOrphaned = false;                ///< whether no peer has authority
+    const bool NetworkInstantiated;         ///< whether it was received, and not created for an object of this peer
+    std::shared_ptr<TessaryClientConnection> ClientConnection;  ///< set if the entity represents a client connection
+    float LastTimeRequestedOrphanAdoption = 0;                  ///< in unscaled time; abandoning sets it too
+    engine::Ref<TessarySync> Sync;                              ///< null until an object binds to the entity
 
     bool HasStateAuthority() const { return ControlsState(AuthorityType.Value()); }
     bool HasInputAuthority() const { return ControlsInput(AuthorityType.Value()); }
-    /// Authority over a connection never moves.
+    /// Whether the entity is this client's own connection. Authority over a connection is never transferred.
     bool IsMyClientConnection() const { return ClientConnection && HasStateAuthority(); }
 };
 

@@ -15,18 +15,19 @@ class UniquenessManager {
 public:
     explicit UniquenessManager(const Logger& logger) : logger_(logger.With<UniquenessManager>()) {}
 
-    /// The next unique object that joins the bridge takes this id. An empty one is ignored.
+    /// Registers an id for the next unique object that joins the bridge. Ignores an empty id.
     void RegisterUniqueId(std::string uniqueId);
-    /// The oldest of those ids; empty when none is left.
+    /// Removes the oldest registered id and returns it, or returns an empty one if none is left.
     std::string GetUniqueId();
 
     engine::Ref<TessarySync> TryGetUniqueObject(const std::string& uniqueId) const;
-    /// True when another, active object holds the id and this one was destroyed. An inactive holder gives way.
+    /// Registers the object with its id. If another active object has the id, destroys this object and returns true. If
+    /// the other object is inactive, destroys that one instead.
     bool RegisterUniqueTessarySyncAndDestroyIfDuplicate(TessarySync& sync, const std::string& uniqueId);
-    /// True when an object of the entity's template holds its id: that one binds again, and nothing has to be made. An
-    /// object that cannot serve again is destroyed.
+    /// Returns true if an existing object with the entity's template and unique id binds to it, so that none has to be
+    /// created. Destroys an existing object that cannot be reused.
     bool FindUniqueObjectForNewRemoteNetworkEntity(const SpawnInfo& info);
-    /// The object goes, or takes another id. Does nothing unless it is the holder of this one.
+    /// Called when the object is destroyed or takes another id. Does nothing if the id belongs to another object.
     void OnUniqueObjectDestroyed(const TessarySync& sync, const std::string& uniqueId);
 
 private:
