@@ -26,7 +26,7 @@ constexpr std::array genericEntities = {
     FindArgument<Entity>("GenericCommand", "entityParam1"), FindArgument<Entity>("GenericCommand", "entityParam2"),
     FindArgument<Entity>("GenericCommand", "entityParam3"), FindArgument<Entity>("GenericCommand", "entityParam4")};
 
-/// A record of the field's type that carries this one value.
+/// Creates a record of the field's type that contains only this value.
 template <class T>
 ComponentRecord RecordWith(FieldRef<T> field, std::type_identity_t<T> value, AbsoluteSimulationFrame frame) {
     ComponentRecord record(static_cast<const ComponentType&>(*field.type));

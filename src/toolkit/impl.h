@@ -19,37 +19,37 @@ class TessarySyncConfigRegistry;
 
 namespace tessary::Impl {
 
-/// Fails for an id that no component has.
+/// Throws if no component has this id.
 std::string_view ComponentNameFromTypeId(uint32_t componentType);
 uint32_t AssetId();
 
-/// What a new entity of this peer starts with. The rest follows with its first update.
+/// Creates the initial components of an entity of this peer. The others follow with its first update.
 std::vector<ComponentRecord> CreateInitialComponents(const TessarySync& sync, std::string_view uuid, bool isFromGroup,
                                                      AbsoluteSimulationFrame frame);
-/// Tells the server that the entity is no longer the child of a group, so that it gets an object of its own.
+/// Reports to the server that the entity is no longer the child of a group, so that it gets an object of its own.
 void LeaveGroup(ClientCore& client, Entity entity, AbsoluteSimulationFrame frame);
-/// Whether the update says so. That of an entity that never was in a group says it too.
+/// Whether the update says that the entity is not in a group. That is also true if it never was in one.
 bool HasLeftGroup(const ComponentChanges& update);
-/// What to make for an entity that has arrived with these components; none for one that gets no object.
+/// Describes the object to create for an entity that was received with these components. None if it gets no object.
 std::optional<SpawnInfo> GetSpawnInfo(const ComponentChanges& components, const TessarySyncConfigRegistry& registry,
                                       const Logger& logger);
 
 struct QuerySynced {
     bool liveQuerySynced, globalQuerySynced;
 };
-/// What the server tells a client through its connection entity; none for every other command.
+/// Reads a message from the server to the client's connection entity. Returns none for other commands.
 std::optional<QuerySynced> ReceiveInternalCommand(const CommandRecord& command);
 
-/// A command of an object without script. The views are into its record.
+/// A command of an object without a script. The views refer to the command's record.
 struct GenericCommand {
     std::string_view name;
     Octets commandData;
     std::array<Entity, 4> entityIDs;
 };
-/// None, with a warning, when the record has no room for so many entities.
+/// Logs a warning and returns none if the record has no room for all entities.
 std::optional<CommandRecord> CreateGenericCommand(Entity entity, std::string_view name, Octets data,
                                                   std::span<const Entity> entityIDs, const Logger& logger);
-/// None for every other command.
+/// Returns none for other commands.
 std::optional<GenericCommand> ReceiveGenericCommand(const CommandRecord& command);
 
 uint32_t GetConnectedEntityComponentIdInternal();

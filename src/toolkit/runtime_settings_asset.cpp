@@ -40,7 +40,7 @@ struct DescriptionOf<tessary::AdvancedSettings> {
     }
 };
 
-/// The game reads nothing but the text.
+/// Describes only the members that the game reads.
 template <>
 struct DescriptionOf<tessary::SchemaAsset> {
     static const ClassInfo& Get() {

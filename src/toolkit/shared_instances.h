@@ -12,12 +12,12 @@ public:
 
     explicit SharedInstances(engine::Engine& engine) : engine_(engine) {}
 
-    /// Made when it is first asked for; none once the game is ending.
+    /// Returns the instance, which is created on first use. Returns null once the game is ending.
     template <class T>
     engine::Ref<T> SharedInstance() {
         return static_cast<T*>(FindOrCreate(engine::ClassOf<T>()));
     }
-    /// Does nothing when there is no T.
+    /// Does nothing if there is no T.
     template <class T>
     void DisposeSharedInstance(bool immediate) {
         Dispose(engine::ClassOf<T>(), immediate);
@@ -32,15 +32,15 @@ private:
 
     engine::Engine& engine_;
     engine::Ref<engine::SceneObject> object_;
-    std::vector<engine::Ref<engine::Component>> instances_;  ///< without those that wait for their destruction
+    std::vector<engine::Ref<engine::Component>> instances_;  ///< excludes those with a pending destruction
 };
 
-/// Runs routines for code that is no component, or whose object may be deactivated before the routine ends.
+/// Runs routines for code that is not a component, or whose object may be deactivated before the routine ends.
 class RoutineRunner final : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
 
-    /// Starts nothing once the game is ending; the handle then reads as done.
+    /// Does not start the routine once the game is ending. The returned handle is then done.
     static engine::RoutineHandle StartRoutine(engine::Engine& engine, engine::Routine routine);
 };
 

@@ -23,7 +23,7 @@
 namespace tessary {
 
 void Toolkit::Start(engine::Engine& engine) {
-    // One class to a line, for this list grows.
+    // One class per line, because this list grows.
     engine::RegisterClasses({
         &AssetDatabaseProvider::Class(),
         &ConnectionEventHandler::Class(),

@@ -12,13 +12,14 @@ namespace tessary {
 
 namespace Toolkit {
 
-/// Once for each engine, before its first scene: makes the toolkit's classes known, preloads the assets, registers the
-/// stored configs, puts the stages into the frame, and keeps the frame rate of a simulator.
+/// Starts the toolkit. Call it once for each engine, before its first scene. It registers the toolkit's classes,
+/// preloads the assets, registers the stored configs, adds the stages to the frame, and limits the frame rate of a
+/// simulator.
 void Start(engine::Engine& engine);
 
 }  // namespace Toolkit
 
-/// Tells providers and instantiators that the game ends, also when no bridge is there to do it.
+/// Notifies providers and instantiators that the game is ending, even if there is no bridge to do it.
 class OnApplicationQuitSender final : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

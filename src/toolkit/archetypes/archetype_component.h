@@ -10,24 +10,24 @@ class ArchetypeComponent {
 public:
     static const engine::ClassInfo& Class();
     ArchetypeComponent() = default;
-    /// Active at every level.
+    /// Creates an entry that is active at every level.
     ArchetypeComponent(engine::Component& component, int32_t maxLods);
 
     const engine::Ref<engine::Component>& Component() const { return component_; }
-    /// Counted from level 0 on; at the levels beyond, the component takes no bits.
+    /// Returns the number of active levels, counted from level 0. At the other levels, the component takes no bits.
     int32_t LodStepsActive() const { return lodStepsActive_; }
     int32_t MaxLods() const { return maxLods_; }
     const BindingList::Entries& Bindings() const { return bindings_; }
 
-    /// From an editor, a component that was active at every level is so at the new one too.
+    /// Adds a level. If fromEditor is set, a component that was active at every level is active at the new one, too.
     void AddLODStep(int32_t step, bool fromEditor);
     void RemoveLODStep(int32_t step);
-    /// Takes the number of the last level.
+    /// Adopts the archetype's number of levels. Takes the index of the last one.
     void UpdateLODCountToArchetype(int32_t archetypeLODs);
-    /// With all levels before it, or all after it. Level 0 stays active.
+    /// Makes a level the last active one or, if isActive is false, the first inactive one. Level 0 stays active.
     void SetLodActive(bool isActive, int32_t lodStep);
 
-    /// The binding has its level-of-detail data already. Whether that has changed.
+    /// Adds a binding, which must already have its level-of-detail data. Returns whether that data has changed.
     bool AddBinding(const std::shared_ptr<Binding>& binding, SchemaType type);
     void RemoveBinding(const Binding& binding);
     void ClearBindings() { bindings_.clear(); }
@@ -38,7 +38,7 @@ public:
     int32_t GetTotalActiveValueBindings() const { return GetTotalActiveBindings() - GetTotalActiveMethodBindings(); }
     bool ShouldBeIncludedInArchetype() const { return GetTotalActiveValueBindings() > 0; }
     int32_t GetTotalBitsOfLOD(int32_t lodStep) const;
-    /// Those of the list that have the names of its own.
+    /// Returns the bindings in the list that belong to this component and have the names of this entry's bindings.
     std::vector<Binding*> GetAllBindingsOnSync(const BindingList& onSync) const;
 
 private:

@@ -146,7 +146,7 @@ bool ToolkitArchetype::IsBindValid(const Binding& binding, const engine::Compone
 }
 
 void ToolkitArchetype::SetBindingActive(const Binding& binding, bool active) {
-    // The binding itself may end with its removal.
+    // Copied first, because the removal may destroy the binding.
     const engine::Ref<engine::Component> component = binding.component;
     const Descriptor* const descriptor = binding.GetDescriptor();
     if (!component || !descriptor) return;

@@ -17,29 +17,29 @@ class ToolkitArchetype {
 public:
     static const engine::ClassInfo& Class();
 
-    /// It has several levels, or a member that does not travel in the default way. Validation sets it.
+    /// Whether there are several levels, or a member that is not sent in its default encoding. Set by the validation.
     bool GeneratesArchetypeDefinition = false;
 
     // The level at which the server sends the object to this client.
 
-    Event<int32_t> OnLODChanged;  ///< with the new level, while LastObservedLodLevel is still the old one
+    Event<int32_t> OnLODChanged;  ///< with the new level, before LastObservedLodLevel changes
     int32_t LastObservedLodLevel() const { return lastObservedLodLevel_; }
     void SetObservedLodLevel(int32_t newObservedLodLevel);
 
-    // Levels. An index that names none is an ArgumentOutOfRangeException.
+    // Levels. An invalid index throws an ArgumentOutOfRangeException.
 
     const std::vector<ArchetypeLODStep>& LODLevels() const { return lodLevels_; }
-    void AddLODLevel(bool fromEditor);  ///< at 0, 10, 20, 40, ...
-    /// Other levels give way, so that the distances still ascend.
+    void AddLODLevel(bool fromEditor);  ///< the distances are 0, 10, 20, 40, ...
+    /// Sets the distance of a level. Adjusts the other levels so that the distances still ascend.
     void SetLodLevelDistance(float newDistance, int32_t lodStep);
     void RemoveLodLevel(int32_t index);
 
-    // Validation. Each tells whether it has changed what is stored.
+    // Validation. The functions return whether they have changed any stored data.
 
     void Setup(TessarySync& owner);
-    /// There is a level 0, at the distance 0.
+    /// Ensures that there is a level 0 with the distance 0.
     bool Validate();
-    /// Follows the components and bindings that the object has now, and gives each binding a step for each level.
+    /// Updates the entries to the object's current components and bindings. Gives each binding a step for each level.
     bool UpdateBoundVariables(TessarySync& owner);
     bool RefreshGeneratesArchetypeDefinitionFlag();
 
@@ -47,10 +47,10 @@ public:
 
     const std::vector<engine::Ref<engine::Component>>& CachedComponents() const { return cachedComponents_; }
     const std::list<ArchetypeComponent>& BoundComponents() const { return boundComponents_; }
-    /// Null for none. It stays where it is until its component is gone.
+    /// Returns null if there is none. The pointer stays valid until the component is destroyed.
     ArchetypeComponent* GetBoundComponentByComponent(const engine::Component& component);
     static bool IsBindValid(const Binding& binding, const engine::Component& component);
-    /// Gives the object a new binding for the same member, or takes that away.
+    /// Adds a binding for the same member to the object, or removes it.
     void SetBindingActive(const Binding& binding, bool active);
 
     int32_t GetTotalActiveBitsOfLOD(int32_t lodStep) const;
@@ -73,10 +73,10 @@ private:
     int32_t lastObservedLodLevel_ = 0;
 };
 
-/// Changes the bindings of an object, and lets its archetype follow.
+/// Changes the bindings of an object and updates its archetype.
 namespace TessarySyncBindingHelper {
 
-/// Null when it has such a binding already.
+/// Returns null if there already is such a binding.
 Binding* AddBinding(TessarySync& sync, engine::Component& component, const Descriptor& descriptor);
 bool RemoveBinding(TessarySync& sync, const engine::Component& component, const Descriptor& descriptor);
 

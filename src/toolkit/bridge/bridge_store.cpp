@@ -32,7 +32,7 @@ void TessaryBridgeStore::DeregisterBridge(const Bridge& bridge) {
 void TessaryBridgeStore::DeregisterBridge(const engine::Scene& scene) { bridges_.erase(scene.Handle()); }
 
 TessaryBridgeStore::Bridge TessaryBridgeStore::TryGetBridge(const engine::Scene& scene) const {
-    // One that was destroyed while it instantiates answers too: its object must not join another connection.
+    // Return this bridge even if it was destroyed meanwhile, because its object must not join another connection.
     if (instantiating.bridge.InstanceId() != 0) return instantiating.bridge;
     const auto found = bridges_.find(scene.Handle());
     return found == bridges_.end() ? masterBridge_ : found->second;

@@ -22,38 +22,39 @@ class TessaryBridgeStore {
 public:
     using Bridge = engine::Ref<TessaryBridge>;
 
-    /// Makes CloudService::FromMasterBridge answer for this engine, until it ends or a younger one comes.
+    /// Makes CloudService::FromMasterBridge use the main bridge of this engine, until the engine ends or a newer one
+    /// creates its store.
     explicit TessaryBridgeStore(engine::Engine&);
     ~TessaryBridgeStore();
 
-    /// While no main bridge lives, one that wants to be it gets no entry under the scene.
+    /// Registers a bridge for a scene or, if isMaster is set and there is no main bridge yet, as the main bridge.
     void RegisterBridge(const Bridge& bridge, const engine::Scene& scene, bool isMaster);
-    void DeregisterBridge(const Bridge& bridge);        ///< from all its scenes
-    void DeregisterBridge(const engine::Scene& scene);  ///< whichever bridge is there
+    void DeregisterBridge(const Bridge& bridge);        ///< removes it from all its scenes
+    void DeregisterBridge(const engine::Scene& scene);  ///< removes the scene's bridge
 
-    /// The bridge that is instantiating, else that of the scene, else the main one. None when there is none, and when
-    /// that of the scene was destroyed.
+    /// Returns the bridge that is instantiating an object, else the scene's bridge, else the main one. Returns null if
+    /// there is none, or if the scene's bridge was destroyed.
     Bridge TryGetBridge(const engine::Scene& scene) const;
-    /// Asks the resolver first, which may be empty, and then that of SetBridgeResolve.
+    /// Asks this resolver first, which may be empty, then that of SetBridgeResolve, and then applies the rules above.
     Bridge TryGetBridge(const engine::Scene& scene, const TessaryBridgeResolver& resolver,
                         engine::Component& component) const;
-    /// It serves every scene that has no bridge of its own.
+    /// Returns the main bridge, which serves every scene without a bridge of its own.
     const Bridge& MasterBridge() const { return masterBridge_; }
 
-    /// Installs the resolver for all components, while the subscription lasts. A second one is refused with an error.
+    /// Installs the resolver for all components until the subscription ends. A second one is rejected with an error.
     Subscription SetBridgeResolve(TessaryBridgeResolver resolver);
-    /// When it is set, it alone chooses the bridge of each TessarySync.
+    /// If set, it alone chooses the bridge of each TessarySync.
     TessaryBridgeResolver syncBridgeResolve;
 
     /// Set by InstantiationScope.
     struct Instantiating {
         Bridge bridge;
-        Entity entity;  ///< the one for which an object is being made; invalid for none
+        Entity entity;  ///< the entity for which an object is being created, or the invalid one
     };
     Instantiating instantiating;
 
 private:
-    std::map<int32_t, Bridge> bridges_;  ///< by the handles of their scenes
+    std::map<int32_t, Bridge> bridges_;  ///< the keys are the handles of the scenes
     Bridge masterBridge_;
     Event<engine::Component&, Bridge&> bridgeResolve_;
 };

@@ -17,7 +17,7 @@ bool FloatingOriginManager::SetFloatingOrigin(const Vector3d& newOrigin) {
         throw ArgumentOutOfRangeException(
             "newOrigin", Format("Floating origin position is outside of the supported range [{0}, {1}].",
                                 -WorldPositionMaxRange, WorldPositionMaxRange));
-    // A received change of the parent decides whether the newest position counts from the origin.
+    // Apply received parents first, because they decide whether the latest position is relative to the origin.
     for (const auto& state : entities_.NetworkEntities())
         if (state->Sync && !state->HasStateAuthority()) state->Sync->Updater().Parent().Apply();
     const FloatingOriginShiftArgs shift{client_.GetFloatingOrigin(), newOrigin};
@@ -37,7 +37,7 @@ void FloatingOriginManager::ShiftObjects(const Vector3d& delta) {
         if (sync->ShouldShift()) {
             if (sync->ShiftOrigin(delta)) shifted.push_back(sync);
         } else if (!sync->HasParentWithTessarySync() && state->HasStateAuthority()) {
-            sync->Updater().TryFlushPosition(true);  // it stays in the scene, so it has moved in the world
+            sync->Updater().TryFlushPosition(true);  // unchanged in the scene, so it has moved in the world
         }
     }
     for (const engine::Ref<TessarySync>& sync : shifted)

@@ -22,7 +22,7 @@ struct FloatingOriginShiftArgs {
 /// client stores the origin, even across connections. The bridge owns this manager.
 class FloatingOriginManager {
 public:
-    /// Half the range of a float, so that the way from one origin to another is a float too.
+    /// Half the range of a float, so that the distance between two origins fits into a float, too.
     static constexpr float WorldPositionMaxRange = std::numeric_limits<float>::max() / 2;
     static constexpr double FloatingOriginPreciseRange = 1e13;  ///< within it, positions are finer than a millimetre
 
@@ -30,11 +30,11 @@ public:
 
     FloatingOriginManager(ClientCore& client, EntitiesManager& entities, const Logger& logger);
 
-    /// False while not connected. Fails, and changes nothing, outside WorldPositionMaxRange.
+    /// Returns false if not connected. Throws, and changes nothing, if the origin is outside WorldPositionMaxRange.
     bool SetFloatingOrigin(const Vector3d& newOrigin);
 
-    ShiftEvent OnFloatingOriginShifted;       ///< the objects have been shifted
-    ShiftEvent OnAfterFloatingOriginShifted;  ///< right after that
+    ShiftEvent OnFloatingOriginShifted;       ///< raised after the objects have been shifted
+    ShiftEvent OnAfterFloatingOriginShifted;  ///< raised right after that event
 
 private:
     void ShiftObjects(const Vector3d& delta);

@@ -9,7 +9,7 @@
 namespace tessary {
 namespace {
 
-/// What a stage does with one bridge.
+/// A step of the frame that is run for each bridge.
 struct Stage {
     std::string_view marker;  ///< the name of its steps in the frame loop
     Error failure;
@@ -63,7 +63,7 @@ void InsertStage(engine::FrameLoop& frame, const StagePlace& place, std::functio
     steps.insert(place.side == StagePlace::After ? step + 1 : step, {place.stage.marker, std::move(run)});
 }
 
-/// A failure ends the stage for the bridges behind; its next run tries all again.
+/// Runs a stage for all bridges. If it fails for one, the remaining bridges are skipped until the next run.
 void RunStage(const StagePlace& place, BridgeList& bridges) {
     for (const BridgeList::Bridge& listed : bridges.Resolve()) {
         if (!listed) continue;

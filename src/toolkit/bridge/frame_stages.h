@@ -14,10 +14,10 @@ class BridgeList {
 public:
     using Bridge = engine::Ref<TessaryBridge>;
 
-    /// Does nothing for a bridge that is in the list, not even when its removal is queued.
+    /// Does nothing if the bridge is in the list, even if its removal is queued.
     void QueueAdd(const Bridge& bridge);
     void QueueRemove(const Bridge& bridge);
-    void Clear() { bridges_.clear(); }  ///< what is queued stays
+    void Clear() { bridges_.clear(); }  ///< keeps queued additions and removals
     const std::vector<Bridge>& Resolve();
 
 private:
@@ -33,7 +33,7 @@ class TessaryLoop {
 public:
     explicit TessaryLoop(engine::Engine& engine) : engine_(engine) {}
 
-    /// Acts from the next frame on. Fails, and changes nothing, when the engine's loop lacks one of its usual steps.
+    /// Adds the stages from the next frame on. Throws, and changes nothing, if the engine's loop lacks a usual step.
     void Inject();
     void AddBridge(const BridgeList::Bridge& bridge) { bridges_.QueueAdd(bridge); }
     void RemoveBridge(const BridgeList::Bridge& bridge) { bridges_.QueueRemove(bridge); }

@@ -24,7 +24,7 @@
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
 
-// The life of a bridge, and what it answers. Its connection and its part in a frame are in
+// The lifecycle and the queries of a bridge. Its connection and its part in a frame are in
 // tessary_bridge_connection.cpp.
 namespace tessary {
 namespace {
@@ -101,7 +101,7 @@ void TessaryBridge::LinkToMasterBridge(TessaryBridge& master) {
     master.instantiationScene_ = Scene();
     master.overrideSceneId_ = sceneId;
     if (!master.IsConnected()) master.SetInitialScene(sceneId);
-    // The initial scene is not enough when the server has heard another already, or another index was set before.
+    // The initial scene is not enough if the server has already received another one, or if another index was set.
     TessarySceneManager* const scenes = master.SceneManager();
     if (scenes && (!master.client_->IsDisconnected() || scenes->GetClientScene() != sceneId))
         scenes->SetClientScene(sceneId);
@@ -125,7 +125,7 @@ void TessaryBridge::InitializeClient() {
     subscriptions_.Listen(client_->OnCommand, std::bind_front(&TessaryBridge::OnCommand, this));
     client_->NetworkTime().FixedTimeStep = GetEngine().clock.FixedTimeStep();
     client_->NetworkTime().MaximumDeltaTime = GetEngine().clock.MaximumDeltaTime();
-    // Forced, for network steps also run between the fixed steps of the engine, and none may see a press again.
+    // Forced, because network steps also run between the engine's fixed steps, and only one may see each press.
     subscriptions_.Listen(OnFixedNetworkUpdate(), [this] {
         if (fixedUpdateInput_) fixedUpdateInput_->FixedUpdate(/*force*/ true);
     });
@@ -134,7 +134,7 @@ void TessaryBridge::InitializeClient() {
     authority_ = std::make_unique<tessary::AuthorityManager>(*this);
     entities_ = std::make_unique<tessary::EntitiesManager>(*this);
     floatingOrigin_ = std::make_unique<tessary::FloatingOriginManager>(*client_, *entities_, logger_);
-    // After the entities manager, so that listeners of onDisconnected find its work done.
+    // Subscribed after the entities manager, which must handle the disconnect before listeners of onDisconnected run.
     subscriptions_.Listen(client_->OnDisconnected, std::bind_front(&TessaryBridge::HandleDisconnected, this));
 
     SetInitialScene(enableClientConnections ? ResolveSceneId() : 0);
@@ -166,7 +166,7 @@ void TessaryBridge::LeaveNetwork() {
     onPlaySessionStarted_.Reset();
     GetEngine().Get<TessaryLoop>().RemoveBridge(*this);
     if (client_) client_->Disconnect();
-    if (relayManager_) relayManager_->Close();  // a relay that never saw a connection
+    if (relayManager_) relayManager_->Close();  // still open if there never was a connection
     RestoreTimeScale();
     objects.Walk([](TessarySync& sync) { sync.LeaveBridge(); });
     GetEngine().Get<TessaryBridgeStore>().DeregisterBridge(Scene());

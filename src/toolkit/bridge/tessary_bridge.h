@@ -58,26 +58,27 @@ public:
 
     // Settings.
 
-    std::string networkPrefix = "[network] ";  ///< in front of the names of objects that others simulate
+    std::string networkPrefix = "[network] ";  ///< prepended to the names of objects that other peers simulate
     bool adjustSimulationFrameByPing = false;
-    bool enableClientConnections = true;  ///< hear of the other clients, and name the scene to the server
+    bool enableClientConnections = true;  ///< list the other clients, and report the scene to the server
     engine::Ref<TessarySyncConfig> ClientConnectionEntry, SimulatorConnectionEntry;
     bool mainBridge = false;
-    bool useBuildIndexAsId = false;  ///< the scene's id; otherwise it is sceneIdentifier
+    bool useBuildIndexAsId = false;  ///< the scene's id is its build index instead of sceneIdentifier
     uint32_t sceneIdentifier = 0;
-    bool controlTimeScale = true;  ///< the engine's time follows the server's; for one bridge of an engine
-    std::string uniqueId;          ///< of the player, for the cloud
+    bool controlTimeScale = true;  ///< the engine's time follows the server's; for only one bridge per engine
+    std::string uniqueId;          ///< identifies the player to the cloud service
     bool autoLoginAsGuest = true;
 
-    // Events. What a listener throws is logged.
+    // Events. Exceptions from listeners are logged.
 
-    engine::StoredEvent<Self> onConnected;  ///< the objects of the scene have their entities
+    engine::StoredEvent<Self> onConnected;  ///< raised once the objects of the scene have their entities
     engine::StoredEvent<Self, ConnectionCloseReason> onDisconnected;
     engine::StoredEvent<Self, const ConnectionException&> onConnectionError;
     engine::StoredEvent<Self> onLiveQuerySynced;
-    engine::StoredEvent<Self, const NetworkEntityState&> onNetworkEntityCreated;  ///< it has got its object
-    engine::StoredEvent<Self, const NetworkEntityState&, DestroyReason> onNetworkEntityDestroyed;  ///< it still has it
-    /// For the toolkit, before onConnected. What a listener throws ends the handling of the connect.
+    // The entity has its object during both events.
+    engine::StoredEvent<Self, const NetworkEntityState&> onNetworkEntityCreated;
+    engine::StoredEvent<Self, const NetworkEntityState&, DestroyReason> onNetworkEntityDestroyed;
+    /// Raised for the toolkit, before onConnected. An exception from a listener aborts the handling of the connect.
     Event<TessaryBridge&> OnConnectedInternal;
 
     // Events of the client's clock and of the floating origin. Without a client they are never raised.
@@ -90,19 +91,19 @@ public:
 
     // The connection.
 
-    /// As a simulator when the process is one, else as a client.
+    /// Connects as a simulator if the process is one, else as a client.
     void Connect(const EndpointData& endpoint, const std::optional<ConnectionSettings>& settings = {});
     void Connect(const EndpointData& endpoint, tessary::ConnectionType type,
                  const std::optional<ConnectionSettings>& settings = {});
-    /// As a client that also simulates the server's objects. Fails without the secret of the room.
+    /// Connects as a client that also simulates the server's objects. Fails without the secret of the room.
     void ConnectAsHost(const EndpointData& endpoint, const std::optional<ConnectionSettings>& settings = {});
-    // These log an error when the record makes no valid endpoint.
+    // These log an error if the data contains no valid endpoint.
     void JoinWorld(const WorldData& world);
     void JoinRoom(const RoomData& room);
     void Reconnect();
     void Disconnect();
 
-    /// It has a client and has not been disposed.
+    /// Whether it has a client and has not been disposed.
     bool IsReady() const { return entities_ && !isDisposed_; }
     bool IsConnected() const;
     bool IsConnecting() const;
@@ -113,13 +114,13 @@ public:
     double NetworkTimeAsDouble() const;
     int64_t ClientFixedSimulationFrame() const;
 
-    // These count from the next connect on.
+    // These take effect at the next connect.
     void SetInitialScene(uint32_t initialScene);
     void SetTransportType(TransportType type, TransportConfiguration configuration);
     void SetTransportFactory(std::shared_ptr<ITransportFactory> factory);
-    void SetRelay(std::shared_ptr<IRelay> newRelay);  ///< for that one connection; the earlier relay is closed at once
+    void SetRelay(std::shared_ptr<IRelay> newRelay);  ///< for that connection only; closes the previous relay at once
 
-    // False while not connected; see FloatingOriginManager.
+    // The setters return false if not connected; see FloatingOriginManager.
     bool SetFloatingOrigin(const Vector3d& newOrigin);
     bool TranslateFloatingOrigin(const Vector3d& translation);
     bool TranslateFloatingOrigin(const Vector3& translation) {
@@ -130,27 +131,27 @@ public:
     // Scenes.
 
     const engine::Scene& Scene() const { return GetObject().GetScene(); }
-    /// Where the objects of other peers appear: the bridge's own scene, unless another was set.
+    /// Returns the scene for the objects of other peers: the bridge's own scene, unless another was set.
     const engine::Scene& InstantiationScene() const { return instantiationScene_ ? *instantiationScene_ : Scene(); }
-    /// The bridge serves this scene from now on, and no other.
+    /// Makes the bridge serve this scene and no other.
     void SetInstantiationScene(std::optional<engine::Scene> scene);
-    /// The bridge outlives its scene, and goes on serving it.
+    /// Lets the bridge outlive its scene, which it continues to serve.
     void KeepAcrossLoads();
-    /// What the server is told to be the scene of this client.
+    /// Returns the scene id that this client reports to the server.
     uint32_t ResolveSceneId() const;
 
-    // Entities and their objects. None, or the invalid id, for those that are not bound.
+    // Entities and their objects. These return null, or the invalid id, if the entity or object is not bound.
 
     size_t EntityCount() const;
     std::shared_ptr<NetworkEntityState> GetNetworkEntityStateForEntity(Entity id) const;
     engine::Ref<TessarySync> EntityIdToTessarySync(Entity id) const;
     engine::Ref<engine::SceneObject> EntityIdToGameObject(Entity id) const;
     engine::Ref<engine::Transform> EntityIdToTransform(Entity id) const;
-    engine::Ref<engine::Rectangle> EntityIdToRectTransform(Entity id) const;  ///< also none for an object without one
+    engine::Ref<engine::Rectangle> EntityIdToRectTransform(Entity id) const;  ///< also null if the object has none
     static Entity OrvelObjectToEntityId(const engine::Ref<engine::SceneObject>& from);
-    static Entity OrvelObjectToEntityId(const engine::Ref<engine::Component>& from);  ///< that of its object
+    static Entity OrvelObjectToEntityId(const engine::Ref<engine::Component>& from);  ///< the entity of its object
 
-    // Its parts. Null without a client.
+    // Its parts. These are null without a client.
 
     ClientCore* Client() const { return client_.get(); }
     tessary::NetworkTime* NetworkTime() const;
@@ -160,13 +161,13 @@ public:
     tessary::UniquenessManager* UniquenessManager() const { return uniqueness_.get(); }
     tessary::FloatingOriginManager* FloatingOriginManager() const { return floatingOrigin_.get(); }
     TessaryInputManager* InputManager() const { return inputManager_.get(); }
-    tessary::FixedUpdateInput& FixedUpdateInput();  ///< also without a client
-    /// Null once the bridge is disposed. With an empty project id it opens nothing.
+    tessary::FixedUpdateInput& FixedUpdateInput();  ///< exists even without a client
+    /// Returns null once the bridge is disposed. With an empty project id, the service opens no connections.
     const std::shared_ptr<tessary::CloudService>& CloudService() const { return cloud_; }
     TessaryClientConnectionManager* ClientConnections() const { return clientConnections_.get(); }
     TessarySceneManager* SceneManager() const { return sceneManager_.get(); }
     const tessary::Logger& Logger() const { return logger_; }
-    engine::Ref<engine::SceneObject> GlobalQueryGameObject;  ///< while connected, with enableClientConnections
+    engine::Ref<engine::SceneObject> GlobalQueryGameObject;  ///< set while connected, with enableClientConnections
 
     // For the engine.
 
@@ -174,9 +175,9 @@ public:
     void OnStart() override;
     void OnDestroyed() override;
     void OnQuit() override;
-    /// Disconnects for good, and leaves the stages and the store.
+    /// Disconnects permanently, and removes the bridge from the frame stages and the store.
     void Dispose();
-    /// The same, but the cloud service may first finish what it is storing. The task needs the bridge no more.
+    /// Does the same, but can let the cloud service finish storing data first. The task does not use the bridge.
     Task<> DisposeAsync(bool waitForOngoingCloudOperationsToFinish);
 
     // For the stages.
@@ -192,8 +193,8 @@ public:
     void OnNetworkEntityCreatedInvoke(const NetworkEntityState& state);
     void OnNetworkEntityDestroyedInvoke(const NetworkEntityState& state, DestroyReason reason);
     void HandleException(std::string_view function, const Exception& exception) const;
-    /// Those that belong to this bridge, bound or not: each connect gives them entities. They join and leave
-    /// themselves.
+    /// The objects that belong to this bridge, whether bound or not: each connect gives them entities. They add and
+    /// remove themselves.
     engine::WalkedList<TessarySync> objects;
 
 private:
@@ -210,7 +211,7 @@ private:
     void OnCommand(const CommandRecord& command, MessageTarget target, Entity receiver);
     void StepNetworkTime();
     void RestoreTimeScale();
-    /// For RaiseGuarded.
+    /// Returns the exception handler for RaiseGuarded.
     auto LogFailureOf(std::string_view function) const {
         return [this, function](const Exception& exception) { HandleException(function, exception); };
     }
@@ -219,7 +220,7 @@ private:
     std::shared_ptr<tessary::CloudService> cloud_;
     std::shared_ptr<ClientCore> client_;
     std::unique_ptr<tessary::UniquenessManager> uniqueness_;
-    std::unique_ptr<tessary::FixedUpdateInput> fixedUpdateInput_;  ///< made when it is first asked for
+    std::unique_ptr<tessary::FixedUpdateInput> fixedUpdateInput_;  ///< created on first use
     std::unique_ptr<TessaryInputManager> inputManager_;
     std::unique_ptr<tessary::AuthorityManager> authority_;
     std::unique_ptr<tessary::EntitiesManager> entities_;
@@ -231,11 +232,11 @@ private:
     Subscription onPlaySessionStarted_;
     Epoch connection_;
 
-    Event<> silentClockEvent_;  // what listeners get without a client
+    Event<> silentClockEvent_;  // returned to listeners if there is no client
     tessary::FloatingOriginManager::ShiftEvent silentShiftEvent_;
 
     std::optional<engine::Scene> instantiationScene_;
-    std::optional<uint32_t> overrideSceneId_;  ///< that of the scene that was handed over last
+    std::optional<uint32_t> overrideSceneId_;  ///< the id of the last scene that was handed over
     bool clientAsHost_ = false;
     bool shouldDisposeCloudService_ = false;
     bool hasSetTimeScale_ = false;

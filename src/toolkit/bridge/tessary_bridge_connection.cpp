@@ -13,7 +13,7 @@
 #include "toolkit/scenes/scene_manager.h"
 #include "toolkit/sync/tessary_sync.h"
 
-// How a bridge connects, what it does with the events of its client, and its part in a frame.
+// How a bridge connects, handles the events of its client, and takes part in a frame.
 namespace tessary {
 namespace {
 
@@ -136,7 +136,7 @@ void TessaryBridge::HandleException(std::string_view function, const Exception& 
 }
 
 void TessaryBridge::ReceiveFromNetwork() {
-    if (client_->IsDisconnected()) return RestoreTimeScale();  // a connect that fails raises no disconnect
+    if (client_->IsDisconnected()) return RestoreTimeScale();  // because a failed connect raises no OnDisconnected
     StepNetworkTime();
     if (fixedUpdateInput_) fixedUpdateInput_->Update();
     client_->UpdateReceiving();

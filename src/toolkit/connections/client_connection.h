@@ -24,13 +24,13 @@ public:
     const ConnectionType Type;
     const bool IsMyConnection;
 
-    // None for a connection without object.
+    // These return null for a connection without an object.
     std::shared_ptr<NetworkEntityState> NetworkEntity() const { return networkEntity_.lock(); }
     engine::Ref<TessarySync> Sync() const;
     engine::Ref<engine::SceneObject> GameObject() const;
     engine::Ref<tessary::TessaryBridge> TessaryBridge() const;
 
-    // A command to the object of this connection, or to that of another one. False when it has none.
+    // Send a command to the object of this connection or of another one. Return false if it has none.
 
     bool SendClientMessage(const engine::ClassInfo& type, std::string_view method, MessageTarget target,
                            CommandArguments arguments = {}) const;
@@ -48,7 +48,7 @@ public:
         return SendClientMessage(T::Class(), method, to, target, arguments);
     }
 
-    /// Tells the server in which scene this peer is. Only on the own connection.
+    /// Reports this peer's scene to the server. Call it only on this peer's own connection.
     void SendConnectionSceneUpdate(uint32_t newSceneIndex) const;
 
 private:
@@ -56,8 +56,8 @@ private:
     void WarnWhenSwitchedOff(std::string_view property) const;
 
     engine::Ref<tessary::TessaryBridge> bridge_;
-    std::weak_ptr<NetworkEntityState> networkEntity_;  ///< which owns this
-    engine::Ref<TessarySync> sync_;                    ///< the own object outlives its entity by a frame
+    std::weak_ptr<NetworkEntityState> networkEntity_;  ///< owns this connection
+    engine::Ref<TessarySync> sync_;                    ///< this peer's own object outlives its entity by one frame
 };
 
 }  // namespace tessary

@@ -51,7 +51,7 @@ void ConnectionManager::GetPrefab(ClientID clientId, ConnectionType type, SyncCa
     config->Provider()->LoadAsset(config->ID(), std::move(onLoaded));
 }
 
-// Coming and going.
+// Adding and removing connections.
 
 void ConnectionManager::Add(const Connection& connection) {
     const bool hasEntity = Get(connection->EntityId) != nullptr;
@@ -128,7 +128,7 @@ ConnectionManager::Connections ConnectionManager::Filter(std::optional<Connectio
 bool ConnectionManager::Send(const Connections& connections, const CommandRequest& request) {
     bool allSent = true;
     for (const Connection& connection : connections) {
-        // A command that ran here for an earlier one may have disconnected.
+        // The command to an earlier connection may have run on this peer and disconnected it.
         const bool isThere = connection && Get(connection->EntityId) == connection;
         if (isThere && !bridge_.enableClientConnections)
             PrintConnectionWithoutQueryError("Trying to call SendMessage on ClientConnection");

@@ -26,21 +26,23 @@ public:
 
     explicit TessaryClientConnectionManager(TessaryBridge& bridge);
 
-    Event<const Connection&> OnMyClientConnection;  ///< before its OnCreated
+    Event<const Connection&> OnMyClientConnection;  ///< raised before OnCreated
     Event<const Connection&> OnCreated;
-    Event<const Connection&> OnDestroyed;             ///< it still has its object; at a disconnect for the own one only
+    /// Raised while the connection still has its object. A disconnect raises it only for this peer's own connection.
+    Event<const Connection&> OnDestroyed;
     Event<TessaryClientConnectionManager&> OnSynced;  ///< the entities of all existing connections have arrived
 
-    /// Chooses the template of connection objects. The last one counts; with none it is the bridge's.
+    /// Registers a callback that chooses the template of connection objects. The last callback wins. If it returns
+    /// null, the bridge's template is used.
     Subscription ProvidePrefab(ClientConnectionPrefabProvider provider);
 
-    // Null for none.
+    // These return null if there is none.
     Connection GetMine() const;
-    Connection GetSimulator() const;  ///< the newest; none after that has left
+    Connection GetSimulator() const;  ///< the newest one, or null after it has left
     Connection Get(ClientID clientId) const;
     Connection Get(Entity entity) const;
 
-    // Copies, in the order of the client ids.
+    // These return copies, in the order of the client ids.
     size_t ClientConnectionCount() const { return byClientId_.size(); }
     Connections GetAll() const { return Filter({}, true); }
     Connections GetAllClients() const { return Filter(ConnectionType::Client, true); }
@@ -49,7 +51,8 @@ public:
     Connections GetOtherClients() const { return Filter(ConnectionType::Client, false); }
     Connections GetOtherSimulators() const { return Filter(ConnectionType::Simulator, false); }
 
-    // Commands to connection objects. False when one of those meant has no object or refuses.
+    // Commands to connection objects. These return false if an addressed connection has no object or rejects the
+    // command.
 
     bool SendMessage(const engine::ClassInfo& type, std::string_view method, Entity entity, MessageTarget target,
                      CommandArguments arguments = {}) {
@@ -95,12 +98,13 @@ public:
 
     // For the bridge and its entities manager.
 
-    /// Calls back with the template, at once or when it is loaded; with none when connections get no object.
+    /// Calls back with the template, at once or when it is loaded, or with null if connections get no object.
     void GetPrefab(ClientID clientId, ConnectionType type, SyncCallback onLoaded);
     void Add(const Connection& connection);
-    /// False for an entity that is no connection.
+    /// Returns false if the entity is not a connection.
     bool Remove(Entity entity);
-    /// The own object has lost its entity with the connection: it takes no other, and goes in the next frame.
+    /// Destroys this peer's own object in the next frame, after a disconnect has taken its entity. Until then, it gets
+    /// no other entity.
     void RetireMyObject(TessarySync& sync);
     void CleanUp();
     void HandleGlobalQuerySynced();

@@ -10,7 +10,7 @@
 namespace tessary {
 namespace {
 
-/// Takes copies, for the objects run game code.
+/// Deactivates and destroys objects. The lists are copies, because the objects run game code.
 void PutAway(ConnectionEventHandler::Objects toDeactivate, ConnectionEventHandler::Objects toDestroy) {
     for (const auto& object : toDeactivate)
         if (object) object->SetActive(false);

@@ -21,7 +21,7 @@ public:
     using Objects = std::vector<engine::Ref<engine::SceneObject>>;
     static const engine::ClassInfo& Class();
 
-    engine::Ref<TessarySceneLoader> loader;  ///< it also follows the bridge of the scene that this one loads
+    engine::Ref<TessarySceneLoader> loader;  ///< events of the bridge in the scene that it loads are handled, too
     Objects deactivateOnConnected, destroyOnConnected;
     Objects deactivateOnClientConnected, destroyOnClientConnected;
     Objects deactivateOnSimulatorConnected, destroyOnSimulatorConnected;
@@ -33,7 +33,7 @@ public:
     void OnDisabled() override { Unregister(bridge_); }
     void OnDestroyed() override { subscriptions_.clear(); }
 
-    /// Follows a further bridge.
+    /// Handles the events of this bridge, too.
     void Register(Bridge bridge);
     void Unregister(Bridge bridge) { subscriptions_.erase(bridge.InstanceId()); }
 

@@ -9,7 +9,7 @@
 namespace tessary {
 namespace {
 
-/// False when the game's code has thrown.
+/// Calls the game's code. If it throws, logs the exception and returns false.
 template <class Call>
 bool CallRelay(const Logger& logger, Error failure, Call call) try {
     call();
@@ -50,7 +50,7 @@ void RelayConnectionHolder::Update() {
     }
 }
 
-/// The connection may have itself closed from inside each call.
+/// Moves packets in both directions. Each call to the connection may close it.
 void RelayConnectionHolder::MovePackets() {
     const ScopedFlag moving(isMoving_);
     ITransport& server = *replicationServerTransport_;
@@ -94,7 +94,8 @@ void TessaryRelayManager::OpenRelayConnection(const std::shared_ptr<IRelayConnec
                             : std::make_shared<RelayConnectionHolder>(endpointData_, connection, logger_);
     connections_.push_back(
         {holder, holder->OnError.Subscribe(std::bind_front(&TessaryRelayManager::HandleConnectionError, this))});
-    // It is in the list first, for OnConnectionOpened may come back here, close it or disconnect the bridge.
+    // Added to the list first, because OnConnectionOpened may call this function again, close the connection or
+    // disconnect the bridge.
     try {
         connection->OnConnectionOpened();
     } catch (...) {
@@ -108,7 +109,7 @@ void TessaryRelayManager::CloseAndRemoveRelayConnection(IRelayConnection& connec
     const auto found = Find(connection);
     if (found == connections_.end())
         return logger_.Error(Error::ToolkitRelayRemoveNotFound, {{"connection", TypeName(typeid(connection))}});
-    // It leaves the list first, for OnConnectionClosed may come back here.
+    // Removed from the list first, because OnConnectionClosed may call this function again.
     const auto holder = found->holder;
     connections_.erase(found);
     holder->Close();

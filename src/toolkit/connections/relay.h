@@ -18,27 +18,27 @@ public:
     virtual ~IRelayConnection() = default;
     virtual void OnConnectionOpened() = 0;
     virtual void OnConnectionClosed() = 0;
-    /// Appends what the client has sent since the last call. The octets must stay until this is called again.
+    /// Appends the packets that the client has sent since the last call. They must stay valid until the next call.
     virtual void ReceiveMessagesFromClient(std::vector<Octets>& packets) = 0;
     virtual void SendMessageToClient(Octets packet) = 0;
 };
 
-/// Serves one connection of a bridge: give it to SetRelay again before the next.
+/// Serves a single connection of a bridge. Pass it to SetRelay again before the next one.
 class IRelay {
 public:
     virtual ~IRelay() = default;
     virtual void Open() = 0;
     virtual void Close() = 0;
-    /// In each Receive stage. It tells the manager of the clients that come and go.
+    /// Called in each Receive stage. Opens and closes the manager's connections as clients join and leave.
     virtual void Update() = 0;
 
-    std::shared_ptr<TessaryRelayManager> RelayManager;  ///< set by SetRelay; once closed it ignores the relay
+    std::shared_ptr<TessaryRelayManager> RelayManager;  ///< set by SetRelay; ignores the relay once closed
 };
 
 /// The link between one relayed client and the server. The manager owns it.
 class RelayConnectionHolder {
 public:
-    /// Without a transport it takes UDP.
+    /// Uses UDP if no transport is given.
     RelayConnectionHolder(const EndpointData& endpoint, std::shared_ptr<IRelayConnection> connection,
                           const Logger& logger, std::shared_ptr<ITransport> transport = nullptr);
 
@@ -46,7 +46,7 @@ public:
 
     IRelayConnection& Connection() const { return *relayConnection_; }
     void Update();
-    /// After moving what still waits.
+    /// Moves the remaining packets, then closes the connection.
     void Close();
 
 private:
@@ -73,17 +73,17 @@ public:
 
     // For the relay.
 
-    /// One that is open already stays as it is.
+    /// Does nothing if the connection is already open.
     void OpenRelayConnection(const std::shared_ptr<IRelayConnection>& connection);
     void CloseAndRemoveRelayConnection(IRelayConnection& connection);
 
     // For the bridge.
 
-    /// Closes the earlier one. The new one waits for Open.
+    /// Closes the previous relay. The new one does nothing until Open.
     void SetRelay(std::shared_ptr<IRelay> relay);
     void Open(const EndpointData& endpoint);
     void Update();
-    /// Also forgets the relay.
+    /// Closes the connections and the relay, and releases the relay.
     void Close();
 
 private:
@@ -100,7 +100,7 @@ private:
     EndpointData endpointData_;
     bool isOpen_ = false;
     std::vector<Entry> connections_;
-    std::vector<std::shared_ptr<RelayConnectionHolder>> walked_;  ///< only its memory is kept between updates
+    std::vector<std::shared_ptr<RelayConnectionHolder>> walked_;  ///< empty between updates; kept for its memory
 };
 
 }  // namespace tessary

@@ -18,7 +18,7 @@ bool HasTimeMovedOn(double& last, double now) {
 
 void FixedUpdateInput::ButtonState::Update(bool isHeld, bool wentDown, int64_t frame) {
     using enum ButtonStatus;
-    // A button is sampled at its first query too, so one frame may tell of the same press twice.
+    // A button is also sampled at its first query, so one frame may report the same press twice.
     const bool isNewPress = std::exchange(lastUpdateFrame_, frame) != frame && wentDown;
     const bool wasHeld = lastUpdateStatus_ == Down || lastUpdateStatus_ == Pressed;
     if (lastUpdateStatus_ == Up) ++releases_;

@@ -30,7 +30,7 @@ public:
     bool GetKey(engine::Key key) { return KeyState(key).IsPressed(); }
     bool GetKeyDown(engine::Key key) { return KeyState(key).IsDown(); }
     bool GetKeyUp(engine::Key key) { return KeyState(key).IsUp(); }
-    // By the name of the key, in any letter case.
+    // These take the name of the key, which is not case-sensitive.
     bool GetKey(std::string_view name) { return GetKey(KeyNamed(name)); }
     bool GetKeyDown(std::string_view name) { return GetKeyDown(KeyNamed(name)); }
     bool GetKeyUp(std::string_view name) { return GetKeyUp(KeyNamed(name)); }
@@ -41,13 +41,13 @@ public:
     bool GetButtonDown(std::string_view buttonName) { return NamedState(buttonName).IsDown(); }
     bool GetButtonUp(std::string_view buttonName) { return NamedState(buttonName).IsUp(); }
 
-    // For the bridge. Unless forced, they act once for each frame and each fixed step of the engine.
+    // For the bridge. Unless forced, Update acts once per frame, and FixedUpdate once per fixed step of the engine.
 
     void Update(bool force = false);
     void FixedUpdate(bool force = false);
 
 private:
-    /// Frames count what happens to a button, and each step takes one of those events.
+    /// The state of one button. Update counts its events, and each FixedUpdate consumes one of them.
     class ButtonState {
     public:
         void Update(bool isHeld, bool wentDown, int64_t frame);

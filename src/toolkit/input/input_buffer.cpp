@@ -21,8 +21,8 @@ bool InputBuffer::ShouldPause(int64_t currentFrame, int64_t commonReceivedFrame)
 }
 
 int64_t InputBuffer::LongestGap() const {
-    // In an outage one peer runs Size frames past the last input it received, and the others as far past its own. Both
-    // finish the steps of their frame before they pause.
+    // During an outage, one peer runs Size frames past the last input that it received, and the others run as far past
+    // the last input of that peer. Both finish the steps of their frame before they pause.
     constexpr int64_t framesPastPause = 16;
     return 2 * (size_ + delay_ + framesPastPause);
 }
@@ -44,7 +44,7 @@ void InputBuffer::BeginRowAfter(int64_t frame) {
     if (IsOwn()) lastSentFrame_ = lastFrame_;
 }
 
-/// False when the frame was read with another value.
+/// Stores a known input. Returns false if the frame was already read with another value.
 bool InputBuffer::Store(const InputRecord& input, int64_t frame) {
     Slot& slot = slots_[IndexOf(frame)];
     const bool wasReadOtherwise = slot.frame == frame && !slot.isKnown && slot.input != input;
@@ -73,7 +73,7 @@ int32_t InputBuffer::QueueCount() const {
         slots_, [&](const Slot& slot) { return slot.isKnown && slot.frame > lastConsumedFrame_; }));
 }
 
-// Own inputs.
+// Inputs of this peer.
 
 void InputBuffer::Set(size_t field, const InputValue& value, int64_t currentFrame) {
     const int64_t frame = SaturateAdd<int64_t>(currentFrame, delay_);
@@ -85,7 +85,7 @@ void InputBuffer::Set(size_t field, const InputValue& value, int64_t currentFram
 
 void InputBuffer::ExtendOwnRow(int64_t frame) {
     if (lastFrame_ < 0 || SaturateSubtract(frame, lastFrame_) > LongestGap()) BeginRowAfter(frame);
-    if (!IsOwn()) lastSentFrame_ = lastFrame_;  // it continues the row of another peer
+    if (!IsOwn()) lastSentFrame_ = lastFrame_;  // this peer continues the row of another one
     while (lastFrame_ < frame) Store(latest_, ++lastFrame_);
 }
 
@@ -104,7 +104,7 @@ void InputBuffer::HandOver() {
     lastSentFrame_ = -1;
 }
 
-// Those of another peer.
+// Inputs of another peer.
 
 void InputBuffer::ContinueRow(int64_t firstFrame, int64_t lastFrame, int64_t currentFrame) {
     const bool isContinued = firstFrame <= lastFrame_ + 1 && lastFrame >= lastFrame_;

@@ -13,7 +13,7 @@
 namespace tessary {
 
 using InputValue = std::variant<bool, float, Vector2, Vector3, Quaternion, int32_t, std::string>;
-using InputRecord = std::vector<InputValue>;  ///< of one frame, in the order of TessaryInput::Fields
+using InputRecord = std::vector<InputValue>;  ///< the inputs of one frame, in the order of TessaryInput::Fields
 
 /// Stores the inputs of one object by simulation frame, either set by this peer or received. The object's InputCode
 /// owns it. It is a ring buffer around the current frame, so received data never makes it grow.
@@ -27,49 +27,49 @@ using InputRecord = std::vector<InputValue>;  ///< of one frame, in the order of
 class InputBuffer {
 public:
     static constexpr int32_t DefaultDelay = 3;
-    static constexpr int32_t MaxFrames = 256;  ///< of the size, and of the delay
-    /// The frames that are held before the current one, and after it. Clocks can be 256 client frames apart.
+    static constexpr int32_t MaxFrames = 256;  ///< the maximum of both the size and the delay
+    /// How many frames are stored before the current one, and after it. Clocks can be 256 client frames apart.
     static constexpr int64_t Reach = 512;
 
-    /// The defaults apply before the first value. If subsequent frames are required, the buffer waits for those that
-    /// are missing in a row; otherwise they repeat the last input, too.
+    /// The defaults apply before the first value. If subsequent frames are required, the buffer waits for the missing
+    /// frames of a row. Otherwise, these repeat the last input, too.
     InputBuffer(InputRecord defaults, int32_t size, int32_t delay = DefaultDelay, bool requiresSubsequentFrames = true);
 
-    Event<const InputRecord&, int64_t> OnStaleInput;  ///< it came again, or too late to count for its frame
+    Event<const InputRecord&, int64_t> OnStaleInput;  ///< the received input is a duplicate or too late
 
     int32_t Size() const { return size_; }
     int32_t Delay() const { return delay_; }
     void SetDelay(int32_t delay);
 
-    // -1 for none yet. Own inputs are never received or acknowledged.
+    // These return -1 if there is no such frame yet. This peer's own inputs are never received or acknowledged.
     int64_t LastFrame() const { return lastFrame_; }
     int64_t LastSentFrame() const { return lastSentFrame_; }
-    int64_t LastReceivedFrame() const { return IsOwn() ? -1 : lastFrame_; }  ///< all up to it are known
+    int64_t LastReceivedFrame() const { return IsOwn() ? -1 : lastFrame_; }  ///< all inputs up to it are known
     int64_t LastAcknowledgedFrame() const { return LastReceivedFrame(); }
     int64_t LastConsumedFrame() const { return lastConsumedFrame_; }
     std::optional<int64_t> MispredictionFrame() const { return mispredictionFrame_; }
     bool ShouldPause(int64_t currentFrame, int64_t commonReceivedFrame) const;
 
-    /// An own value, which counts from Delay frames after the current one; when that frame is sent, from the next.
+    /// Sets a value of this peer. It applies from the first unsent frame that is at least Delay frames after the
+    /// current one.
     void Set(size_t field, const InputValue& value, int64_t currentFrame);
     /// Repeats the last own input up to Delay frames after the current one.
     void Repeat(int64_t currentFrame) { ExtendOwnRow(SaturateAdd<int64_t>(currentFrame, delay_)); }
-    /// The oldest own record that is still to be sent, which is then that of LastSentFrame; null when there is none.
+    /// Returns this peer's oldest unsent record and advances LastSentFrame to its frame. Returns null if there is none.
     const InputRecord* TakeUnsent();
-    /// After a jump of the clock.
+    /// Begins a new row of this peer after a jump of the clock.
     void RestartOwnRow(int64_t currentFrame);
-    /// From now on, another peer continues the row after the last record that was sent.
+    /// Lets another peer continue the row after the last record that was sent.
     void HandOver();
 
-    /// Drops what is far ahead, and what does not have the kinds of the defaults.
+    /// Stores a received input. Drops it if it is far ahead, or if its types differ from those of the defaults.
     void Receive(const InputRecord& input, int64_t frame, int64_t currentFrame);
-    /// The sender's latest inputs are those of these frames. They begin a new row unless they continue the present one.
+    /// Announces the frames of the sender's latest inputs. They begin a new row unless they continue the current one.
     void ContinueRow(int64_t firstFrame, int64_t lastFrame, int64_t currentFrame);
-    /// Ends the row: up to that frame, missing inputs repeat the last one, and what is known of later frames is
-    /// dropped.
+    /// Ends the row. Up to that frame, missing inputs repeat the last one. Known inputs of later frames are dropped.
     void BeginRowAfter(int64_t frame);
 
-    /// The frame's record if it is known, or else the prediction. Valid until the buffer changes.
+    /// Returns the frame's record if it is known, or else the prediction. It is valid until the buffer changes.
     const InputRecord& Peek(int64_t frame) const;
     /// Like Peek, for the simulation of that frame: the result is compared with the record that arrives later.
     const InputRecord& Consume(int64_t frame, int64_t currentFrame);
@@ -77,8 +77,8 @@ public:
     void Settle(int64_t frame) { settledFrame_ = frame; }
     void ForgetMisprediction() { mispredictionFrame_.reset(); }
 
-    const InputRecord* TryPeekInput(int64_t frame) const;  ///< null when it is not known
-    int32_t QueueCount() const;                            ///< known records after the last one that was read
+    const InputRecord* TryPeekInput(int64_t frame) const;  ///< null if it is not known
+    int32_t QueueCount() const;                            ///< known records after the last consumed one
 
 private:
     struct Slot {
@@ -99,7 +99,7 @@ private:
     const bool requiresSubsequentFrames_;
     int32_t delay_ = 0;
     std::vector<Slot> slots_;
-    InputRecord latest_;  ///< which the frames after the last one repeat
+    InputRecord latest_;  ///< repeated by the frames after the last one
     int64_t lastFrame_ = -1, lastSentFrame_ = -1, lastConsumedFrame_ = -1, settledFrame_ = -1;
     std::optional<int64_t> mispredictionFrame_;
 };

@@ -16,7 +16,7 @@ const engine::ClassInfo& BufferedInputCode::Class() {
 
 void BufferedInputCode::Initialize(TessaryInput& input) {
     input_ = input;
-    // A host goes on with what it has; peers in step must all have the same.
+    // Keep an existing buffer: a host continues with its inputs, and peers in lockstep must all have the same inputs.
     if (!buffer_)
         buffer_.emplace(input.DefaultRecord(), input.InitialBufferSize, input.InitialInputDelay,
                         /*requiresSubsequentFrames*/ !input.IsServerSimulated());
@@ -27,7 +27,7 @@ void BufferedInputCode::Initialize(TessaryInput& input) {
     });
 }
 
-/// The other peers wait for the inputs of each frame, even if the game sets none.
+/// Sends the inputs of the step. The other peers wait for those of each frame, even if the game sets none.
 void BufferedInputCode::EndFixedStep() {
     if (!IsAlive() || !input_ || !input_->UseFixedSimulationFrames || !input_->IsProducer()) return;
     if (!input_->IsServerSimulated()) buffer_->Repeat(input_->CurrentSimulationFrame());

@@ -13,13 +13,13 @@ class TessaryInput;
 /// the object binds to its entity.
 class InputCode {
 public:
-    /// Each time the object binds, perhaps before the component has woken.
+    /// Called each time the object binds to an entity, perhaps before the component wakes.
     virtual void Initialize(TessaryInput&) {}
     virtual void Set(std::string_view name, const InputValue& value) = 0;
     virtual InputValue Get(std::string_view name, std::optional<int64_t> frame) = 0;
     virtual void Receive(const InputRecord& input, int64_t frame) = 0;
     virtual InputBuffer& Buffer() = 0;
-    /// In the Send stage of the producer, unless the input uses fixed frames.
+    /// Called in the Send stage of the producer, unless the input uses fixed frames.
     virtual void SendState() {}
 
 protected:
@@ -34,22 +34,22 @@ public:
     static const engine::ClassInfo& Class();
 
     void Initialize(TessaryInput& input) override;
-    /// A name that the input does not list, or lists with another kind, is an ArgumentException.
+    /// Throws an ArgumentException if the input has no field with this name, or one of another type.
     void Set(std::string_view name, const InputValue& value) override;
-    /// With a frame it consumes that frame, which only the simulation may do. Without one it only looks at the current
-    /// frame.
+    /// Consumes the value of the given frame, which only the simulation may do. Without a frame, only reads the current
+    /// value.
     InputValue Get(std::string_view name, std::optional<int64_t> frame) override;
     void Receive(const InputRecord& input, int64_t frame) override;
     InputBuffer& Buffer() override { return buffer_.value(); }
     void SendState() override;
 
 protected:
-    /// Once for each frame, in their order. Inputs on fixed frames go out after each fixed network step. A frame that
-    /// does not follow the one before begins a new row.
+    /// Called once for each frame, in order. Inputs on fixed frames are sent after each fixed network step. A frame
+    /// that does not follow the previous one begins a new row.
     virtual void Send(const InputRecord& input, int64_t frame) = 0;
-    /// Announces received inputs: all from the first frame to the last, or a single one that has come in its order.
+    /// Announces received inputs: all from the first frame to the last, or a single one that arrived in order.
     void ContinueRow(int64_t firstFrame, int64_t lastFrame);
-    const engine::Ref<TessaryInput>& Input() const { return input_; }  ///< none until the object binds
+    const engine::Ref<TessaryInput>& Input() const { return input_; }  ///< null until the object binds
 
 private:
     size_t FieldOf(std::string_view name) const;

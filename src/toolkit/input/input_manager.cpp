@@ -13,7 +13,7 @@ void KeepEarlierFrame(std::optional<int64_t>& earliest, std::optional<int64_t> f
     if (frame) earliest = std::min(earliest.value_or(*frame), *frame);
 }
 
-/// Nobody sends the inputs of an orphan. Those of a peer that has just joined have yet to begin.
+/// Whether another peer sends this input. An orphan has no sender, and a peer that has just joined sends nothing yet.
 bool IsAwaited(const engine::Ref<TessaryInput>& input) {
     return input && !input->IsProducer() && !input->IsOrphaned() && input->LastReceivedFrame() >= 0;
 }
@@ -68,10 +68,10 @@ void TessaryInputManager::Reset() {
 }
 
 void TessaryInputManager::Update() {
-    std::erase_if(allInputs_, [](const auto& input) { return !input; });  // destroyed before its entity
+    std::erase_if(allInputs_, [](const auto& input) { return !input; });  // destroyed before their entities
     if (!processingEnabled_) return;
     UpdateLastReceivedFrame();
-    // Snapshots before that frame are dropped. A peer that has been silent so far must not cause a rollback to them.
+    // Snapshots before that frame are dropped, so late inputs of a silent peer must not cause a rollback to them.
     for (const auto& input : allInputs_)
         if (InputBuffer* const buffer = input->Buffer()) buffer->Settle(acknowledgedFrame_);
     if (shouldPause_ && !MustAnyInputWait()) OnPauseChange.Raise(shouldPause_ = false);

@@ -19,25 +19,26 @@ class TessaryInputManager {
 public:
     explicit TessaryInputManager(TessaryBridge& bridge);
 
-    Event<bool> OnPauseChange;  ///< what a listener throws reaches the clock or the stage
+    Event<bool> OnPauseChange;  ///< exceptions from listeners propagate to the clock or the stage
 
     int64_t CurrentFixedSimulationFrame() const;
     int64_t CommonReceivedFrame() const { return commonReceivedFrame_; }
     int64_t AcknowledgedFrame() const { return acknowledgedFrame_; }
-    /// The earliest, in the one fixed step in which all inputs have become known up to it.
+    /// Returns the earliest mispredicted frame, but only during the one fixed step that follows the arrival of all
+    /// inputs up to that frame.
     std::optional<int64_t> MispredictionFrame() const { return mispredictionFrame_; }
     bool ShouldPause() const { return shouldPause_; }
     bool ProcessingEnabled() const { return processingEnabled_; }
-    void SetProcessingEnabled(bool enabled);  ///< switching it off ends a pause
-    /// For a simulation without a snapshot: no rollback is asked for to the current frame or an earlier one.
+    void SetProcessingEnabled(bool enabled);  ///< disabling it ends a pause
+    /// Prevents rollbacks to the current frame or an earlier one, for a simulation without a snapshot.
     void SettleCurrentFrame();
 
     // For the bridge and its entities manager.
 
-    void AddInput(TessaryInput& input);  ///< one that is added twice counts twice
+    void AddInput(TessaryInput& input);  ///< an input that is added twice must be removed twice
     void RemoveInput(const TessaryInput& input);
     void Update();
-    void Reset();  ///< ends a pause without the event
+    void Reset();  ///< ends a pause without raising OnPauseChange
 
 private:
     void RestartFrames();

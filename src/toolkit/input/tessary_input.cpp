@@ -184,7 +184,7 @@ void TessaryInput::DebugOnInputSent(int64_t frame, const InputRecord& input) con
     if (Debugger) Debugger->HandleInputSent(*this, frame, input);
 }
 
-// Life.
+// Lifecycle.
 
 void TessaryInput::Initialize(TessarySync& sync) {
     sync_ = sync;
@@ -249,7 +249,7 @@ void TessaryInput::HandleTimeReset() {
     if (bridge_) bridge_->Client()->Disconnect();
 }
 
-// An object that the server simulates.
+// Objects that the server simulates.
 
 void TessaryInput::DecideAuthorityRequest() {
     autoRequestingAuthority_ = IsServerSimulated() && !sync_->HasStateAuthority();

@@ -43,25 +43,25 @@ public:
 
     // Settings.
 
-    int32_t InitialBufferSize = 32;                         ///< frames that a simulation may run past what it knows
-    int32_t InitialInputDelay = InputBuffer::DefaultDelay;  ///< frames after which an own value counts
-    bool DisconnectOnTimeReset = false;                     ///< when the clock jumps; client-side simulation only
+    int32_t InitialBufferSize = 32;                         ///< frames to simulate at most past the last known input
+    int32_t InitialInputDelay = InputBuffer::DefaultDelay;  ///< frames until a value of this peer applies
+    bool DisconnectOnTimeReset = false;                     ///< if the clock jumps; client-side simulation only
     bool DestroyOnInputAuthorityDisconnected = true;        ///< by the host; server-side simulation only
-    bool UseFixedSimulationFrames = false;                  ///< a rollback simulation needs it
+    bool UseFixedSimulationFrames = false;                  ///< required for a rollback simulation
     std::vector<Field> Fields;
     bool ProcessingEnabled = true;
 
     // Roles.
 
     bool IsServerSimulated() const;
-    bool IsProducer() const;  ///< also without an entity
-    bool IsOrphaned() const;  ///< it has no producer
+    bool IsProducer() const;  ///< also true without an entity
+    bool IsOrphaned() const;  ///< whether it has no producer
     bool IsInputOwner() const { return bridge_ && IsProducer(); }
     bool ShouldDestroyOnInputAuthorityGained() const;
     bool IsReadyToProcessInputs() const;
     int64_t CurrentSimulationFrame() const;
 
-    // For the producer. Others get a warning.
+    // For the producer. On other peers, these log a warning.
 
     void SetButton(std::string_view buttonName, bool value) { Set(Field::Type::Button, buttonName, value); }
     void SetAxis(std::string_view axisName, float value) { Set(Field::Type::Axis, axisName, value); }
@@ -71,7 +71,7 @@ public:
     void SetInteger(std::string_view integerName, int32_t value) { Set(Field::Type::Integer, integerName, value); }
     void SetString(std::string_view name, std::string value) { Set(Field::Type::String, name, std::move(value)); }
 
-    // For all. Only the simulation passes a frame; all other code looks at the current value, without one.
+    // For all peers. Only the simulation passes a frame; other code omits it to get the current value.
 
     bool GetButton(std::string_view buttonName, Frame frame = {});
     float GetAxis(std::string_view axisName, Frame frame = {});
@@ -81,7 +81,7 @@ public:
     int32_t GetInteger(std::string_view integerName, Frame frame = {});
     std::string GetString(std::string_view stringName, Frame frame = {});
 
-    // The buffer. Until there is one these are the settings, -1 and none, and the event is never raised.
+    // The buffer. Until it exists, these return the settings, -1 or none, and the event is never raised.
 
     InputBuffer* Buffer() const { return code_ ? &code_->Buffer() : nullptr; }
     int32_t BufferSize() const { return code_ ? Buffer()->Size() : InitialBufferSize; }
@@ -100,7 +100,7 @@ public:
 
     const engine::Ref<TessaryBridge>& Bridge() const { return bridge_; }
     InputRecord DefaultRecord() const;
-    /// Throws ArgumentException when the value is not of that kind.
+    /// Throws an ArgumentException if the value does not have this type.
     void CheckKind(std::string_view name, Field::Type type, const InputValue& value) const;
     void HandleInputReceived(const InputRecord& input, int64_t inputFrame);
     void DebugOnInputReceived(int64_t frame, const InputRecord& input) const;
@@ -109,7 +109,7 @@ public:
 
     // For the TessarySync.
 
-    /// It has bound to an entity, perhaps before this component has woken.
+    /// Called when the object binds to an entity, perhaps before this component wakes.
     void Initialize(TessarySync& sync);
     void SendInputState();
 

@@ -17,7 +17,7 @@ LoadedScenes::Record* LoadedScenes::Find(const engine::Scene& scene) {
 }
 
 void LoadedScenes::Add(Record record) {
-    // A single load takes scenes away without asking their loaders.
+    // Loading a single scene unloads the others without notifying their loaders.
     std::erase_if(records_, [](const Record& old) { return !old.scene.IsValid(); });
     records_.push_back(std::move(record));
 }

@@ -28,19 +28,19 @@ public:
         engine::Scene scene;
         TessarySceneData data;
         engine::Ref<TessarySceneLoader> loader;
-        engine::Ref<TessaryScene> listener;  ///< the one that connects it, while that is switched on
+        engine::Ref<TessaryScene> listener;  ///< the component that connects the scene, while it is enabled
     };
 
     explicit LoadedScenes(engine::Engine&) {}
 
-    /// In the order of loading.
+    /// Returns the scenes in the order of loading.
     std::vector<engine::Scene> Scenes() const;
-    /// Null for none. Game code may load and unload, so ask again after it has run.
+    /// Returns null if there is none. Game code may load and unload scenes, which invalidates the pointer.
     Record* Find(const engine::Scene& scene);
     void Add(Record record);
     void Remove(const engine::Scene& scene);
 
-    int32_t loadOperations = 0;  ///< loads that have begun and are not over
+    int32_t loadOperations = 0;  ///< number of loads in progress
 
 private:
     std::vector<Record> records_;

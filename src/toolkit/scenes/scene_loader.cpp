@@ -91,8 +91,8 @@ bool TessarySceneLoader::FollowsItsBridge() const {
     return attach_ && !GetEngine().Get<LoadedScenes>().Find(GetObject().GetScene());
 }
 
-// Loading and unloading. Each waits for the other one that was there when it began: one that began later is waiting
-// for it.
+// Loading and unloading. Each waits for the latest routine of the other kind that began before it. Later ones wait for
+// this one.
 
 TessarySceneLoader& TessarySceneLoader::Load(const EndpointData& endpoint) {
     loading_ = StartRoutine(DoLoadScene({sceneName, connectionType, endpoint, localPhysicsMode}, unloading_));
@@ -113,7 +113,7 @@ engine::Routine TessarySceneLoader::DoLoadScene(TessarySceneData data, engine::R
     scene_ = load.GetScene();
     loaded.Add({scene_, std::move(data), *this});
     co_await load;
-    // The scripts of the scene get time to start.
+    // Give the scripts of the scene time to start.
     for (int32_t frame = 0; frame < 2 * loaded.loadOperations; ++frame) co_await engine::NextFrame();
     EnsureListener(load.GetScene());
 }

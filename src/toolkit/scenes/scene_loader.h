@@ -24,7 +24,7 @@ public:
     using Bridge = engine::Ref<TessaryBridge>;
     static const engine::ClassInfo& Class();
 
-    /// On a new object, or on the given one; none when that is gone.
+    /// Adds a loader to a new object or to the given one. Returns null if the given object was destroyed.
     static TessarySceneLoader& CreateInstance(engine::Engine& engine, std::string name = "Local Client Loader");
     static engine::Ref<TessarySceneLoader> CreateInstance(const engine::Ref<engine::SceneObject>& object);
 
@@ -32,24 +32,25 @@ public:
 
     ConnectionType connectionType = ConnectionType::Simulator;
     std::string sceneName;
-    int32_t localPhysicsMode = 0;  ///< see engine::LoadOptions; the scene's own world moves with exactly 1 or 2
+    int32_t localPhysicsMode = 0;  ///< see engine::LoadOptions; the scene's own physics run only with 1 or 2
     engine::UnloadOptions unloadSceneOptions = engine::UnloadOptions::None;
 
     TessarySceneLoader& Configure(const TessarySceneLoaderConfig& config);
     TessarySceneLoader& Configure(std::string name, ConnectionType type = ConnectionType::Client);
-    /// An attached loader loads when the bridge of its own scene connects, for the same endpoint, and unloads when
-    /// that disconnects. One that stands in a loaded scene itself does neither, so a scene can load a copy of itself.
+    /// Whether the loader follows the bridge of its own scene: it loads when that bridge connects, for the same
+    /// endpoint, and unloads when it disconnects. A loader in a loaded scene does neither, so a scene can load a copy
+    /// of itself.
     bool Attach() const { return attach_; }
     void SetAttach(bool attach);
 
-    engine::StoredEvent<Bridge> onLoaded;        ///< with the scene's bridge, before that connects
-    engine::StoredEvent<Bridge> onBeforeUnload;  ///< it has disconnected; none when no TessaryScene was at work
+    engine::StoredEvent<Bridge> onLoaded;        ///< with the scene's bridge, before it connects
+    engine::StoredEvent<Bridge> onBeforeUnload;  ///< the bridge has disconnected; null without an active TessaryScene
 
     TessarySceneLoader& Load(const EndpointData& endpoint);
-    /// The scene that it has loaded last, or the given one of those that it has loaded.
+    /// Unloads the scene that this loader has loaded last, or another one that it has loaded.
     TessarySceneLoader& Unload(std::optional<engine::Scene> scene = {});
 
-    // Those that it has begun last.
+    // The scene that was loaded last, and the latest routines.
     const engine::Scene& Scene() const { return scene_; }
     const engine::RoutineHandle& LoadingCoroutine() const { return loading_; }
     const engine::RoutineHandle& UnloadingCoroutine() const { return unloading_; }
@@ -58,7 +59,7 @@ public:
     void OnDisabled() override { subscriptions_.Reset(); }
 
 private:
-    // Content files give the options as a number.
+    // Content files store the options as a number.
     int32_t UnloadBits() const { return static_cast<int32_t>(unloadSceneOptions); }
     void SetUnloadBits(int32_t bits) { unloadSceneOptions = static_cast<engine::UnloadOptions>(bits); }
 
@@ -69,7 +70,7 @@ private:
     void EnsureListener(const engine::Scene& scene);
 
     bool attach_ = false;
-    Bridge bridge_;  ///< of its own scene
+    Bridge bridge_;  ///< the bridge of the loader's own scene
     engine::Scene scene_;
     engine::RoutineHandle loading_, unloading_;
     Subscriptions subscriptions_;

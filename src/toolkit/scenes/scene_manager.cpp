@@ -24,7 +24,7 @@ void LogInvalidScene(int32_t buildIndex) {
     SceneLogger().Error(Error::ToolkitSceneInvalidScene, {{"sceneBuildIndex", buildIndex}});
 }
 
-// An object that is destroyed meanwhile is neither waited for nor moved.
+// Objects that are destroyed in the meantime are neither awaited nor moved.
 
 bool CanBeCarried(const engine::Ref<TessarySync>& sync) { return sync && !sync->GetTransform().Parent(); }
 bool IsStillToTake(const engine::Ref<TessarySync>& sync) { return CanBeCarried(sync) && !sync->HasStateAuthority(); }
@@ -66,7 +66,8 @@ uint32_t TessarySceneManager::GetClientScene() const {
 
 void TessarySceneManager::SendPendingScene() {
     if (!pendingNewScene_) return;
-    // The server answers with all entities that it knows, so it must first know those whose objects the load destroyed.
+    // The server answers with all entities that it knows, so it must first receive those whose objects the load
+    // destroyed.
     const auto mine = bridge_.ClientConnections()->GetMine();
     if (mine && !bridge_.EntitiesManager()->IsHandingOverReleasedEntity())
         mine->SendConnectionSceneUpdate(*std::exchange(pendingNewScene_, {}));
@@ -83,7 +84,7 @@ engine::Routine TessarySceneManager::LoadScene(Bridge bridge, int32_t sceneBuild
         co_await engine::NextFrame();
     co_await engine::NextFrame();
 
-    // The load first: when it cannot begin, the objects stay where they are.
+    // Start the load first: if that fails, the objects stay where they are.
     const engine::SceneOperation load = scenes.Load(sceneBuildIndex, {.mode = loadSceneMode});
     for (const auto& sync : bringAlong)
         if (CanBeCarried(sync)) scenes.KeepAcrossLoads(sync->GetObject());

@@ -21,29 +21,30 @@ public:
 
     explicit TessarySceneManager(TessaryBridge& bridge);
 
-    /// It goes out through the own client connection, once there is one, and holds for later connects too.
+    /// Sends the scene as soon as this peer has its client connection. It also applies to later connects.
     void SetClientScene(uint32_t newSceneIndex);
-    void SetClientScene(int32_t newSceneIndex);  ///< a negative one is refused with a warning
-    /// The last one set; before that, the one with which the client connects.
+    void SetClientScene(int32_t newSceneIndex);  ///< ignores a negative index with a warning
+    /// Returns the scene that was set last or, before that, the scene with which the client connects.
     uint32_t GetClientScene() const;
 
-    // Routines for the caller to start. The forms with a path log an error and give none for an unknown scene.
+    // The caller must start these routines. The overloads with a path log an error and return none for an unknown
+    // scene.
 
-    /// Takes state authority over the objects to bring along and gives up that over those to leave behind, however
-    /// long it takes. Then loads the scene, which the bridge serves from now on, and moves the former into it. Start it
-    /// on a component that survives the load, such as the main bridge.
+    /// Requests state authority over the objects to bring along, abandons it over those to leave behind, and waits
+    /// until both are done. Then loads the scene, which the bridge serves from then on, and moves the objects to bring
+    /// along into it. Start it on a component that survives the load, such as the main bridge.
     static engine::Routine LoadScene(Bridge bridge, int32_t sceneBuildIndex, Objects bringAlong = {},
                                      Objects leaveBehind = {},
                                      engine::LoadMode loadSceneMode = engine::LoadMode::Single);
     static std::optional<engine::Routine> LoadScene(Bridge bridge, std::string_view scenePath, Objects bringAlong = {},
                                                     Objects leaveBehind = {},
                                                     engine::LoadMode loadSceneMode = engine::LoadMode::Single);
-    /// Loads a further scene whose objects join the bridge, and on request merges it into the bridge's own.
+    /// Loads an additional scene that the bridge serves, and optionally merges it into the bridge's own scene.
     static engine::Routine LoadSceneAdditive(Bridge bridge, int32_t sceneBuildIndex, bool mergeScenes = false);
     static std::optional<engine::Routine> LoadSceneAdditive(Bridge bridge, std::string_view scenePath,
                                                             bool mergeScenes = true);
 
-    /// For the bridge, in each Receive stage.
+    /// Called by the bridge in each Receive stage.
     void SendPendingScene();
 
 private:

@@ -44,7 +44,7 @@ void TessaryScene::Warn(Warning event) const {
     Log::GetLogger<TessaryScene>().Warning(event, {{"scene", GetObject().GetScene().Name()}});
 }
 
-// Its life.
+// Lifecycle.
 
 void TessaryScene::OnWake() {
     bridge_ = GetEngine().Get<TessaryBridgeStore>().TryGetBridge(GetObject().GetScene());
@@ -72,7 +72,7 @@ void TessaryScene::Register(LoadedScenes::Record& record) {
 }
 
 void TessaryScene::OnStart() {
-    // The routine begins first, for an attempt that is denied at once must be able to stop it.
+    // Start the routine first, because an attempt that is denied at once must be able to stop it.
     attempt_ = Attempt::NotMade;
     StartReconnecting();
     TryConnect();
@@ -91,7 +91,7 @@ void TessaryScene::OnDisabled() {
     if (record && record->listener.OrNull() == this) record->listener = nullptr;
 }
 
-// Its connection.
+// Connection.
 
 void TessaryScene::TryConnect() {
     attempt_ = Attempt::NotMade;

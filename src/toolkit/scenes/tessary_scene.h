@@ -34,7 +34,7 @@ public:
     void OnDisabled() override;
 
 private:
-    /// Null in a scene that no loader has loaded.
+    /// Returns null if no loader has loaded the scene.
     LoadedScenes::Record* FindRecord() const;
     ClientCore* Client() const;
     void Warn(Warning event) const;
@@ -50,13 +50,13 @@ private:
     void GiveUp();
 
     engine::Ref<TessaryBridge> bridge_;
-    /// What has come of the last TryConnect. When it had nothing to do, only an event of the client settles it.
+    /// The result of the last TryConnect. If it had nothing to do, only an event of the client settles it.
     enum class Attempt : uint8_t { Settled, NotMade, Made } attempt_ = Attempt::Settled;
     engine::RoutineHandle reconnecting_;
     Subscriptions subscriptions_;
 };
 
-/// The error for a denial, or that for any other failure.
+/// Logs the error for a denied connection, or the one for any other failure.
 void LogSceneConnectionError(const Logger& logger, const ConnectionException& exception);
 
 }  // namespace tessary

@@ -15,7 +15,7 @@ public:
 
 private:
     engine::Engine& engine_;
-    std::optional<engine::Scene> previous_;  ///< none when nothing was changed
+    std::optional<engine::Scene> previous_;  ///< none if nothing was changed
 };
 
 /// A scope in which objects that wake belong to the given bridge, regardless of their scene. If an entity is given, the

@@ -11,11 +11,11 @@ public:
     static const engine::ClassInfo& Class();
     virtual ~INetworkObjectInstantiator() = default;
 
-    /// An active object, in the active scene. It has bound itself to its entity when it is returned.
+    /// Returns an active object in the active scene, which has already bound itself to its entity.
     virtual engine::Ref<TessarySync> Instantiate(const SpawnInfo& spawnInfo) = 0;
-    /// The entity of the object is gone, or game code gives the object back.
+    /// Called when the object's entity was destroyed, or when game code releases the object.
     virtual void Destroy(TessarySync& object) = 0;
-    /// A unique object that had been given back was activated for an entity with its id.
+    /// Called when a released unique object was activated again for an entity with its id.
     virtual void OnUniqueObjectReplaced(TessarySync& /*instance*/) {}
     /// Each bridge calls this in its first frame.
     virtual void WarmUpInstantiator(TessaryBridge& /*bridge*/, TessarySyncConfig& /*config*/,
@@ -23,7 +23,7 @@ public:
     virtual void OnApplicationQuit() {}
 };
 
-/// Copies the template and destroys the copy. A unique object is only deactivated, for its entity may come back.
+/// Creates copies of the template and destroys them. Unique objects are only deactivated: their entity may come back.
 class DefaultInstantiator : public INetworkObjectInstantiator {
 public:
     static const engine::ClassInfo& Class();
@@ -34,7 +34,7 @@ public:
 
 TESSARY_ENUM(OnDestroyBehaviour, int32_t, Destroy = 0, Disable = 1)
 
-/// Leaves the object in its scene: only its TessarySync is destroyed or switched off.
+/// Leaves the object in its scene: only its TessarySync is destroyed or disabled.
 class TessarySyncInstantiator final : public DefaultInstantiator {
 public:
     static const engine::ClassInfo& Class();

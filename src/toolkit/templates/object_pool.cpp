@@ -13,7 +13,7 @@
 namespace tessary {
 namespace {
 
-/// Networked objects that still hang below a pooled one would wake with its next use, and make new entities.
+/// Releases networked children of a pooled object. They would wake with its next use, and create new entities.
 void ReleaseAttached(const engine::Transform& parent) {
     for (const engine::Ref<engine::Transform>& child : parent.Children()) {
         if (!child) continue;
@@ -66,10 +66,10 @@ void TessaryObjectPool::Release(const Object& object) {
     if (collectionCheck_ && IsIdle(object))
         throw InvalidOperationException("Trying to release an object that has already been released to the pool.");
     if (hooks_.onRelease) hooks_.onRelease(*object);
-    if (!object || IsIdle(object)) return;  // what the hook ran has destroyed or released it
+    if (!object || IsIdle(object)) return;  // the hook's code has destroyed or released it
     std::erase_if(objectStack_, [](const Object& idle) { return !idle; });
     if (objectStack_.size() >= maxSize_) return Destroy(object);
-    Count(object);  // it may have stood in a scene from the start
+    Count(object);  // it may come from a scene instead of this pool
     objectStack_.push_back(object);
 }
 
@@ -141,7 +141,7 @@ void NetworkPool::WarmUpInstantiator(TessaryBridge&, TessarySyncConfig& config, 
     });
 }
 
-/// Inactive copies run no game code, so nothing can come between these steps.
+/// Creates the initial objects. They are inactive and run no game code, so nothing can interfere with these steps.
 void NetworkPool::WarmUp(const engine::Ref<TessarySync>& prefab) {
     syncPrefab_ = prefab;
     std::vector<engine::Ref<TessarySync>> made;
@@ -157,9 +157,9 @@ void NetworkPool::OnApplicationQuit() {
     if (const auto pool = std::exchange(pool_, nullptr)) pool->Clear();
 }
 
-/// New objects begin inactive too, so that each is placed before it wakes and not again after it has bound.
+/// Creates an inactive object, so that it is placed before it wakes, and not again after it has bound.
 engine::Ref<TessarySync> NetworkPool::CreateIdle() {
-    // Below an inactive parent, because the source may be a living object, which must stay active.
+    // Copied under an inactive parent, because the source may be an object in use, which must stay active.
     engine::SceneObject& cradle = syncPrefab_->GetEngine().Create("Cradle");
     cradle.SetActive(false);
     engine::SceneObject& copy = engine::Instantiate(syncPrefab_->GetObject(), {.parent = cradle.GetTransform()});

@@ -15,19 +15,19 @@ class TessaryObjectPool {
 public:
     using Object = engine::Ref<TessarySync>;
     struct Hooks {
-        std::function<Object()> createFunc;       ///< the only one that is needed
-        std::function<bool(TessarySync&)> onGet;  ///< false drops the object, and the next one is tried
+        std::function<Object()> createFunc;       ///< the only required hook
+        std::function<bool(TessarySync&)> onGet;  ///< if false, the pool drops the object and tries the next
         std::function<void(TessarySync&)> onRelease;
         std::function<void(TessarySync&)> onDestroy;
     };
 
     TessaryObjectPool(Hooks hooks, bool collectionCheck, int32_t maxSize);
 
-    /// The object that came back last, or a new one. Fails when none can be made.
+    /// Returns the object that was released last, or a new one. Throws if none can be created.
     Object Get();
-    /// With the collection check, fails for an object that is idle already.
+    /// With the collection check, throws if the object is already idle.
     void Release(const Object& object);
-    /// Takes this object out if it is idle; no hook is called.
+    /// Removes the object from the pool if it is idle. Calls no hook.
     void ForceGet(const Object& instance);
     /// Destroys the idle objects and forgets the others.
     void Clear();
@@ -47,7 +47,7 @@ private:
     size_t maxSize_;
     std::vector<Object> objectStack_;
     std::unordered_set<Object> all_;
-    size_t pruneAt_ = 0;  ///< at this size, all_ drops what was destroyed elsewhere
+    size_t pruneAt_ = 0;  ///< at this size, destroyed objects are removed from all_
 };
 
 /// An instantiator that reuses objects instead of creating one for each entity. Idle objects wait, inactive, under a
@@ -63,8 +63,8 @@ public:
                             INetworkObjectProvider& assetLoader) override;
     void OnApplicationQuit() override;
 
-    int32_t maxSize = 40;     ///< idle objects that are kept
-    int32_t initialSize = 0;  ///< objects that are made in the first frame of a bridge
+    int32_t maxSize = 40;     ///< maximum number of idle objects
+    int32_t initialSize = 0;  ///< objects created in the first frame of a bridge
 
 private:
     std::shared_ptr<TessaryObjectPool> GetPool();
@@ -74,10 +74,10 @@ private:
     static void TakeOut(TessarySync& object);
     void PutAway(TessarySync& object);
 
-    std::shared_ptr<TessaryObjectPool> pool_;  ///< shared with running calls, and watched by a template that loads
+    std::shared_ptr<TessaryObjectPool> pool_;  ///< shared with running calls; a loading template has a weak pointer
     engine::Ref<engine::SceneObject> container_;
     engine::Ref<TessarySync> syncPrefab_;
-    Vector3 position_{0, 0, 0};  ///< of the next object
+    Vector3 position_{0, 0, 0};  ///< the position of the next object
     Quaternion rotation_ = engine::noRotation;
     bool warmingUp_ = false;
     bool hasQuit_ = false;

@@ -14,21 +14,21 @@ public:
     static const engine::ClassInfo& Class();
     virtual ~INetworkObjectProvider() = default;
 
-    /// The template at once; none when it cannot be had.
+    /// Returns the template at once, or null if it is not available.
     virtual engine::Ref<TessarySync> LoadAsset(const std::string& networkAssetId) = 0;
-    /// The same for providers that take their time: they call back later, on the main thread, or never.
+    /// Loads the template asynchronously. A provider may call back at once, later on the main thread, or never.
     virtual void LoadAsset(const std::string& networkAssetId, SyncCallback onLoaded) {
         onLoaded(LoadAsset(networkAssetId));
     }
-    /// An object that was made from the template is gone.
+    /// Called when an object that was created from the template is destroyed.
     virtual void Release(TessarySync& /*object*/) {}
     virtual void OnApplicationQuit() {}
-    /// It has become the provider of this config.
+    /// Called when this becomes the provider of a config.
     virtual void Initialize(TessarySyncConfig& /*entry*/) {}
     virtual bool Validate(const TessarySyncConfig& /*entry*/) { return true; }
 };
 
-/// The template is loaded with the config.
+/// Provides a template that is loaded together with the config.
 class DirectReferenceProvider final : public INetworkObjectProvider {
 public:
     static const engine::ClassInfo& Class();
@@ -40,7 +40,7 @@ public:
     engine::Ref<engine::SceneObject> prefab;
 };
 
-/// The template is loaded from the content folder when it is first needed, and kept while objects of it are around.
+/// Loads the template from the content folder on first use, and keeps it while there are objects of it.
 class ResourcesProvider final : public INetworkObjectProvider {
 public:
     static const engine::ClassInfo& Class();
@@ -61,7 +61,7 @@ private:
     int32_t references_ = 0;
 };
 
-/// Stands for an editor's catalogue, which a running game does not have: it never delivers.
+/// Represents the asset catalogue of an editor. A running game does not have one, so it never provides a template.
 class AssetDatabaseProvider final : public INetworkObjectProvider {
 public:
     static const engine::ClassInfo& Class();

@@ -21,7 +21,7 @@ public:
     void OnEnabled() override;
     void OnDestroyed() override;
 
-    /// Before it is registered.
+    /// Sets the id. Call it before the config is registered.
     void Init(std::string identifier) { id_ = std::move(identifier); }
     const std::string& ID() const { return id_; }  ///< the asset id
     const std::string& SelfID() const { return selfId_; }
@@ -31,20 +31,21 @@ public:
     INetworkObjectInstantiator* Instantiator() const { return objectInstantiator_.get(); }
     void SetProvider(std::unique_ptr<INetworkObjectProvider> provider);
     void SetInstantiator(std::unique_ptr<INetworkObjectInstantiator> instantiator);
-    /// Warns when one of the two is missing.
+    /// Logs a warning and returns false if one of the two is missing.
     bool AssertProviderInstantiatorPresent() const;
 
-    /// A new object of this peer. None, with a warning, when no bridge serves the place; also without a template.
+    /// Creates an object of this peer. Returns null if there is no template, or, with a warning, if no bridge serves
+    /// the place.
     engine::Ref<TessarySync> GetInstance(const SpawnPlace& place = {});
-    /// The same through a provider that takes its time. The callback may be empty.
+    /// Does the same with a provider that loads asynchronously. The callback may be empty.
     void GetInstanceAsync(const SpawnPlace& place, SyncCallback onDone);
-    /// The same for a caller that already has the template; the provider is not used.
+    /// Does the same with a template that the caller already has, without using the provider.
     engine::Ref<TessarySync> GetInstanceOf(TessarySync& prefab, const SpawnPlace& place);
-    /// Gives an object back to the instantiator.
+    /// Returns an object to the instantiator.
     void ReleaseInstance(TessarySync& instance);
 
 private:
-    /// The place with both its bridge and its scene; none, with a warning, when nothing can be made there.
+    /// Adds the missing bridge or scene to a place. Logs a warning and returns none if no object can be created there.
     std::optional<SpawnPlace> Resolve(SpawnPlace place, const std::string& prefabName) const;
     engine::Ref<TessarySync> Instantiate(const engine::Ref<TessarySync>& prefab, const SpawnPlace& resolved);
     engine::Ref<TessarySync> InstantiateLoaded(const engine::Ref<TessarySync>& prefab, const SpawnPlace& resolved);

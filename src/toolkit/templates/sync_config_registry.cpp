@@ -38,7 +38,7 @@ TessarySyncConfigRegistry::Config TessarySyncConfigRegistry::GetFromNetworkId(in
     return found == byNetworkId_.end() ? nullptr : found->second;
 }
 
-// Both walk a copy: instantiators and providers are game code.
+// Both iterate over a copy, because instantiators and providers may be game code.
 
 void TessarySyncConfigRegistry::WarmUp(TessaryBridge& bridge) {
     for (const Config& config : std::vector(configs_))

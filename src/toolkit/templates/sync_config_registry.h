@@ -20,14 +20,14 @@ public:
 
     explicit TessarySyncConfigRegistry(engine::Engine&) {}
 
-    /// False for a config without an id, and for one whose id or network id is taken.
+    /// Returns false if the config has no id, or if its id or network id is taken.
     bool Register(const Config& config);
-    /// False when this is not the config that is registered under its id.
+    /// Returns false if this is not the config that is registered under its id.
     bool Deregister(const Config& config);
     bool Deregister(std::string_view assetId) { return Deregister(TryGetFromAssetId(assetId)); }
     void DeregisterAll();
 
-    std::vector<Config> storedConfigs;  ///< what the preloaded asset lists
+    std::vector<Config> storedConfigs;  ///< the configs that the preloaded asset lists
     void RegisterStored();
     void Store() { storedConfigs = configs_; }
     void ClearStore() { storedConfigs.clear(); }
@@ -38,12 +38,12 @@ public:
     auto begin() const { return configs_.begin(); }
     auto end() const { return configs_.end(); }
 
-    // None when there is none.
+    // These return null if there is none.
     Config TryGetFromAssetId(std::string_view assetId) const;
     Config GetFromNetworkId(int32_t networkId) const;
 
     void WarmUp(TessaryBridge& bridge);
-    /// Tells all instantiators and providers that the game ends. It may come more than once.
+    /// Notifies all instantiators and providers that the game is ending. It may be called more than once.
     void CleanUp();
 
 private:
