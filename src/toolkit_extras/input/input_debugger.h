@@ -18,7 +18,7 @@ namespace tessary {
 
 class TessaryInputManager;
 
-/// The CMake option of that name defines it.
+/// Defined by the CMake option of the same name.
 #ifdef TESSARY_INPUT_DEBUG
 inline constexpr bool debugsInputs = true;
 #else
@@ -28,7 +28,7 @@ inline constexpr bool debugsInputs = false;
 TESSARY_ENUM(InputDebugEvent, int32_t, Error, ClientJoined, ClientLeft, Rollback, Pause, UnPause, InputSent,
              InputReceived)
 
-/// A simulation state that is one has its hash in the dump, so that the dumps of two peers can be compared.
+/// Implemented by a simulation state to add its hash to the dump, so that the dumps of two peers can be compared.
 class IHashable {
 public:
     using Hash128 = std::array<uint64_t, 2>;
@@ -38,11 +38,11 @@ protected:
     ~IHashable() = default;
 };
 
-/// A state or the data of an event, as it was when it was recorded. A record needs DescribeJson to be more than null.
+/// A state or the data of an event, serialised when it is recorded. A struct without DescribeJson becomes null.
 struct DebugValue {
     DebugValue() = default;
     template <class T>
-    DebugValue(const T& value) {  // NOLINT: a value is written as it is
+    DebugValue(const T& value) {  // NOLINT: any value converts implicitly
         if constexpr (std::derived_from<T, IHashable>) hash = value.ComputeHash();
         constexpr bool isRecord = requires(T & record, JsonRecord & members) { record.DescribeJson(members); };
         try {
@@ -55,7 +55,7 @@ struct DebugValue {
 
     std::string json = "null";
     std::optional<IHashable::Hash128> hash;
-    ExceptionRef failure;  ///< the dump tells of it
+    ExceptionRef failure;  ///< makes the dump fail with this cause
 };
 
 struct DebugInput {
@@ -70,34 +70,34 @@ public:
     using Event = InputDebugEvent;
     static constexpr std::string_view DEBUG_CONDITIONAL = "TESSARY_INPUT_DEBUG";
 
-    /// Without a callback, dumps go to SaveToFile. Only the dump works once the manager is gone.
+    /// Without a callback, dumps are passed to SaveToFile. Once the manager is destroyed, only Dump may be called.
     explicit TessaryInputDebugger(const TessaryInputManager& inputManager,
                                   std::function<void(const std::string&)> onDump = {});
     TessaryInputDebugger(const TessaryInputDebugger&) = delete;
     ~TessaryInputDebugger();
 
-    std::optional<int32_t> FramesToKeep;  ///< none: all
+    std::optional<int32_t> FramesToKeep;  ///< none to keep all
     std::function<void(const std::string&)> OnDump;
 
     void AddInput(TessaryInput& input, std::string id);
     void RemoveInput(TessaryInput& input);
     std::span<const DebugInput> Inputs() const { return inputs_; }
 
-    /// Begins the sample of the current fixed frame. One that it has from before a jump of the clock is replaced.
+    /// Begins the sample of the current fixed frame. Replaces an older one from before a jump of the clock.
     void PushSample();
     void SetInputBufferStates();
     void AddEvent(Event event, DebugValue data = {}) { AddEvent(EnumName(event), std::move(data)); }
     void AddEvent(std::string_view text, DebugValue data = {});
-    // The first of a frame is kept as the initial one, the last of the later ones as the updated one.
+    // The first value for a frame is kept as the initial one, and the latest of the others as the updated one.
     void AddState(int64_t frame, DebugValue state);
     void AddInputs(int64_t frame, std::span<const DebugInput> inputs, bool simulationEnabled);
     void AcknowledgeFrame(int64_t frame);
     void HandleInputReceived(const TessaryInput& input, int64_t frame, const InputRecord& value) override;
     void HandleInputSent(const TessaryInput& input, int64_t frame, const InputRecord& value) override;
 
-    /// What fails is logged.
+    /// Serialises all samples for OnDump. Logs a failure.
     void Dump() const;
-    /// A new file "inputDbg_….json" in the working directory.
+    /// Writes a new file "inputDbg_….json" in the working directory.
     static void SaveToFile(const std::string& text);
 
 private:

@@ -58,7 +58,7 @@ void SimulationBase::OnDestroyed() {
     Destroy();
 }
 
-// What a game may ask.
+// The interface for games.
 
 ClientCore* SimulationBase::TessaryClient() const { return tessaryBridge ? tessaryBridge->Client() : nullptr; }
 
@@ -87,12 +87,12 @@ void SimulationBase::SetSimulationEnabled(bool enabled) {
     InputManager()->SetProcessingEnabled(enabled);
 }
 
-// A step.
+// Simulating a step.
 
 void SimulationBase::FixedNetworkUpdate() {
     const TessaryInput* const input = InputOfClient(localClient_);
     if (!input) return;
-    // A player who is in a menu, for example, goes on simulating the others, who take that player's last input.
+    // While this player is in a menu, for example, this peer still simulates, and the others repeat its last input.
     const bool isReady = input->IsReadyToProcessInputs();
     TESSARY_RECORD_INPUT(debugger_, PushSample());
     TESSARY_RECORD_INPUT(debugger_, SetInputBufferStates());
@@ -118,7 +118,7 @@ void SimulationBase::FixedNetworkUpdate() {
     SimulateAndSave(frame, run);
 }
 
-/// Simulates again what was mispredicted, and what has no snapshot because a step failed or was left out.
+/// Resimulates mispredicted frames, and frames without a snapshot because a step failed or was skipped.
 void SimulationBase::CatchUp(int64_t currentFrame, const Epoch::Watch& run) {
     SimulationStateStoreBase& store = Store();
     const std::optional<int64_t> mispredicted = InputManager()->MispredictionFrame();
@@ -129,7 +129,7 @@ void SimulationBase::CatchUp(int64_t currentFrame, const Epoch::Watch& run) {
     } else if (first >= currentFrame) {
         return;
     }
-    if (currentFrame - first > InputBuffer::Reach) return FailToRollBack(first);  // the inputs are gone
+    if (currentFrame - first > InputBuffer::Reach) return FailToRollBack(first);  // the inputs are no longer stored
     TESSARY_RECORD_INPUT(debugger_, AddEvent(InputDebugEvent::Rollback, first - 1));
     RestoreState(first - 1);
     for (int64_t frame = first; frame < currentFrame && !run.HasEnded(); ++frame) SimulateAndSave(frame, run);
@@ -159,7 +159,7 @@ void SimulationBase::BeginNewStore() {
     isStoreOutdated_ = false;
 }
 
-// Coming and going.
+// Connecting and disconnecting.
 
 void SimulationBase::HandleConnectionCreated(const Connection& connection) {
     const auto hasLowerId = [&](const Connection& other) { return other->ClientId < connection->ClientId; };
@@ -192,7 +192,7 @@ void SimulationBase::HandleConnected() {
 void SimulationBase::HandleDisconnected() {
     for (const Connection& client : allClients_)
         if (const engine::Ref<engine::SceneObject> object = client->GameObject()) engine::Destroy(*object);
-    // A clock that stayed paused, or clients that stayed listed, would spoil the next connection too.
+    // A clock that stays paused, or clients that stay listed, would break the next connection, too.
     const auto forget = [this] {
         localClient_.reset();
         allClients_.clear();

@@ -20,7 +20,7 @@ public:
     static const engine::ClassInfo& Class();
     ~TessaryInputSimulationBase() override;
 
-    engine::Ref<TessaryBridge> tessaryBridge;  ///< none: that of BridgeResolve, or else that of the scene
+    engine::Ref<TessaryBridge> tessaryBridge;  ///< by default, the bridge of BridgeResolve or of the scene
     TessaryBridgeResolver BridgeResolve;
     bool PauseAutomatically = false;  ///< stop the network clock while inputs are missing
 
@@ -34,38 +34,38 @@ protected:
 
     /// Writes this player's inputs into the TessaryInput of their connection's object.
     virtual void SetInputs(TessaryClientConnection& client) = 0;
-    /// Advances the game by that frame. It must read every input of every client, and pass that frame to the getter.
+    /// Advances the game by one frame. It must read every input of every client, and pass the frame to the getters.
     virtual void Simulate(int64_t simulationFrame) = 0;
 
     virtual void OnClientJoined(TessaryClientConnection&) {}
     virtual void OnClientLeft(TessaryClientConnection&) {}
-    virtual void OnBeforeSimulate() {}  ///< in each step in which the own input is ready, also while switched off
+    virtual void OnBeforeSimulate() {}  ///< in each step with a ready local input, even while disabled
     virtual void OnConnected() {}
-    virtual void OnDisconnected() {}  ///< before clients and snapshots are forgotten
+    virtual void OnDisconnected() {}  ///< called before the clients and snapshots are cleared
     virtual void OnPauseChange(bool /*isPaused*/) {}
-    virtual void OnStarted() {}  ///< it has found its bridge
-    virtual void Destroy() {}    ///< at the end of its destruction
+    virtual void OnStarted() {}  ///< called once the bridge has been found
+    virtual void Destroy() {}    ///< called at the end of OnDestroyed
 
     ClientCore* TessaryClient() const;
     const Connection& LocalClient() const { return localClient_; }
-    const std::vector<Connection>& AllClients() const { return allClients_; }  ///< by their ids
-    Connection TryGetClient(ClientID clientId) const;                          ///< null for none
+    const std::vector<Connection>& AllClients() const { return allClients_; }  ///< sorted by client id
+    Connection TryGetClient(ClientID clientId) const;                          ///< null if there is none
     float FixedTimeStep() const;
     int64_t CurrentSimulationFrame() const;
     bool SimulationEnabled() const;
-    /// From OnStarted on. Switching it on begins a new store from the game's present state; switching it off ends a
+    /// Can be called from OnStarted on. Enabling begins a new store from the game's current state. Disabling ends a
     /// pause.
     void SetSimulationEnabled(bool enabled);
-    TessaryInputDebugger* Debugger() const { return debugger_.get(); }  ///< that of the last connect
+    TessaryInputDebugger* Debugger() const { return debugger_.get(); }  ///< created by the last connect
 
 private:
     template <class TState>
     friend class TessaryInputSimulation;
 
     virtual SimulationStateStoreBase& Store() = 0;
-    /// Puts the game back to the newest snapshot, which is that of this frame.
+    /// Restores the newest snapshot, which was taken after this frame.
     virtual void RestoreState(int64_t frame) = 0;
-    /// Stores nothing when the game has ended the run meanwhile.
+    /// Stores a snapshot, unless the game has ended the run in the meantime.
     virtual void SaveState(int64_t frame, const Epoch::Watch& run) = 0;
 
     TessaryInputManager* InputManager() const;
@@ -85,8 +85,8 @@ private:
     Connection localClient_;
     std::vector<Connection> allClients_;
     std::unique_ptr<TessaryInputDebugger> debugger_;
-    bool isStoreOutdated_ = false;  ///< the frames after its newest are not to be made up for
-    Epoch run_;                     ///< ends with the store
+    bool isStoreOutdated_ = false;  ///< frames missed since its newest snapshot must be skipped
+    Epoch run_;                     ///< ends with the current store
     Subscriptions listeners_;
 };
 
@@ -99,9 +99,9 @@ private:
 template <class TState>
 class TessaryInputSimulation : public TessaryInputSimulationBase {
 protected:
-    /// Puts the game back to the snapshot that was taken after that frame.
+    /// Restores the snapshot that was taken after this frame.
     virtual void Rollback(int64_t toFrame, const TState& state) = 0;
-    /// A snapshot, which later frames must not change.
+    /// Returns a snapshot, which later frames must not change.
     virtual TState CreateState() = 0;
 
     SimulationStateStore<TState> StateStore;

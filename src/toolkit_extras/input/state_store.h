@@ -8,23 +8,23 @@ namespace tessary {
 /// The part of SimulationStateStore that tracks frames and does not depend on the state type.
 class SimulationStateStoreBase {
 public:
-    // -1 while it is empty.
+    // These return -1 if the store is empty.
     int64_t NewestFrame() const { return newestFrame_; }
     int64_t OldestFrame() const { return oldestFrame_; }
     int32_t Count() const { return newestFrame_ < 0 ? 0 : static_cast<int32_t>(newestFrame_ - oldestFrame_ + 1); }
 
     /// Drops the snapshots before that frame, but never the newest.
     void Acknowledge(int64_t frame);
-    /// Leaves only the snapshot of the frame before. False, and nothing changes, when it does not have that.
+    /// Keeps only the snapshot of the frame before this one. If there is none, changes nothing and returns false.
     bool TryRollback(int64_t mispredictionFrame);
     void Clear();
 
 protected:
     ~SimulationStateStoreBase() = default;
-    /// Throws ArgumentOutOfRangeException for a frame that does not follow the newest.
+    /// Throws an ArgumentOutOfRangeException if the frame does not follow the newest one.
     void CheckIsNext(int64_t frame) const;
     void NoteAdded(int64_t frame);
-    /// Drops all snapshots but so many from the first on.
+    /// Keeps only this number of snapshots, starting at index first.
     virtual void Keep(int64_t first, int64_t count) = 0;
 
 private:
@@ -47,7 +47,7 @@ public:
         store_.push_back(std::move(state));
         NoteAdded(simulationFrame);
     }
-    /// The default state while it is empty.
+    /// Returns the newest state, or a default one if the store is empty.
     TState Newest() const { return store_.empty() ? TState() : store_.back(); }
 
     using SimulationStateStoreBase::TryRollback;
