@@ -39,7 +39,7 @@ Routine Play(TwoPlayers& players) {
     ben.Cart()->RequestAuthority(AuthorityType::Full);
     co_await Seconds(3);
     anna.isMoving = ben.isMoving = false;
-    co_await Seconds(1.5);  // until each has heard of the last moves
+    co_await Seconds(1.5);  // until both have received the last moves
 
     for (const Race* race : {&anna, &ben}) {
         Say("{0} sees them at {1} and {2}.", race->GetObject().GetScene().Name(), race->state.places[0],

@@ -44,7 +44,7 @@ public:
 private:
     static constexpr size_t HeaderSize = sizeof(int64_t), Frames = 102;
 
-    /// -1 for none yet.
+    /// Returns -1 if there is none yet.
     int64_t NewestFrame() const {
         int64_t frame = -1;
         if (moves.size() > HeaderSize) std::memcpy(&frame, moves.data(), HeaderSize);
@@ -61,8 +61,8 @@ private:
 };
 
 struct RaceState {
-    std::array<int32_t, 16> places{};  ///< of the players in the order of their client ids; the last is the cart's
-    uint32_t wind = 0;                 ///< made of all moves so far, so that a wrong one shows for ever
+    std::array<int32_t, 16> places{};  ///< the players' places by client id; the last is the cart's
+    uint32_t wind = 0;                 ///< depends on all moves so far, so that a wrong one has a lasting effect
 
     void Move(size_t player, int32_t move, int64_t frame) {
         if (move == 0) return;
@@ -84,10 +84,10 @@ public:
         static const engine::ClassInfo info = engine::Describe<Race, TessaryInputSimulationBase>("Race");
         return info;
     }
-    /// For the server, which must drop a crashed player before the paused clocks of the others jump, after 4.3 s.
+    /// The server's timeout. It must drop a crashed player before the paused clocks of the others jump, after 4.3 s.
     static constexpr TimeSpan DisconnectTimeout = std::chrono::seconds(3);
 
-    /// A TessaryInput asks for a script; one without members will do.
+    /// Registers the script that a TessaryInput requires. It needs no members.
     static void RegisterScript(engine::Engine& engine) {
         static constexpr BakedPlacement placements[] = {{"racer", ""}};
         engine.Get<BakedScripts>().Register({.placements = placements});
@@ -96,7 +96,7 @@ public:
     using TessaryInputSimulation::AllClients;
     using TessaryInputSimulation::Debugger;
 
-    /// The cart that the players share: the one with authority over it moves it. None if nobody has made it.
+    /// Returns the shared cart, or null if nobody has created it. The player with authority over the cart moves it.
     engine::Ref<TessarySync> Cart() const {
         engine::Ref<TessarySync> cart;
         tessaryBridge->objects.Walk([&](TessarySync& sync) {
@@ -105,7 +105,7 @@ public:
         return cart;
     }
 
-    /// The frames that both have simulated, and those of them in which their states differ.
+    /// Returns the number of frames that both races have simulated, and the number of those with different states.
     std::pair<int, int> CompareWith(const Race& other) const {
         int common = 0, different = 0;
         for (const auto& [frame, own] : history)
@@ -121,7 +121,7 @@ public:
     RaceState state;
     bool keepsHistory = true;
     std::map<int64_t, RaceState> history;
-    Event<int64_t, int64_t> onRollback;  ///< from the current frame to that one
+    Event<int64_t, int64_t> onRollback;  ///< the current frame, and the frame that was restored
 
 protected:
     void OnStarted() override {
@@ -147,7 +147,7 @@ protected:
     }
     RaceState CreateState() override { return state; }
     void OnDisconnected() override {
-        // The others keep the cart. This copy would be a second one after the next connect.
+        // The others keep the cart, so this copy would be a second one after the next connect.
         if (const engine::Ref<TessarySync> cart = Cart()) engine::Destroy(cart->GetObject());
     }
 
