@@ -77,7 +77,7 @@ private:
     CloudServerSettings settings_;
     const std::shared_ptr<IDateTimeProvider> clock_;
     const Logger logger_;
-    WebServer web_;  ///< before all that holds a socket or an exchange
+    WebServer web_;  ///< declared before the members that own its sockets and requests
     CloudConnections connections_;
     AccountStore accounts_;
     RouteTable routes_;
