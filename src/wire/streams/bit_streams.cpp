@@ -35,6 +35,19 @@ void OutBitStream::Seek(uint32_t position) {
     Append(0, 0);  // clears the rest of the last octet
 }
 
+bool OutBitStream::StoreNearEnd(uint64_t bits, uint32_t count) {
+    if (overflow_ > 0 || count > RemainingBitCount()) {
+        overflow_ += overflow_ > 0 ? count : count - RemainingBitCount();
+        return false;
+    }
+    std::memcpy(start_ + position_ / 8, &bits, (position_ % 8 + count + 7) / 8);
+    return true;
+}
+
+void OutBitStream::WriteTag(DebugSerializeType type, uint32_t count) {
+    Append(static_cast<uint32_t>(type) << debugBitCountBitCount | count, DebugBitsSize(1));
+}
+
 void OutBitStream::FailValue(uint32_t value, uint32_t count) {
     if (count < 32)
         throw Exception(Format("insufficient bits ({0}) for value ({1}), max value is {2}", count, value,

@@ -99,27 +99,19 @@ private:
     }
     /// Everything up to the position is always in memory, and the remaining bits of the last octet are zero.
     void Append(uint32_t value, uint32_t count) {
-        const uint32_t occupied = position_ % 8 + count;
         const uint64_t accumulated = accumulator_ << count | value;
-        const uint64_t bits = __builtin_bswap64(accumulated << 1 << (63 - occupied));
+        const uint64_t bits = __builtin_bswap64(accumulated << 1 << (63 - (position_ % 8 + count)));
         if (position_ < fastEnd_) [[likely]]
             std::memcpy(start_ + position_ / 8, &bits, 8);
-        else if (HasRoom(count))
-            std::memcpy(start_ + position_ / 8, &bits, (occupied + 7) / 8);
-        else
+        else if (!StoreNearEnd(bits, count))
             return;
         accumulator_ = accumulated;
         position_ += count;
     }
-    /// Returns whether this number of bits fits. If not, adds them to the overflow.
-    bool HasRoom(uint32_t count) {
-        if (overflow_ == 0 && count <= RemainingBitCount()) return true;
-        overflow_ += overflow_ == 0 ? count - RemainingBitCount() : count;
-        return false;
-    }
-    void WriteTag(DebugSerializeType type, uint32_t count) {
-        Append(static_cast<uint32_t>(type) << debugBitCountBitCount | count, DebugBitsSize(1));
-    }
+    // These are rarely called. They are not inline, so that the functions above are small enough to be inlined.
+    /// Stores only the octets that the bits touch. If the bits do not fit, adds them to the overflow and returns false.
+    bool StoreNearEnd(uint64_t bits, uint32_t count);
+    void WriteTag(DebugSerializeType type, uint32_t count);
     [[noreturn]] static void FailValue(uint32_t value, uint32_t count);
 
     OutOctetStream& octets_;
