@@ -90,7 +90,7 @@ uint32_t ComponentRecord::Serialize(OutProtocolBitStream& stream, bool isRefSimF
         if (traits.finite) {
             auto position = Load<Vector3>(fields[i]);
             Bounds::CheckPositionForNanAndInfinity(position, logger);
-            stream.WriteVector3(position, FloatMeta::NoCompression());
+            for (int axis = 0; axis < 3; ++axis) stream.WriteFloat(position[axis], FloatMeta::NoCompression());
         } else {
             WriteField(stream, fields[i]);
         }
