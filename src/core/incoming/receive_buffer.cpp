@@ -72,7 +72,7 @@ void ReceiveChangeBuffer::TakeUpdates(std::vector<IncomingUpdateHandle>& taken, 
         const bool isDestroy = update->Meta.IsDestroyed();
         if (isDestroy && !resolver.IsKnown(entity)) {
             update.Return();
-        } else if (isDestroy || (!IsPartial(*update, resolver) && resolver.IsResolvable(entity))) {
+        } else if (isDestroy || (!IsPartial(*update, resolver) && !resolver.IsUnresolvable(entity))) {
             update->releaseOrder = ReleaseOrder(*update);
             taken.push_back(std::move(update));
         }

@@ -10,7 +10,7 @@ constexpr size_t rememberedEnds = 2048;  // at least; far more than are destroye
 }  // namespace
 
 void ReferenceResolver::Start() {
-    waiting_.Clear();
+    created_.Clear();
     unresolvable_.Clear();
     references_.clear();
     missing_.clear();
@@ -18,9 +18,9 @@ void ReferenceResolver::Start() {
 }
 
 void ReferenceResolver::Add(const IncomingEntityUpdate& update) {
-    waiting_.Add(update.Entity());
     update.Components.VisitReferences([&](Entity to) { references_.push_back({to, update.Entity()}); });
     if (update.Meta.Operation != EntityOperation::Create) return;
+    created_.Add(update.Entity());
     ended_.Remove(update.Entity());  // because it had only left a live query
     endedEarlier_.Remove(update.Entity());
 }
@@ -40,7 +40,7 @@ void ReferenceResolver::Clear() {
 
 void ReferenceResolver::Resolve() {
     for (const Reference& reference : references_) {
-        if (IsKnown(reference.to) || waiting_.Contains(reference.to)) continue;
+        if (IsKnown(reference.to) || created_.Contains(reference.to)) continue;
         AddMissing(reference.to);
         MarkUnresolvable(reference.from);
     }

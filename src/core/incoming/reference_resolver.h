@@ -24,9 +24,12 @@ public:
     void Clear();
 
     bool IsKnown(Entity entity) const { return known_.Contains(entity); }
-    /// Whether the entity has an update that can be applied.
-    bool IsResolvable(Entity entity) const { return waiting_.Contains(entity) && !unresolvable_.Contains(entity); }
-    bool IsKnownOrResolvable(Entity entity) const { return IsKnown(entity) || IsResolvable(entity); }
+    /// Whether the update of this entity has to wait for another one.
+    bool IsUnresolvable(Entity entity) const { return unresolvable_.Contains(entity); }
+    /// Whether the entity is known, or has a create that can be applied.
+    bool IsKnownOrResolvable(Entity entity) const {
+        return IsKnown(entity) || (created_.Contains(entity) && !IsUnresolvable(entity));
+    }
     /// Whether the entity was destroyed, so that nothing should wait for it.
     bool HasEnded(Entity entity) const { return ended_.Contains(entity) || endedEarlier_.Contains(entity); }
     /// Returns the missing entities for which data is waiting, some of them more than once.
@@ -40,7 +43,7 @@ private:
     void MarkUnresolvable(Entity entity);
 
     const EntitySet& known_;
-    EntitySet waiting_;
+    EntitySet created_;  // their creates are waiting
     EntitySet unresolvable_;
     EntitySet ended_, endedEarlier_;
     std::vector<Reference> references_;  // Resolve sorts them by target
