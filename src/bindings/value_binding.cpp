@@ -64,12 +64,18 @@ public:
     const Entity& Get(Object* component, void* address) {
         if (!address) descriptor_.member->get(component, kept_.Get());
         Object* const target = type_.getTarget(address ? address : kept_.Get());
-        if (!target) return Entity::InvalidRelative;
-        if (target->InstanceId() != targetId_ || !targetSync_) {
-            targetId_ = target->InstanceId();
+        const int64_t targetId = target ? target->InstanceId() : 0;
+        if (targetId != targetId_ || !targetSync_) {
+            targetId_ = targetId;
             targetSync_ = owner_.SyncBehind(target, descriptor_.referenceKind);
         }
         return entity_ = targetSync_ ? owner_.EntityOf(*targetSync_) : Entity::InvalidRelative;
+    }
+    /// Whether the target is the same as at the last call, but has lost its entity, which no other object has. Unique
+    /// and pooled objects outlive their entities, and may get them back.
+    bool MayReturnAs(Entity lost, Object* component, void* address) {
+        const int64_t lastTargetId = targetId_;
+        return !Get(component, address).IsValid() && targetSync_ && targetId_ == lastTargetId && !owner_.SyncOf(lost);
     }
     void Set(Object* component, void*, Entity entity) { descriptor_.member->set(component, Assign(kept_, entity)); }
     std::pair<const void*, const void*> AsArguments(Entity oldValue, Entity newValue) {
@@ -110,7 +116,7 @@ public:
     }
 
     Change IsDirty(AbsoluteSimulationFrame frame) override {
-        if (!interpolator_) return TakeChange(Value()) ? Change::Dirty : Change::None;
+        if (!interpolator_) return !IsTargetHidden() && TakeChange(Value()) ? Change::Dirty : Change::None;
         if (!interpolator_->GetLastSample()) return Change::None;
         const double time = static_cast<double>(frame.Frame) / InterpolationSettings::SimulationFramesPerSecond;
         known_ = interpolator_->GetValueAt(time);
@@ -203,6 +209,15 @@ private:
     struct Nothing {};
 
     const T& Value() { return access_.Get(component_, address_); }
+
+    /// Whether this is a reference whose target may get back the entity that was sent. The server shows a client what
+    /// its entities refer to. If the client cleared the reference whenever the target was hidden, and sent it again
+    /// whenever the target returned, the target could come and go for ever.
+    bool IsTargetHidden() {
+        if constexpr (std::same_as<T, Entity>)
+            return performedInitialSync_ && access_.MayReturnAs(lastChecked_, component_, address_);
+        return false;
+    }
 
     const T* LastSample() const {
         if (!interpolator_) return isKnown_ ? &known_ : nullptr;

@@ -347,6 +347,30 @@ TEST_F(SyncedMembersTest, AReferenceResolvesWhenItsObjectAppears) {
     EXPECT_THAT(lampCopy.heard, ElementsAre("none>none", "none>none", "none>Sheep copy", "Sheep copy>none"));
 }
 
+TEST_F(SyncedMembersTest, AReferenceIsKeptWhileItsTargetMayGetItsEntityBack) {
+    Bind({"target"});
+    Activate();
+    Sync &sheep = Make("Sheep", here, 2), &wolf = Make("Wolf", here, 3);
+    const auto give = [&](Sync* owner) {
+        sheep.entity = wolf.entity = {};
+        here[2] = owner;
+        if (owner) owner->entity = {2, 0, false};
+    };
+    lamp.target = sheep.GetTransform();
+    Step();
+    give(nullptr);
+    EXPECT_THAT(Step(), IsEmpty());
+    give(&sheep);
+    EXPECT_THAT(Step(), IsEmpty());
+    give(&wolf);
+    EXPECT_EQ(Step().size(), 1u) << "another object has the entity";
+    give(&sheep);
+    EXPECT_EQ(Step().size(), 1u);
+    give(nullptr);
+    lamp.target = wolf.GetTransform();
+    EXPECT_EQ(Step().size(), 1u) << "the new target has no entity";
+}
+
 TEST_F(SyncedMembersTest, ANewOwnerSendsOnlyItsOwnChanges) {
     Bind({"level", "serial", "mood", "bytes"});
     Bind({"tessaryPosition"}, Smooth());
