@@ -107,7 +107,7 @@ TEST_F(PaintedScreens, GlyphsAreCreatedAgainAfterAResize) {
     const int before = Count(palette::ink, page["Panel/44"]);
     engine->Get<Input>().windowSize = {480, 400};
     picture = engine->Get<Window>().TakePicture();
-    EXPECT_NEAR(Count(palette::ink, page["Panel/44"]), before / 4.5, before / 12);
+    EXPECT_NEAR(Count(palette::ink, page["Panel/44"]), before / 4.5, before / 12.0);
     Look();
     EXPECT_EQ(Count(palette::ink, page["Panel/44"]), before);
 }

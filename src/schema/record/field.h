@@ -50,9 +50,10 @@ constexpr bool IsText(FieldKind kind) { return kind == KindOf<std::string_view>(
 /// only in the figures of their FieldSpec.
 template <class T>
 consteval uint8_t CountNumbers() {
-    if (std::is_same_v<T, Vector2> || std::is_same_v<T, Vector3> || std::is_same_v<T, Color>)
+    if constexpr (std::is_same_v<T, Vector2> || std::is_same_v<T, Vector3> || std::is_same_v<T, Color>)
         return sizeof(T) / sizeof(float);
-    return std::is_arithmetic_v<T> && sizeof(T) <= 4;
+    else
+        return std::is_arithmetic_v<T> && sizeof(T) <= 4;
 }
 
 struct FieldSpec {
