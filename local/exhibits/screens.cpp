@@ -64,7 +64,7 @@ std::string Page::Append(std::string_view source, const std::string& list, const
     return list + "/" + name;
 }
 
-engine::TextLabel& Page::Hang(std::string text, const Vector3& place) const {
+engine::TextLabel& Page::AddLabel(std::string text, const Vector3& place) const {
     engine::SceneObject& object = holder_->GetEngine().Create(text);
     object.GetTransform().SetPosition(place);
     object.GetTransform().SetParent(holder_->GetTransform());
@@ -99,8 +99,8 @@ void FillPlay(const Page& page) {
     page.Write("mobileCanvas/Quest Tracker/Text_Title", "First Steps");
     page.Write("mobileCanvas/Quest Tracker/Text_Value", "Bring the guide an apple");
     page.Show("mobileCanvas/takeItemButton");
-    page.Hang("Mira", page.Over("trainer", 1.85f));
-    page.Hang("Mossback", page.Over("mossback", 1.75f));
+    page.AddLabel("Mira", page.Over("trainer", 1.85f));
+    page.AddLabel("Mossback", page.Over("mossback", 1.75f));
 }
 
 void FillTouch(const Page& page) {
@@ -214,8 +214,8 @@ void FillBattle(const Page& page) {
     page.Fill("mobileCanvas/Spark/Time Slider", 0.6f);
     page.ControlAt("mobileCanvas/Spark").isInteractable = false;
     page.Hide("mobileCanvas/Quest Tracker");
-    page.Hang("5", page.Over("sprig", 1.62f)).size = 28;
-    engine::TextLabel& critical = page.Hang("24!", page.Over("mossback", 1.65f));
+    page.AddLabel("5", page.Over("sprig", 1.62f)).size = 28;
+    engine::TextLabel& critical = page.AddLabel("24!", page.Over("mossback", 1.65f));
     critical.size = 44;
     critical.color = engine::palette::honey;
 }

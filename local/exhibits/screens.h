@@ -42,7 +42,7 @@ public:
     /// Copies an object to the end of a list, and returns the path of the copy.
     std::string Append(std::string_view source, const std::string& list, const std::string& name) const;
     /// Places a label in the world, in the colours of the names and damage numbers over a head.
-    engine::TextLabel& Hang(std::string text, const Vector3& place) const;
+    engine::TextLabel& AddLabel(std::string text, const Vector3& place) const;
     /// Returns the point `height` above the first active object of that name, or a point out of sight if there is none.
     Vector3 Over(std::string_view name, float height) const;
 

@@ -19,7 +19,7 @@ using engine::Transform;
 /// The fields of the link's record.
 enum LinkField : uint32_t { ParentField = 1, PositionField = 2, RotationField = 4, ScaleField = 8 };
 
-bool HangsBelow(Ref<Transform> transform, const Transform& ancestor) {
+bool IsBelow(Ref<Transform> transform, const Transform& ancestor) {
     while (transform && &*transform != &ancestor) transform = transform->Parent();
     return static_cast<bool>(transform);
 }
@@ -96,7 +96,7 @@ void ParentLink::SetParent(const Ref<Transform>& parent) {
 void ParentLink::Detach(const Transform& ending) {
     const bool isRemote = !sync_.HasStateAuthority();
     if (isRemote) Apply();
-    if (!sync_.IsAlive() || !HangsBelow(TransformParent(), ending)) return;
+    if (!sync_.IsAlive() || !IsBelow(TransformParent(), ending)) return;
     const Ref<Transform> oldSpace = Space();
     SetParent({});
     // The bridge may have connected while the ending parent prevented this object from binding.

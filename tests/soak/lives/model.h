@@ -174,7 +174,7 @@ inline void Model::CheckPlace(SceneObject& object) {
         check(parent->GetObject().GetScene() == scene, "it is in another scene than its parent");
         check(object.IsActive() == (object.IsActiveSelf() && parent->GetObject().IsActive()), "wrongly (in)active");
     } else {
-        check(transform.Parent().InstanceId() == 0, "it hangs below the dead");
+        check(transform.Parent().InstanceId() == 0, "its parent has been destroyed");
         check(scene == Scene() || std::ranges::count(scene.Roots(), Ref(object)) == 1, "its scene does not know it");
         const bool isUnloading = scene.IsValid() && !scene.IsLoaded();
         check(object.IsActive() == (object.IsActiveSelf() && scene.IsLoaded()) || isUnloading, "wrongly (in)active");

@@ -58,7 +58,7 @@ private:
     SceneObject& PickObject(const Object* near);
     Scene PickScene(const SceneObject& near);
     SceneObject& Create();
-    void Hang(SceneObject& object, const Ref<Transform>& parent);
+    void Attach(SceneObject& object, const Ref<Transform>& parent);
     void TryFrame();
     void RunFrame();
     void Quit() {
@@ -238,7 +238,7 @@ inline const std::vector<World::Deed>& World::Deeds() {
     // clang-format off
     static const std::vector<Deed> deeds = {
         {"creates an object", 6, [](World& w, C) { w.Create().Add<Actor>(); }},
-        {"creates an object below {0}", 12, [](World& w, C c) { SceneObject& made = w.Create(); w.Hang(made, c.object.GetTransform()); made.Add<Actor>(); }},
+        {"creates an object below {0}", 12, [](World& w, C c) { SceneObject& made = w.Create(); w.Attach(made, c.object.GetTransform()); made.Add<Actor>(); }},
         {"copies {0}", 3, [](World& w, C c) { if (w.inMemory < 80) w.model.Know(Instantiate(c.object)); }},
         {"copies {0} below {1}", 4, [](World& w, C c) { if (w.inMemory < 80) w.model.Know(Instantiate(c.object, {.parent = c.other.GetTransform()})); }},
         {"copies the template", 3, [](World& w, C) { w.model.Know(Instantiate(w.engine_.assets.Load<SceneObject>("Pair"))); }},
@@ -252,8 +252,8 @@ inline const std::vector<World::Deed>& World::Deeds() {
         {"activates {0}", 7, [](World&, C c) { c.object.SetActive(true); }},
         {"deactivates {0}", 5, [](World&, C c) { c.object.SetActive(false); }},
         {"switches {2}", 4, [](World&, C c) { c.component.SetEnabled(!c.component.IsEnabled()); }},
-        {"hangs {0} on {1}", 14, [](World& w, C c) { w.Hang(c.object, c.other.GetTransform()); }},
-        {"hangs {0} on nothing", 5, [](World& w, C c) { w.Hang(c.object, nullptr); }},
+        {"attaches {0} to {1}", 14, [](World& w, C c) { w.Attach(c.object, c.other.GetTransform()); }},
+        {"detaches {0}", 5, [](World& w, C c) { w.Attach(c.object, nullptr); }},
         {"hides {0}", 1, [](World&, C c) { c.object.hideFlags = 61; }},
         {"keeps {0}", 2, [](World& w, C c) { w.model.BeforeMove(c.object); w.engine_.scenes.KeepAcrossLoads(c.object); }},
         {"moves {0} to {4}", 3, [](World& w, C c) { w.model.BeforeMove(c.object); w.engine_.scenes.Move(c.object, c.otherScene); }},
@@ -374,7 +374,7 @@ inline SceneObject& World::Create() {
     return object;
 }
 
-inline void World::Hang(SceneObject& object, const Ref<Transform>& parent) {
+inline void World::Attach(SceneObject& object, const Ref<Transform>& parent) {
     model.BeforeMove(object);
     object.GetTransform().SetParent(parent);
 }
