@@ -175,16 +175,15 @@ void BaselineDatagrams(benchmark::State& state) {
     client.Bind(local);
     const IPEndpoint to = client.LocalEndpoint(), back = server.LocalEndpoint();
     std::array<uint8_t, 1280> packet{};
-    IPEndpoint from;
     for (auto _ : state) {
         std::chrono::steady_clock::duration time{};
         for (int i = 0; i < clientCount * 2; ++i) {
             client.SendTo(back, packet);
             const auto start = std::chrono::steady_clock::now();
-            server.ReceiveFrom(packet, from);
+            server.Receive(packet);
             server.SendTo(to, packet);
             time += std::chrono::steady_clock::now() - start;
-            client.ReceiveFrom(packet, from);
+            client.Receive(packet);
         }
         state.SetIterationTime(std::chrono::duration<double>(time).count());
     }

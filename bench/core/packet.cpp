@@ -127,12 +127,12 @@ void BaselineSystemCalls(benchmark::State& state) {
     Socket ends[] = {Socket(Socket::Kind::Datagram, loopback), Socket(Socket::Kind::Datagram, loopback)};
     for (Socket& end : ends) end.Bind(loopback);
     std::array<uint8_t, 1280> packet{};
-    IPEndpoint from;
+    const IPEndpoint addresses[] = {ends[0].LocalEndpoint(), ends[1].LocalEndpoint()};
     for (auto _ : state) {
-        ends[0].SendTo(ends[1].LocalEndpoint(), Octets(packet).first(700));
-        ends[1].ReceiveFrom(packet, from);
-        ends[1].SendTo(from, Octets(packet).first(12));
-        ends[0].ReceiveFrom(packet, from);
+        ends[0].SendTo(addresses[1], Octets(packet).first(700));
+        ends[1].Receive(packet);
+        ends[1].SendTo(addresses[0], Octets(packet).first(12));
+        ends[0].Receive(packet);
     }
 }
 BENCHMARK(BaselineSystemCalls);

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "foundation/numbers.h"
@@ -125,12 +126,22 @@ Socket::Transfer Socket::Receive(std::span<uint8_t> memory) const {
     return Result(recv(handle_, memory.data(), memory.size(), 0));
 }
 
-Socket::Transfer Socket::ReceiveFrom(std::span<uint8_t> memory, IPEndpoint& from) const {
-    Address address;
-    const Transfer transfer =
-        Result(recvfrom(handle_, memory.data(), memory.size(), MSG_TRUNC, address.Get(), &address.size));
-    if (!transfer.error) from = address.ToEndpoint();
-    return transfer;
+Socket::Transfer Socket::ReceiveFrom(std::span<Datagram> datagrams) const {
+    std::array<Address, MaxBatchSize> senders;
+    std::array<iovec, MaxBatchSize> memory;
+    std::array<mmsghdr, MaxBatchSize> messages{};
+    const size_t limit = std::min(datagrams.size(), MaxBatchSize);
+    for (size_t i = 0; i < limit; ++i) {
+        memory[i] = {datagrams[i].memory.data(), datagrams[i].memory.size()};
+        messages[i].msg_hdr = {
+            .msg_name = senders[i].Get(), .msg_namelen = senders[i].size, .msg_iov = &memory[i], .msg_iovlen = 1};
+    }
+    const Transfer received = Result(recvmmsg(handle_, messages.data(), limit, MSG_TRUNC, nullptr));
+    for (size_t i = 0; i < received.count; ++i) {
+        datagrams[i].size = messages[i].msg_len;
+        datagrams[i].from = senders[i].ToEndpoint();
+    }
+    return received;
 }
 
 void Socket::Listen(int queueLength) { Check(listen(handle_, queueLength)); }

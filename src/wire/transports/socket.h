@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cerrno>
 #include <cstddef>
 #include <span>
@@ -32,6 +33,14 @@ public:
         int error = 0;
         bool WouldBlock() const { return error == EWOULDBLOCK; }
     };
+    /// A received datagram and the memory for it.
+    struct Datagram {
+        std::span<uint8_t> memory;
+        size_t size = 0;  ///< its full length, even if it did not fit
+        IPEndpoint from;
+        Octets Content() const { return memory.first(std::min(size, memory.size())); }
+    };
+    static constexpr size_t MaxBatchSize = 8;
 
     Socket() = default;
     /// Creates a socket of the endpoint's address family.
@@ -59,8 +68,8 @@ public:
     Transfer SendTo(const IPEndpoint& to, Octets datagram) const;
     /// A count of 0 without an error means the end of a stream.
     Transfer Receive(std::span<uint8_t> memory) const;
-    /// Returns the datagram's full length, even if it did not fit.
-    Transfer ReceiveFrom(std::span<uint8_t> memory, IPEndpoint& from) const;
+    /// Receives up to MaxBatchSize datagrams in one system call, and returns their number.
+    Transfer ReceiveFrom(std::span<Datagram> datagrams) const;
 
     void Listen(int queueLength = 4096);  ///< limits the waiting clients; the system may allow fewer
     /// Returns the next waiting client, or a socket that is not open if there is none.

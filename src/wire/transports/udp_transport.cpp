@@ -8,7 +8,7 @@ namespace tessary {
 namespace {
 
 /// If peers send faster than this, the rest stays in the socket until the next receive step.
-constexpr int maxDatagramsPerReceive = 1024;
+constexpr int maxBatchesPerReceive = 128;
 
 /// Returns the endpoint's address. Blocks to look up a host name, but the client core has already resolved it.
 IPEndpoint Resolve(EndpointData endpoint) {
@@ -46,7 +46,10 @@ UdpTransport::UdpTransport(const Variant& variant, size_t maxDatagramSize, std::
       streamPool_(MakeReceivePool()),
       isBlocked_(std::ranges::count(CommandLine::Arguments(), "--dev-blockudp") > 0),
       silence_(std::move(clock)),
-      received_(maxDatagramSize) {}
+      memory_(std::make_unique_for_overwrite<uint8_t[]>(maxDatagramSize * received_.size())) {
+    for (size_t i = 0; i < received_.size(); ++i)
+        received_[i].memory = {memory_.get() + i * maxDatagramSize, maxDatagramSize};
+}
 
 std::string UdpTransport::Description() const { return std::string(variant_.description); }
 
@@ -129,18 +132,17 @@ void UdpTransport::SendDatagram(OutOctetStream& packet, const IPEndpoint& to, ui
 void UdpTransport::Receive(std::vector<ReceivedPacket>& buffer) {
     if (state_ == TransportState::Closed) return;
     const size_t countBefore = buffer.size();
-    IPEndpoint from;
-    Socket::Transfer received;
-    for (int i = 0; i < maxDatagramsPerReceive && !hasFailed_; ++i) {
-        received = socket_.ReceiveFrom(received_, from);
-        if (received.error) break;
-        if (received.count > received_.size()) continue;  // it was truncated
-        const Octets datagram = Octets(received_).first(received.count);
-        if (!Accept(datagram, from)) continue;
-        PooledInStream stream = streamPool_->Rent();
-        stream->ResetAndWrite(datagram);
-        stream->ReadOctets(server_ ? HeaderSizeBytes : HeaderSizeBytes - SessionID::Size);
-        buffer.push_back({std::move(stream), from});
+    Socket::Transfer received{received_.size()};
+    // A batch that is not full is the last one.
+    for (int i = 0; i < maxBatchesPerReceive && received.count == received_.size() && !hasFailed_; ++i) {
+        received = socket_.ReceiveFrom(received_);
+        for (const Socket::Datagram& datagram : std::span(received_).first(received.count)) {
+            if (datagram.size > datagram.memory.size() || !Accept(datagram.Content(), datagram.from)) continue;
+            PooledInStream stream = streamPool_->Rent();
+            stream->ResetAndWrite(datagram.Content());
+            stream->ReadOctets(server_ ? HeaderSizeBytes : HeaderSizeBytes - SessionID::Size);
+            buffer.push_back({std::move(stream), datagram.from});
+        }
     }
 
     if (variant_.isConnected && received.error && !received.WouldBlock()) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <mutex>
 #include <optional>
@@ -77,7 +78,8 @@ private:
     IPEndpoint local_;
     std::optional<IPEndpoint> server_;  ///< none while listening
     SilenceWatch silence_;
-    std::vector<uint8_t> received_;
+    const std::unique_ptr<uint8_t[]> memory_;  ///< for the received datagrams
+    std::array<Socket::Datagram, Socket::MaxBatchSize> received_;
     bool hasFailed_ = false;  ///< whether a socket error was reported
 
     std::mutex sendLock_;  ///< held while sending, and while replacing or closing the socket

@@ -69,9 +69,8 @@ OutPacket Stranger::Create(bool reliable, Mode mode) {
 
 bool Stranger::Receive() {
     std::array<uint8_t, 2000> datagram;
-    IPEndpoint from;
     bool hasReceived = false;
-    for (Socket::Transfer received; (received = socket_.ReceiveFrom(datagram, from)).count > 0; hasReceived = true) {
+    for (Socket::Transfer received; (received = socket_.Receive(datagram)).count > 0; hasReceived = true) {
         InOctetStream stream(Octets(datagram).first(received.count));
         stream.ReadUint16();
         session.Value = stream.ReadUint16();

@@ -25,9 +25,10 @@ struct ClientAndServer {
     OctetList Take() {
         OctetList memory(2000);
         EXPECT_TRUE(Eventually([&] {
-            const Socket::Transfer received = server.ReceiveFrom(memory, clientEndpoint);
-            if (received.error) return false;
-            memory.resize(received.count);
+            Socket::Datagram datagram{memory};
+            if (server.ReceiveFrom({&datagram, 1}).error) return false;
+            memory.resize(datagram.size);
+            clientEndpoint = datagram.from;
             return true;
         }));
         return memory;
