@@ -35,13 +35,19 @@ void OutBitStream::Seek(uint32_t position) {
     Append(0, 0);  // clears the rest of the last octet
 }
 
-bool OutBitStream::StoreNearEnd(uint64_t bits, uint32_t count) {
+void OutBitStream::WriteSlowly(uint32_t value, uint32_t count) {
+    if (isTagged_) WriteTag(DebugSerializeType::UnsignedBits, count);
+    Append(value, count);
+}
+
+void OutBitStream::AppendNearEnd(uint32_t value, uint32_t count) {
     if (overflow_ > 0 || count > RemainingBitCount()) {
         overflow_ += overflow_ > 0 ? count : count - RemainingBitCount();
-        return false;
+        return;
     }
+    const uint64_t bits = Accumulate(value, count);
     std::memcpy(start_ + position_ / 8, &bits, (position_ % 8 + count + 7) / 8);
-    return true;
+    position_ += count;
 }
 
 void OutBitStream::WriteTag(DebugSerializeType type, uint32_t count) {

@@ -34,7 +34,7 @@ public:
         : octets_(octets),
           start_(octets.Memory().data() + octets.Position()),
           capacity_(octets.RemainingOctetCount() * 8),
-          fastEnd_(capacity_ < 64 ? 0 : capacity_ - 56),
+          fastEnd_(isTagged || capacity_ < 64 ? 0 : capacity_ - 56),
           isTagged_(isTagged) {}
     OutBitStream(const OutBitStream&) = delete;
     OutBitStream& operator=(const OutBitStream&) = delete;
@@ -42,18 +42,18 @@ public:
     /// Appends a value that must fit into 0 to 32 bits.
     void WriteBits(uint32_t value, uint32_t count) {
         CheckValue(value, count);
-        if (isTagged_) [[unlikely]]
-            WriteTag(DebugSerializeType::UnsignedBits, count);
+        if (position_ >= fastEnd_) [[unlikely]]
+            return WriteSlowly(value, count);
         Append(value, count);
     }
     void WriteRawBits(uint32_t value, uint32_t count) {
         CheckValue(value, count);
         Append(value, count);
     }
-    /// Writes each value like WriteBits, but all at once if they need no tags. Together they have at most 32 bits.
+    /// Writes each value like WriteBits, but mostly all at once. Together they have at most 32 bits.
     template <class... T>
     void Transfer(BitField<T>... fields) {
-        if (isTagged_) [[unlikely]] {
+        if (position_ >= fastEnd_) [[unlikely]] {
             (WriteBits(static_cast<uint32_t>(fields.value), fields.count), ...);
             return;
         }
@@ -99,18 +99,22 @@ private:
     }
     /// Everything up to the position is always in memory, and the remaining bits of the last octet are zero.
     void Append(uint32_t value, uint32_t count) {
-        const uint64_t accumulated = accumulator_ << count | value;
-        const uint64_t bits = __builtin_bswap64(accumulated << 1 << (63 - (position_ % 8 + count)));
-        if (position_ < fastEnd_) [[likely]]
-            std::memcpy(start_ + position_ / 8, &bits, 8);
-        else if (!StoreNearEnd(bits, count))
-            return;
-        accumulator_ = accumulated;
+        if (position_ >= fastEnd_) [[unlikely]]
+            return AppendNearEnd(value, count);
+        const uint64_t bits = Accumulate(value, count);
+        std::memcpy(start_ + position_ / 8, &bits, 8);
         position_ += count;
     }
+    /// Returns the octets to store at the position, including the bits that are already there.
+    uint64_t Accumulate(uint32_t value, uint32_t count) {
+        accumulator_ = accumulator_ << count | value;
+        return __builtin_bswap64(accumulator_ << 1 << (63 - (position_ % 8 + count)));
+    }
     // These are rarely called. They are not inline, so that the functions above are small enough to be inlined.
-    /// Stores only the octets that the bits touch. If the bits do not fit, adds them to the overflow and returns false.
-    bool StoreNearEnd(uint64_t bits, uint32_t count);
+    /// Writes a value near the end or in a tagged stream.
+    void WriteSlowly(uint32_t value, uint32_t count);
+    /// Stores only the octets that the value touches. If it does not fit, adds its size to the overflow.
+    void AppendNearEnd(uint32_t value, uint32_t count);
     void WriteTag(DebugSerializeType type, uint32_t count);
     [[noreturn]] static void FailValue(uint32_t value, uint32_t count);
 
@@ -119,7 +123,7 @@ private:
     uint64_t accumulator_ = 0;  // its low bits are the last ones written, at least those of an unfinished octet
     uint32_t position_ = 0;
     uint32_t capacity_;
-    uint32_t fastEnd_;  // before this position, any value fits, and 8 octets can be stored at once
+    uint32_t fastEnd_;  // before it, any value fits, and 8 octets can be stored at once; 0 for a tagged stream
     uint32_t overflow_ = 0;
     bool isTagged_;
 };
@@ -133,12 +137,12 @@ public:
         : data_(octets.data()),
           octetCount_(static_cast<uint32_t>(octets.size())),
           bitSize_(bitSize),
-          fastEnd_(FastEnd(octets.size(), bitSize)),
+          fastEnd_(isTagged ? 0 : FastEnd(octets.size(), bitSize)),
           isTagged_(isTagged) {}
 
     /// Reads the next 0 to 32 bits. The first one is the most significant.
     uint32_t ReadBits(uint32_t count) {
-        if (isTagged_) [[unlikely]]
+        if (position_ >= fastEnd_ && isTagged_) [[unlikely]]
             SkipTag(DebugSerializeType::UnsignedBits, count);
         return ReadRawBits(count);
     }
@@ -158,7 +162,7 @@ public:
     /// Reads what OutBitStream::Transfer has written.
     template <class... T>
     void Transfer(BitField<T>... fields) {
-        if (isTagged_) [[unlikely]] {
+        if (position_ >= fastEnd_) [[unlikely]] {
             ((fields.value = static_cast<T>(ReadBits(fields.count))), ...);
             return;
         }
@@ -186,7 +190,7 @@ public:
     bool IsTagged() const { return isTagged_; }
 
 private:
-    /// Returns the position before which 32 bits are available and 8 octets can be loaded at once.
+    /// Returns the position before which 32 bits are available, and 8 octets can be loaded at once.
     static uint32_t FastEnd(size_t octetCount, uint32_t bitSize) {
         return octetCount < 8 || bitSize < 32 ? 0 : std::min(static_cast<uint32_t>(octetCount - 7) * 8, bitSize - 31);
     }
