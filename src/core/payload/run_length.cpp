@@ -3,28 +3,20 @@
 #include <cstdlib>
 
 namespace tessary {
-namespace {
-
-/// Values up to `max` are written with `bits` bits. A prefix selects the width: one 1 for each smaller width, then a 0.
-struct Width {
-    uint32_t max;
-    uint32_t bits;
-};
-constexpr Width widths[] = {{7, 3}, {255, 8}, {65534, 16}};
-
-}  // namespace
 
 void WriteRle(OutBitStream& stream, uint32_t value) {
-    constexpr uint32_t end = 0;
-    for (const Width& width : widths) {
-        if (value <= width.max) return stream.Transfer(BitField{end, 1}, BitField{value, width.bits});
-        stream.WriteBits(1, 1);
-    }
+    constexpr bool more = true, end = false;
+    if (value <= 7) return stream.Transfer(BitField{end, 1}, BitField{value, 3});
+    if (value <= 255) return stream.Transfer(BitField{more, 1}, BitField{end, 1}, BitField{value, 8});
+    if (value <= 65534)
+        return stream.Transfer(BitField{more, 1}, BitField{more, 1}, BitField{end, 1}, BitField{value, 16});
+    stream.Transfer(BitField{more, 1}, BitField{more, 1}, BitField{more, 1});
 }
 
 uint32_t ReadRle(InBitStream& stream) {
-    for (const Width& width : widths)
-        if (stream.ReadBits(1) == 0) return stream.ReadBits(width.bits);
+    if (stream.ReadBits(1) == 0) return stream.ReadBits(3);
+    if (stream.ReadBits(1) == 0) return stream.ReadBits(8);
+    if (stream.ReadBits(1) == 0) return stream.ReadBits(16);
     return runLengthEndMark;
 }
 

@@ -60,25 +60,4 @@ void OutProtocolBitStream::WriteEnum(uint32_t value) {
     WriteBits(value, EnumLengthBits);
 }
 
-// A delta is written in the first width that is large enough. Before it comes the width's index in this list, as that
-// many 1 bits, and a 0 unless it is the last width.
-constexpr uint32_t DeltaWidths[] = {0, 2, 4, 8};
-constexpr uint32_t LastDeltaWidth = 3;
-
-void WriteFieldSimFrameDelta(OutProtocolBitStream& stream, uint8_t delta) {
-    uint32_t place = 0;
-    while (delta >> DeltaWidths[place] != 0) {
-        stream.WriteBits(1, 1);
-        ++place;
-    }
-    if (place < LastDeltaWidth) stream.WriteBits(0, 1);
-    if (place > 0) stream.WriteBits(delta, DeltaWidths[place]);
-}
-
-uint8_t ReadFieldSimFrameDelta(InProtocolBitStream& stream) {
-    uint32_t place = 0;
-    while (place < LastDeltaWidth && stream.ReadBool()) ++place;
-    return place > 0 ? static_cast<uint8_t>(stream.ReadBits(DeltaWidths[place])) : 0;
-}
-
 }  // namespace tessary

@@ -184,7 +184,16 @@ private:
 };
 
 /// Writes by how many frames a field is newer than its entity's reference frame. Small numbers need few bits.
-void WriteFieldSimFrameDelta(OutProtocolBitStream& stream, uint8_t delta);
-uint8_t ReadFieldSimFrameDelta(InProtocolBitStream& stream);
+inline void WriteFieldSimFrameDelta(OutProtocolBitStream& stream, uint8_t delta) {
+    if (!stream.WriteMask(delta > 0)) return;
+    if (!stream.WriteMask(delta > 3)) return stream.WriteBits(delta, 2);
+    if (!stream.WriteMask(delta > 15)) return stream.WriteBits(delta, 4);
+    stream.WriteBits(delta, 8);
+}
+inline uint8_t ReadFieldSimFrameDelta(InProtocolBitStream& stream) {
+    if (!stream.ReadMask()) return 0;
+    const uint32_t bitCount = !stream.ReadMask() ? 2 : !stream.ReadMask() ? 4 : 8;
+    return static_cast<uint8_t>(stream.ReadBits(bitCount));
+}
 
 }  // namespace tessary
