@@ -57,10 +57,9 @@ struct MessageHeader {
     uint32_t typeId;
 };
 
-void CheckType(const Record& record, uint32_t serializeAs) {
-    if (record.GetComponentType() != serializeAs)
-        throw InvalidCastException(
-            Format("A record of type {0} can't be written as {1}.", record.GetComponentType(), serializeAs));
+[[noreturn]] void FailType(const Record& record, uint32_t serializeAs) {
+    throw InvalidCastException(
+        Format("A record of type {0} can't be written as {1}.", record.GetComponentType(), serializeAs));
 }
 
 }  // namespace
@@ -143,22 +142,18 @@ std::vector<InputData> Definition::ReadInputs(InBitStream& stream) {
 uint32_t Definition::WriteComponentUpdate(const ComponentRecord& record, uint32_t serializeAs, bool isRefSimFrameValid,
                                           AbsoluteSimulationFrame referenceSimulationFrame,
                                           OutProtocolBitStream& stream, const Logger& logger) {
-    if (!FindComponentType(serializeAs)) {
-        logger.Error(Error::DefinitionMissingComponentImplementation, {{"component", record.GetComponentType()}});
-        return 0;
-    }
-    CheckType(record, serializeAs);
-    return record.Serialize(stream, isRefSimFrameValid, referenceSimulationFrame, logger);
+    if (record.GetComponentType() == serializeAs)
+        return record.Serialize(stream, isRefSimFrameValid, referenceSimulationFrame, logger);
+    if (FindComponentType(serializeAs)) FailType(record, serializeAs);
+    logger.Error(Error::DefinitionMissingComponentImplementation, {{"component", record.GetComponentType()}});
+    return 0;
 }
 
 void Definition::WriteCommand(const CommandRecord& command, uint32_t commandType, OutProtocolBitStream& stream,
                               const Logger& logger) {
-    if (!FindCommandType(commandType)) {
-        logger.Error(Error::DefinitionMissingCommandImplementation, {{"command", commandType}});
-        return;
-    }
-    CheckType(command, commandType);
-    command.Serialize(stream);
+    if (command.GetComponentType() == commandType) return command.Serialize(stream);
+    if (FindCommandType(commandType)) FailType(command, commandType);
+    logger.Error(Error::DefinitionMissingCommandImplementation, {{"command", commandType}});
 }
 
 void Definition::WriteInput(const InputData& input, uint32_t inputType, OutProtocolBitStream& stream,
