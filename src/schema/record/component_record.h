@@ -98,7 +98,7 @@ private:
     ComponentRecord(const ComponentRecord&) = default;
 
     AbsoluteSimulationFrame* Frames() {
-        return reinterpret_cast<AbsoluteSimulationFrame*>(block_.Data() + Type().FramesPosition());
+        return reinterpret_cast<AbsoluteSimulationFrame*>(block_.Data() + Type().framesPosition);
     }
     const AbsoluteSimulationFrame* Frames() const { return const_cast<ComponentRecord*>(this)->Frames(); }
 };

@@ -35,12 +35,12 @@ consteval FieldKind KindOf() {
 }
 
 /// Calls visit(std::type_identity<T>) for the type T of this kind.
-template <size_t I = 0, class Visit>
+template <class Visit>
 void WithFieldType(FieldKind kind, Visit&& visit) {
-    if constexpr (I < std::tuple_size_v<FieldTypes>) {
-        if (kind != FieldKind{I}) return WithFieldType<I + 1>(kind, visit);
-        visit(std::type_identity<std::tuple_element_t<I, FieldTypes>>());
-    }
+    const auto visitMatch = [&]<size_t... I>(std::index_sequence<I...>) {
+        ((kind == FieldKind{I} && (visit(std::type_identity<std::tuple_element_t<I, FieldTypes>>()), true)) || ...);
+    };
+    visitMatch(std::make_index_sequence<std::tuple_size_v<FieldTypes>>());
 }
 
 /// Texts and byte arrays vary in length; all other values have a fixed size.

@@ -76,7 +76,8 @@ protected:
     Record(const Record&) = default;
     Record& operator=(const Record&) = default;
     /// Moved-from records have zero values, because the lengths in the block must match the texts.
-    Record(Record&& other) noexcept : type_(other.type_), block_(other.block_), texts_(std::move(other.texts_)) {
+    Record(Record&& other) noexcept : type_(other.type_), block_(other.block_) {
+        if (!other.texts_.empty()) texts_ = std::move(other.texts_);
         other.ClearValues();
     }
     Record& operator=(Record&& other) noexcept {

@@ -37,14 +37,13 @@ struct RecordType {
 
 struct ComponentType : RecordType {
     ComponentTraits traits;
+    uint32_t framesPosition = 0;  ///< where the frames of the fields begin in the block
 
     constexpr ComponentType() = default;
     constexpr ComponentType(std::string_view name, std::span<const FieldSpec> fields, ComponentTraits traits = {})
-        : RecordType(name, fields), traits(traits) {
-        blockSize = FramesPosition() + static_cast<uint32_t>(fields.size() * sizeof(int64_t));
+        : RecordType(name, fields), traits(traits), framesPosition((packedSize + 7) / 8 * 8) {
+        blockSize = framesPosition + static_cast<uint32_t>(fields.size() * sizeof(int64_t));
     }
-    /// Returns where the frames of the fields begin, which is after the values.
-    constexpr uint32_t FramesPosition() const { return (packedSize + 7) / 8 * 8; }
     /// Returns the mask of all fields.
     constexpr uint32_t InitialFieldsMask() const { return static_cast<uint32_t>((uint64_t{1} << fields.size()) - 1); }
 };
