@@ -36,8 +36,8 @@ public:
         if (slots_.size() < 2 * (entries_.size() + 1)) Grow();
         uint32_t& position = slots_[Search(entity)];
         if (position == Free) {
-            entries_.push_back({entity, T{}});
-            position = static_cast<uint32_t>(entries_.size() - 1);
+            position = static_cast<uint32_t>(entries_.size());
+            entries_.emplace_back(entity);
         }
         return entries_[position].value;
     }
@@ -74,18 +74,19 @@ private:
     static constexpr size_t None = SIZE_MAX;
     static constexpr uint32_t Free = UINT32_MAX;
 
-    size_t Home(Entity entity) const { return EntityHash()(entity) >> 32 & (slots_.size() - 1); }
+    size_t Home(uint32_t key) const { return EntityHash::Of(key) >> 32 & (slots_.size() - 1); }
     size_t Next(size_t slot) const { return (slot + 1) & (slots_.size() - 1); }
 
     size_t SlotOf(uint32_t position) const {
-        size_t slot = Home(entries_[position].entity);
+        size_t slot = Home(entries_[position].entity.Packed());
         while (slots_[slot] != position) slot = Next(slot);
         return slot;
     }
     /// Returns the entity's slot, or the free one that it would use.
     size_t Search(Entity entity) const {
-        size_t slot = Home(entity);
-        while (slots_[slot] != Free && !entries_[slots_[slot]].entity.Equals(entity)) slot = Next(slot);
+        const uint32_t key = entity.Packed();
+        size_t slot = Home(key);
+        while (slots_[slot] != Free && entries_[slots_[slot]].entity.Packed() != key) slot = Next(slot);
         return slot;
     }
     size_t FindSlot(Entity entity) const {
@@ -114,7 +115,7 @@ private:
                 slots_[gap] = Free;
                 return;
             }
-            const size_t home = Home(entries_[slots_[next]].entity);
+            const size_t home = Home(entries_[slots_[next]].entity.Packed());
             if (((next - home) & (slots_.size() - 1)) >= ((next - gap) & (slots_.size() - 1))) {
                 slots_[gap] = slots_[next];
                 gap = next;

@@ -67,7 +67,8 @@ inline constexpr Entity Entity::InvalidAbsolute{0, 0, Absolute};
 
 /// A hash over all three fields, for maps and sets keyed by Entity.
 struct EntityHash {
-    size_t operator()(Entity entity) const noexcept { return entity.Packed() * size_t{0x9E3779B97F4A7C15}; }
+    static size_t Of(uint32_t packed) { return packed * size_t{0x9E3779B97F4A7C15}; }
+    size_t operator()(Entity entity) const noexcept { return Of(entity.Packed()); }
 };
 
 TESSARY_ENUM(EntityOperation, uint8_t, Unknown = 0, Create = 1, Update = 2, Destroy = 3)
