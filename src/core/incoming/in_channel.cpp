@@ -58,7 +58,8 @@ void InNetworkChannel::FlushBuffer(const ReferenceResolver& resolver, IReceivedD
     const Vector3d shiftBefore = originShift_;
     for (size_t i = 0; i < updates.size() && !watch.HasEnded(); ++i) {
         // A handler may move the origin, which also affects the updates after its own.
-        updates[i]->Components.FloatingOriginDelta -= ClampToFloats(originShift_ - shiftBefore);
+        if (originShift_ != shiftBefore)
+            updates[i]->Components.FloatingOriginDelta -= ClampToFloats(originShift_ - shiftBefore);
         handler.HandleEntityUpdate(*updates[i]);
     }
     updates.clear();

@@ -57,7 +57,7 @@ void ReceiveChangeBuffer::CollectReferences(ReferenceResolver& resolver) {
     for (const auto& [entity, update] : updates_) {
         if (!ended_.IsEmpty()) update->Components.ClearReferences(ended_);
         if (IsPartial(*update, resolver)) {
-            resolver.AddMissing(entity);
+            resolver.AddPartial(entity);
         } else if (update->Meta.IsDestroyed()) {
             resolver.AddEnded(entity);
         } else {
@@ -68,15 +68,19 @@ void ReceiveChangeBuffer::CollectReferences(ReferenceResolver& resolver) {
 }
 
 void ReceiveChangeBuffer::TakeUpdates(std::vector<IncomingUpdateHandle>& taken, const ReferenceResolver& resolver) {
+    size_t waitingCount = 0;
     for (auto& [entity, update] : updates_) {
         const bool isDestroy = update->Meta.IsDestroyed();
         if (isDestroy && !resolver.IsKnown(entity)) {
             update.Return();
-        } else if (isDestroy || (!IsPartial(*update, resolver) && !resolver.IsUnresolvable(entity))) {
+        } else if (isDestroy || !resolver.IsUnresolvable(entity)) {
             update->releaseOrder = ReleaseOrder(*update);
             taken.push_back(std::move(update));
+        } else {
+            ++waitingCount;
         }
     }
+    if (waitingCount == 0) updates_.Clear();
     for (size_t i = updates_.Count(); i-- > 0;)
         if (!updates_.At(i).value) updates_.Remove(updates_.At(i).entity);
     std::ranges::sort(taken, {}, [](const IncomingUpdateHandle& update) { return update->releaseOrder; });

@@ -41,7 +41,7 @@ void ReferenceResolver::Clear() {
 void ReferenceResolver::Resolve() {
     for (const Reference& reference : references_) {
         if (IsKnown(reference.to) || created_.Contains(reference.to)) continue;
-        AddMissing(reference.to);
+        missing_.push_back(reference.to);
         MarkUnresolvable(reference.from);
     }
     if (toSpread_.empty()) return;

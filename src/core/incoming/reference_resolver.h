@@ -16,8 +16,11 @@ public:
 
     void Start();
     void Add(const IncomingEntityUpdate& update);
-    /// Reports that data is waiting for this entity.
-    void AddMissing(Entity entity) { missing_.push_back(entity); }
+    /// Reports an update that has to wait for the create of its entity.
+    void AddPartial(Entity entity) {
+        missing_.push_back(entity);
+        unresolvable_.Add(entity);
+    }
     /// Reports that the entity was destroyed. The resolver remembers this for a while, even after the next Start.
     void AddEnded(Entity entity);
     void Resolve();
