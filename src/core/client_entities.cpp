@@ -29,9 +29,11 @@ AuthorityType ClientEntities::AuthorityOver(Entity entity) const {
     return authority ? *authority : AuthorityType::None;
 }
 
-AuthorityType ClientEntities::SetAuthority(Entity entity, AuthorityType authority) {
-    if (authority == AuthorityType::None) return authority_.Take(entity);
-    return std::exchange(authority_[entity], authority);
+void ClientEntities::SetAuthority(Entity entity, AuthorityType authority) {
+    if (authority == AuthorityType::None)
+        authority_.Remove(entity);
+    else
+        authority_.Set(entity, authority);
 }
 
 AuthorityType ClientEntities::GivenAway(Entity entity) const {
@@ -201,8 +203,9 @@ void ClientEntities::HandleUpdate(Entity entity, IncomingEntityUpdate& update) {
     client_.Raise(client_.OnEntityUpdated, "OnEntityUpdated", entity, update);
     // The handler may have destroyed the entity, or given it away.
     if (watch.HasEnded() || !Exists(entity)) return;
-    const AuthorityType authority = Subtract(told, GivenAway(entity)), before = SetAuthority(entity, authority);
+    const AuthorityType authority = Subtract(told, GivenAway(entity)), before = AuthorityOver(entity);
     if (before == authority) return;
+    SetAuthority(entity, authority);
     // Only if authority is taken away: a client that gives it away must still deliver its last changes.
     if (ControlsState(before) && !ControlsState(authority)) out_.ForgetChangesOf(entity);
     client_.Raise(client_.OnAuthorityChange, "OnAuthorityChange", AuthorityChange{entity, authority});

@@ -42,8 +42,7 @@ private:
     void HandleCreate(Entity entity, IncomingEntityUpdate& update);
     void HandleUpdate(Entity entity, IncomingEntityUpdate& update);
     void HandleDestroy(Entity entity, DestroyReason reason);
-    /// Returns the previous authority.
-    AuthorityType SetAuthority(Entity entity, AuthorityType authority);
+    void SetAuthority(Entity entity, AuthorityType authority);
     /// Removes authority that this client has given away from the update's flags, until the server has confirmed it.
     void DiscountGivenAuthority(IncomingEntityUpdate& update);
     AuthorityType GivenAway(Entity entity) const;

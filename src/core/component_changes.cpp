@@ -63,7 +63,7 @@ const ComponentRecord* ComponentChanges::Find(uint32_t componentType) const {
 }
 
 void ComponentChanges::Update(ComponentRecord&& newer) {
-    std::erase(destroys_, newer.GetComponentType());
+    if (!destroys_.empty()) std::erase(destroys_, newer.GetComponentType());
     const auto place = Place(newer);
     if (place != updates_.end() && place->GetComponentType() == newer.GetComponentType()) {
         place->MergeWith(newer);

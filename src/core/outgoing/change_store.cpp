@@ -303,8 +303,8 @@ const ChangeStore::SentPacket& ChangeStore::Commit(SequenceId packet) {
             KeepRest(entity, *update, changeCount);
             sent->hasOrderedChanges |= update->Components.OrderedUpdateTime != 0;
             update->Components.VisitReferences([&](Entity reference) { Mention(reference); });
+            if (update->HasExistenceOperation()) sentEntities_.Add(entity);
             sent->updates.Set(entity, std::move(update));
-            sentEntities_.Add(entity);
         }
         const auto end = commands_.begin() + static_cast<ptrdiff_t>(std::min(draftCommandCount_, commands_.size()));
         std::move(commands_.begin(), end, std::back_inserter(sent->commands));

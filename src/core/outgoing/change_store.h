@@ -134,7 +134,7 @@ private:
 
     EntityMap<OutgoingUpdateHandle> pending_;
     std::vector<SerializedEntityMessage> commands_;
-    EntitySet sentEntities_;                  // sent at least once, until a destroy is queued or has arrived
+    EntitySet sentEntities_;                  // created or destroyed by a packet, until a destroy is queued or arrives
     EntitySet mentioned_;                     // targets of references and commands that were sent
     EntitySet ended_;                         // destroyed since the last draft
     std::vector<SentPacketHandle> inFlight_;  // oldest first

@@ -63,7 +63,7 @@ void TransferMeta(auto& stream, auto& meta) {
                     BitField{meta.Operation, operationBits});
     if (meta.IsDestroyed()) stream.Transfer(BitField{meta.DestroyReason, destroyReasonBits});
 }
-void TransferComponentHeader(auto& stream, auto& state, auto& type) {
+inline void TransferComponentHeader(auto& stream, auto& state, auto& type) {
     stream.Transfer(BitField{state, componentStateBits}, BitField{type, componentTypeBits});
 }
 

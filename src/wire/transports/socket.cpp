@@ -129,7 +129,7 @@ Socket::Transfer Socket::Receive(std::span<uint8_t> memory) const {
 Socket::Transfer Socket::ReceiveFrom(std::span<Datagram> datagrams) const {
     std::array<Address, MaxBatchSize> senders;
     std::array<iovec, MaxBatchSize> memory;
-    std::array<mmsghdr, MaxBatchSize> messages{};
+    std::array<mmsghdr, MaxBatchSize> messages;
     const size_t limit = std::min(datagrams.size(), MaxBatchSize);
     for (size_t i = 0; i < limit; ++i) {
         memory[i] = {datagrams[i].memory.data(), datagrams[i].memory.size()};
