@@ -110,6 +110,33 @@ TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
     EXPECT_TRUE(bert.First("lamb")->HasStateAuthority());
 }
 
+TEST_F(EntitiesTest, StoredUpdatesFollowAnOriginThatACallbackMoves) {
+    const std::string member = R"({"component": "lamb:Tessary.Toolkit.TessarySync", "name": "tessary{0}"})";
+    AddTemplate("lamb",
+                {.sync = "\"bindings\": [" + Format(member, "LocalScale") + ", " + Format(member, "Position") + "]"});
+    AddTemplate("stone");
+    TestGame &anna = Join(), &bert = Join();
+    HookedInstantiator::Install(bert.Config("lamb")).beforeWake = [&](TessarySync& sync) {
+        Binding& scaleBinding = *sync.bindings.Find(sync, "tessaryLocalScale");
+        subscriptions.Listen(scaleBinding.OnNetworkSampleReceived, [&](const std::any& scale, auto...) {
+            if (std::any_cast<Vector3>(scale).x == 2) bert.bridge->TranslateFloatingOrigin(Vector3(1, 0, 0));
+        });
+    };
+    LateProvider& provider = LateProvider::Install(bert.Config("lamb"));
+    const Sync lamb = anna.Spawn("lamb", {10, 0, 0});
+    Run();
+    lamb->GetTransform().SetLocalScale(Vector3(2));
+    Run();
+    bert.bridge->SetFloatingOrigin({4, 0, 0});
+    bert.Spawn("stone");  // tells the server the new origin, so the next update is stored separately
+    Run();
+    lamb->GetTransform().SetPosition({20, 0, 0});
+    Run();
+
+    provider.Deliver();
+    EXPECT_TRUE(RunUntil([&] { return PlacesOf(bert.All("lamb")) == std::vector<float>{15}; }));
+}
+
 TEST_F(EntitiesTest, TheNumberOfWaitingCommandsIsLimited) {
     constexpr size_t each = EntitiesManager::MaxHeldCommandsPerEntity, all = EntitiesManager::MaxHeldCommands;
     engine::RegisterClasses({&LateListener::Class()});
