@@ -22,9 +22,10 @@ INSTANTIATE_TEST_SUITE_P(Seeds, BridgedWorlds, testing::Values(1, 2, 3, 4, 5, 6,
 TEST_P(BridgedWorlds, EndInAgreement) { PlayBridgedWorld(GetParam(), {}); }
 
 // The later seeds found rare faults: a unique group that had lost a child, children whose group was destroyed while
-// their owner had no object for them, and the target of a reference that came and went for ever.
+// their owner had no object for them, the target of a reference that came and went for ever, and a child that was
+// destroyed by one owner of its group and returned with the next.
 class MixedWorlds : public testing::TestWithParam<uint32_t> {};
-INSTANTIATE_TEST_SUITE_P(Seeds, MixedWorlds, testing::Values(1, 2, 3, 4, 5, 6, 7, 13, 29, 72, 858, 2192));
+INSTANTIATE_TEST_SUITE_P(Seeds, MixedWorlds, testing::Values(1, 2, 3, 4, 5, 6, 7, 13, 29, 72, 858, 2192, 3563));
 TEST_P(MixedWorlds, EndInAgreement) {
     for (const Features features : {Features::All, Features::RandomHalf}) PlayMixedWorld(GetParam(), features, {});
 }

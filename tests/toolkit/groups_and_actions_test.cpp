@@ -8,6 +8,7 @@
 #include "tests/support/toolkit_support.h"
 #include "toolkit/connections/client_connections.h"
 #include "toolkit/entities/uniqueness_manager.h"
+#include "toolkit/scenes/scene_manager.h"
 #include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/prefab_sync_group.h"
 
@@ -225,6 +226,25 @@ TEST_F(SyncGroupTest, ChildrenThatOutliveTheirGroupOfflineAreSharedLater) {
     EXPECT_THAT(Wheels(anna), ElementsAre("left=left on nothing", "right=right on nothing", "spare=spare on nothing"));
     EXPECT_THAT(Wheels(bert),
                 UnorderedElementsAre("wheel=left on nothing", "wheel=right on nothing", "wheel=spare on nothing"));
+}
+
+TEST_F(SyncGroupTest, ChildrenThatWaitForTheirEntityAreNotPreserved) {
+    TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
+    for (const TestGame* game : {&anna, &bert})
+        game->Config("cart").Provider()->LoadAsset("cart")->preserveChildren = true;
+    anna.Spawn("cart");
+    Run();
+    const Sync cart = bert.First("cart");
+    cart->RequestAuthority(AuthorityType::Full);
+    Run();
+    // After a change of the scene, the server sends the wheels again.
+    subscriptions.Listen(bert.bridge->onNetworkEntityCreated, [&](const auto&, const auto&) {
+        if (cart) engine::Destroy(cart->GetObject());
+    });
+    bert.bridge->SceneManager()->SetClientScene(1);
+    Run();
+    EXPECT_FALSE(cart);
+    for (const TestGame* game : {&anna, &bert}) EXPECT_THAT(game->All("wheel", engine::Inactive::Include), SizeIs(3));
 }
 
 TEST_F(SyncGroupTest, TheBridgeReportsEachChildOfALateRoot) {

@@ -130,7 +130,7 @@ bool PrefabSyncGroup::IsFromNetwork() const {
 engine::Routine PrefabSyncGroup::EnableChildren(bool hasNewIds) {
     for (bool someWait = true; someWait; hasNewIds = false) {
         co_await engine::NextFrame();
-        if (!sync_ || sync_->Updater().TaggedForNetworkedDestruction) continue;
+        if (!sync_ || sync_->Updater().TaggedForNetworkedDestruction || GetObject().IsDoomed()) continue;
         // OnReceivedIds is not enough, because it is not called while this peer owns the root.
         AdoptIds();
         const bool makesEntities = hasNewIds && !IsFromNetwork();

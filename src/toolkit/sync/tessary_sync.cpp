@@ -316,7 +316,9 @@ void TessarySync::HandleChildObjects() {
             if ((isOwn && preserveChildren) || (isDirect && livesByItself))
                 child->Updater().Parent().Detach(GetTransform());
         } else if (&child->group_->GetObject() == &GetObject()) {
-            if (preserveChildren) {
+            if (preserveChildren && !child->IsEnabled()) {
+                engine::Destroy(child->GetObject());  // if its entity still exists, it gets a new object
+            } else if (preserveChildren) {
                 child->Updater().Parent().Detach(GetTransform());
             } else if (isOwn && HasStateAuthority()) {
                 child->group_->SwitchOff(*child);
