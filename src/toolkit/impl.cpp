@@ -72,6 +72,8 @@ void LeaveGroup(ClientCore& client, Entity entity, AbsoluteSimulationFrame frame
 
 bool HasLeftGroup(const ComponentChanges& update) { return update.TryGet(fromGroup) == false; }
 
+bool IsWhole(const ComponentChanges& update) { return update.TryGet(networkId) && update.TryGet(worldPosition); }
+
 std::optional<SpawnInfo> GetSpawnInfo(const ComponentChanges& components, const TessarySyncConfigRegistry& registry,
                                       const Logger& logger) {
     SpawnInfo info;

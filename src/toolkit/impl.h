@@ -30,6 +30,8 @@ std::vector<ComponentRecord> CreateInitialComponents(const TessarySync& sync, st
 void LeaveGroup(ClientCore& client, Entity entity, AbsoluteSimulationFrame frame);
 /// Whether the update says that the entity is not in a group. That is also true if it never was in one.
 bool HasLeftGroup(const ComponentChanges& update);
+/// Whether an object can be created from the update alone.
+bool IsWhole(const ComponentChanges& update);
 /// Describes the object to create for an entity that was received with these components. None if it gets no object.
 std::optional<SpawnInfo> GetSpawnInfo(const ComponentChanges& components, const TessarySyncConfigRegistry& registry,
                                       const Logger& logger);

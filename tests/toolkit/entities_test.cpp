@@ -517,6 +517,22 @@ TEST_F(EntitiesTest, DestroyingARemoteCopyIsLocal) {
     EXPECT_TRUE(bert.Spawn("lamb")->HasStateAuthority());
 }
 
+TEST_F(EntitiesTest, APeerDestroysAnEntityThatItReceivesWithoutAnObject) {
+    AddTemplate("lamb");
+    TestGame& bert = Join();
+    local::TestClient& plain = JoinPlain();
+    const Entity lamb = CreatePlain(plain, {"lamb"});
+    Run();
+    engine::DestroyNow(bert.First("lamb")->GetObject());
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSyncDestroyNonAuthority")));
+    // After a packet loss, an owner repeats the report that the entity has left its group.
+    plain.Update(lamb, Component(FindField<bool>("AssetId", "isFromGroup"), false));
+    Run();
+    plain.core->SendAuthorityTransfer(lamb, bert.bridge->ClientID(), true, AuthorityType::Full);
+    Run();
+    EXPECT_FALSE(plain.core->EntityExists(lamb));
+}
+
 TEST_F(EntitiesTest, PreservedChildrenAreDetachedWhenTheirParentIsDestroyed) {
     AddTemplate("cart", {.sync = R"("preserveChildren": true)"});
     AddTemplate("lamb");

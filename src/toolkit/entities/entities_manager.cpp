@@ -200,10 +200,11 @@ void EntitiesManager::UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate&
     EntityRecord* const record = Find(entity);
     if (!record) return;
     // The entity has left its group, but its object was destroyed with the group, or was still to be created with it.
-    // The server then sends the whole entity.
+    // The server then sends the whole entity. If its owner repeats the report after a packet loss, only that arrives.
     const bool lacksObject = record->phase == EntityRecord::Phase::Released ||
                              (record->AwaitsObject() && IsWaitingForUniqueId(record->state->TessaryUUID));
-    if (lacksObject && Impl::HasLeftGroup(update.Components)) return CreateNetworkedEntity(entity, update);
+    if (lacksObject && Impl::HasLeftGroup(update.Components) && Impl::IsWhole(update.Components))
+        return CreateNetworkedEntity(entity, update);
     if (!record->state) return;
     record->state->IsOrphaned = update.Meta.IsOrphan;
     if (record->IsBound()) return ApplyUpdate(*record->state->Sync, update);
