@@ -72,8 +72,10 @@ public:
         return entity_ = targetSync_ ? owner_.EntityOf(*targetSync_) : Entity::InvalidRelative;
     }
     /// Whether the target is the same as at the last call, but has lost its entity, which no other object has. Unique
-    /// and pooled objects outlive their entities, and may get them back.
+    /// and pooled objects outlive their entities, and may get them back. Those that this peer has created return with
+    /// another id, perhaps for another object.
     bool MayReturnAs(Entity lost, Object* component, void* address) {
+        if (lost.IsClientCreated()) return false;
         const int64_t lastTargetId = targetId_;
         return !Get(component, address).IsValid() && targetSync_ && targetId_ == lastTargetId && !owner_.SyncOf(lost);
     }

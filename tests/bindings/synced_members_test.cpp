@@ -369,6 +369,10 @@ TEST_F(SyncedMembersTest, AReferenceIsKeptWhileItsTargetMayGetItsEntityBack) {
     give(nullptr);
     lamp.target = wolf.GetTransform();
     EXPECT_EQ(Step().size(), 1u) << "the new target has no entity";
+    wolf.entity = {Entity::ClientInitialIndex, 0, false};
+    Step();
+    wolf.entity = {};
+    EXPECT_EQ(Step().size(), 1u) << "the entity would return with another id";
 }
 
 TEST_F(SyncedMembersTest, ANewOwnerSendsOnlyItsOwnChanges) {
