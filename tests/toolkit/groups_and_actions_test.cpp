@@ -114,6 +114,17 @@ TEST_F(SyncGroupTest, CopiesFollowAReenabledGroup) {
             bert.bridge->Disconnect();
             bert.bridge->Reconnect();
         },
+        [&] {  // one child is elsewhere when the group is enabled
+            anna.bridge->Disconnect();
+            engine::Transform& spare = anna.All("wheel").back()->GetTransform();
+            const Ref<engine::Transform> axle = spare.Parent();
+            spare.SetParent({});
+            cart->GetObject().SetActive(false);
+            cart->GetObject().SetActive(true);
+            Run();
+            spare.SetParent(axle);
+            anna.bridge->Reconnect();
+        },
     };
     for (const auto& upset : upsets) {
         Run();

@@ -50,7 +50,6 @@ void PrefabSyncGroup::OnEnabled() {
             child->uniquenessType = UniquenessType::NoDuplicates;
         }
     }
-    wasBound_ = sync_ && sync_->IsSynchronizedWithNetwork();
     MakeIds();
 }
 
@@ -64,9 +63,10 @@ void PrefabSyncGroup::OnDisabled() {
 
 /// Generates new ids if the root has a new entity, because the other peers create a new copy for it. With the old ids,
 /// the children of the old copy, which still exists, would take the entities that are meant for those of the new one.
+/// Besides, a child may have been elsewhere, and missed its id, when the group was enabled without a connection.
 void PrefabSyncGroup::OnRootBound() {
     const NetworkEntityState* const state = sync_ ? sync_->EntityState().get() : nullptr;
-    if (std::exchange(wasBound_, true) && IsActive() && state && !state->NetworkInstantiated) MakeIds();
+    if (IsActive() && state && !state->NetworkInstantiated) MakeIds();
 }
 
 void PrefabSyncGroup::MakeIds() {

@@ -44,7 +44,6 @@ private:
     /// filled once, so objects that are attached later do not belong to the group.
     std::optional<std::vector<engine::Ref<TessarySync>>> childTessarySyncs_;
     engine::RoutineHandle routine_;
-    bool wasBound_ = false;  ///< whether the root has had an entity since the group was enabled
 };
 
 }  // namespace tessary
