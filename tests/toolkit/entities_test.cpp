@@ -327,6 +327,20 @@ TEST_F(EntitiesTest, AUniqueObjectOfTwoScenesBecomesOneEntity) {
     }
 }
 
+TEST_F(EntitiesTest, AnAbandonedUniqueObjectOutlivesADestroyedRival) {
+    AddTemplate("gate", {.sync = R"("uniquenessType": "NoDuplicates", "lifetimeType": "Persistent")"});
+    TestGame &anna = Join(), &bert = Join();
+    for (const TestGame* game : {&anna, &bert}) game->bridge->UniquenessManager()->RegisterUniqueId("north");
+    bert.network->Lose(0, 0.2f);
+    const Sync rival = anna.Spawn("gate");
+    Run(0.15);
+    bert.Spawn("gate")->AbandonAuthority();
+    Run(0.05);
+    engine::DestroyNow(rival->GetObject());  // Bert has received it, but the server has not received his gate.
+    Run(2);
+    for (const TestGame* game : {&anna, &bert}) EXPECT_THAT(game->All("gate"), SizeIs(1));
+}
+
 TEST_F(EntitiesTest, ANewUniqueObjectTakesItsWaitingEntity) {
     AddTemplate("gate", {.sync = R"("uniquenessType": "NoDuplicates", "unsyncedNetworkEntityPriority": "UniqueId")"});
     TestGame &anna = Join(), &bert = Join();

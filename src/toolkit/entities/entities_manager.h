@@ -132,6 +132,7 @@ private:
     void InstantiateTessarySync(const Record& record, TessarySync& prefab, const SpawnInfo& info);
     void MakeObject(const Record& record, TessarySync& prefab, SpawnInfo info);
     bool DelayInstantiationDependingOnParent(const Record& child, Entity parent);
+    bool DelayInstantiationDependingOnRival(const Record& record, const std::string& uniqueId);
     void ReleaseChildren(EntityRecord& parent);
     void Queue(const Record& record, bool byUniqueId);
     void StopWaiting(EntityRecord& record);

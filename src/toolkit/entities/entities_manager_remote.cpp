@@ -113,7 +113,8 @@ void EntitiesManager::InstantiateNetworkedEntity(const Record& record, const eng
         if (info->isFromGroup && info->uniqueId.empty()) throw Exception("The child of a group has no unique id.");
         // Its object is created with that of the group, which may be the parent for which it waits below.
         if (info->isFromGroup && record->phase == EntityRecord::Phase::Arrived) Queue(record, true);
-        if (!DelayInstantiationDependingOnParent(record, info->connectedEntity))
+        if (!DelayInstantiationDependingOnParent(record, info->connectedEntity) &&
+            !DelayInstantiationDependingOnRival(record, info->uniqueId))
             InstantiateTessarySync(record, loaded, *info);
     } catch (...) {
         logger_.Error(Error::ToolkitEntitiesManagerInstantiationException,
@@ -171,6 +172,16 @@ bool EntitiesManager::DelayInstantiationDependingOnParent(const Record& child, E
         std::erase_if(record->children, [](const Waiting& waiting) { return waiting.expired(); });
     record->children.push_back(child);
     return true;
+}
+
+/// Waits while the unique object has an entity that this peer is giving away. The server keeps only one of the two
+/// entities. If it kept the other, this peer would have no object for it.
+bool EntitiesManager::DelayInstantiationDependingOnRival(const Record& record, const std::string& uniqueId) {
+    const engine::Ref<TessarySync> holder = bridge_.UniquenessManager()->TryGetUniqueObject(uniqueId);
+    if (!holder || !client_.IsEntityInAuthTransfer(holder->EntityID())) return false;
+    EntityRecord* const rival = Find(holder->EntityID());
+    if (rival) rival->children.push_back(record);
+    return rival;
 }
 
 void EntitiesManager::ReleaseChildren(EntityRecord& parent) {

@@ -37,7 +37,7 @@ struct EntityRecord {
     std::vector<IncomingEntityUpdate> updates;
     std::vector<std::pair<CommandRecord, MessageTarget>> commands;
 
-    std::vector<std::weak_ptr<EntityRecord>> children;  ///< the entities that wait for its object
+    std::vector<std::weak_ptr<EntityRecord>> children;  ///< the entities that wait for its object or its end
 
     engine::ListPlace amongBound, amongSenders;
     std::array<engine::ListPlace, 3> inLoops;
