@@ -124,9 +124,10 @@ private:
         return true;
     }
 
-    /// Prints the lines that a program marks with "> ", and each warning or error once.
+    /// Prints the lines that a program marks with "> ", and each warning or error once. Reads all output, because a
+    /// game server that has to wait for that loses its connection.
     void Hear(Member& member, bool showsLines = true) {
-        member.process->ReadOutput();
+        member.process->ReadOutput(SIZE_MAX);
         while (const auto line = member.process->TakeLine()) {
             if (member.greetingLine.empty() && line->find(member.greeting) != line->npos) member.greetingLine = *line;
             if (const std::string prefix = member.FatalErrorPrefix(); line->starts_with(prefix)) {

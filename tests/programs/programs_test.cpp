@@ -175,6 +175,14 @@ TEST_F(ProgramsTest, AKilledCloudIsNotBlamedOnItsLastLogLine) {
     EXPECT_EQ(game.Output().back(), "playground: The cloud ended on signal 9 (Killed).");
 }
 
+/// A game server prints all records when it has loaded them, which can be 400 kB.
+TEST_F(ProgramsTest, ThePlaygroundKeepsUpWithALongOutput) {
+    CopyTheGame();
+    std::ofstream(folder / "grovlin") << "#!/bin/sh\nexec timeout 10 head -c 1000000 /dev/zero\n";
+    const Terminal game = Run("playground", {"--avatars"});
+    EXPECT_TRUE(game.EndsWithCode(0));
+}
+
 TEST_F(ProgramsTest, AClosedOutputEndsTheServersToo) {
     constexpr std::string_view script = R"({
         '{0}/playground' --any-ports --walkthrough --pictures '' --verbose

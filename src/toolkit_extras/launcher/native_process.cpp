@@ -11,7 +11,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t octetsPerFrame = 1024;
 constexpr TimeSpan timeToDie = 1s;  // a killed process takes longer only if the system blocks it
 
 }  // namespace
@@ -38,16 +37,16 @@ bool NlProcess::Start() {
 
 bool NlProcess::HasExited() const { return child_ && child_->Wait(TimeSpan::zero()); }
 
-void NlProcess::ReadOutput() {
+void NlProcess::ReadOutput(size_t most) {
     const bool hasExited = HasExited();  // checked first, because after the exit no output can follow
     const size_t available = output_.Available();
-    Read(hasExited ? available : std::min(available, octetsPerFrame));
+    Read(hasExited ? available : std::min(available, most));
     if (hasExited) output_.Flush();
 }
 
 void NlProcess::Read(size_t count) {
     for (size_t portion; count > 0; count -= portion) {
-        portion = std::min(count, octetsPerFrame);
+        portion = std::min(count, OctetsPerFrame);
         output_.Read(portion);
     }
 }

@@ -15,6 +15,8 @@ namespace tessary {
 /// exited. Destroying this object ends the process if it is still running.
 class NlProcess {
 public:
+    static constexpr size_t OctetsPerFrame = 1024;
+
     /// Does not start the process yet. `start.onOutput` is not called, because this object reads the output.
     explicit NlProcess(ProcessStart start);
     ~NlProcess();
@@ -26,8 +28,9 @@ public:
     bool HasExited() const;
     int32_t ExitCode() const { return child_->ExitCode(); }  ///< never negative; fails while the process runs
 
-    /// Reads some output; call it once per frame. If the process has exited, reads all that is left.
-    void ReadOutput();
+    /// Reads at most this many octets of output; call it once per frame. If the process has exited, reads all that is
+    /// left. A process that writes faster than this is blocked.
+    void ReadOutput(size_t most = OctetsPerFrame);
     /// Returns the next line that was read, or none.
     std::optional<std::string> TakeLine();
 
