@@ -51,6 +51,11 @@ struct Member {
     bool IsWorthARestart() const {
         return part == Part::Restarted && (!restartedAt || Clock::now() > *restartedAt + std::chrono::seconds(5));
     }
+    /// Whether it has ended on a signal that does not ask a program to stop.
+    bool HasCrashed() const {
+        const int signal = process->ExitCode() - 128;
+        return signal > 0 && signal != SIGTERM && signal != SIGINT && signal != SIGHUP;
+    }
     /// Returns how the last error of a failing program begins: "NAME: ".
     std::string FatalErrorPrefix() const {
         return Format("{0}{1}: ", troubleMark, std::filesystem::path(start.executable).filename().string());
@@ -95,8 +100,7 @@ public:
         for (Member& member : members_ | std::views::reverse) {
             if (member.part == Part::Player || !member.process) continue;
             Hear(member, /*showsLines*/ false);
-            if (!member.fatalError.empty() || member.process->ExitCode() == 128 + SIGKILL)
-                throw Exception(member.HowItEnded());
+            if (!member.fatalError.empty() || member.HasCrashed()) throw Exception(member.HowItEnded());
         }
         return hasAPlayerFailed_ ? 1 : 0;
     }

@@ -167,6 +167,15 @@ TEST_F(ProgramsTest, AFailedLastSnapshotIsReported) {
     EXPECT_THAT(game.Output().back(), StartsWith("playground: The game server failed: The last snapshot could not"));
 }
 
+TEST_F(ProgramsTest, AGameServerThatCrashesAtTheEndIsReported) {
+    const Terminal game = WalkThrough();
+    ASSERT_TRUE(game.Prints("client joined"));
+    game.Signal(SIGTERM);
+    game.SignalChildren(SIGABRT, "World");
+    ASSERT_TRUE(game.EndsWithCode(1));
+    EXPECT_EQ(game.Output().back(), "playground: The game server ended on signal 6 (Aborted).");
+}
+
 TEST_F(ProgramsTest, AKilledCloudIsNotBlamedOnItsLastLogLine) {
     const Terminal game = WalkThrough();
     ASSERT_TRUE(game.Prints("client joined"));
