@@ -305,6 +305,14 @@ TEST_F(RequestTest, InvalidFramesAreLoggedOrEndTheConnection) {
     EXPECT_THAT(events, ElementsAre("connect", "error", "connect"));
 }
 
+TEST_F(RequestTest, ATooLongRequestFailsAlone) {
+    Connect();
+    const Task<std::string> other = Send("GET", "/echo");
+    EXPECT_EQ(Outcome(Send("POST", "/echo", std::string(WebSocket::MaxMessageSize, 'x'))), "503 Unknown");
+    EXPECT_EQ(Outcome(other), "/echo {}");
+    EXPECT_THAT(events, ElementsAre("connect"));
+}
+
 TEST_F(RequestTest, ACallbackMayDestroyTheLayer) {
     Connect();
     int calls = 0;

@@ -65,8 +65,10 @@ void WebSocketManager::SendRequest(const CloudRequest& request, OnRequest callba
 
     pending_[frame.meta.id] = {std::move(callback), Updater::UtcNow() + TimeOutSpan, requestId, request.LoggedPath(),
                                request.method};
-    if (isConnected_) {
-        socket_->Send(frame.meta.id, frame.ToString());
+    std::string text = frame.ToString();
+    // The cloud closes the connection if a message is too long, and the other requests in progress get no response.
+    if (isConnected_ && text.size() <= WebSocket::MaxMessageSize) {
+        socket_->Send(frame.meta.id, std::move(text));
     } else {
         unsent_.push_back(frame.meta.id);
     }
