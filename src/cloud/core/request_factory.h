@@ -47,8 +47,8 @@ public:
     }
 
     /// Sends a request. Never calls back before it returns. Every failure is a RequestException. A throttled GET
-    /// receives the last response to it in the same session, if that could be parsed; any other throttled request
-    /// fails. Throws if there is no runtime key.
+    /// receives the last response to it that came over the socket in the same session, if that could be parsed; any
+    /// other throttled request fails. Throws if there is no runtime key.
     void SendRequest(const CloudRequest& request, Reply<std::string> reply);
     Task<std::string> SendRequestAsync(const CloudRequest& request);
 
