@@ -1,5 +1,8 @@
 #include "foundation/program.h"
 
+#include <poll.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cmath>
@@ -110,7 +113,12 @@ Program& Program::CatchStopSignals() {
     return *this;
 }
 
-bool Program::IsStopping() { return isProgramStopping; }
+bool Program::IsStopping() {
+    // SIGPIPE comes only when the program prints, which an idle server does not do.
+    pollfd output{STDOUT_FILENO, 0, 0};
+    if (::poll(&output, 1, 0) > 0 && (output.revents & POLLERR)) isProgramStopping = true;
+    return isProgramStopping;
+}
 
 int Program::Run(const std::function<int()>& body) const {
     const std::vector<std::string>& arguments = CommandLine::Arguments();

@@ -194,11 +194,14 @@ TEST_F(ProgramsTest, ThePlaygroundKeepsUpWithALongOutput) {
 
 TEST_F(ProgramsTest, AClosedOutputEndsTheServersToo) {
     constexpr std::string_view script = R"({
-        '{0}/playground' --any-ports --walkthrough --pictures '' --verbose
+        "$0"/{0}
         echo "It ended with $?" >&2
-    } | head -n 1)";
-    const Terminal shell = Run("/bin/sh", {"-c", Format(script, programs.string())});
-    EXPECT_TRUE(shell.Prints("It ended with 0"));
+    } | head -n {1})";
+    for (const auto& [command, lines] : {std::pair{"playground --any-ports --walkthrough --pictures '' --verbose", 1},
+                                         {"cloud-server --port 0", 3}}) {  // then it has nothing more to print
+        const Terminal shell = Run("/bin/sh", {"-c", Format(script, command, lines), programs});
+        EXPECT_TRUE(shell.Prints("It ended with 0")) << command;
+    }
 }
 
 TEST_F(ProgramsTest, ADamagedFileEndsTheGameWithOneLineNamingIt) {
