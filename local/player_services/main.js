@@ -9,6 +9,7 @@ const crypto = require('node:crypto');
 const { once } = require('node:events');
 const fs = require('node:fs');
 const http = require('node:http');
+const net = require('node:net');
 const os = require('node:os');
 const path = require('node:path');
 const { buffer } = require('node:stream/consumers');
@@ -62,7 +63,22 @@ function replaceFile(file, text) {
   fs.renameSync(`${file}.new`, file);
 }
 
+/** Whether a process listens on this socket. One that was killed has left the file behind. */
+async function isServed(socket) {
+  const client = net.connect(socket);
+  try {
+    await once(client, 'connect');
+    return true;
+  } catch {
+    return false;
+  } finally {
+    client.destroy();
+  }
+}
+
 async function startEmulators() {
+  // A second start on another port would take the sockets of the first.
+  if (await isServed(table.socket)) throw new Error(`Another game uses ${process.cwd()}. Set XDG_DATA_HOME to another folder.`);
   // It would write its file in place, and a kill at that moment would cost all accounts.
   require('stormdb').localFileEngine.prototype.write = async function (data) {
     replaceFile(this.path, this.serialize(data));

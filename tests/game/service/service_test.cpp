@@ -930,6 +930,13 @@ TEST_F(LocalPlayerServicesTest, RefuseHostileRequestsAndKeepServing) {
     EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200"));
 }
 
+TEST_F(LocalPlayerServicesTest, ASecondStartDoesNotDisturbTheFirst) {
+    StartServices();
+    EXPECT_THAT([&] { LocalPlayerServices(Folder() / "services"); },
+                testing::ThrowsMessage<IOException>(HasSubstr("Another game uses")));
+    EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200"));
+}
+
 TEST_F(LocalPlayerServicesTest, RefuseAGameServerWithWrongSecrets) {
     StartServices();
     RequestAccount("dora@x");
