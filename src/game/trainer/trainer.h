@@ -188,6 +188,7 @@ private:
     void EndSequences();
 
     void WatchItemsNearby();
+    engine::Routine OfferRefusedItems();
     void ShowCounters() const;
 
     engine::Routine CheckCompanionIntegrity();

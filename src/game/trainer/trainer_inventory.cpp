@@ -109,6 +109,13 @@ void MPlayerController::PickItem(ObjectRef object) {
     AskService<&PlayerHandler::PickItem>(GetEngine(), sync, itemSync);
     if (itemsSet) itemsSet->Remove(object);
     RefreshUI();
+    StartSequence(OfferRefusedItems());
+}
+
+/// Offers the items within reach again, because one that still exists after a second has been refused.
+engine::Routine MPlayerController::OfferRefusedItems() {
+    co_await engine::Seconds(1);
+    for (const auto& reach : GetObject().GetAll<engine::RuntimeSetTrigger>(engine::Where::Children)) reach->Refill();
 }
 
 void MPlayerController::DropItem(const std::string& itemId) {

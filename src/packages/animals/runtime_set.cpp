@@ -54,6 +54,10 @@ void RuntimeSetTrigger::OnDisabled() {
     for (size_t i = 0; set && i < visitors_.size(); ++i) set->Remove(visitors_[i].object);
 }
 
+void RuntimeSetTrigger::Refill() {
+    for (size_t i = 0; set && IsActive() && i < visitors_.size(); ++i) set->Add(visitors_[i].object);
+}
+
 void RuntimeSetTrigger::Enter(const Ref<Collider>& collider) {
     Ref<Transform> tagged = collider ? &collider->GetTransform() : nullptr;
     while (tagged && tagged->GetObject().tag != tag) tagged = tagged->Parent();

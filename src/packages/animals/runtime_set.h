@@ -42,6 +42,9 @@ public:
     void OnEnabled() override;
     void OnDisabled() override;
 
+    /// Adds the objects that are still inside, although another component has removed them from the set.
+    void Refill();
+
     Ref<RuntimeSet> set;       ///< may be none if only the event is needed
     std::string tag = "Item";  ///< the tag of the collider's object or of one of its parents
     StoredEvent<Ref<SceneObject>> onEntered;

@@ -243,6 +243,19 @@ TEST_F(Playing, CoinsAreTakenAutomaticallyAndOtherItemsWithTheButton) {
     EXPECT_EQ(Line(), "You have no apple...");
 }
 
+TEST_F(Playing, ARefusedItemCanBeTakenAsSoonAsThereIsRoom) {
+    GrovlinItem& gem = *SpawnAtServer("templates/Gem", {424, 2.2f, 465}).Get<GrovlinItem>();
+    gem.itemId = std::string(8000, 'g');
+    player->WalkTo({424, 465});
+    player->Press("mobileCanvas/takeItemButton");
+    player->WaitFor("the refusal", [&] { return Line() == "There is no room for this."; });
+    EXPECT_THAT(TakeProblems(), ElementsAre(testing::HasSubstr("is full, not storing")));
+    EXPECT_FALSE(player->Sees("mobileCanvas/takeItemButton"));
+    gem.itemId = "gem1";
+    player->Press("mobileCanvas/takeItemButton");
+    player->WaitToRead("Trainer/gemsText", "1");
+}
+
 TEST_F(Playing, TheTrainerIsMovedOnlyWhileTheScreenIsDark) {
     Command<&MPlayerController::CompanionDied>(Vector3(338, 0, 270));
     player->Rest(2.3);
