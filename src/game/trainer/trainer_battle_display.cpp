@@ -110,11 +110,14 @@ void MPlayerController::AimCamera(bool isAtBattle) const {
     }
 }
 
-/// Lets the trainer dissolve near the camera during a battle, because it would hide the companion.
+/// Lets the trainer dissolve near the camera during a battle, because it would hide the companion. The name is shown
+/// only while the camera follows the trainer.
 void MPlayerController::YieldToCamera() const {
     const Ref<engine::CameraRig> rig = Rig();
+    if (!rig) return;
     const Ref<engine::Figure> body = GetObject().Get<engine::Figure>(engine::Where::Children);
-    if (rig && body) body->yieldsToCamera = rig->isRecentring && rig->IsActive();
+    if (body) body->yieldsToCamera = rig->isRecentring && rig->IsActive();
+    Show(ChildAt(GetObject(), "Internal Components/Name"), !rig->isRecentring && rig->IsActive());
 }
 
 engine::Routine MPlayerController::PauseInput() {

@@ -117,17 +117,22 @@ TEST_F(Playing, TheBattleCameraDoesNotChangeTheDirectionsOfTheKeys) {
 
 TEST_F(Playing, OnlyABattleLetsTheTrainerDissolveNearTheCamera) {
     const engine::Figure& body = *Trainer().GetObject().Get<engine::Figure>(engine::Where::Children);
+    const SceneObject& name = *ChildAt(Trainer().GetObject(), "Internal Components/Name");
     EXPECT_FALSE(body.yieldsToCamera);
+    EXPECT_TRUE(name.IsActive());
     Command<&MPlayerController::SetBattleUI>();
     EXPECT_TRUE(body.yieldsToCamera);
+    EXPECT_FALSE(name.IsActive()) << "it would hang in the air";
     Trainer().OnStartConversationAnimation(nullptr);
-    EXPECT_FALSE(body.yieldsToCamera);
+    EXPECT_FALSE(body.yieldsToCamera || name.IsActive());
     Trainer().OnEndConversationAnimation(nullptr);
     EXPECT_TRUE(body.yieldsToCamera);
+    EXPECT_FALSE(name.IsActive());
     Command<&MPlayerController::ClearBattleUI>(false);
     EXPECT_TRUE(body.yieldsToCamera) << "the camera still looks at the companion";
     player->Rest(4);
     EXPECT_FALSE(body.yieldsToCamera);
+    EXPECT_TRUE(name.IsActive());
 }
 
 TEST_F(Playing, ExperienceFillsTheBarAndANewLevelIsShown) {
