@@ -161,17 +161,28 @@ void ScreenPainter::PaintHangingLabels(ImDrawList& list) {
         if (!(place.z > camera->nearClip && place.z < labelsEndAt)) return;
         const float scale = engine_.Get<Screen>().PixelsPerUnit() * std::clamp(labelsShrinkAt / place.z, 0.8f, 1.0f);
         const float width = std::min(lettering_.WidthOf({list}, label, scale), widestLabel * scale);
-        hanging_.push_back(
-            {&label, place.z, scale, {Vector2(place) + label.offset * scale, {width, 1.5f * label.size * scale}}});
+        const Ref<Transform> parent = label.GetTransform().Parent();
+        const TextLabel* const name = parent ? parent->GetObject().Get<TextLabel>().OrNull() : nullptr;
+        const bool hasName = name && !name->text.empty();
+        hanging_.push_back({&label,
+                            hasName ? name : nullptr,
+                            hasName ? camera->WorldToScreen(parent->Position()).z : place.z,
+                            scale,
+                            {Vector2(place) + label.offset * scale, {width, 1.5f * label.size * scale}}});
     });
-    std::ranges::sort(hanging_, {}, &HangingLabel::distance);
+    std::ranges::sort(hanging_, {}, [](const HangingLabel& each) { return std::pair(each.distance, each.name); });
     size_t shown = 0;
     for (const HangingLabel& each : hanging_) {
-        const auto covers = [&](const HangingLabel& nearer) { return nearer.text.Contains(each.text.middle); };
-        if (std::ranges::none_of(std::span(hanging_).first(shown), covers)) hanging_[shown++] = each;
+        const std::span nearer = std::span(hanging_).first(shown);
+        const auto covers = [&](const HangingLabel& other) {
+            const ScreenBox reach{other.text.middle, other.text.size + Vector2(each.text.size.x, 0)};
+            return reach.Contains(each.text.middle);
+        };
+        const bool hasLostName = each.name && std::ranges::count(nearer, each.name, &HangingLabel::label) == 0;
+        if (!hasLostName && std::ranges::none_of(nearer, covers)) hanging_[shown++] = each;
     }
 
-    for (const auto& [label, distance, scale, text] : std::span(hanging_).first(shown) | std::views::reverse) {
+    for (const auto& [label, name, distance, scale, text] : std::span(hanging_).first(shown) | std::views::reverse) {
         const Brush brush{list, std::min(1.0f, (labelsEndAt - distance) / 4)};
         const Vector2 room(widestLabel * scale, text.size.y);
         lettering_.Write(brush, *label, ToPixels({text.middle, room}), scale, false);

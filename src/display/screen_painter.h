@@ -24,12 +24,13 @@ public:
 private:
     struct HangingLabel {
         const TextLabel* label;
+        const TextLabel* name;  ///< the label of the parent, if it has one
         float distance, scale;
         ScreenBox text;
     };
 
     void Paint();
-    /// Leaves out a label whose middle is behind a nearer one.
+    /// Leaves out a label that would be painted across a nearer one, and a level without its name.
     void PaintHangingLabels(ImDrawList& list);
     void PaintElement(ImDrawList& list, const ScreenElement& element, bool isMarked);
     PixelBox ToPixels(const ScreenBox& box) const;

@@ -156,10 +156,16 @@ TEST_F(PaintedScreens, ALabelBehindANearerOneIsLeftOut) {
         return label.GetTransform();
     };
     Transform& farther = addLabel(blue, {0, 0, 9});
+    Transform& levelBelow = addLabel(blue, {0, 0, 9});
+    levelBelow.SetParent(farther);
+    levelBelow.GetObject().Get<TextLabel>()->offset = {0, -40};
     addLabel(red, {0, 0, 8});
-    Look();
-    EXPECT_GT(Count(red), 50);
-    EXPECT_EQ(Count(blue), 0);
+    for (const float x : {0.0f, 0.4f}) {
+        farther.SetPosition({x, 0, 9});
+        Look();
+        EXPECT_GT(Count(red), 50);
+        EXPECT_EQ(Count(blue), 0) << x;
+    }
     farther.SetPosition({1, 0, 9});
     Look();
     EXPECT_GT(Count(blue), 50);
