@@ -169,7 +169,7 @@ async function createAccount(deployment, { message }) {
   if (email === '') throw new Refusal(400, 'InvalidParameterException', 'Type an e-mail address first.');
   needTexts(email, pwd);
   // The game server's secret hash has a "?" for what is not ASCII, so such an account could never sign in.
-  if (!/^[!-?A-~]+@[!-?A-~]+$/.test(email)) throw new Refusal(400, 'InvalidParameterException', 'This is no e-mail address.');
+  if (!/^[!-?A-~]+@[!-?A-~]+$/.test(email)) throw new Refusal(400, 'InvalidParameterException', 'This is not an e-mail address.');
   const user = { UserPoolId: deployment.userPoolId, Username: email };
   const hash = await hashPassword(deployment, email, pwd);
   const UserAttributes = [{ Name: 'custom:username', Value: email.split('@')[0] }];
