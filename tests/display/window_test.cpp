@@ -92,10 +92,14 @@ TEST_P(GalleryTest, APictureShowsSkyLandAndItsSubject) {
 INSTANTIATE_TEST_SUITE_P(Lands, GalleryTest,
                          testing::Values("gallery/Meadow", "gallery/Clearing", "gallery/Parade", "templates/Land"));
 
-TEST_F(WindowTest, ATreeDissolvesCloseToTheCamera) {
+TEST_F(WindowTest, ATreeDissolvesWithItsFruitCloseToTheCamera) {
     Window& window = Open();
     AddBall().GetTransform().SetPosition({0, 1, 9});
     SceneObject& pine = Instantiate(engine->assets.Load<SceneObject>("looks/bodies/pine"));
+    Transform& fruit = Instantiate(engine->assets.Load<SceneObject>("looks/bodies/apple")).GetTransform();
+    fruit.SetParent(pine.GetTransform());
+    fruit.SetLocalPosition({0, 1.2f, 0.5f});
+    fruit.SetLocalScale({5, 5, 5});
     for (const auto& [z, isBallSeen] : {std::pair(-2.5f, true), {-1, true}, {1, true}, {3.2f, true}, {5, false}}) {
         pine.GetTransform().SetPosition({0, -0.7f, z});
         RunFrames();

@@ -68,10 +68,8 @@ void ShapePainter::Collect(Engine& engine, const FrameView& view, SpritePainter&
 
 ShapePainter::Body ShapePainter::BodyOf(const Transform* root, const FrameView& view, SpritePainter& sprites) {
     if (!root) return {};
-    Body body{.root = root, .toWorld = root->LocalToWorld()};
+    Body body = PlacedBody(*root);
     const Vector3 feet(body.toWorld[3]);
-    body.feet = feet.y;
-    body.scale = std::max({glm::length(body.toWorld[0]), glm::length(body.toWorld[1]), glm::length(body.toWorld[2])});
     Figure* const figure = root->GetObject().Get<Figure>().OrNull();
     if (!figure || !figure->IsEnabled()) return body;
 
@@ -79,11 +77,26 @@ ShapePainter::Body ShapePainter::BodyOf(const Transform* root, const FrameView& 
     const Figure::Offset offset = figure->OffsetOf(Figure::WholeBody);
     body.toWorld *= Placed(offset.shift, FromEulerAngles(offset.turn), {1, 1, 1});
     body.figure = figure;
-    if (figure->yieldsToCamera) body.presence = glm::smoothstep(dissolvedAt, solidAt, DistanceFromEye(body, view.eye));
+    body.presence = PresenceOf(body, *figure, view.eye);
     const float radius = figure->groundRadius * body.scale;
     if (radius > 0 && view.seen.TouchesBall(feet, radius) && glm::distance(feet, view.eye) < farthestShape / 2)
         sprites.AddGroundDisc(*root, {body.toWorld[3].x, feet.y, body.toWorld[3].z}, radius);
     return body;
+}
+
+ShapePainter::Body ShapePainter::PlacedBody(const Transform& root) {
+    const glm::mat4 toWorld = root.LocalToWorld();
+    return {.root = &root,
+            .toWorld = toWorld,
+            .scale = std::max({glm::length(toWorld[0]), glm::length(toWorld[1]), glm::length(toWorld[2])}),
+            .feet = toWorld[3].y};
+}
+
+float ShapePainter::PresenceOf(const Body& body, const Figure& figure, const Vector3& eye) {
+    if (figure.yieldsToCamera) return glm::smoothstep(dissolvedAt, solidAt, DistanceFromEye(body, eye));
+    const Transform* const parent = body.root->Parent().OrNull();
+    const Figure* const carrier = parent ? parent->GetObject().Get<Figure>(Where::Parents).OrNull() : nullptr;
+    return carrier ? PresenceOf(PlacedBody(carrier->GetTransform()), *carrier, eye) : 1;
 }
 
 float ShapePainter::DistanceFromEye(const Body& body, const Vector3& eye) {
