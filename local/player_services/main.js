@@ -161,7 +161,11 @@ async function initiateAuth(deployment, { ClientId, AuthFlow, AuthParameters }) 
     throw new Refusal(400, 'NotAuthorizedException', 'Unable to verify secret hash for client.');
   }
   const parameters = { USERNAME, PASSWORD: await hashPassword(deployment, USERNAME, PASSWORD) };
-  return inTurn(() => call(identity, 'InitiateAuth', { ClientId, AuthFlow, AuthParameters: parameters }));
+  return inTurn(() => call(identity, 'InitiateAuth', { ClientId, AuthFlow, AuthParameters: parameters })).catch((error) => {
+    // The player reads this message. The emulator's own does not say what is wrong.
+    if (error.type === 'NotAuthorizedException') error.message = 'Incorrect username or password.';
+    throw error;
+  });
 }
 
 async function createAccount(deployment, { message }) {
