@@ -55,6 +55,10 @@ BoxLook LookOf(const ScreenElement& element, bool isMarked, float scale) {
     return look;
 }
 
+bool Overlap(const ScreenBox& one, const ScreenBox& other) {
+    return glm::all(glm::lessThan(glm::abs(one.middle - other.middle) * 2.0f, one.size + other.size));
+}
+
 void PaintBox(const Brush& brush, const PixelBox& box, const BoxLook& look, float scale) {
     if (look.hasRing) {
         // A dark line in a light one, so that it is visible on a panel and on the land at night.
@@ -123,9 +127,10 @@ void ScreenPainter::Paint() {
     ImGui::NewFrame();
 
     ImDrawList& list = *ImGui::GetBackgroundDrawList();
-    PaintHangingLabels(list);
+    const std::span<const ScreenElement> elements = screen.LayOut();
+    PaintHangingLabels(list, elements);
     const Ref<EventSystem> events = EventSystem::Current(engine_);
-    for (const ScreenElement& element : screen.LayOut())
+    for (const ScreenElement& element : elements)
         if (element.alpha > 0)
             PaintElement(list, element, element.control && events && events->IsMarked(*element.control));
 
@@ -151,7 +156,7 @@ void ScreenPainter::PaintElement(ImDrawList& list, const ScreenElement& element,
     if (element.label) lettering_.Write(brush, *element.label, box, scale, showsCaret);
 }
 
-void ScreenPainter::PaintHangingLabels(ImDrawList& list) {
+void ScreenPainter::PaintHangingLabels(ImDrawList& list, std::span<const ScreenElement> elements) {
     const Ref<Camera> camera = Camera::Main(engine_);
     if (!camera) return;
     hanging_.clear();
@@ -168,23 +173,24 @@ void ScreenPainter::PaintHangingLabels(ImDrawList& list) {
                             hasName ? name : nullptr,
                             hasName ? camera->WorldToScreen(parent->Position()).z : place.z,
                             scale,
-                            {Vector2(place) + label.offset * scale, {width, 1.5f * label.size * scale}}});
+                            {Vector2(place) + label.offset * scale, {width, 0.75f * label.size * scale}}});
     });
     std::ranges::sort(hanging_, {}, [](const HangingLabel& each) { return std::pair(each.distance, each.name); });
     size_t shown = 0;
     for (const HangingLabel& each : hanging_) {
         const std::span nearer = std::span(hanging_).first(shown);
-        const auto covers = [&](const HangingLabel& other) {
-            const ScreenBox reach{other.text.middle, other.text.size + Vector2(each.text.size.x, 0)};
-            return reach.Contains(each.text.middle);
-        };
         const bool hasLostName = each.name && std::ranges::count(nearer, each.name, &HangingLabel::label) == 0;
-        if (!hasLostName && std::ranges::none_of(nearer, covers)) hanging_[shown++] = each;
+        const auto covers = [&](const HangingLabel& other) { return Overlap(other.text, each.text); };
+        const auto cuts = [&](const ScreenElement& element) {
+            return element.image && element.alpha * element.image->color.a > 0.5f && Overlap(element.box, each.text);
+        };
+        if (!hasLostName && std::ranges::none_of(nearer, covers) && std::ranges::none_of(elements, cuts))
+            hanging_[shown++] = each;
     }
 
     for (const auto& [label, name, distance, scale, text] : std::span(hanging_).first(shown) | std::views::reverse) {
         const Brush brush{list, std::min(1.0f, (labelsEndAt - distance) / 4)};
-        const Vector2 room(widestLabel * scale, text.size.y);
+        const Vector2 room(widestLabel * scale, 1.5f * label->size * scale);
         lettering_.Write(brush, *label, ToPixels({text.middle, room}), scale, false);
     }
 }

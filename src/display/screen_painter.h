@@ -1,5 +1,6 @@
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "display/lettering.h"
@@ -30,8 +31,9 @@ private:
     };
 
     void Paint();
-    /// Leaves out a label that would be painted across a nearer one, and a level without its name.
-    void PaintHangingLabels(ImDrawList& list);
+    /// Leaves out a label that would be painted across a nearer one or be cut off by an element of the screen, and a
+    /// level without its name.
+    void PaintHangingLabels(ImDrawList& list, std::span<const ScreenElement> elements);
     void PaintElement(ImDrawList& list, const ScreenElement& element, bool isMarked);
     PixelBox ToPixels(const ScreenBox& box) const;
 

@@ -4,6 +4,7 @@
 #include "display/window.h"
 #include "engine_extras/input.h"
 #include "engine_extras/looks/camera.h"
+#include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/palette.h"
 #include "engine_extras/screen/rectangle.h"
 #include "engine_extras/screen/screen.h"
@@ -142,6 +143,23 @@ TEST_F(PaintedScreens, ALabelWithoutARectangleIsDrawnInTheWorld) {
         label.GetTransform().SetPosition({2, 1, z});
         Look();
         EXPECT_EQ(Count(red), 0) << z;
+    }
+}
+
+TEST_F(PaintedScreens, ANameHalfBehindAPlateIsLeftOut) {
+    constexpr Color red{1, 0, 0, 1};
+    engine->Create("Camera").Add<Camera>();
+    TextLabel& label = engine->Create("Name").Add<TextLabel>();
+    label.text = "Mira";
+    label.color = red;
+    label.GetTransform().SetPosition({0, 0, 8});
+    SceneObject& plate = engine->Create("Plate");
+    plate.Add<Rectangle>().anchoredPosition = {55, 0, 0};
+    Image& image = plate.Add<Image>();
+    for (const float alpha : {0.0f, 1.0f}) {
+        image.color = {0, 0, 1, alpha};
+        Look();
+        EXPECT_EQ(Count(red) > 0, alpha == 0);
     }
 }
 
