@@ -248,6 +248,14 @@ TEST_F(Playing, CoinsAreTakenAutomaticallyAndOtherItemsWithTheButton) {
     EXPECT_EQ(Line(), "You have no apple...");
 }
 
+TEST_F(Playing, TheGuideAcceptsAnAppleThatThePlayerHasAlready) {
+    Command<&MPlayerController::TakeItemSuccess>("apple1", "Apple", 1, false);
+    player->TalkTo("Guide");
+    player->Press("Dialogue/Response 1");
+    EXPECT_THAT(player->Read("Dialogue/Speech/Text"), testing::StartsWith("Well done"));
+    EXPECT_EQ(player->Read("NotificationManager/QuestNotif/Text_Title"), "Quest Completed!");
+}
+
 TEST_F(Playing, ARefusedItemCanBeTakenAsSoonAsThereIsRoom) {
     GrovlinItem& gem = *SpawnAtServer("templates/Gem", {424, 2.2f, 465}).Get<GrovlinItem>();
     gem.itemId = std::string(8000, 'g');
