@@ -188,7 +188,7 @@ private:
     void EndSequences();
 
     void WatchItemsNearby();
-    engine::Routine OfferRefusedItems();
+    engine::Routine OfferIfRefused(ObjectRef object);
     void ShowCounters() const;
 
     engine::Routine CheckCompanionIntegrity();

@@ -33,8 +33,14 @@ bool IsTakenByButton(const Ref<engine::SceneObject>& object) {
 }
 
 template <class T>
-void SwitchOffAll(const engine::SceneObject& object) {
-    for (const Ref<T>& component : object.GetAll<T>(engine::Where::Children)) component->SetEnabled(false);
+void EnableAll(const engine::SceneObject& object, bool isEnabled) {
+    for (const Ref<T>& component : object.GetAll<T>(engine::Where::Children)) component->SetEnabled(isEnabled);
+}
+
+void ShowCoins(const engine::SceneObject& coins, bool isShown) {
+    EnableAll<engine::Renderer>(coins, isShown);
+    EnableAll<engine::TextLabel>(coins, isShown);
+    EnableAll<engine::Collider>(coins, isShown);
 }
 
 }  // namespace
@@ -102,19 +108,19 @@ void MPlayerController::PickItem(ObjectRef object) {
 
     if (item->itemId == coinItemId) {
         OnLocalCoinPickup.Raise();
-        SwitchOffAll<engine::Renderer>(*object);
-        SwitchOffAll<engine::TextLabel>(*object);
-        SwitchOffAll<engine::Collider>(*object);
+        ShowCoins(*object, false);
     }
     AskService<&PlayerHandler::PickItem>(GetEngine(), sync, itemSync);
     if (itemsSet) itemsSet->Remove(object);
     RefreshUI();
-    StartSequence(OfferRefusedItems());
+    StartSequence(OfferIfRefused(object));
 }
 
-/// Offers the items within reach again, because one that still exists after a second has been refused.
-engine::Routine MPlayerController::OfferRefusedItems() {
+/// Offers the item again if it still exists after a second.
+engine::Routine MPlayerController::OfferIfRefused(ObjectRef object) {
     co_await engine::Seconds(1);
+    if (!object) co_return;
+    if (!IsTakenByButton(object)) ShowCoins(*object, true);
     for (const auto& reach : GetObject().GetAll<engine::RuntimeSetTrigger>(engine::Where::Children)) reach->Refill();
 }
 

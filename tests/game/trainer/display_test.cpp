@@ -256,17 +256,21 @@ TEST_F(Playing, TheGuideAcceptsAnAppleThatThePlayerHasAlready) {
     EXPECT_EQ(player->Read("NotificationManager/QuestNotif/Text_Title"), "Quest Completed!");
 }
 
-TEST_F(Playing, ARefusedItemCanBeTakenAsSoonAsThereIsRoom) {
+TEST_F(Playing, RefusedItemsCanBeTakenAsSoonAsThereIsRoom) {
     GrovlinItem& gem = *SpawnAtServer("templates/Gem", {424, 2.2f, 465}).Get<GrovlinItem>();
-    gem.itemId = std::string(8000, 'g');
+    GrovlinItem& coins = *SpawnAtServer("templates/Coins", {424, 2.2f, 465}).Get<GrovlinItem>();
+    coins.amount = 4;
+    gem.itemId = coins.itemId = std::string(8000, 'x');
     player->WalkTo({424, 465});
     player->Press("mobileCanvas/takeItemButton");
     player->WaitFor("the refusal", [&] { return Line() == "There is no room for this."; });
-    EXPECT_THAT(TakeProblems(), ElementsAre(testing::HasSubstr("is full, not storing")));
     EXPECT_FALSE(player->Sees("mobileCanvas/takeItemButton"));
     gem.itemId = "gem1";
+    coins.itemId = "coin1";
     player->Press("mobileCanvas/takeItemButton");
     player->WaitToRead("Trainer/gemsText", "1");
+    player->WaitToRead("Trainer/coinsText", "14");
+    EXPECT_THAT(TakeProblems(), testing::Each(testing::HasSubstr("is full, not storing")));
 }
 
 TEST_F(Playing, TheTrainerIsMovedOnlyWhileTheScreenIsDark) {
