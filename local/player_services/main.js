@@ -162,9 +162,9 @@ async function initiateAuth(deployment, { ClientId, AuthFlow, AuthParameters }) 
   }
   const parameters = { USERNAME, PASSWORD: await hashPassword(deployment, USERNAME, PASSWORD) };
   return inTurn(() => call(identity, 'InitiateAuth', { ClientId, AuthFlow, AuthParameters: parameters })).catch((error) => {
-    // The player reads this message. The emulator's own does not say what is wrong.
-    if (error.type === 'NotAuthorizedException') error.message = 'Incorrect username or password.';
-    throw error;
+    // The player reads this message. It is the real service's, for a wrong password and for an unknown address.
+    const isWrong = ['NotAuthorizedException', 'InvalidPasswordException'].includes(error.type);
+    throw isWrong ? new Refusal(400, 'NotAuthorizedException', 'Incorrect username or password.') : error;
   });
 }
 
