@@ -19,6 +19,8 @@ using engine::Ref;
 
 namespace {
 
+constexpr float farFromCoins = 3;  // metres, more than the trainer's reach
+
 /// Returns a text such as "-1,280".
 std::string WithThousands(int32_t number) {
     std::string text = ToText(number);
@@ -116,11 +118,18 @@ void MPlayerController::PickItem(ObjectRef object) {
     StartSequence(OfferIfRefused(object));
 }
 
-/// Offers the item again if it still exists after a second.
+/// Offers the item again if it still exists after a second. Coins are taken by touching them, so they stay hidden until
+/// the trainer has stepped away. Otherwise, they would be refused every second.
 engine::Routine MPlayerController::OfferIfRefused(ObjectRef object) {
-    co_await engine::Seconds(1);
+    const bool isCoins = !IsTakenByButton(object);
+    const auto isTouched = [&] {
+        return isCoins && object &&
+               glm::distance(object->GetTransform().Position(), GetTransform().Position()) < farFromCoins;
+    };
+    do co_await engine::Seconds(1);
+    while (isTouched());
     if (!object) co_return;
-    if (!IsTakenByButton(object)) ShowCoins(*object, true);
+    if (isCoins) ShowCoins(*object, true);
     for (const auto& reach : GetObject().GetAll<engine::RuntimeSetTrigger>(engine::Where::Children)) reach->Refill();
 }
 

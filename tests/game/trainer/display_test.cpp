@@ -256,7 +256,7 @@ TEST_F(Playing, TheGuideAcceptsAnAppleThatThePlayerHasAlready) {
     EXPECT_EQ(player->Read("NotificationManager/QuestNotif/Text_Title"), "Quest Completed!");
 }
 
-TEST_F(Playing, RefusedItemsCanBeTakenAsSoonAsThereIsRoom) {
+TEST_F(Playing, RefusedItemsCanBeTakenOnceThereIsRoom) {
     GrovlinItem& gem = *SpawnAtServer("templates/Gem", {424, 2.2f, 465}).Get<GrovlinItem>();
     GrovlinItem& coins = *SpawnAtServer("templates/Coins", {424, 2.2f, 465}).Get<GrovlinItem>();
     coins.amount = 4;
@@ -269,8 +269,12 @@ TEST_F(Playing, RefusedItemsCanBeTakenAsSoonAsThereIsRoom) {
     coins.itemId = "coin1";
     player->Press("mobileCanvas/takeItemButton");
     player->WaitToRead("Trainer/gemsText", "1");
+    player->WalkTo({430, 465});
+    player->Rest(1.5);
+    player->WalkTo({424, 465});
     player->WaitToRead("Trainer/coinsText", "14");
-    EXPECT_THAT(TakeProblems(), testing::Each(testing::HasSubstr("is full, not storing")));
+    EXPECT_THAT(TakeProblems(),
+                ElementsAre(testing::HasSubstr("is full, not storing"), testing::HasSubstr("is full, not storing")));
 }
 
 TEST_F(Playing, TheTrainerIsMovedOnlyWhileTheScreenIsDark) {
