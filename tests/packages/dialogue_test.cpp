@@ -172,6 +172,7 @@ TEST_F(Talk, EachLuaFaultCausesOneLogLine) {
         {"while true do pcall(function() while true do end end) end", "does not end"},
         {"xpcall(function() while true do end end, function() while true do end end)", "does not end"},
         {"local x <close> = setmetatable({}, {__close = function() while true do end end}) error()", "does not end"},
+        {"local text = '' while true do text = text .. 'one more line' end", "does not end"},
         {"table.move({}, 1, 1 << 60, 1)", "does not end"},
         {"string.rep('', 1 << 60) error('came back')", "came back"},
         {"setmetatable({}, {__gc = function() while true do end end})", "not supported"},

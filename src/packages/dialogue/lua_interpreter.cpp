@@ -14,6 +14,9 @@ namespace tessary::engine {
 namespace {
 
 constexpr int stepsBetweenCounts = 1000;
+/// Allocating this much also counts as a step. Otherwise, an endless loop that appends to a text would copy it for
+/// hours.
+constexpr size_t octetsPerStep = 64;
 constexpr size_t mostCompiledChunks = 4096;
 
 /// Removes the functions that load code, and those in which Lua runs without counting steps: finalisers, handlers of an
@@ -132,8 +135,10 @@ void* LuaInterpreter::Allocate(void* self, void* block, size_t oldSize, size_t n
         std::free(block);
         return nullptr;
     }
-    // Outside a run, no code would catch Lua's error.
-    if (lua.depth_ > 0 && newSize > oldSize && lua.octets_ + (newSize - oldSize) > MostOctets) return nullptr;
+    if (lua.depth_ > 0 && newSize > oldSize) {  // outside a run, no code would catch Lua's error
+        if (lua.octets_ + (newSize - oldSize) > MostOctets) return nullptr;
+        lua.stepsLeft_ -= static_cast<int>(newSize / octetsPerStep);
+    }
     void* const moved = std::realloc(block, newSize);
     if (moved) lua.octets_ += newSize - oldSize;
     return moved;
