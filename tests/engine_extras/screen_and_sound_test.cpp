@@ -155,12 +155,16 @@ TEST_F(Screens, RowsArrangeTheirChildrenAndScroll) {
     hands.Click(upperRight);
     EXPECT_THAT(TakeCalls(), ElementsAre("2"));
 
+    const auto tab = [&](int count) {
+        while (count-- > 0) {
+            hands.Press(Key::Tab);
+            hands.Press(Key::Return);
+        }
+        return TakeCalls();
+    };
+    EXPECT_THAT(tab(6), ElementsAre("0", "2", "3", "4", "5", "6")) << "although no other control is on the screen";
     AddButton("Behind", {300, 0});
-    for (int i = 0; i < 7; ++i) {
-        hands.Press(Key::Tab);
-        hands.Press(Key::Return);
-    }
-    EXPECT_THAT(TakeCalls(), ElementsAre("0", "2", "3", "4", "5", "6", "Behind"));
+    EXPECT_THAT(tab(1), ElementsAre("Behind"));
 }
 
 TEST_F(Screens, AKeyClicksOneVisibleButton) {

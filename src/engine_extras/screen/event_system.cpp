@@ -176,24 +176,26 @@ void EventSystem::Tab(int direction) {
     const auto rowsOf = [](const Ref<Control>& control) {
         return control ? control->GetObject().Get<Rows>(Where::Parents) : nullptr;
     };
-    Ref<Control> next = NextControl(direction);
     // Before the focus leaves a list, scroll through its hidden rows.
-    if (const Ref<Rows> rows = rowsOf(reached_); rows && rowsOf(next) != rows) {
-        rows->firstRow += direction;
-        next = NextControl(direction);
-    }
-    Reach(next);
+    const Ref<Rows> rows = rowsOf(reached_);
+    if (rows && rowsOf(ControlAfter(reached_, direction)) != rows) rows->firstRow += direction;
+    Reach(NextControl(direction));
 }
 
+/// Returns the next control after the reached one, and the first one after the last.
 Ref<Control> EventSystem::NextControl(int direction) const {
+    const Ref<Control> next = ControlAfter(reached_, direction);
+    return next ? next : ControlAfter({}, direction);
+}
+
+/// Returns the next control in the order of the layout, or none after the last. Starts with the first if none is given.
+Ref<Control> EventSystem::ControlAfter(const Ref<Control>& control, int direction) const {
     const Elements elements = LayOut();
     const auto count = std::ssize(elements);
-    auto from = direction > 0 ? count - 1 : 0;
-    if (reached_) from = std::ranges::find(elements, reached_.OrNull(), &ScreenElement::control) - elements.begin();
-    for (auto step = 1; step <= count; ++step) {
-        const ScreenElement& element = elements[(from + count + direction * step) % count];
-        if (IsOpenToKeys(elements, element)) return element.control;
-    }
+    auto i = direction > 0 ? -1 : count;
+    if (control) i = std::ranges::find(elements, control.OrNull(), &ScreenElement::control) - elements.begin();
+    for (i += direction; i >= 0 && i < count; i += direction)
+        if (IsOpenToKeys(elements, elements[i])) return elements[i].control;
     return {};
 }
 

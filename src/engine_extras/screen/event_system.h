@@ -46,6 +46,7 @@ private:
     bool Scroll(Elements elements, const Input& input);
     void Tab(int direction);
     Ref<Control> NextControl(int direction) const;
+    Ref<Control> ControlAfter(const Ref<Control>& control, int direction) const;
     void Strike(const Ref<Control>& control, Key key);
     void Release(Ref<SceneObject>& held);
     Elements LayOut() const;
