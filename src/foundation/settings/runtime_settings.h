@@ -105,8 +105,8 @@ public:
     void LoadCliOverrides();
     void Init();
 
-    // These change a setting and call Init. An empty endpoint or a port of 0 restores its default. An empty key or id
-    // is ignored.
+    // These change a setting and call Init. An empty endpoint or a port of 0 only restores its default. An empty key
+    // or id is ignored.
     void SetApiEndpoint(std::string_view endpoint);
     void SetApiPort(int32_t port);
     void SetRuntimeKey(std::string_view key) { SetAndInit(runtimeKey, key); }

@@ -48,7 +48,7 @@ public:
 
     /// Adds an option as if it were on the command line. Throws if it already is.
     static void AddArgument(const std::string& option, const std::string& value);
-    /// Returns UDP, the only transport of the cloud's simulators. Logs a warning if another one was requested.
+    /// Returns UDP, the only transport of the cloud's simulators. Logs a line if another one was requested.
     static TransportType EnsureCorrectCloudSimulatorTransport(const Logger& logger, TransportType transportType);
     /// Lists the options, without the token.
     static std::string ToString();
