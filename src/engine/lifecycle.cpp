@@ -121,7 +121,7 @@ void Lifecycle::Refresh(std::span<SceneObject* const> objects) {
     ComponentBatch beginning;
     for (SceneObject* object : objects) {
         if (object->ShouldBeActive()) {
-            if (!object->isActive_) Activate(*object, beginning);
+            if (!object->isActive_ || deactivations_ > 0) Activate(*object, beginning);
         } else if (object->isActive_ || deactivations_ > 0) {
             Deactivate(*object);
         }

@@ -97,7 +97,7 @@ private:
     std::vector<PendingDestroy> pendingDestroys_;
     std::vector<std::shared_ptr<Object>> destroyed_;  ///< destroyed, but perhaps still in use by a running callback
     int callbackDepth_ = 0;
-    int deactivations_ = 0;  ///< the number of running calls; until it is 0, active objects may have inactive parents
+    int deactivations_ = 0;  ///< the number of running calls; until it is 0, trees may be active only in part
 };
 
 }  // namespace tessary::engine

@@ -75,6 +75,18 @@ TEST_F(CrossingCallbacks, HandlersAreDestroyedWhileTheWholeTreeStillExists) {
     EXPECT_THAT(scenes().Active().Roots(), IsEmpty());
 }
 
+TEST_F(CrossingCallbacks, AnObjectThatLeavesADoomedTreeWakes) {
+    SceneObject& inactive = engine->Create("Inactive");
+    inactive.SetActive(false);
+    const Ref<Probe> top = AddProbe("Top"), middle = AddProbe("Middle", {}, top->GetTransform());
+    Destroy(top->GetObject());
+    const Ref<Probe> late = AddProbe("Late", {}, middle->GetTransform());
+    middle->plan["disable"] = [&](Probe&) { late->GetTransform().SetParent(nullptr); };
+    calls.clear();
+    middle->GetTransform().SetParent(inactive.GetTransform());
+    EXPECT_THAT(calls, ElementsAre("Middle disable", "Late wake", "Late enable"));
+}
+
 TEST_F(CrossingCallbacks, AConditionMayStopItsOwnRoutine) {
     const std::function<void(Probe&, RoutineHandle&)> ways[] = {
         [](Probe&, RoutineHandle& handle) { handle.Stop(); },
