@@ -55,6 +55,12 @@ public:
     void Doom(Object& target) {
         Condemn(target);
         doomed_.emplace_back(target);
+        ExcuseDoomed();
+    }
+    /// A component that is doomed before its first step misses that step, even if it is moved to safety in the same
+    /// frame.
+    void ExcuseDoomed() {
+        for (Life& life : lives_) life.isDueForUpdate = life.isDueForUpdate && !IsDoomed(*life.component);
     }
     void CondemnAll() { isEnding_ = true; }
     /// A destruction in progress may already include an inactive object, which is then destroyed wherever it is moved.
@@ -148,9 +154,8 @@ inline void Model::BeginFrame() {
 
 inline void Model::EndFrame() {
     for (size_t i = 0; i < doomedBeforeFrame_; ++i) Check(!doomed_[i], "something doomed has outlived the frame");
-    // A component enabled just before the frame is skipped if it is doomed before its first step.
     for (const Life& life : lives_)
-        if (life.isDueForUpdate) Check(IsDoomed(*life.component), *life.component, "it has missed an update");
+        if (life.isDueForUpdate) Check(false, *life.component, "it has missed an update");
 }
 
 inline void Model::CheckAtRest() {

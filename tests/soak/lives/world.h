@@ -377,6 +377,7 @@ inline SceneObject& World::Create() {
 inline void World::Attach(SceneObject& object, const Ref<Transform>& parent) {
     model.BeforeMove(object);
     object.GetTransform().SetParent(parent);
+    model.ExcuseDoomed();
 }
 
 inline void World::TryFrame() {
