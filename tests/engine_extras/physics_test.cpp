@@ -386,6 +386,20 @@ TEST_F(PhysicsTest, ABodyContinuesOnceItsPositionIsValid) {
     EXPECT_THAT(body.Position(), IsAt(1, -5, 0));
 }
 
+TEST_F(PhysicsTest, PhysicsContinuesAfterADoomedBodyWasSwitchedOn) {
+    Rigidbody &ball = AddBody("Ball", {0, 0, 0}), &doomed = AddBody("Doomed", {9, 0, 0});
+    Collider& collider = *doomed.GetObject().Get<Collider>();
+    RunSteps();
+    Destroy(doomed.GetObject());
+    for (const bool isOn : {false, true}) {
+        doomed.SetEnabled(isOn);
+        collider.SetEnabled(isOn);
+    }
+    RunSteps(50);
+    EXPECT_THAT(ball.Position(), IsAt(0, -5, 0, 0.3f));
+    EXPECT_THAT(console, IsEmpty());
+}
+
 TEST_F(PhysicsTest, EnginesHaveSeparatePhysics) {
     Engine other;
     Rigidbody& body = AddBody("Ball", {0, 0, 0});

@@ -21,6 +21,9 @@ void Body::OnEnabled() { GetEngine().Get<Physics>().Join(*this); }
 
 void Body::OnDisabled() { GetEngine().Get<Physics>().NoteLeaving(); }
 
+// Once it is to be destroyed, SetEnabled(true) makes it active again without a later OnDisabled.
+void Body::OnDestroyed() { GetEngine().Get<Physics>().NoteLeaving(); }
+
 void Body::PlaceAt(const Vector3& position) {
     asked_.position.reset();
     GetTransform().SetPosition(position);

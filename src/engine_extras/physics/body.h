@@ -21,6 +21,7 @@ public:
     static const ClassInfo& Class();
     void OnEnabled() override;
     void OnDisabled() override;
+    void OnDestroyed() override;
 
     virtual BodyType Type() const = 0;
     virtual PhysicsSpace Space() const = 0;

@@ -21,4 +21,7 @@ void Collider::OnEnabled() { GetEngine().Get<Physics>().Join(*this); }
 
 void Collider::OnDisabled() { GetEngine().Get<Physics>().NoteLeaving(); }
 
+// Once it is to be destroyed, SetEnabled(true) makes it active again without a later OnDisabled.
+void Collider::OnDestroyed() { GetEngine().Get<Physics>().NoteLeaving(); }
+
 }  // namespace tessary::engine

@@ -19,6 +19,7 @@ public:
     static const ClassInfo& Class();
     void OnEnabled() override;
     void OnDisabled() override;
+    void OnDestroyed() override;
     /// Returns the heights of a terrain, which replace the shape, or null.
     virtual std::shared_ptr<const HeightGrid> Heights() const { return nullptr; }
 
