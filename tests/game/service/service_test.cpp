@@ -875,7 +875,7 @@ TEST_F(LocalPlayerServicesTest, AccountsAndRecordsSurviveAKill) {
     EXPECT_THAT(RequestAccount("dora"), testing::EndsWith("400"));
     Serve();
     const Visitor dora = Arrive();
-    EXPECT_THAT(SignIn(dora, "dora@x", "wrong"), ElementsAre("error Invalid password"));
+    EXPECT_THAT(SignIn(dora, "dora@x", "wrong"), ElementsAre("error Incorrect username or password."));
     EXPECT_THAT(SignIn(dora, "dora@x"), ElementsAre("item coin1 '' 10 False", "in 420,1.98,465 dora 0x0"));
     Run(10);  // an older row
     dora.Buy("apple1", 5, 1);
