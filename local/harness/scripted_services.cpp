@@ -131,7 +131,8 @@ HttpResponse ScriptedServices::Work(const std::string& operation, const std::str
         answer["UserAttributes"][0] = {{"Name", "custom:username"}, {"Value", email.substr(0, email.find('@'))}};
     } else if (request["message"]["email"] == "") {
         return ScriptedRefusal(400, "InvalidParameterException", "Type an e-mail address first.");
-    } else if (!passwords_.emplace(request["message"]["email"], request["message"]["pwd"]).second) {
+    } else if (const Json& account = request["message"];
+               passwords_.emplace(account["email"], account["pwd"]).first->second != account["pwd"]) {
         return ScriptedRefusal(409, "UsernameExistsException", "This address has an account already.");
     }
     return {200, answer.dump()};

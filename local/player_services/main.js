@@ -182,9 +182,12 @@ async function createAccount(deployment, { message }) {
       await call(identity, 'AdminCreateUser', { ...user, UserAttributes, TemporaryPassword: hash, MessageAction: 'SUPPRESS' });
     } catch (error) {
       if (error.type !== 'UsernameExistsException') throw error;
-      // A kill between the two steps leaves an unconfirmed, unusable account. This request takes it over.
-      const { UserStatus } = await call(identity, 'AdminGetUser', user);
-      if (UserStatus !== 'FORCE_CHANGE_PASSWORD') throw new Refusal(409, error.type, 'This address has an account already.');
+      // The game repeats a request whose answer was lost, with the same password. A kill between the two steps leaves an
+      // unconfirmed, unusable account, which accepts any password here, so this request takes it over.
+      const signIn = { ClientId: deployment.appClientId, AuthFlow: 'USER_PASSWORD_AUTH', AuthParameters: { USERNAME: email, PASSWORD: hash } };
+      await call(identity, 'InitiateAuth', signIn).catch(() => {
+        throw new Refusal(409, error.type, 'This address has an account already.');
+      });
     }
     await call(identity, 'AdminSetUserPassword', { ...user, Password: hash, Permanent: true });
   });

@@ -319,7 +319,10 @@ Task<> SignIn::CreateAccount(std::string newEmail) {
     co_await OwnedBy(trainer_.GetTaskOwner());
     if (!MayCarryPassword(trainer_.accountCreationEndpoint))
         throw Exception("The account service's address is not encrypted.");
-    const std::string password = NewHyphenatedGuid().substr(0, 10);
+    // Store the password before the request. If the response is lost, the account may exist nevertheless, and the next
+    // request must have the same password.
+    std::string password = CredentialStore::GetString(protectedPasswordKey).value_or("");
+    if (password.empty()) StoreSignIn("", password = NewHyphenatedGuid().substr(0, 10));
     HttpRequest request{.method = "POST", .target = trainer_.accountCreationEndpoint};
     request.headers.Set("Content-Type", "application/json");
     request.body = TessaryJson::SerializeObject(NewAccount{{newEmail, password}});

@@ -74,7 +74,7 @@ private:
     engine::RoutineHandle explanation_;  ///< runs ExplainTheWait
     engine::Ref<TessaryBridge> bridge_;
     bool hasWorlds_ = false;
-    std::optional<Task<>> accountCreation_;  ///< outlives the attempt, because only it knows the new password
+    std::optional<Task<>> accountCreation_;  ///< outlives the attempt, so that its response counts
 };
 
 }  // namespace tessary::game

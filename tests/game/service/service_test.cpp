@@ -871,7 +871,8 @@ protected:
 TEST_F(LocalPlayerServicesTest, AccountsAndRecordsSurviveAKill) {
     StartServices();
     EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200"));
-    EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("409"));
+    EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200")) << "the first answer may have been lost";
+    EXPECT_THAT(Post("/accounts", AccountRequest("dora@x", "thief")), testing::EndsWith("409"));
     EXPECT_THAT(RequestAccount("dora"), testing::EndsWith("400"));
     Serve();
     const Visitor dora = Arrive();

@@ -138,6 +138,20 @@ TEST_F(SigningIn, AnAccountCreatedAfterItsAttemptIsNotLost) {
     EXPECT_EQ(services.CountOf("accounts"), 1u);
 }
 
+TEST_F(SigningIn, ANewAccountWorksEvenIfTheGameEndsDuringItsRequest) {
+    StartGameServer();
+    StartPlayer();
+    services.Hold("accounts");
+    player->Fill("Sign In/Email/emailInput", "mira@example.com");
+    player->Press("Sign In/connectButton");
+    player->WaitForServers("the request", [&] { return services.HeldCount() == 1; });
+
+    StartPlayer();
+    services.Mend();
+    player->WaitForServers("the account", [&] { return services.CountOf("accounts") == 1; });
+    player->SignIn("mira@example.com");
+}
+
 TEST_F(SigningIn, AWrongPasswordKeepsTheRememberedAccount) {
     StartPlaying();
     Bridge().Disconnect();
