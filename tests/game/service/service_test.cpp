@@ -890,7 +890,8 @@ TEST_F(LocalPlayerServicesTest, AccountsAndRecordsSurviveAKill) {
                 ElementsAre("item coin1 '' 5 False", "item apple1 '' 1 False", StartsWith("in ")));
     for (const auto& file : std::filesystem::recursive_directory_iterator(Folder() / "services")) {
         if (!file.is_regular_file()) continue;
-        EXPECT_THAT(ReadFile(file), Not(HasSubstr(servicePassword))) << file;
+        const char* const startOfToken = "eyJhbGciOi";
+        EXPECT_THAT(ReadFile(file), AllOf(Not(HasSubstr(servicePassword)), Not(HasSubstr(startOfToken)))) << file;
         EXPECT_EQ(file.status().permissions() & std::filesystem::perms::others_all, std::filesystem::perms::none)
             << file;
     }
