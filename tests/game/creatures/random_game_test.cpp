@@ -235,7 +235,8 @@ private:
             const Ref<MPlayerController> trainer = TrainerOf(*player.game);
             if (trainer->isInBattle()) found.push_back(player.email + " is in battle mode");
             if (!trainer->cmMainTarget->IsActive()) found.push_back(player.email + " has the battle camera");
-            if (!trainer->companion) found.push_back(player.email + " has no companion");
+            const Creature companion = PartOf<GrovlinController>(trainer->companion);
+            if (!companion || companion->IsDead()) found.push_back(player.email + " has no living companion");
         }
         engine::Engine& engine = *server_->engine;
         size_t wildOnes = 0;
