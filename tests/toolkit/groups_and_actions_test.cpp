@@ -207,6 +207,26 @@ TEST_F(SyncGroupTest, AChildMovedElsewhereOutlivesItsGroup) {
     EXPECT_THAT(anna.All("wheel", engine::Inactive::Include), IsEmpty());
 }
 
+TEST_F(SyncGroupTest, AChildThatReturnsReportsNewAuthorityOnce) {
+    TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
+    const Sync cart = anna.Spawn("cart");
+    Run();
+    const Sync wheel = bert.First("wheel");
+    wheel->RequestAuthority(AuthorityType::Full);
+    Run();
+    // Anna destroys the cart before she learns that the wheel has left it, and that she may give it inputs.
+    anna.Lose(1);
+    wheel->TransferAuthority(anna.bridge->ClientID(), AuthorityType::Input);
+    Run(0.2);
+    wheel->SetParent({});
+    engine::DestroyNow(cart->GetObject());
+    Run(0.2);
+    anna.Lose(0);
+    Run();
+    ASSERT_THAT(anna.All("wheel"), SizeIs(1));
+    EXPECT_TRUE(anna.First("wheel")->HasInputAuthority());
+}
+
 TEST_F(SyncGroupTest, AnIncompleteUniqueGroupIsNotReused) {
     TestGame &anna = Join(NoPrefix), &bert = AddGame(NoPrefix);
     for (const TestGame* game : {&anna, &bert}) {

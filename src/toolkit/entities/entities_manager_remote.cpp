@@ -59,7 +59,10 @@ void EntitiesManager::CreateNetworkedEntity(Entity entity, IncomingEntityUpdate&
     }
     record->phase = EntityRecord::Phase::Arrived;
     record->assetId = info->assetId;
-    record->state = std::make_shared<NetworkEntityState>(entity, update.Meta.Authority(), true, info->uniqueId);
+    // The update may contain new authority over an entity that the client already knew. The client reports that later.
+    const AuthorityType held = GetAuthorityType(client_.HasAuthorityOverEntity(entity, AuthorityType::State),
+                                                client_.HasAuthorityOverEntity(entity, AuthorityType::Input));
+    record->state = std::make_shared<NetworkEntityState>(entity, held, true, info->uniqueId);
     record->state->IsOrphaned = update.Meta.IsOrphan;
     record->creation = std::make_shared<IncomingEntityUpdate>(std::move(update));
     if (info->clientId) return LoadConnectionTemplate(record, *info->clientId, *info->connectionType);
