@@ -244,6 +244,25 @@ TEST_F(SyncGroupTest, AnIncompleteUniqueGroupIsNotReused) {
     EXPECT_EQ(Wheels(bert), Wheels(anna));
 }
 
+TEST_F(SyncGroupTest, AUniqueGroupGivesUpItsChildrenWhenItBecomesACopy) {
+    TestGame &anna = Join(NoPrefix), &bert = AddGame(NoPrefix);
+    for (const TestGame* game : {&anna, &bert}) {
+        game->Config("cart").Provider()->LoadAsset("cart")->uniquenessType = UniquenessType::NoDuplicates;
+        game->bridge->UniquenessManager()->RegisterUniqueId("the only cart");
+        game->Spawn("cart");
+    }
+    Label(anna);
+    Run();
+    subscriptions.Listen(bert.First("cart")->OnStateRemote, [&] {
+        for (const Sync& wheel : bert.All("wheel"))
+            if (wheel->IsEnabled() && wheel->HasStateAuthority()) wheel->SetParent({});
+    });
+    Connect(bert);
+    Run();
+    EXPECT_THAT(Wheels(bert), SizeIs(3));
+    EXPECT_EQ(Wheels(bert), Wheels(anna));
+}
+
 TEST_F(SyncGroupTest, ChildrenThatOutliveTheirGroupOfflineAreSharedLater) {
     TestGame &anna = AddGame(NoPrefix), &bert = Join(NoPrefix);
     const Sync cart = anna.Spawn("cart");

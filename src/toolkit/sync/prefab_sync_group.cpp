@@ -37,7 +37,7 @@ const engine::ClassInfo& PrefabSyncGroup::Class() {
 
 void PrefabSyncGroup::OnWake() {
     sync_ = GetObject().Get<TessarySync>();
-    Listen(sync_->onBeforeNetworkedInstantiation, [this](const auto&) { OnRootBound(); });
+    Listen(sync_->onNetworkedInstantiation, [this](const auto&) { OnRootBound(); });
 }
 
 void PrefabSyncGroup::OnEnabled() {
@@ -64,9 +64,14 @@ void PrefabSyncGroup::OnDisabled() {
 /// Generates new ids if the root has a new entity, because the other peers create a new copy for it. With the old ids,
 /// the children of the old copy, which still exists, would take the entities that are meant for those of the new one.
 /// Besides, a child may have been elsewhere, and missed its id, when the group was enabled without a connection.
+///
+/// If a unique group becomes the copy of another peer's, it gives up its own children at once. Otherwise, game code
+/// could still move one of them out of the group, which would then lack that child.
 void PrefabSyncGroup::OnRootBound() {
     const NetworkEntityState* const state = sync_ ? sync_->EntityState().get() : nullptr;
-    if (IsActive() && state && !state->NetworkInstantiated) MakeIds();
+    if (!IsActive() || !state) return;
+    if (state->NetworkInstantiated) return AdoptIds();
+    MakeIds();
 }
 
 void PrefabSyncGroup::MakeIds() {
