@@ -110,6 +110,28 @@ TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
     EXPECT_TRUE(bert.First("lamb")->HasStateAuthority());
 }
 
+TEST_F(EntitiesTest, StoredCommandsOfAChildOutliveItsGroup) {
+    engine::RegisterClasses({&LateListener::Class()});
+    const std::string listener = R"({"class": "Test.LateListener"})";
+    AddTemplate("lamb", {.components = listener});
+    AddTemplate("flock",
+                {.components = R"({"class": "Tessary.Toolkit.PrefabSyncGroup"})",
+                 .object = R"("children": [{"name": "lamb", "components": [)" + listener +
+                           R"(, {"class": "Tessary.Toolkit.TessarySync", "tessarySyncConfig": "configs/lamb"}]}])"});
+    TestGame &anna = Join(), &bert = Join();
+    LateProvider::Install(bert.Config("flock"));
+    anna.Spawn("flock");
+    Run();
+    const Sync lamb = anna.First("lamb");
+    TakeProblems();  // the lamb does not sync its rotation
+    lamb->SendCommand<LateListener>("Hear", MessageTarget::Other, {std::string("baa")});
+    Run();
+    lamb->SetParent({});
+    Run();
+    ASSERT_TRUE(bert.First("lamb"));
+    EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->heard, ElementsAre(" baa"));
+}
+
 TEST_F(EntitiesTest, StoredUpdatesFollowAnOriginThatACallbackMoves) {
     const std::string member = R"({"component": "lamb:Tessary.Toolkit.TessarySync", "name": "tessary{0}"})";
     AddTemplate("lamb",

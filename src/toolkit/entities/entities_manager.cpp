@@ -35,7 +35,9 @@ void Discard(Container& container) {
 
 EntitiesManager::EntitiesManager(TessaryBridge& bridge)
     : bridge_(bridge), client_(*bridge.Client()), logger_(bridge.Logger().With<EntitiesManager>()) {
-    subscriptions_.Listen(client_.OnEntityCreated, std::bind_front(&EntitiesManager::CreateNetworkedEntity, this));
+    subscriptions_.Listen(client_.OnEntityCreated, [this](Entity entity, IncomingEntityUpdate& update) {
+        StartInstantiation(AddRecord(entity), update);
+    });
     subscriptions_.Listen(client_.OnEntityUpdated, std::bind_front(&EntitiesManager::UpdateNetworkedEntity, this));
     subscriptions_.Listen(client_.OnAuthorityChange, std::bind_front(&EntitiesManager::UpdateAuthority, this));
     subscriptions_.Listen(client_.OnEntityDestroyed, std::bind_front(&EntitiesManager::DestroyNetworkedEntity, this));
@@ -203,8 +205,12 @@ void EntitiesManager::UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate&
     // The server then sends the whole entity. If its owner repeats the report after a packet loss, only that arrives.
     const bool lacksObject = record->phase == EntityRecord::Phase::Released ||
                              (record->AwaitsObject() && IsWaitingForUniqueId(record->state->TessaryUUID));
-    if (lacksObject && Impl::HasLeftGroup(update.Components) && Impl::IsWhole(update.Components))
-        return CreateNetworkedEntity(entity, update);
+    if (lacksObject && Impl::HasLeftGroup(update.Components) && Impl::IsWhole(update.Components)) {
+        auto commands = std::exchange(record->commands, {});
+        const Record renewed = AddRecord(entity);
+        renewed->commands = std::move(commands);
+        return StartInstantiation(renewed, update);
+    }
     if (!record->state) return;
     record->state->IsOrphaned = update.Meta.IsOrphan;
     if (record->IsBound()) return ApplyUpdate(*record->state->Sync, update);

@@ -121,7 +121,8 @@ private:
     void Walk(Updaters& updaters, std::string_view function, Step step);
 
     // entities_manager_remote.cpp: from the arrival of an entity to its object.
-    void CreateNetworkedEntity(Entity entity, IncomingEntityUpdate& update);
+    /// Begins to create the object for a new record, from an update with all components of the entity.
+    void StartInstantiation(const Record& record, IncomingEntityUpdate& update);
     bool GoesOnWaiting(const Record& record);
     void LoadTemplate(const Record& record);
     void LoadConnectionTemplate(const Record& record, ClientID clientId, ConnectionType type);

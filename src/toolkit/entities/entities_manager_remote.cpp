@@ -49,8 +49,8 @@ engine::Routine AddClientConnection(engine::Ref<TessaryBridge> bridge, std::weak
 
 }  // namespace
 
-void EntitiesManager::CreateNetworkedEntity(Entity entity, IncomingEntityUpdate& update) {
-    const Record record = AddRecord(entity);
+void EntitiesManager::StartInstantiation(const Record& record, IncomingEntityUpdate& update) {
+    const Entity entity = record->entity;
     const std::optional<SpawnInfo> info = Impl::GetSpawnInfo(update.Components, RegistryOf(bridge_), logger_);
     if (!info) return;
     if (info->clientId) {
