@@ -115,6 +115,20 @@ TEST_F(WorldDialog, ShowsThatItJoinsWhileTheTransportIsOpening) {
     EXPECT_TRUE(dialog->loadingSpinner->IsActiveSelf());
 }
 
+TEST_F(WorldDialog, AnAttemptThatFailsAtOnceCanBeRepeated) {
+    Open();
+    WaitForTitle("Worlds (2)");
+    bridge->SetTransportFactory(std::make_shared<MadeTransports>([] {
+        const auto transport = std::make_shared<FakeTransport>();
+        transport->onSend = [] { throw Exception("The request is too long."); };
+        return transport;
+    }));
+    hands.Click(Views()[1]->GetObject());
+    hands.Click(dialog->joinButton->GetObject());
+    EXPECT_FALSE(dialog->loadingSpinner->IsActiveSelf());
+    EXPECT_TRUE(dialog->joinButton->isInteractable);
+}
+
 TEST_F(WorldDialog, SortsWorldsAndKeepsTheSelection) {
     settings.worldsAPIPort = serverSettings.port;  // no replication server answers there
     const std::string thirty = "ä" + std::string(29, 'x');

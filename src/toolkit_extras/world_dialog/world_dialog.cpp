@@ -159,10 +159,9 @@ void WorldDialogUI::RebuildList() {
 void WorldDialogUI::OnClickJoin() {
     if (!bridge || !list_ || !list_->Selection()) return;
     const engine::Ref self(*this);
-    ShowLoadingState();
     bridge->JoinWorld(list_->Selection()->WorldData());
-    // If the world has no valid endpoint, that is only logged, and no event would end the loading state.
-    if (self && bridge && !(bridge->Client() && bridge->Client()->IsAttemptingToConnect())) HideLoadingState();
+    // An attempt that fails at once may be logged only, and then no event would end the loading state.
+    if (self && bridge && bridge->Client() && bridge->Client()->IsAttemptingToConnect()) ShowLoadingState();
 }
 
 void WorldDialogUI::Disconnect() {
