@@ -9,6 +9,7 @@
 #include "toolkit/input/input_manager.h"
 #include "toolkit/input/tessary_input.h"
 #include "toolkit/sync/baked_script.h"
+#include "toolkit/templates/object_pool.h"
 
 namespace tessary {
 namespace {
@@ -232,6 +233,26 @@ TEST_F(InputTest, TheHostReadsEachPressOnce) {
     client.Lose(0);
     client.bridge->Disconnect();
     EXPECT_TRUE(RunUntil([&] { return !host.First("fixed"); })) << "it goes with its player";
+}
+
+TEST_F(InputTest, TheHostSimulatesEachObjectOfAPool) {
+    TestGame &host = JoinAsHost(), &client = JoinAsSender();
+    for (const TestGame* game : {&host, &client})
+        game->Config("fixed").SetInstantiator(std::make_unique<NetworkPool>());
+    for (int round = 0; round < 3; ++round) {
+        SCOPED_TRACE(round);
+        int detections = 0;
+        const Sync own = client.Spawn("fixed");
+        subscriptions.Listen(own->OnInputSimulatorConnected, [&] { ++detections; });
+        EXPECT_FALSE(own->Input()->IsReadyToProcessInputs());
+        Run();
+        EXPECT_TRUE(own->Input()->IsReadyToProcessInputs());
+        EXPECT_EQ(detections, 1);
+        EXPECT_TRUE(host.First("fixed")->HasStateAuthority());
+        host.First("fixed")->ReleaseInstance();
+        Run();
+        subscriptions.Reset();
+    }
 }
 
 TEST_F(InputTest, InputsOnOrdinaryFramesAreSentInTheSendStage) {

@@ -189,6 +189,8 @@ void TessaryInput::DebugOnInputSent(int64_t frame, const InputRecord& input) con
 void TessaryInput::Initialize(TessarySync& sync) {
     sync_ = sync;
     bridge_ = sync.TessaryBridge();
+    isSimulatorOrHostConnected_ = false;
+    autoRequestingAuthority_ = IsServerSimulated() && !sync.HasStateAuthority();
     if (sync.usingReflection) return;
     const engine::Ref<InputCode> code = GetObject().Get<InputCode>();
     if (code) code->Initialize(*this);
@@ -214,8 +216,6 @@ void TessaryInput::OnStart() {
     // Input authority passes to the host when the client that had it leaves.
     if (ShouldDestroyOnInputAuthorityGained())
         Listen(sync_->OnInputAuthority, [this] { engine::Destroy(GetObject()); });
-    if (sync_->IsSynchronizedWithNetwork()) return DecideAuthorityRequest();
-    pendingDecision_ = sync_->OnStateRemote.Subscribe([this] { DecideAuthorityRequest(); });
 }
 
 bool TessaryInput::VerifySync() {
@@ -250,11 +250,6 @@ void TessaryInput::HandleTimeReset() {
 }
 
 // Objects that the server simulates.
-
-void TessaryInput::DecideAuthorityRequest() {
-    autoRequestingAuthority_ = IsServerSimulated() && !sync_->HasStateAuthority();
-    pendingDecision_.Reset();
-}
 
 void TessaryInput::OnUpdate() {
     if (!IsServerSimulated()) return;

@@ -127,7 +127,6 @@ private:
     bool VerifySync();
     void ArmTimeResetGuard();
     void HandleTimeReset();
-    void DecideAuthorityRequest();
     void DetectSimulatorOrHost();
     void RequestAuthorityOnce();
     Logger GetLogger() const { return Log::GetLogger<TessaryInput>(AsLogContext()); }
@@ -139,7 +138,6 @@ private:
     int32_t timeResetsAllowed_ = 0;  ///< negative once the guard has disconnected
     bool autoRequestingAuthority_ = false;
     bool isSimulatorOrHostConnected_ = false;
-    Subscription pendingDecision_;
 };
 
 }  // namespace tessary

@@ -94,7 +94,7 @@ public:
     /// Raised when authority changes, and on binding to an entity. Enabling also raises the first two if this peer has
     /// that authority.
     engine::StoredEvent<> OnStateAuthority, OnInputAuthority, OnStateRemote, OnInputRemote;
-    /// Raised once on the input owner, when a simulator or host receives its inputs.
+    /// Raised once for each entity on the input owner, when a simulator or host receives its inputs.
     engine::StoredEvent<> OnInputSimulatorConnected;
     Question<ClientID, AuthorityType, TessarySync&> OnAuthorityRequested;  ///< used with AuthorityTransferType::Request
     engine::StoredEvent<AuthorityType> OnAuthorityRequestRejected;
