@@ -249,6 +249,11 @@ TEST_F(InputTest, TheHostSimulatesEachObjectOfAPool) {
         EXPECT_TRUE(own->Input()->IsReadyToProcessInputs());
         EXPECT_EQ(detections, 1);
         EXPECT_TRUE(host.First("fixed")->HasStateAuthority());
+        EXPECT_FALSE(own->Input()->GetButton("jump"));
+        EXPECT_FALSE(host.First("fixed")->Input()->GetButton("jump"));
+        own->Input()->SetButton("jump", true);
+        Run();
+        EXPECT_TRUE(host.First("fixed")->Input()->GetButton("jump"));
         host.First("fixed")->ReleaseInstance();
         Run();
         subscriptions.Reset();

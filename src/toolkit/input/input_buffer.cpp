@@ -7,11 +7,16 @@
 namespace tessary {
 
 InputBuffer::InputBuffer(InputRecord defaults, int32_t size, int32_t delay, bool requiresSubsequentFrames)
-    : size_(std::clamp(size, 1, MaxFrames)),
-      requiresSubsequentFrames_(requiresSubsequentFrames),
-      slots_(2 * Reach + 1, {.input = defaults}),
-      latest_(std::move(defaults)) {
+    : size_(std::clamp(size, 1, MaxFrames)), requiresSubsequentFrames_(requiresSubsequentFrames) {
     SetDelay(delay);
+    Clear(std::move(defaults));
+}
+
+void InputBuffer::Clear(InputRecord defaults) {
+    slots_.assign(2 * Reach + 1, {.input = defaults});
+    latest_ = std::move(defaults);
+    lastFrame_ = lastSentFrame_ = lastConsumedFrame_ = settledFrame_ = -1;
+    mispredictionFrame_.reset();
 }
 
 void InputBuffer::SetDelay(int32_t delay) { delay_ = std::clamp(delay, 0, MaxFrames); }

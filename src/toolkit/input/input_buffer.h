@@ -34,6 +34,8 @@ public:
     /// The defaults apply before the first value. If subsequent frames are required, the buffer waits for the missing
     /// frames of a row. Otherwise, these repeat the last input, too.
     InputBuffer(InputRecord defaults, int32_t size, int32_t delay = DefaultDelay, bool requiresSubsequentFrames = true);
+    /// Forgets all inputs. Keeps the settings and the listeners.
+    void Clear(InputRecord defaults);
 
     Event<const InputRecord&, int64_t> OnStaleInput;  ///< the received input is a duplicate or too late
 

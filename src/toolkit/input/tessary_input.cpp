@@ -218,6 +218,11 @@ void TessaryInput::OnStart() {
         Listen(sync_->OnInputAuthority, [this] { engine::Destroy(GetObject()); });
 }
 
+/// Forgets the inputs, because a pool may give the object to another player.
+void TessaryInput::OnDisabled() {
+    if (code_ && !GetObject().IsActive()) Buffer()->Clear(DefaultRecord());
+}
+
 bool TessaryInput::VerifySync() {
     if (!sync_) {
         GetLogger().Error(Error::ToolkitInputMissingSync,

@@ -118,6 +118,7 @@ public:
     void OnWake() override;
     void OnStart() override;
     void OnUpdate() override;
+    void OnDisabled() override;
 
 private:
     void Set(Field::Type type, std::string_view name, const InputValue& value);
