@@ -133,6 +133,9 @@ TEST_F(Queries, AQueryOnAnObjectFollowsItToANewEntity) {
     scout->GetObject().SetActive(true);
     EXPECT_THAT(Heard(), ElementsAre(100));
     EXPECT_EQ(scout->GetObject().Get<TessaryLiveQuery>()->EntityID, scout->EntityID());
+    scout->SetEnabled(false);
+    scout->SetEnabled(true);
+    EXPECT_THAT(Heard(), ElementsAre(100));
 
     // The query on Anna's copy is not hers to send.
     anna->First("scout")->GetObject().Get<TessaryLiveQuery>()->extent = 1000;

@@ -54,7 +54,10 @@ void TessaryQuery::OnEnabled() {
 }
 
 void TessaryQuery::OnUpdate() {
-    if (IsConnected() && NeedsUpdate()) UpdateQuery(true);
+    if (!IsConnected()) return;
+    const Entity former = EntityID;
+    if (former.IsValid() && !Client().EntityExists(former)) BorrowEntity();  // the networked object may have a new one
+    if (EntityID != former || NeedsUpdate()) UpdateQuery(true);
 }
 
 void TessaryQuery::OnDisabled() {
