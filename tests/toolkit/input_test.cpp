@@ -317,6 +317,10 @@ TEST_F(InputTest, OneClockResetAfterEachConnectIsTolerated) {
         EXPECT_FALSE(game.bridge->IsConnected());
         EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitInputUnexpectedReset")));
     }
+    game.First("guarded")->GetObject().SetActive(false);
+    Connect(game);
+    for (int reset = 0; reset < 2; ++reset) game.bridge->OnTimeReset().Raise();
+    EXPECT_TRUE(game.bridge->IsConnected()) << "an inactive object needs no frames";
 }
 
 TEST_F(InputTest, TheManagerWaitsForTheSlowestInput) {

@@ -247,7 +247,7 @@ void TessaryInput::ArmTimeResetGuard() {
 }
 
 void TessaryInput::HandleTimeReset() {
-    if (timeResetsAllowed_ < 0 || timeResetsAllowed_-- > 0) return;
+    if (!IsActive() || timeResetsAllowed_ < 0 || timeResetsAllowed_-- > 0) return;
     GetLogger().Warning(Warning::ToolkitInputUnexpectedReset,
                         "Detected unexpected time reset (client simulation frame drifted too far away from the "
                         "server's frame). Disconnecting.");
