@@ -260,6 +260,21 @@ TEST_F(InputTest, TheHostSimulatesEachObjectOfAPool) {
     }
 }
 
+TEST_F(InputTest, TheHostKeepsItsOwnObject) {
+    TestGame& host = JoinAsHost();
+    Run();
+    const Sync own = host.Spawn("fixed");
+    Run();
+    own->GetObject().SetActive(false);
+    own->GetObject().SetActive(true);
+    Run();
+    ASSERT_TRUE(own);
+    host.bridge->Disconnect();
+    host.bridge->Reconnect();
+    Run();
+    EXPECT_TRUE(own);
+}
+
 TEST_F(InputTest, InputsOnOrdinaryFramesAreSentInTheSendStage) {
     TestGame &host = JoinAsHost(), &client = JoinAsSender(), &other = Join(RegisterScript);
     const Sync own = client.Spawn("framed");

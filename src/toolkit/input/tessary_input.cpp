@@ -192,6 +192,13 @@ void TessaryInput::Initialize(TessarySync& sync) {
     isSimulatorOrHostConnected_ = false;
     autoRequestingAuthority_ = IsServerSimulated() && !sync.HasStateAuthority();
     if (sync.usingReflection) return;
+    // Input authority passes to the host when the client that had it leaves. OnInputAuthority does not show that,
+    // because it is also raised when the host enables an object of its own.
+    authoritySubscription_ =
+        sync.EntityState()->AuthorityType.OnValueUpdated.Subscribe([this](AuthorityType before, AuthorityType now) {
+            const bool isGained = !ControlsInput(before) && ControlsInput(now);
+            if (isGained && ShouldDestroyOnInputAuthorityGained()) engine::Destroy(GetObject());
+        });
     const engine::Ref<InputCode> code = GetObject().Get<InputCode>();
     if (code) code->Initialize(*this);
     code_ = code;
@@ -213,9 +220,6 @@ void TessaryInput::OnWake() {
 void TessaryInput::OnStart() {
     if (!VerifySync()) return SetEnabled(false);
     if (DisconnectOnTimeReset && sync_->HasStateAuthority() && !IsServerSimulated()) ArmTimeResetGuard();
-    // Input authority passes to the host when the client that had it leaves.
-    if (ShouldDestroyOnInputAuthorityGained())
-        Listen(sync_->OnInputAuthority, [this] { engine::Destroy(GetObject()); });
 }
 
 /// Forgets the inputs, because a pool may give the object to another player.

@@ -139,6 +139,7 @@ private:
     int32_t timeResetsAllowed_ = 0;  ///< negative once the guard has disconnected
     bool autoRequestingAuthority_ = false;
     bool isSimulatorOrHostConnected_ = false;
+    Subscription authoritySubscription_;
 };
 
 }  // namespace tessary
