@@ -145,6 +145,16 @@ TEST_F(SceneLoaderTest, ItWaitsWhileItsTransportIsOpening) {
     EXPECT_THAT(TakeProblems(), IsEmpty());
 }
 
+TEST_F(SceneLoaderTest, ItUnloadsDespiteAFailingListener) {
+    loader->Load(Endpoint());
+    ASSERT_TRUE(AwaitConnected());
+    subscriptions.Listen(loader->onBeforeUnload, [](const auto&) { throw Exception("of a listener"); });
+    loader->Unload();
+    EXPECT_TRUE(AwaitUnloaded());
+    EXPECT_THAT(Loaded().Scenes(), IsEmpty());
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("of a listener")));
+}
+
 TEST_F(SceneLoaderTest, EachLoadGetsItsOwnScene) {
     const engine::Scene other = game->engine->scenes.Create("Other");
     loader->Load(Endpoint());

@@ -3,6 +3,7 @@
 #include "core/client_core.h"
 #include "engine/describe.h"
 #include "engine/engine.h"
+#include "foundation/log/unhandled.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/scenes/tessary_scene.h"
 #include "toolkit/templates/instantiation_scope.h"
@@ -133,7 +134,7 @@ engine::Routine TessarySceneLoader::DoUnloadScene(std::optional<engine::Scene> c
     const LoadedScenes::Record* const record = loaded.Find(scene);
     const Bridge bridge = record && record->listener ? record->listener->Bridge() : nullptr;
     if (bridge) bridge->Disconnect();
-    onBeforeUnload.Raise(bridge);
+    onBeforeUnload.RaiseGuarded([](const Exception& error) { LogUnhandled("TessarySceneLoader", error); }, bridge);
     loaded.Remove(scene);
     if (scene.IsValid()) co_await GetEngine().scenes.Unload(scene, unloadSceneOptions);
 }
