@@ -295,6 +295,23 @@ TEST_F(InputTest, InputsOnOrdinaryFramesAreSentInTheSendStage) {
     EXPECT_EQ(own->Input()->LastReceivedFrame(), frame);
 }
 
+TEST_F(InputTest, AnInactiveObjectSendsNoInputs) {
+    struct Recorder : InputRecorder {
+        void HandleInputReceived(const TessaryInput&, int64_t, const InputRecord&) override {}
+        void HandleInputSent(const TessaryInput&, int64_t, const InputRecord&) override { ++sent; }
+        int sent = 0;
+    } recorder;
+    const Sync own = Join(RegisterScript).Spawn("stepper");
+    own->Input()->Debugger = &recorder;
+    Run();
+    EXPECT_GT(recorder.sent, 0);
+    own->GetObject().SetActive(false);
+    recorder.sent = 0;
+    Run();
+    EXPECT_EQ(recorder.sent, 0);
+    own->Input()->Debugger = nullptr;
+}
+
 TEST_F(InputTest, MissingPartsAreLogged) {
     TestGame& game = AddGame(RegisterScript);
     TessaryInput &unbaked = *game.Spawn("unbaked")->Input(), &unbound = *game.Spawn("stepper")->Input();

@@ -29,7 +29,8 @@ void BufferedInputCode::Initialize(TessaryInput& input) {
 
 /// Sends the inputs of the step. The other peers wait for those of each frame, even if the game sets none.
 void BufferedInputCode::EndFixedStep() {
-    if (!IsAlive() || !input_ || !input_->UseFixedSimulationFrames || !input_->IsProducer()) return;
+    if (!IsAlive() || !GetObject().IsActive() || !input_) return;
+    if (!input_->UseFixedSimulationFrames || !input_->IsProducer()) return;
     if (!input_->IsServerSimulated()) buffer_->Repeat(input_->CurrentSimulationFrame());
     SendState();
 }
