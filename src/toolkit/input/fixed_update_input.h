@@ -16,9 +16,9 @@ class Engine;
 class Input;
 }  // namespace engine
 
-/// Key and button input for code that runs in fixed network steps. Each press is "down" in exactly one step and each
-/// release is "up" in the step after, regardless of how frames and steps interleave. The bridge owns it, and updates it
-/// unless disconnected.
+/// Key and button input for code that runs in fixed network steps. However frames and steps interleave, each press is
+/// "down" in exactly one step. Each release is "up" in a later step, and in the further steps of the same frame. The
+/// bridge owns it, and updates it unless disconnected.
 ///
 /// A button is tracked from its first query on. Querying an unknown button throws an ArgumentOutOfRangeException.
 class FixedUpdateInput {
