@@ -347,6 +347,32 @@ TEST_F(Changes, NothingWaitsForADestroyedEntity) {
     EXPECT_EQ(receiver.Commands.size(), 1u);
 }
 
+TEST_F(Changes, CommandsArriveWithoutTheirDestroyedArguments) {
+    Create(lamb, Component(number, 1));
+    Deliver(Send());
+    const auto name = [&](Entity entity) {
+        CommandRecord command(FindCommand("GenericCommand"), lamb);
+        command.Set(FindArgument<Entity>("GenericCommand", "entityParam1"), entity);
+        sender.Out.PushCommand(command);
+    };
+    Create(goat, Component(number, 2));
+    name(goat);
+    sender.Out.DestroyEntity(goat);  // before its create is sent
+    Deliver(Send());
+    EXPECT_EQ(receiver.Commands.size(), 1u);
+
+    const Entity hen(40002, 0, Entity::Relative);
+    Create(hen, Component(number, 3));
+    Deliver(Send());
+    name(hen);
+    Send();  // lost, and sent again after the destroy
+    sender.Out.DestroyEntity(hen);
+    Deliver(Send());
+    Acknowledge();
+    Deliver(Send());
+    EXPECT_EQ(receiver.Commands.size(), 2u);
+}
+
 TEST_F(Changes, ATransferArrivesAfterItsUpdates) {
     Create(lamb, Component(number, 1));
     Deliver(Send());

@@ -401,7 +401,9 @@ private:
             if (other != &player && other->isSynced && !other->isShortSighted && routing == MessageTarget::Other)
                 command.due.insert(other);
         Tell(command.entity, "player {0} sends command {1} to {2}", player.name, commands_.size(), routing);
-        player.Core().SendCommand(Say(ToText(commands_.size())), routing, entity,
+        CommandRecord record = Say(ToText(commands_.size()));
+        record.Set(FindArgument<Entity>("GenericCommand", "entityParam1"), Pick(player, false));
+        player.Core().SendCommand(std::move(record), routing, entity,
                                   command.isOrdered ? ChannelID::Ordered : ChannelID::Default);
         commands_.push_back(std::move(command));
     }

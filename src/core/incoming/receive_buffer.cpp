@@ -35,12 +35,7 @@ bool GivesAuthority(const CommandRecord& command) {
 
 void ReceiveChangeBuffer::AddChange(IncomingUpdateHandle update) {
     const Entity entity = update->Entity();
-    if (update->Meta.IsDestroyed()) {
-        ended_.Add(entity);
-        std::erase_if(commands_,
-                      [&](const ExpirableMessage& message) { return message.command.Entity.Equals(entity); });
-        for (ExpirableMessage& message : commands_) message.command.NullEntityRefs(entity);
-    }
+    if (update->Meta.IsDestroyed()) ended_.Add(entity);
     IncomingUpdateHandle& waiting = updates_[entity];
     if (waiting) {
         waiting->Merge(std::move(*update));
@@ -59,7 +54,7 @@ void ReceiveChangeBuffer::CollectReferences(ReferenceResolver& resolver) {
         if (IsPartial(*update, resolver)) {
             resolver.AddPartial(entity);
         } else if (update->Meta.IsDestroyed()) {
-            resolver.AddEnded(entity);
+            resolver.AddEnded(entity, update->Meta.DestroyReason);
         } else {
             resolver.Add(*update);
         }
@@ -89,14 +84,16 @@ void ReceiveChangeBuffer::TakeUpdates(std::vector<IncomingUpdateHandle>& taken, 
 void ReceiveChangeBuffer::TakeCommands(std::vector<CommandRecord>& taken, const ReferenceResolver& resolver,
                                        DateTime now) {
     for (size_t i = commands_.size(); i-- > 0;) {
-        ExpirableMessage& message = commands_[i];
-        if (updates_.Contains(message.command.Entity) && GivesAuthority(message.command)) continue;
-        bool isResolvable = resolver.IsKnownOrResolvable(message.command.Entity);
-        message.command.VisitEntityRefs([&](Entity reference) {
-            isResolvable = isResolvable && (!reference.IsValid() || resolver.IsKnownOrResolvable(reference));
+        CommandRecord& command = commands_[i].command;
+        if (updates_.Contains(command.Entity) && GivesAuthority(command)) continue;
+        bool isResolvable = resolver.IsKnownOrResolvable(command.Entity);
+        command.VisitEntityRefs([&](Entity reference) {
+            if (!reference.IsValid() || resolver.IsKnownOrResolvable(reference)) return;
+            if (resolver.IsGone(reference)) return command.NullEntityRefs(reference);
+            isResolvable = false;
         });
-        if (!isResolvable && !message.HasExpired(now)) continue;
-        if (isResolvable) taken.push_back(std::move(message.command));
+        if (!isResolvable && !resolver.IsGone(command.Entity) && !commands_[i].HasExpired(now)) continue;
+        if (isResolvable) taken.push_back(std::move(command));
         commands_.erase(commands_.begin() + static_cast<ptrdiff_t>(i));
     }
 }

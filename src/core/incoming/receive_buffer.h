@@ -29,8 +29,9 @@ public:
     /// Moves the updates that can be applied to `taken`: creates first, then destroys, then updates, each sorted by the
     /// number of references. Drops the destroy of an unknown entity.
     void TakeUpdates(std::vector<IncomingUpdateHandle>& taken, const ReferenceResolver& resolver);
-    /// Moves the commands whose target and references are available to `taken`, the newest first, and drops the expired
-    /// ones. An accepted transfer of authority waits for the updates of its entity, no matter how long.
+    /// Moves the commands whose target and references are available to `taken`, the newest first. Clears references to
+    /// destroyed entities. Drops the expired commands and those to destroyed entities. An accepted transfer of
+    /// authority waits for the updates of its entity, no matter how long.
     void TakeCommands(std::vector<CommandRecord>& taken, const ReferenceResolver& resolver, DateTime now);
     /// Adjusts the waiting updates after the receiver's floating origin has moved by this vector.
     void ShiftOrigin(const Vector3& shift);

@@ -25,12 +25,12 @@ void ReferenceResolver::Add(const IncomingEntityUpdate& update) {
     endedEarlier_.Remove(update.Entity());
 }
 
-void ReferenceResolver::AddEnded(Entity entity) {
+void ReferenceResolver::AddEnded(Entity entity, DestroyReason reason) {
     if (ended_.Count() == rememberedEnds) {
         std::swap(ended_, endedEarlier_);
         ended_.Clear();
     }
-    ended_.Add(entity);
+    ended_.Set(entity, reason);
 }
 
 void ReferenceResolver::Clear() {

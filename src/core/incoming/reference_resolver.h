@@ -22,7 +22,7 @@ public:
         unresolvable_.Add(entity);
     }
     /// Reports that the entity was destroyed. The resolver remembers this for a while, even after the next Start.
-    void AddEnded(Entity entity);
+    void AddEnded(Entity entity, DestroyReason reason);
     void Resolve();
     void Clear();
 
@@ -35,6 +35,12 @@ public:
     }
     /// Whether the entity was destroyed, so that nothing should wait for it.
     bool HasEnded(Entity entity) const { return ended_.Contains(entity) || endedEarlier_.Contains(entity); }
+    /// Whether the entity was destroyed and will not return, unlike one that has only left a live query.
+    bool IsGone(Entity entity) const {
+        const DestroyReason* reason = ended_.Find(entity);
+        if (!reason) reason = endedEarlier_.Find(entity);
+        return reason && *reason != DestroyReason::QueryMoved;
+    }
     /// Returns the missing entities for which data is waiting, some of them more than once.
     std::span<const Entity> Missing() const { return missing_; }
 
@@ -48,7 +54,7 @@ private:
     const EntitySet& known_;
     EntitySet created_;  // their creates are waiting
     EntitySet unresolvable_;
-    EntitySet ended_, endedEarlier_;
+    EntityMap<DestroyReason> ended_, endedEarlier_;
     std::vector<Reference> references_;  // Resolve sorts them by target
     std::vector<Entity> missing_;
     std::vector<Entity> toSpread_;  // unresolvable and unknown: updates that refer to them must wait too

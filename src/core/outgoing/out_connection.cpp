@@ -45,6 +45,7 @@ uint32_t OutConnection::PushCommand(const CommandRecord& command) {
     const uint32_t bitCount = message.BitCount;
     channel->PushCommand(std::move(message));
     Changes().Mention(command.Entity);
+    command.VisitEntityRefs([this](Entity entity) { Changes().Mention(entity); });
     return bitCount;
 }
 
