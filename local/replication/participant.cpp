@@ -108,6 +108,9 @@ void Participant::Announce(Entity clientId) {
     if (!entity) return;
     names_.Add(clientId, entity->id);
     known_.Add(clientId);
+    // An id returns after 16 versions of its index. References to the new entity wait for it only if the id is unknown.
+    const uint8_t halfWay = (clientId.Version + Entity::MaxVersions / 2) % Entity::MaxVersions;
+    known_.Remove({clientId.Index, halfWay, Entity::Relative});
     visible_.Set(entity->id, {.entity = entity, .authority = AuthorityType::Full, .isShown = true});
     announced_.Add(clientId);
 }

@@ -131,8 +131,8 @@ private:
     RateLimiter warningLimiter_;
     EntityNames names_;
     RecordTranslator translator_;
-    /// The client's ids of known entities. They stay after the entity is destroyed, so that late messages about it are
-    /// processed and ignored, and do not wait for it forever.
+    /// The client's ids of known entities. They stay long after the entity is destroyed, so that late messages about it
+    /// are processed and ignored, and do not wait for it forever.
     EntitySet known_;
     EntitySet missing_;  // by the client's ids; messages waited for them at the last check
     DateTime lastMissingCheck_;

@@ -186,6 +186,35 @@ TEST(ReplicationServerTest, KeepsUniqueEntitiesUnique) {
     EXPECT_EQ(world.Agree(), "3 at 0 0 0\n");
 }
 
+TEST(ReplicationServerTest, ReferencesWorkAfterAnIdIsUsedAgain) {
+    World world;
+    TestClient& anna = world.Join();
+    world.Join();
+    const Entity child = anna.Create(1);
+    const auto flash = [&] {
+        const Entity entity = anna.core->CreateEntity({});
+        anna.core->DestroyEntity(entity);
+        return entity.Index;
+    };
+    const uint16_t before = flash();
+    const Entity first = anna.Create(2);
+    for (Entity last = first;;) {
+        world.Run(0.2);
+        anna.Destroy(last);
+        world.Run(0.2);
+        while (flash() != before) continue;  // uses all other indices
+        if (last.NextVersion() == first.Version) break;
+        last = anna.Create(2);
+    }
+    bool isLost = false;
+    anna.core->DebugDropNextOutPacket([&] { isLost = true; });
+    const Entity again = anna.Create(3);
+    ASSERT_TRUE(again.Equals(first));
+    ASSERT_TRUE(world.RunUntil([&] { return isLost; }));
+    anna.Update(child, Component(parent, again));  // overtakes the create
+    EXPECT_EQ(world.Agree(), "1 at 10 20 30 under 3\n3 at 10 20 30\n");
+}
+
 TEST(ReplicationServerTest, KeepsFieldsThatARecordLacks) {
     World world;
     TestClient& anna = world.Join();
