@@ -82,7 +82,8 @@ public:
 
     /// Moves the octet stream past the last octet, which is padded with zero bits. Must be called after the last field.
     void Flush() { octets_.Seek(static_cast<uint32_t>(start_ - octets_.Memory().data()) + (position_ + 7) / 8); }
-    /// Returns to an earlier position. Discards everything that was written after it, and the overflow.
+    /// Returns to an earlier position. Discards everything that was written after it, and the overflow. Seeking to the
+    /// current position changes nothing.
     void Seek(uint32_t position);
 
     /// Whether nothing more fits. Once a write did not fit, all later ones are dropped too, until a Seek.
