@@ -20,6 +20,7 @@ constexpr auto offset = FindField<Vector3>("ConnectedEntity", "pos");
 constexpr auto center = FindField<Vector3>("WorldPositionQuery", "position");
 constexpr auto radius = FindField<float>("WorldPositionQuery", "radius");
 constexpr auto blob = FindField<Octets>("GenericFieldBytes0", "bytes");
+constexpr auto argument = FindArgument<Entity>("GenericCommand", "entityParam1");
 
 /// The values of an entity as one client has them: a number for each field. A reference is the entity's number or -1.
 using Values = std::map<std::string, int32_t>;
@@ -92,6 +93,7 @@ struct SentCommand {
     Player* sender;
     int32_t entity;
     bool isOrdered;
+    int32_t argument;  // the number of an entity
     std::set<Player*> due, reached;
 };
 
@@ -227,8 +229,7 @@ private:
         });
         player.subscriptions.Listen(core.OnCommand,
                                     [this, &player](const CommandRecord& command, MessageTarget, Entity) {
-                                        if (&command.Type() == commandName.type)
-                                            return Hear(player, *ParseInteger<size_t>(command.Get(commandName)));
+                                        if (&command.Type() == commandName.type) return Hear(player, command);
                                         player.isSynced = true;
                                     });
         player.subscriptions.Listen(core.OnDisconnected, [this, &player](ConnectionCloseReason reason) {
@@ -255,12 +256,17 @@ private:
         if (OneIn(5)) GiveToAnybody(player, entity);
     }
 
-    void Hear(Player& player, size_t index) {
+    void Hear(Player& player, const CommandRecord& record) {
+        const size_t index = *ParseInteger<size_t>(record.Get(commandName));
         SentCommand& command = commands_[index];
         Tell(command.entity, "player {0} hears command {1}", player.name, index);
         if (!command.reached.insert(&player).second) Fail("player {0} hears command {1} twice", player.name, index);
         if (command.isOrdered && std::exchange(player.lastOrdered[command.sender->name], index) > index)
             Fail("player {0} hears command {1} out of order", player.name, index);
+        const int32_t heard = player.client.NumberOf(record.Get(argument));
+        if (!command.isOrdered && heard != command.argument && !(heard == -1 && MayReadAsNone(command.argument)))
+            Fail("command {0} names entity {1} for player {2}, but was sent with {3}", index, heard, player.name,
+                 command.argument);
     }
 
     // Actions of the players.
@@ -395,14 +401,15 @@ private:
     }
 
     void Command(Player& player, Entity entity) {
-        SentCommand command{&player, player.client.NumberOf(entity), !OneIn(3)};
+        const Entity named = Pick(player, false);
+        SentCommand command{&player, player.client.NumberOf(entity), !OneIn(3), player.client.NumberOf(named)};
         const MessageTarget routing = OneIn(5) ? MessageTarget::AuthorityOnly : MessageTarget::Other;
         for (Player* other : Present())
             if (other != &player && other->isSynced && !other->isShortSighted && routing == MessageTarget::Other)
                 command.due.insert(other);
         Tell(command.entity, "player {0} sends command {1} to {2}", player.name, commands_.size(), routing);
         CommandRecord record = Say(ToText(commands_.size()));
-        record.Set(FindArgument<Entity>("GenericCommand", "entityParam1"), Pick(player, false));
+        record.Set(argument, named);
         player.Core().SendCommand(std::move(record), routing, entity,
                                   command.isOrdered ? ChannelID::Ordered : ChannelID::Default);
         commands_.push_back(std::move(command));
