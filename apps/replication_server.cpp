@@ -16,13 +16,13 @@ using namespace tessary;
 
 namespace {
 
-constexpr auto noLevel =
-    static_cast<LogLevel>(static_cast<int>(LogLevel::Error) + 1);  // higher than the level of any record
+// Higher than the level of any record.
+constexpr auto noLevel = static_cast<LogLevel>(static_cast<int>(LogLevel::Error) + 1);
 
 /// Adds a log target, such as "console:plain:info" or "file:json:debug:path".
 void AddLogTarget(const std::string& text) {
-    static auto& files =
-        *new std::vector<std::shared_ptr<ILogTarget>>;  // never destroyed, because loggers are created at exit too
+    // Never destroyed, because loggers are created at exit too.
+    static auto& files = *new std::vector<std::shared_ptr<ILogTarget>>;
     const std::vector<std::string_view> parts = Split(text, ':');
     const LogLevel level = parts.size() < 3 ? noLevel : ParseEnum<LogLevel>(parts[2], true).value_or(noLevel);
     const bool isConsole = parts[0] == "console", isFile = parts[0] == "file" && parts.size() > 3 && !parts[3].empty();

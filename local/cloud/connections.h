@@ -62,8 +62,8 @@ private:
     const OnCall onCall_;
     std::map<uint64_t, Connection> connections_;
     std::map<std::string, uint64_t> byUser_;
-    std::map<std::string, std::string>
-        userByResumeId_;  ///< the last id of each player, which stays valid after the socket has closed
+    /// The last id of each player, which stays valid after the socket has closed.
+    std::map<std::string, std::string> userByResumeId_;
     uint64_t lastNumber_ = 0;
 };
 

@@ -14,8 +14,8 @@ struct CloudServerSettings {
 
     std::string bind = "127.0.0.1";
     uint16_t port = 0;
-    uint16_t worldPort = 0, worldApiPort = 0, roomsPort = 0,
-             roomsApiPort = 0;       ///< the ports of its replication servers
+    /// The ports of its replication servers.
+    uint16_t worldPort = 0, worldApiPort = 0, roomsPort = 0, roomsApiPort = 0;
     std::filesystem::path dataPath;  ///< the folder for the accounts
 
     std::string runtimeKey, schemaId;  ///< the values that clients must send

@@ -45,8 +45,8 @@ private:
     void RunPeers();
     void AwaitAnswers();
 
-    std::vector<std::unique_ptr<engine::Engine>>
-        killed_;  ///< kept until the end, because destroying them would send a disconnect
+    /// Kept until the end, because destroying them would send a disconnect.
+    std::vector<std::unique_ptr<engine::Engine>> killed_;
     std::unique_ptr<SimulatedConnections> connections_;
 };
 

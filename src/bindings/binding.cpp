@@ -143,8 +143,8 @@ bool Binding::CreateArchetypeData(SchemaType type, int32_t maxLods) {
 std::shared_ptr<Binding> Binding::Copy(const engine::ObjectMap& copies) const {
     auto copy = std::make_shared<Binding>();
     engine::CopyMembers(copy.get(), this, Class(), copies);
-    copy->descriptor_ =
-        GetDescriptor();  // so that the descriptor is looked up once for the template, not for each copy
+    // Looks the descriptor up once for the template, not for each copy.
+    copy->descriptor_ = GetDescriptor();
     return copy;
 }
 

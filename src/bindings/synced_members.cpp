@@ -172,8 +172,8 @@ private:
     const bool isForced_;
     bool isPlainDue_;
     double nextTime_ = std::numeric_limits<double>::infinity();
-    ComponentRecord* record_ =
-        nullptr;  ///< the record of the current group, created when one of its members has changed
+    /// The record of the current group, created when one of its members has changed.
+    ComponentRecord* record_ = nullptr;
 };
 
 SyncedMembers::SyncedMembers(const BindingList& bindings, const BindingOwner& owner)
@@ -423,8 +423,8 @@ bool SyncedMembers::Receive(const ComponentRecord& record, AbsoluteSimulationFra
         } else {
             sources_[i].value->ReceiveComponentData(record, member.field, clientFrame, floatingOriginDelta);
         }
-        if (member.isRetired && group->component && !walk.HasEnded())
-            SetToLastSample(i);  // the stages no longer update it
+        // The stages no longer update a retired member.
+        if (member.isRetired && group->component && !walk.HasEnded()) SetToLastSample(i);
     }
     return true;
 }

@@ -266,8 +266,8 @@ private:
         Unsettle();
         known_ = interpolator_->PerformInterpolation(current, time);
         isSettled_ = interpolator_->HasSettled();
-        if (isSettled_ && HasGoal())
-            known_ = *LastSample();  // a spring stops slightly before its goal because of rounding
+        // A spring stops slightly before its goal because of rounding.
+        if (isSettled_ && HasGoal()) known_ = *LastSample();
         rules::ApplyRange(known_, Quantisation());
     }
 

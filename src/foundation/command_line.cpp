@@ -14,8 +14,8 @@ std::vector<std::string> ReadProcessArguments() {
 }
 
 std::vector<std::string>& Stored() {
-    static auto& arguments =
-        *new std::vector<std::string>(ReadProcessArguments());  // never destroyed, because it is read at exit too
+    // Never destroyed, because it is read at exit too.
+    static auto& arguments = *new std::vector<std::string>(ReadProcessArguments());
     return arguments;
 }
 

@@ -108,8 +108,8 @@ Subscription EventBase::Add(detail::Listener* listener) {
     detail::ListenerList* list = list_;
     if (!list) {
         auto made = std::make_unique<detail::ListenerList>();
-        if (list_.compare_exchange_strong(list, made.get()))
-            list = made.release();  // otherwise another thread was faster
+        // If this fails, another thread was faster.
+        if (list_.compare_exchange_strong(list, made.get())) list = made.release();
     }
     list->Add(listener);
     return Subscription(owned.release());

@@ -72,8 +72,8 @@ public:
 
 private:
     void WriteName(std::string_view name);
-    const Json* Find(std::string_view name,
-                     std::string_view formerName) const;  ///< returns null if there is no such member
+    /// Returns null if there is no such member.
+    const Json* Find(std::string_view name, std::string_view formerName) const;
     [[noreturn]] static void FailAt(std::string_view name, const JsonException& error);
 
     std::string* target_ = nullptr;
@@ -160,8 +160,8 @@ void WriteJson(std::string& out, const T& value) {
     } else {
         out += '{';
         JsonRecord record(out);
-        const_cast<T&>(value).DescribeJson(
-            record);  // writing does not change the object, but shares the non-const function with reading
+        // Writing does not change the object, but shares the non-const function with reading.
+        const_cast<T&>(value).DescribeJson(record);
         out += '}';
     }
 }

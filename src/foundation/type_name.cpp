@@ -13,8 +13,8 @@ namespace tessary {
 
 std::string_view TypeName(const std::type_info& type) {
     static std::mutex lock;
-    static auto& names =
-        *new std::map<std::type_index, std::string>;  // never destroyed, because it is used at exit too
+    // Never destroyed, because it is used at exit too.
+    static auto& names = *new std::map<std::type_index, std::string>;
     const std::lock_guard guard(lock);
     auto [entry, isNew] = names.try_emplace(type);
     if (isNew) {

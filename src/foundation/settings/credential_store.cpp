@@ -27,8 +27,8 @@ std::string RandomOctets(size_t count) {
 
 std::string LoadOrMakeCipherKey() {
     const std::filesystem::path path = Platform::Current().persistentDataPath / "credentials.key";
-    const FileLock lock(path.string() +
-                        ".lock");  // otherwise two processes that start for the first time could create different keys
+    // Without the lock, two processes that start for the first time could create different keys.
+    const FileLock lock(path.string() + ".lock");
     std::string key = std::filesystem::exists(path) ? ReadFile(path) : std::string();
     if (key.size() != cipherKeySize) ReplaceFile(path, key = RandomOctets(cipherKeySize));
     return key;

@@ -22,8 +22,8 @@ constexpr std::array<char, 256> xorTable = [] {
 }();
 
 std::unique_ptr<IPrefsImplementation>& TheImplementation() {
-    static auto& implementation =
-        *new std::unique_ptr<IPrefsImplementation>;  // never destroyed, because it is used at exit too
+    // Never destroyed, because it is used at exit too.
+    static auto& implementation = *new std::unique_ptr<IPrefsImplementation>;
     return implementation;
 }
 
@@ -47,8 +47,8 @@ FilePrefs::FilePrefs(std::filesystem::path prefsFilePath) : prefsFilePath_(std::
 FilePrefs::FilePrefs() : FilePrefs(Platform::Current().applicationPath / "Prefs/prefs.bin") {}
 
 bool FilePrefs::Save() {
-    const FileLock lock(prefsFilePath_.string() +
-                        ".lock");  // so that no other process saves between our read and write
+    // No other process may save between our read and write.
+    const FileLock lock(prefsFilePath_.string() + ".lock");
     Reload();
     if (prefsByKey_.empty()) {
         std::filesystem::remove(prefsFilePath_);

@@ -44,8 +44,8 @@ bool LineReader::Read(size_t most) {
 }
 
 void LineReader::Split(std::string_view text) {
-    if (endedWithReturn_ && text.starts_with('\n'))
-        text.remove_prefix(1);  // the second half of a line break that was split
+    // Skip the second half of a line break that was split.
+    if (endedWithReturn_ && text.starts_with('\n')) text.remove_prefix(1);
     endedWithReturn_ = text.ends_with('\r');
     for (size_t end; (end = text.find_first_of("\r\n")) != std::string_view::npos;) {
         line_ += text.substr(0, end);

@@ -10,8 +10,8 @@
 namespace tessary {
 
 MainThreadQueue& MainThreadQueue::Instance() {
-    static MainThreadQueue& instance =
-        *new MainThreadQueue;  // never destroyed, because other threads post until the process exits
+    // Never destroyed, because other threads post until the process exits.
+    static MainThreadQueue& instance = *new MainThreadQueue;
     return instance;
 }
 

@@ -53,8 +53,8 @@ pid_t Spawn(ProcessStart& start, const LineReader& output, const LineReader* err
     posix_spawn_file_actions_init(&files);
     posix_spawn_file_actions_adddup2(&files, start.outputTo.value_or(output.WriteEnd()), STDOUT_FILENO);
     if (errors) posix_spawn_file_actions_adddup2(&files, errors->WriteEnd(), STDERR_FILENO);
-    posix_spawn_file_actions_addclosefrom_np(&files,
-                                             STDERR_FILENO + 1);  // so that it does not inherit sockets and log files
+    // The child must not inherit sockets and log files.
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
 
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);

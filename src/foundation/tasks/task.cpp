@@ -10,8 +10,8 @@ namespace {
 
 /// The suspended coroutines. They own themselves, because their callers may discard the Task.
 std::unordered_set<std::shared_ptr<TaskState>>& Parked() {
-    static auto& parked =
-        *new std::unordered_set<std::shared_ptr<TaskState>>;  // never destroyed, because some may still wait at exit
+    // Never destroyed, because some may still wait at exit.
+    static auto& parked = *new std::unordered_set<std::shared_ptr<TaskState>>;
     return parked;
 }
 
