@@ -155,6 +155,8 @@ function needTexts(...values) {
 
 // The requests.
 
+const isWrongPassword = ({ type }) => ['NotAuthorizedException', 'InvalidPasswordException'].includes(type);
+
 async function initiateAuth(deployment, { ClientId, AuthFlow, AuthParameters }) {
   const { USERNAME, PASSWORD, SECRET_HASH } = AuthParameters ?? {};
   needTexts(USERNAME, PASSWORD);
@@ -165,8 +167,7 @@ async function initiateAuth(deployment, { ClientId, AuthFlow, AuthParameters }) 
   const parameters = { USERNAME, PASSWORD: await hashPassword(deployment, USERNAME, PASSWORD) };
   return inTurn(() => call(identity, 'InitiateAuth', { ClientId, AuthFlow, AuthParameters: parameters })).catch((error) => {
     // The player reads this message. It is the real service's, for a wrong password and for an unknown address.
-    const isWrong = ['NotAuthorizedException', 'InvalidPasswordException'].includes(error.type);
-    throw isWrong ? new Refusal(400, 'NotAuthorizedException', 'Incorrect username or password.') : error;
+    throw isWrongPassword(error) ? new Refusal(400, 'NotAuthorizedException', 'Incorrect username or password.') : error;
   });
 }
 
@@ -187,8 +188,8 @@ async function createAccount(deployment, { message }) {
       // The game repeats a request whose answer was lost, with the same password. A kill between the two steps leaves an
       // unconfirmed, unusable account, which accepts any password here, so this request takes it over.
       const signIn = { ClientId: deployment.appClientId, AuthFlow: 'USER_PASSWORD_AUTH', AuthParameters: { USERNAME: email, PASSWORD: hash } };
-      await call(identity, 'InitiateAuth', signIn).catch(() => {
-        throw new Refusal(409, error.type, 'This address has an account already.');
+      await call(identity, 'InitiateAuth', signIn).catch((failure) => {
+        throw isWrongPassword(failure) ? new Refusal(409, error.type, 'This address has an account already.') : failure;
       });
     }
     await call(identity, 'AdminSetUserPassword', { ...user, Password: hash, Permanent: true });
