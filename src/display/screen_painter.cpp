@@ -167,11 +167,11 @@ void ScreenPainter::PaintHangingLabels(ImDrawList& list, std::span<const ScreenE
         const float scale = engine_.Get<Screen>().PixelsPerUnit() * std::clamp(labelsShrinkAt / place.z, 0.8f, 1.0f);
         const float width = std::min(lettering_.WidthOf({list}, label, scale), widestLabel * scale);
         const Ref<Transform> parent = label.GetTransform().Parent();
-        const TextLabel* const name = parent ? parent->GetObject().Get<TextLabel>().OrNull() : nullptr;
-        const bool hasName = name && !name->text.empty();
+        const TextLabel* name = parent ? parent->GetObject().Get<TextLabel>().OrNull() : nullptr;
+        if (name && name->text.empty()) name = nullptr;
         hanging_.push_back({&label,
-                            hasName ? name : nullptr,
-                            hasName ? camera->WorldToScreen(parent->Position()).z : place.z,
+                            name,
+                            name ? camera->WorldToScreen(parent->Position()).z : place.z,
                             scale,
                             {Vector2(place) + label.offset * scale, {width, 0.75f * label.size * scale}}});
     });

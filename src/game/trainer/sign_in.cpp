@@ -322,7 +322,10 @@ Task<> SignIn::CreateAccount(std::string newEmail) {
     // Store the password before the request. If the response is lost, the account may exist nevertheless, and the next
     // request must have the same password.
     std::string password = CredentialStore::GetString(protectedPasswordKey).value_or("");
-    if (password.empty()) StoreSignIn("", password = NewHyphenatedGuid().substr(0, 10));
+    if (password.empty()) {
+        password = NewHyphenatedGuid().substr(0, 10);
+        StoreSignIn("", password);
+    }
     HttpRequest request{.method = "POST", .target = trainer_.accountCreationEndpoint};
     request.headers.Set("Content-Type", "application/json");
     request.body = TessaryJson::SerializeObject(NewAccount{{newEmail, password}});
