@@ -150,7 +150,7 @@ TEST_F(EntitiesTest, StoredUpdatesFollowAnOriginThatACallbackMoves) {
     lamb->GetTransform().SetLocalScale(Vector3(2));
     Run();
     bert.bridge->SetFloatingOrigin({4, 0, 0});
-    bert.Spawn("stone");  // tells the server the new origin, so the next update is stored separately
+    bert.Spawn("stone");  // sends the server the new origin, so the next update is stored separately
     Run();
     lamb->GetTransform().SetPosition({20, 0, 0});
     Run();
