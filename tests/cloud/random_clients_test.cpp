@@ -21,8 +21,8 @@ namespace {
 using namespace std::chrono_literals;
 using Session = LobbiesService::Session;
 
-/// A few players use everything that the cloud offers while it fails. Each seed draws half of the operations and half
-/// of the troubles. Whatever carries a player's data also carries their id, so that it is noticed in other hands.
+/// A few players use all services of the cloud while it fails. Each seed draws half of the operations and half of the
+/// troubles. All data of a player contains their id, so the test notices if another player receives it.
 class RandomClientsTest : public CloudFixture {
 protected:
     struct Player {
@@ -44,7 +44,7 @@ protected:
         const Player* player;
         bool isTask;
         int ends = 0;
-        bool isDropped = false;  ///< the service has gone before the answer
+        bool isDropped = false;  ///< whether the service was destroyed before the call ended
     };
     using CallRef = std::shared_ptr<Call>;
     using Deed = std::function<void(Player&)>;
@@ -106,7 +106,7 @@ protected:
         const CallRef call = Begin(player, name, /*isTask*/ true);
         (void)Watch(asTask(player), [=, this](const ExceptionRef& failure) { End(*call, failure); });
     }
-    /// Goes on at once when the task has ended already, as game code does.
+    /// Continues at once if the task has already ended, as game code does.
     template <class T, class OnEnd>
     static Task<> Watch(Task<T> task, OnEnd onEnd) {
         ExceptionRef failure;
@@ -138,7 +138,7 @@ protected:
                 << failure->Message();
         }
     }
-    /// Nothing of one account is in the hands of another.
+    /// Checks that the player has no data of another account.
     void CheckOwners(const Player& player) {
         if (!player.Auth().LoggedIn()) return;
         for (const RoomData& room : player.Rooms().CachedRooms())
@@ -413,7 +413,7 @@ void RandomClientsTest::EndTroubles() {
     StartServer();
 }
 
-/// As in a game, which logs out when the cloud refuses the session.
+/// Logs out if the cloud refuses the session, as a game does, and logs in again.
 void RandomClientsTest::PressPlay() {
     for (Player& player : players) {
         const bool isRefused = !Ask(*player.cloud, "GET", "/rooms").IsSuccess();
@@ -471,7 +471,7 @@ void RandomClientsTest::Play(uint32_t seed) {
         EXPECT_TRUE(call->ends == 1 || (call->isDropped && !call->isTask))
             << call->name << (call->isTask ? " as a task" : "") << " has ended " << call->ends << " times";
     calls.clear();
-    PressPlay();  // the late answer to a login may have brought another account
+    PressPlay();  // the response to a late login may have changed the account
     for (Player& player : players) CheckEverythingWorks(player);
     for (Player& player : players) Stop(player);
     EXPECT_EQ(CountInLog("Unhandled") + CountInLog("Leak"), 0u);

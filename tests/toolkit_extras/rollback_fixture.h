@@ -13,7 +13,7 @@
 
 namespace tessary {
 
-/// A race whose game code does something else too, at each of its turns.
+/// A race that also calls the test's code in its simulation callbacks.
 struct TroubledRace final : Race {
     static const engine::ClassInfo& Class() {
         static const engine::ClassInfo info = engine::Describe<TroubledRace, Race>("TroubledRace");
@@ -42,7 +42,7 @@ struct TroubledRace final : Race {
         return Race::CreateState();
     }
     void OnPauseChange(bool isPaused) override { pauses += isPaused; }
-    /// As a display does.
+    /// Reads the inputs outside the simulation, as a display does.
     void OnLateUpdate() override {
         for (size_t player = 0; player < AllClients().size(); ++player) InputOf(player).GetInteger("move");
     }

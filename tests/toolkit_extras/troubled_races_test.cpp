@@ -4,18 +4,18 @@
 namespace tessary {
 namespace {
 
-/// A player of a troubled race, who connects again whenever the connection is lost.
+/// A player of a troubled race, who reconnects whenever the connection is lost.
 struct Player {
     TestGame& game;
     TroubledRace& race;
-    bool isAway = false;            ///< has left, or has crashed
+    bool isAway = false;            ///< whether the player has left or crashed
     double lateness = 0;            ///< seconds since the last frame
-    double recoveryTime = 0;        ///< of what happens to the player at the moment
-    std::function<void()> recover;  ///< none: nothing happens
+    double recoveryTime = 0;        ///< when the current trouble ends
+    std::function<void()> recover;  ///< ends the current trouble; empty if there is none
 };
 
-/// Each seed draws half of all that can happen. In every second seed, all players stay and miss no part of the race for
-/// good. Their states must then be equal from the first move to the last.
+/// Each seed draws half of the troubles. In every second seed, all players stay and receive the whole race. Their
+/// states must then be equal from the first move to the last.
 class TroubledRandomRacesTest : public RollbackTest, public testing::WithParamInterface<int> {
 protected:
     TroubledRandomRacesTest() : RollbackTest(std::chrono::seconds(GetParam() % 4 == 1 ? 3 : 6)) {

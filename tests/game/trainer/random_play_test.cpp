@@ -81,7 +81,7 @@ protected:
         ComeToRest();
         EXPECT_THAT(ShownOverPlay(), testing::IsEmpty());
 
-        // The trainer may have come to rest anywhere.
+        // The trainer may be anywhere, so bring it back to the guide.
         Trainer().GetObject().Get<engine::AnimalController>()->Teleport({424, 2, 465});
         player->WalkTo({427, 465});
         player->TalkTo("Guide");
@@ -104,7 +104,7 @@ protected:
         ComeToRest();
         EXPECT_EQ(player->LookIntoTheBag(), items);
         EXPECT_EQ(Texts(), texts) << "the record differs from what the player saw";
-        // A report may name a creature that has gone while it travelled.
+        // A report may name a creature that was destroyed while the report was in flight.
         EXPECT_THAT(TakeProblems(), testing::Each(testing::AnyOf(testing::HasSubstr("could not upload"),
                                                                  "[AddStat] Failed to find gvl object")));
     }
@@ -124,7 +124,7 @@ private:
         return all;
     }
 
-    /// Starts the player's game, also again.
+    /// Starts or restarts the player's game.
     void Enter() {
         StartPlayer();
         player = std::make_unique<Visitor>(*game, [this] { RunFrame(); });
@@ -134,14 +134,14 @@ private:
         Frame();
         if (Now() > boredAt_) throw Boredom();
     }
-    /// Breaks the deed off after some seconds.
+    /// Stops the deed after a few seconds, even if it is not finished.
     void Do(const std::function<void()>& deed) {
         boredAt_ = Now() + random_.NextDouble() * 15;
         try {
             deed();
             player->Rest(random_.NextDouble());
         } catch (const Boredom&) {
-            // The keys and buttons that it has pressed stay down.
+            // The keys and buttons that the deed has pressed stay down.
         }
     }
 

@@ -127,7 +127,7 @@ protected:
         Type("Sign In/Password/passwordInput", "barley");
         PressIfUsable("Sign In/connectButton");
     }
-    /// As a player would who has an account on this device, or has yet to make one.
+    /// Signs in to the account on this device, or creates one if there is none.
     void PressPlay() {
         PressIfUsable("Sign In/backButton");
         if (Trainer().isCreateAccount && IsUsable("Sign In/Email/emailInput"))
@@ -180,7 +180,7 @@ private:
             {"The account needs a new password.", {Identity}},
             {"Incorrect username or password.", {Guess}},
             {"This address has an account already.", {Accounts}}};
-        constexpr double memory = 30;  // of a client whose requests time out one after the other
+        constexpr double memory = 30;  // in seconds, of a client whose requests time out one after the other
         return std::ranges::any_of(troubles, [&](const Trouble& trouble) {
             return (trouble.isOn || trouble.lastSeen > Now() - memory) && std::ranges::any_of(causes, [&](auto& entry) {
                        return text.starts_with(entry.first) && std::ranges::count(entry.second, trouble.cause) > 0;
