@@ -58,9 +58,19 @@ function inTurn(work) {
   return turn;
 }
 
+/** Waits until the disk has a file, or the entries of a folder. */
+function flush(name) {
+  const handle = fs.openSync(name);
+  fs.fsyncSync(handle);
+  fs.closeSync(handle);
+}
+
 function replaceFile(file, text) {
+  if (fs.existsSync(file) && fs.readFileSync(file, 'utf8') === text) return; // as for each sign-in
   fs.writeFileSync(`${file}.new`, text);
+  flush(`${file}.new`);
   fs.renameSync(`${file}.new`, file);
+  flush(path.dirname(file));
 }
 
 /** Whether a process listens on this socket. One that was killed has left the file behind. */
