@@ -101,6 +101,8 @@ protected:
             unanswered = exchange;
         } else if (request.target == "/throw") {
             throw InvalidOperationException("on purpose");
+        } else if (request.target == "/largest") {
+            exchange->Respond({200, std::string(HttpClient::MaxBodySize, 'x')});
         } else if (request.target == "/moved") {
             exchange->Respond({302, "", {{"Location", Address("http", "/")}}});
         } else {
@@ -157,6 +159,7 @@ TEST_F(ConcurrentWebTest, EveryRequestGetsExactlyOneResponse) {
     } cases[] = {
         {{"PATCH", Address("http", "/a?b"), {{"X-Name", "Anna"}}, "body"}, 200, "PATCH /a?b Anna body"},
         {{"POST", Address("http", "/"), {}, large}, 200, "POST /  " + large},
+        {{"GET", Address("http", "/largest")}, 200, std::string(HttpClient::MaxBodySize, 'x')},
         {{"GET", Address("http", "/moved")}, 302, ""},
         {{"GET", Address("http", "/throw")}, 500, ""},
         {{"GET", Address("http", "/"), {{"X-Name", "a\r\nB: c"}}},
