@@ -358,7 +358,7 @@ struct NumberService {
     static constexpr CloudCall FetchCall{"GET", "Numbers.Fetch", "Numbers.FetchAsync"};
 
     void Fetch(std::string path, Reply<int32_t> reply) {
-        flight.Run(std::move(reply), path, [this, path](Reply<int32_t> shared) {
+        flight.Run(std::move(reply), caller.SessionToken(), path, [this, path](Reply<int32_t> shared) {
             caller.Call<int32_t>(FetchCall, {.path = path}, std::move(shared));
         });
     }
@@ -399,13 +399,37 @@ TEST_F(CloudCallTest, CallbacksShareOneRequest) {
 TEST_F(CloudCallTest, TasksForTheSameShareARequestAndOthersTakeTurns) {
     const Task<int32_t> first = numbers->FetchAsync("/numbers/1"), bad = numbers->FetchAsync("/numbers/x"),
                         last = numbers->FetchAsync("/numbers/3"), same = numbers->FetchAsync("/numbers/1");
+    numbers->Fetch("/numbers/1", Note());
     numbers->Fetch("/numbers/2", Note());
     EXPECT_EQ(Await(first) + Await(same), 2);
     EXPECT_THAT(results, ElementsAre(1));
     EXPECT_EQ(Requests("/numbers").size(), 1u);
     EXPECT_THROW(Await(bad), ResponseDeserializationException);
     EXPECT_EQ(Await(last), 3);
+    RunUntil([&] { return results.size() == 2; });
+    EXPECT_THAT(results, ElementsAre(1, 2));
     EXPECT_EQ(CountInLog("Deserialization exception Request=FetchAsync Response=x exception="), 1u);
+}
+
+TEST_F(CloudCallTest, ANewPlayerDoesNotShareTheLastOnesRequest) {
+    server->Run({.path = "/numbers", .delayMs = 10'000});
+    numbers->Fetch("/numbers/1", Note());
+    player->AuthClient().Logout();
+    Advance(2s);
+    Await(player->AuthClient().LoginWithPassword("Anna", "sesame", /*autoSignup*/ true));
+    numbers->Fetch("/numbers/1", Note());
+    RunUntil([&] { return results.size() == 1; });
+    EXPECT_THAT(results, ElementsAre(1));
+}
+
+TEST_F(CloudCallTest, ALostResponseDoesNotFailLaterCalls) {
+    server->Run({.path = "/numbers", .drop = true});
+    numbers->Fetch("/numbers/1", Note());
+    Advance(4s);
+    RunUntil([&] { return player->IsLoggedIn(); });
+    numbers->Fetch("/numbers/1", Note());
+    AdvanceUntil([&] { return results.size() == 2; });
+    EXPECT_THAT(results, ElementsAre(1, -1));
 }
 
 TEST_F(CloudCallTest, ACallbackMayAskAgainUntilItSucceeds) {

@@ -32,6 +32,7 @@ private:
     void SendRemove(uint64_t uniqueID, const std::string& secret, Reply<std::string> reply) override;
     void SendCreate(const RoomCreationOptions& options, Reply<RoomData> reply) override;
     void SendFetch(const Tags& tags, Reply<Rooms> reply) override;
+    std::string SessionToken() const override { return caller_.SessionToken(); }
     void SendMatch(const Tags& tags, Reply<RoomMatchResponse> reply);
     void SendUnlist(uint64_t uniqueID, const std::string& secret, Reply<std::string> reply);
     void HandleCreated(RoomData& room);

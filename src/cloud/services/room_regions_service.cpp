@@ -33,7 +33,7 @@ void RoomRegionsService::Fetch(Reply<Names> reply) {
     const auto read = [this](const std::string& text) {
         return regions_ = TessaryJson::DeserializeObject<RegionFetchResponse>(text).Regions;
     };
-    flight_.Run(std::move(reply), regionsPath, [this, read](Reply<Names> shared) {
+    flight_.Run(std::move(reply), caller_.SessionToken(), regionsPath, [this, read](Reply<Names> shared) {
         regions_.clear();
         caller_.Call<Names>(fetchRegionsCall, {.path = regionsPath}, std::move(shared), read);
     });

@@ -30,7 +30,7 @@ Task<IRoomsService::Rooms> IRoomsService::FetchRoomsAsync(const Tags& tags) {
 }
 
 void IRoomsService::Fetch(const Tags& tags, Reply<Rooms> reply) {
-    flight_.Run(std::move(reply), Join(tags, ","), [this, tags](Reply<Rooms> shared) {
+    flight_.Run(std::move(reply), SessionToken(), Join(tags, ","), [this, tags](Reply<Rooms> shared) {
         if (cache_.ClearRooms()) SendFetch(tags, std::move(shared));
     });
 }

@@ -38,7 +38,7 @@ public:
     void CreateRoom(RequestCallback<RoomData> onRequestFinished, const RoomCreationOptions& options = {});
     Task<RoomData> CreateRoomAsync(const RoomCreationOptions& options = {});
 
-    /// Fetches the rooms that have all these tags. Callbacks that are added during a fetch receive its response, even
+    /// Fetches the rooms that have all these tags. Callbacks that are added while one waits receive its response, even
     /// if they ask for other tags.
     void FetchRooms(RequestCallback<Rooms> onRequestFinished, const Tags& tags = {});
     Task<Rooms> FetchRoomsAsync(const Tags& tags = {});
@@ -58,6 +58,7 @@ protected:
     virtual void SendRemove(uint64_t uniqueID, const std::string& secret, Reply<std::string> reply) = 0;
     virtual void SendCreate(const RoomCreationOptions& options, Reply<RoomData> reply) = 0;
     virtual void SendFetch(const Tags& tags, Reply<Rooms> reply) = 0;
+    virtual std::string SessionToken() const { return {}; }  ///< empty for a server without sessions
 
     RoomsCache cache_;
 

@@ -58,7 +58,7 @@ void WorldsService::Fetch(const std::string& region, const std::string& simSlug,
     const auto send = [this, query, read](Reply<Worlds> shared) {
         caller_.Call<Worlds>(fetchWorldsCall, {.path = worldsPath + query, .body = ""}, std::move(shared), read);
     };
-    flight_.Run(std::move(reply), query, send);
+    flight_.Run(std::move(reply), caller_.SessionToken(), query, send);
 }
 
 }  // namespace tessary

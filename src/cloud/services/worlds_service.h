@@ -27,7 +27,7 @@ public:
     bool IsLoggedIn() const { return caller_.IsLoggedIn(); }
     TimeSpan GetFetchWorldsCooldown() const;
 
-    /// Fetches the worlds. Callbacks that are added during a fetch receive its response, even if they ask for other
+    /// Fetches the worlds. Callbacks that are added while one waits receive its response, even if they ask for other
     /// worlds.
     void FetchWorlds(RequestCallback<Worlds> onRequestFinished, std::string region = {}, std::string simSlug = {});
     Task<Worlds> FetchWorldsAsync(std::string region = {}, std::string simSlug = {});

@@ -115,7 +115,8 @@ LobbyData LobbiesService::DeserializeLobbyData(const std::string& text) const {
 // Queries.
 
 void LobbiesService::FindLobbies(RequestCallback<Lobbies> callback, const FindLobbyOptions& findOptions) {
-    search_.Run(std::move(callback), {}, [this, findOptions](Reply<Lobbies> shared) { Search(findOptions, shared); });
+    search_.Run(std::move(callback), caller_.SessionToken(), {},
+                [this, findOptions](Reply<Lobbies> shared) { Search(findOptions, shared); });
 }
 
 Task<LobbiesService::Lobbies> LobbiesService::FindLobbiesAsync(const FindLobbyOptions& findOptions) {
