@@ -17,14 +17,17 @@ constexpr size_t maxSessions = 8, maxLoginNameLength = 128;
 
 std::string HashOfToken(std::string_view token) { return ToBase64(HmacSha256("session", token)); }
 
-std::string HashOfPassword(const Account& account, std::string_view password) {
+std::string HashOfPassword(const std::string& password, const std::string& salt, int32_t rounds) {
     std::array<uint8_t, 32> hash;
     if (!::PKCS5_PBKDF2_HMAC(password.data(), static_cast<int>(password.size()),
-                             reinterpret_cast<const uint8_t*>(account.passwordSalt.data()),
-                             static_cast<int>(account.passwordSalt.size()), account.passwordHashRounds, ::EVP_sha256(),
-                             hash.size(), hash.data()))
+                             reinterpret_cast<const uint8_t*>(salt.data()), static_cast<int>(salt.size()), rounds,
+                             ::EVP_sha256(), hash.size(), hash.data()))
         throw InvalidOperationException("A password cannot be hashed.");
     return ToBase64(hash);
+}
+
+ApiError WrongPassword() {
+    return {StatusCodes::Unauthorized, ErrorCode::InvalidCredentials, "Wrong user name or password."};
 }
 
 bool IsValidUserName(std::string_view name) {
@@ -99,16 +102,27 @@ const Account* AccountStore::FindBySession(std::string_view token) const {
     return UnixMillisecondsIn({}) < session->endsAt ? found->second : nullptr;
 }
 
-AccountStore::SignedIn AccountStore::LogIn(const LoginRequest& request) {
+AccountStore::Login AccountStore::BeginLogin(const LoginRequest& request) const {
     if (request.Type != LoginType::Guest && request.Type != LoginType::Password)
         throw ApiError(400, "There is no such type of login.");
     const auto found = byName_.find({request.Type, request.Username});
-    if (found == byName_.end() && request.Autosignup) return BeginSession(MakeAccount(request));
-    if (found == byName_.end() ||
-        !EqualsInConstantTime(HashOfPassword(*found->second, request.Password), found->second->passwordHash))
-        throw ApiError(StatusCodes::Unauthorized, ErrorCode::InvalidCredentials, "Wrong user name or password.");
-    Account account = *found->second;
-    account.sessions.clear();
+    if (found == byName_.end() && !request.Autosignup) throw WrongPassword();
+    Account account = found == byName_.end() ? MakeAccount(request) : *found->second;
+    const auto policy = account.passwordHashRounds == 1 ? std::launch::deferred : std::launch::async;
+    auto hash = std::async(policy, HashOfPassword, request.Password, account.passwordSalt, account.passwordHashRounds);
+    return {std::move(account), std::move(hash)};
+}
+
+AccountStore::SignedIn AccountStore::FinishLogin(Login login) {
+    std::string hash = login.passwordHash.get();
+    Account& account = login.account;
+    if (const Account* stored = Find(account.id)) {
+        if (!EqualsInConstantTime(hash, stored->passwordHash)) throw WrongPassword();
+        account = *stored;  // it may have changed in the meantime
+        account.sessions.clear();
+    } else {
+        account.passwordHash = std::move(hash);
+    }
     return BeginSession(std::move(account));
 }
 
@@ -119,13 +133,12 @@ Account AccountStore::MakeAccount(const LoginRequest& request) const {
     if (!isValid || request.Username.size() > maxLoginNameLength)
         throw ApiError(400, ErrorCode::LoginInvalidUserName, "The user name is not allowed.");
     if (request.Password.empty()) throw ApiError(400, ErrorCode::LoginWeakPassword, "The password is empty.");
-    Account account{.id = NewGuid(),
-                    .type = request.Type,
-                    .loginName = request.Username,
-                    .passwordSalt = NewGuid(),
-                    .passwordHashRounds = settings_.passwordHashRounds};
-    account.passwordHash = HashOfPassword(account, request.Password);
-    return account;
+    // A guest's password is a random number of 128 bits, which nobody can guess from a fast hash.
+    return {.id = NewGuid(),
+            .type = request.Type,
+            .loginName = request.Username,
+            .passwordSalt = NewGuid(),
+            .passwordHashRounds = request.Type == LoginType::Guest ? 1 : settings_.passwordHashRounds};
 }
 
 AccountStore::SignedIn AccountStore::RenewSession(const Account& account) {

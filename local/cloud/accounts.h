@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <future>
 #include <map>
 #include <memory>
 #include <string>
@@ -51,12 +52,19 @@ public:
     /// stays unchanged.
     void Change(const Account& account, const std::function<void(Account&)>& change);
 
+    /// A login while its password is being hashed.
+    struct Login {
+        Account account;  ///< the stored one, or else the one to be created
+        std::future<std::string> passwordHash;
+    };
     struct SignedIn {
         const Account& account;
         std::string sessionToken;
     };
-    /// Checks or creates the account, and replaces its sessions by a new one.
-    SignedIn LogIn(const LoginRequest& request);
+    /// Hashes the password on another thread if that is slow.
+    Login BeginLogin(const LoginRequest& request) const;
+    /// Checks the password or creates the account, and replaces its sessions by a new one. Waits for the hash.
+    SignedIn FinishLogin(Login login);
     /// Creates a new session. The older ones stay valid for a minute, because the response may be lost.
     SignedIn RenewSession(const Account& account);
     void EndSessions(const Account& account);

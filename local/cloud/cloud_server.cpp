@@ -8,8 +8,6 @@
 namespace tessary::local {
 namespace {
 
-// Each login hashes a password, which is slow by design, on the thread that also runs the replication servers.
-constexpr int loginsPerUpdate = 2;
 constexpr size_t maxWaitingLogins = 256;
 
 /// Returns the response of a script, if it replaces that of the operation.
@@ -79,7 +77,7 @@ void CloudServer::StartReplicationServers() {
 
 void CloudServer::Update() {
     web_.Update();
-    AnswerWaitingLogins();
+    AnswerNextLogin();
     while (!delayed_.empty() && delayed_.begin()->first <= Now()) delayed_.extract(delayed_.begin()).mapped()();
     for (auto& [userId, time] : lastHeardOf_)
         if (connections_.Of(userId)) time = Now();
@@ -115,22 +113,24 @@ void CloudServer::AddSessionRoutes() {
     routes_.Add("POST", "/analytics", note, Access::Anybody);
 }
 
-void CloudServer::AnswerWaitingLogins() {
-    for (int count = 0; count < loginsPerUpdate && !logins_.empty(); ++count) {
-        const WaitingLogin login = std::move(logins_.front());
-        logins_.pop_front();
-        ApiAnswer answer;
-        try {
-            answer.body = LogIn(login.request, login.connection);
-        } catch (...) {
-            answer = AnswerToException();
-        }
-        login.respond(std::move(answer));
+/// Answers at most one login, because each saves a file, on the thread that also runs the replication servers.
+void CloudServer::AnswerNextLogin() {
+    if (logins_.empty()) return;
+    WaitingLogin& login = logins_.front();
+    ApiAnswer answer;
+    try {
+        if (!login.begun) login.begun = accounts_.BeginLogin(login.request);
+        if (login.begun->passwordHash.wait_for(std::chrono::seconds(0)) == std::future_status::timeout) return;
+        answer.body = FinishLogin(std::move(*login.begun), login.connection);
+    } catch (...) {
+        answer = AnswerToException();
     }
+    login.respond(std::move(answer));
+    logins_.pop_front();
 }
 
-std::string CloudServer::LogIn(const LoginRequest& request, uint64_t connection) {
-    const AccountStore::SignedIn signedIn = accounts_.LogIn(request);
+std::string CloudServer::FinishLogin(AccountStore::Login login, uint64_t connection) {
+    const AccountStore::SignedIn signedIn = accounts_.FinishLogin(std::move(login));
     const Account& account = signedIn.account;
     if (const uint64_t older = connections_.Of(account.id); older != connection) {
         connections_.Push(older, AuthClient::ConnectionClosedPath, "The player has logged in elsewhere.");

@@ -58,12 +58,13 @@ private:
         LoginRequest request;
         uint64_t connection;
         ApiCall::Responder respond;
+        std::optional<AccountStore::Login> begun = {};  ///< once it is the first
     };
 
     void StartReplicationServers();
     void AddSessionRoutes();
-    void AnswerWaitingLogins();
-    std::string LogIn(const LoginRequest& request, uint64_t connection);
+    void AnswerNextLogin();
+    std::string FinishLogin(AccountStore::Login login, uint64_t connection);
     std::string AnswerLogin(uint64_t connection, const AccountStore::SignedIn& signedIn);
 
     void HandleHttp(const std::shared_ptr<HttpExchange>& exchange);

@@ -463,11 +463,26 @@ TEST_F(LoginTest, AFloodOfLoginsIsLimited) {
     size_t accounts = 0;
     RunUntil([&] {
         const size_t before = std::exchange(accounts, server->Accounts().Count());
-        EXPECT_LE(accounts - before, 2u);
+        EXPECT_LE(accounts - before, 1u);
         return answers[200] + answers[429] == requests;
     });
     EXPECT_GE(answers[200], 256);
     EXPECT_GT(answers[429], 0);
+}
+
+TEST_F(LoginTest, APasswordDoesNotHoldUpTheServer) {
+    StopServer();
+    serverSettings.passwordHashRounds = 1'000'000;
+    StartServer();
+    const auto guest = NewClient(), anna = NewClient();
+    RunUntil([&] { return guest->IsConnectedToCloud() && anna->IsConnectedToCloud(); });
+    const Task<LoginResult> ofGuest = guest->AuthClient().LoginAsGuest();
+    RunUntil([&] { return Requests("/account").size() == 1; });
+    EXPECT_EQ(server->Accounts().Count(), 1u);
+    const Task<LoginResult> ofAnna = anna->AuthClient().LoginWithPassword("Anna", "sesame", true);
+    RunUntil([&] { return Requests("/account").size() == 2; });
+    EXPECT_EQ(server->Accounts().Count(), 1u);
+    EXPECT_EQ(Await(ofAnna), Result::Success);
 }
 
 TEST_F(LoginTest, TheServerLimitsEachSocketAndItsOwnAnswers) {
