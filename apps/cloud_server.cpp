@@ -48,6 +48,7 @@ int main() {
     bool takesAnyGamePorts = false;
     Program program("Runs a local cloud for development, including a world and a server for rooms.");
     program.Option("--bind ADDRESS", bindHelp, settings.bind)
+        .Option("--world-address NAME", "the name or address at which players find the world", settings.worldAddress)
         .Option("--port N", "the cloud's port; with 0 the system chooses all ports", settings.port)
         .Option("--any-game-ports", "let the system choose the ports of the world and the rooms", takesAnyGamePorts)
         .Option("--data FOLDER", "where accounts and their data are stored", data)

@@ -6,6 +6,7 @@
 
 #include "foundation/files.h"
 #include "foundation/hash.h"
+#include "foundation/net/local_token.h"
 #include "foundation/random.h"
 #include "local/cloud/routes.h"
 
@@ -152,7 +153,8 @@ AccountStore::SignedIn AccountStore::RenewSession(const Account& account) {
 }
 
 AccountStore::SignedIn AccountStore::BeginSession(Account account) {
-    const std::string token = NewGuid() + NewGuid();
+    // Signed, so that the replication server of a world accepts it without asking the cloud.
+    const std::string token = AuthToken::ForLocalDevelopment(ConnectionType::Client, settings_.secret);
     account.sessions.push_back({HashOfToken(token), UnixMillisecondsIn(settings_.sessionLife)});
     return {Save(std::move(account)), token};
 }

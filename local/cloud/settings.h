@@ -13,6 +13,7 @@ struct CloudServerSettings {
     static constexpr uint16_t DefaultPort = 64003;
 
     std::string bind = "127.0.0.1";
+    std::string worldAddress = "127.0.0.1";  ///< the name or address at which players find the world
     uint16_t port = 0;
     /// The ports of its replication servers.
     uint16_t worldPort = 0, worldApiPort = 0, roomsPort = 0, roomsApiPort = 0;

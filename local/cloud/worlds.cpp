@@ -3,17 +3,20 @@
 #include "cloud/services/endpoint_records.h"
 #include "foundation/settings/runtime_settings.h"
 #include "local/cloud/cloud_server.h"
-#include "local/cloud/rooms.h"
 
 namespace tessary::local {
 
 WorldList::WorldList(CloudServer& server) {
-    WorldData world = WorldData::GetLocalWorld(std::string(Constants::localHost));
+    WorldData world = WorldData::GetLocalWorld(server.Settings().worldAddress);
     world.WorldId = 1;  // so that a client can distinguish it from the world that it finds itself
     world.Name = "World";
     world.Host.UDPPort = server.Settings().worldPort;
+    // In the local region each client signs its own token, for which it needs the secret. Elsewhere it presents its
+    // session.
+    if (world.Host.Ip != Constants::localHost) world.Region = world.Host.Region = "";
     server.Routes().Add("GET", "/worlds", [world](ApiCall& call) {
-        return TessaryJson::SerializeObject(std::vector(IsLocalRegion(call.Query("region")) ? 1 : 0, world));
+        const std::string region = call.Query("region");
+        return TessaryJson::SerializeObject(std::vector(region.empty() || region == world.Region ? 1 : 0, world));
     });
 }
 

@@ -6,6 +6,7 @@
 #include "cloud/services/replication_server_utils.h"
 #include "cloud/services/worlds_service.h"
 #include "foundation/command_line.h"
+#include "foundation/net/local_token.h"
 #include "foundation/settings/development_settings.h"
 #include "foundation/settings/simulator.h"
 #include "local/replication/server.h"
@@ -106,6 +107,21 @@ TEST_F(RoomsTest, FetchesOfWorldsShareOneRequest) {
     const WorldData world = Await(worlds.FetchWorldsAsync("local")).at(0);
     EXPECT_EQ(world.AuthToken, player->AuthClient().SessionToken().Serialize());
     EXPECT_EQ(std::tie(world.Host.Ip, world.Host.SigPort), std::tie(settings.playApiEndpoint, settings.remoteWebPort));
+}
+
+TEST_F(RoomsTest, AWorldAtAnotherAddressAcceptsTheSession) {
+    StopServer();
+    serverSettings.worldAddress = "play.example.org";
+    StartServer();
+    const auto worlds = Await(NewPlayer()->Worlds().FetchWorldsAsync());
+    const auto [endpoint, isValid, message] = WorldData::GetWorldEndpoint(worlds.at(0));
+    EXPECT_TRUE(isValid) << message;
+    EXPECT_EQ(endpoint.host, "play.example.org");
+    EXPECT_EQ(endpoint.port, serverSettings.worldPort);
+    EXPECT_NE(endpoint.region, EndpointData::LocalRegion);  // there, the client replaces the token by its own
+    const auto token = AuthToken::Verify(endpoint.authToken, serverSettings.secret);
+    ASSERT_TRUE(token);
+    EXPECT_EQ(token->connectionType, ConnectionType::Client);
 }
 
 TEST_F(RoomsTest, AnUnreadableListOfWorldsFailsEachFormInItsOwnWay) {
