@@ -154,17 +154,18 @@ void WorldPainter::DrawShadows() {
     glDisable(GL_POLYGON_OFFSET_FILL);
 }
 
-/// Draws the parts of the scene. Parts that hide others come first, because hidden pixels then need no shading.
+/// Draws the parts of the scene. A software driver begins to draw only when it is flushed. The ground comes first,
+/// because it is prepared quickly and drawn slowly: the driver's threads draw it while this thread prepares the shapes.
 void WorldPainter::DrawScene(const FrameView& view, const Terrain* terrain, bool hasGrass) {
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
     glBindTexture(GL_TEXTURE_2D, shadowMap_);
-    shapes_.Draw(shaders_);
-    glDisable(GL_CULL_FACE);
-    if (hasGrass) device.Draw(shaders_);
-    glEnable(GL_CULL_FACE);
     if (terrain) ground_.Draw(*terrain, view, shaders_);
+    glFlush();
+    shapes_.Draw(shaders_);
+    glFlush();
 
     glDisable(GL_CULL_FACE);
+    if (hasGrass) device.Draw(shaders_);
     glDepthMask(GL_FALSE);
     glBindVertexArray(noVertices_);
     if (shaders_.Use("sky", values_.stars > 0 ? "STARRY" : "PLAIN")) glDrawArrays(GL_TRIANGLES, 0, 3);
