@@ -7,8 +7,8 @@ layout(std140, binding = 0) uniform Frame {
     vec4 eye, eyeRight, eyeUp;
     vec4 towardsLight, towardsDisc;  // the disc is the sun, or with w = 1 the moon
     vec4 sunLight, skyLight, groundLight, horizon, zenith, glow;
-    float time, fogPerMetre, stars, lampCount;
-    vec4 lampPlaces[8], lampLights[8];  // w of a place: the range
+    float time, fogPerMetre, stars;
+    vec4 lampPlaces[8], lampLights[8];  // w of a place: one over the squared range; an unused light is black
 };
 // The same as GroundValues in src/display/world/ground_painter.cpp.
 layout(std140, binding = 1) uniform Ground {
@@ -54,9 +54,9 @@ vec3 Ambient(vec3 n) { return mix(groundLight.rgb, skyLight.rgb, n.y * .5 + .5);
 
 vec3 LampLight(vec3 p, vec3 n) {
     vec3 sum = vec3(0);
-    for (int i = 0; i < int(lampCount); ++i) {
+    for (int i = 0; i < lampLights.length(); ++i) {
         vec3 way = lampPlaces[i].xyz - p;
-        float reach = max(0., 1. - dot(way, way) / (lampPlaces[i].w * lampPlaces[i].w));
+        float reach = max(0., 1. - dot(way, way) * lampPlaces[i].w);
         sum += lampLights[i].rgb * (reach * reach * (.55 + .45 * dot(n, normalize(way + 1e-4))));
     }
     return sum / (1. + .15 * sum.r);  // two lamps side by side do not burn the colours out

@@ -15,7 +15,7 @@ struct FrameValues {
     Vector4 eye, eyeRight, eyeUp;
     Vector4 towardsLight, towardsDisc;
     Vector4 sunLight, skyLight, groundLight, horizon, zenith, glow;
-    float time, fogPerMetre, stars, lampCount;
+    float time, fogPerMetre, stars, padding;
     std::array<Vector4, MostLamps> lampPlaces, lampLights;
 };
 

@@ -119,16 +119,16 @@ void WorldPainter::SetLamps(const Vector3& focus) {
         if (light.type == LightType::Point && light.range > 0 && distance < 200) lamps_.emplace_back(distance, &light);
     });
     std::ranges::sort(lamps_);
+    values_.lampLights = {};  // the shaders add up all eight
     const size_t count = std::min(lamps_.size(), FrameValues::MostLamps);
     const float firstLeftOut = count < lamps_.size() ? lamps_[count].first : 200;
     for (size_t i = 0; i < count; ++i) {
         const auto& [distance, lamp] = lamps_[i];
         const float kept =
             std::min((firstLeftOut - distance) / 5, 1.0f);  // a lamp fades out before another one replaces it
-        values_.lampPlaces[i] = {lamp->GetTransform().Position(), lamp->range};
+        values_.lampPlaces[i] = {lamp->GetTransform().Position(), 1 / (lamp->range * lamp->range)};
         values_.lampLights[i] = {SquaredLight(lamp->color) * lamp->intensity * kept, 0};
     }
-    values_.lampCount = static_cast<float>(count);
 }
 
 /// Places the box of the shadow map. It moves in whole texels, because otherwise the edges of shadows would flicker
