@@ -84,10 +84,10 @@ void Window::EndFrame() {
     drawing.Start();
     Draw();
     if (!isOpen_) return;
-    parts_->picture.CopyTo(0);
-    // A software driver has finished drawing here. Presenting is not counted, because a hidden window may wait there
-    // for a long time.
+    glFinish();  // a graphics card is still drawing here
     parts_->qualityKeeper.NotePicture(static_cast<double>(drawing.ElapsedMilliseconds()) / 1000, quality);
+    // The rest is not counted, because it may wait for the screen, and for a long time if the window is hidden.
+    parts_->picture.CopyTo(0);
     parts_->context.Present();
 }
 
