@@ -62,10 +62,10 @@ Camera& AddCamera(Engine& engine) {
     return camera;
 }
 
-/// With light, sky and culling, but without shadows and smooth edges, for which the bare calls have no counterpart.
+/// With light, sky and culling, but without shadows and multisampling, for which the bare calls have no counterpart.
 void DrawCrowd(benchmark::State& state) {
     Studio studio;
-    studio.window.quality = {.hasSmoothEdges = false, .hasShadows = false};
+    studio.window.quality = {.hasMultisampling = false, .hasShadows = false};
     AddCamera(studio.engine);
     const Crowd crowd;
     for (int i = 0; i < shapeCount; ++i) {
@@ -157,7 +157,7 @@ void DrawCrowdBare(benchmark::State& state) {
     for (auto _ : state) frame();
 }
 
-/// What a player sees first: with everything, and then without smooth edges, shadows and grass, one after the other.
+/// What a player sees first: with everything, and then without multisampling, shadows and grass, one after the other.
 void DrawArrival(benchmark::State& state) {
     Studio studio;
     studio.window.quality = {state.range(0) < 1, state.range(0) < 2, state.range(0) < 3};

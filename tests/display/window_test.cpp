@@ -168,15 +168,29 @@ TEST_F(WindowTest, KeysPointerTextAndFingersReachTheInput) {
     EXPECT_FALSE(engine->IsRunning());
 }
 
-TEST_F(WindowTest, QualityDropsOnlyWhenDrawingStaysSlow) {
+TEST_F(WindowTest, EdgesAreSmoothWithAndWithoutMultisampling) {
+    Window& window = Open();
+    AddBall();
+    const auto isBetweenBallAndSky = [](const Color32& pixel) { return std::abs(pixel.r - pixel.b - 45) < 25; };
+    for (const bool hasMultisampling : {true, false}) {
+        window.quality.hasMultisampling = hasMultisampling;
+        EXPECT_GT(std::ranges::count_if(window.TakePicture().pixels, isBetweenBallAndSky), 20) << hasMultisampling;
+    }
+}
+
+TEST_F(WindowTest, QualityDropsStepByStepAndNeverReturns) {
     Quality quality;
     QualityKeeper keeper;
-    for (int i = 0; i < 240; ++i) keeper.NotePicture(i % 2 ? 2 : 0.01, quality);
-    EXPECT_TRUE(quality.hasSmoothEdges);
-    for (int i = 0; i < 30; ++i) keeper.NotePicture(0.1, quality);
-    EXPECT_TRUE(!quality.hasSmoothEdges && quality.hasShadows);
-    for (int i = 0; i < 240; ++i) keeper.NotePicture(0.1, quality);
-    EXPECT_TRUE(!quality.hasShadows && quality.hasGrass);
+    const auto draw = [&](int pictures, double seconds, double otherSeconds) {
+        for (int i = 0; i < pictures; ++i) keeper.NotePicture(i % 2 ? seconds : otherSeconds, quality);
+        return std::pair(quality.hasMultisampling, quality.hasShadows);
+    };
+    EXPECT_EQ(draw(240, 2, 0.01), std::pair(true, true)) << "only half of them are slow";
+    EXPECT_EQ(draw(30, 0.04, 0.04), std::pair(false, true));
+    EXPECT_EQ(draw(240, 0.04, 0.04), std::pair(false, true)) << "fast enough for shadows";
+    EXPECT_EQ(draw(240, 0.01, 0.01), std::pair(false, true));
+    EXPECT_EQ(draw(30, 0.1, 0.1), std::pair(false, false));
+    EXPECT_TRUE(quality.hasGrass);
     EXPECT_EQ(console.size(), 2u);
 }
 

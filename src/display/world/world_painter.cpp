@@ -42,6 +42,7 @@ WorldPainter::WorldPainter(Engine& engine, const std::filesystem::path& shaders)
     glBindFramebuffer(GL_FRAMEBUFFER, shadowTarget_);
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, shadowMap_, 0);
     glDrawBuffer(GL_NONE);
+    unfiltered_ = MakeTexture();
 }
 
 void WorldPainter::Draw(Framebuffer& target, const glm::ivec2& size, const Quality& quality) {
@@ -57,9 +58,10 @@ void WorldPainter::Draw(Framebuffer& target, const glm::ivec2& size, const Quali
     if (quality.hasGrass) device.RunKernels(shaders_);
     if (quality.hasShadows) DrawShadows();
 
-    (quality.hasSmoothEdges ? smooth_ : target).Bind(size);
+    (quality.hasMultisampling ? multisampled_ : target).Bind(size);
     DrawScene(view, terrain, quality.hasGrass);
-    if (quality.hasSmoothEdges) smooth_.CopyTo(target.Id());
+    if (!quality.hasMultisampling) return SmoothEdges(size);
+    multisampled_.CopyTo(target.Id());
 }
 
 FrameView WorldPainter::SetUpFrame(const Camera& camera, float height, bool hasShadows) {
@@ -171,6 +173,14 @@ void WorldPainter::DrawScene(const FrameView& view, const Terrain* terrain, bool
     if (shaders_.Use("sky", values_.stars > 0 ? "STARRY" : "PLAIN")) glDrawArrays(GL_TRIANGLES, 0, 3);
     sprites_.Draw(engine_, view, shaders_);
     glDisable(GL_DEPTH_TEST);
+}
+
+/// Draws the finished picture again, through the filter that smooths its edges.
+void WorldPainter::SmoothEdges(const glm::ivec2& size) {
+    glBindTexture(GL_TEXTURE_2D, unfiltered_);
+    glCopyTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 0, 0, size.x, size.y, 0);
+    glBindVertexArray(noVertices_);
+    if (shaders_.Use("edges")) glDrawArrays(GL_TRIANGLES, 0, 3);
 }
 
 }  // namespace tessary::engine

@@ -31,6 +31,7 @@ private:
     void SetShadowBox(const Vector3& focus);
     void DrawShadows();
     void DrawScene(const FrameView& view, const Terrain* terrain, bool hasGrass);
+    void SmoothEdges(const glm::ivec2& size);
 
     Engine& engine_;
     Shaders shaders_;
@@ -39,8 +40,8 @@ private:
     SpritePainter sprites_;
     FrameValues values_{};
     std::vector<std::pair<float, const Light*>> lamps_;  ///< with their distances; used only within SetLamps
-    Framebuffer smooth_{4};
-    GLuint valueBuffer_ = 0, shadowMap_ = 0, shadowTarget_ = 0, noVertices_ = 0;
+    Framebuffer multisampled_{4};
+    GLuint valueBuffer_ = 0, shadowMap_ = 0, shadowTarget_ = 0, unfiltered_ = 0, noVertices_ = 0;
 };
 
 }  // namespace tessary::engine
