@@ -5,14 +5,21 @@
 #include "engine_extras/input.h"
 
 namespace tessary::engine {
+namespace {
+
+Key KeyOf(const SDL_Keysym& symbol) {
+    if (symbol.sym >= SDLK_a && symbol.sym <= SDLK_z)
+        return static_cast<Key>(static_cast<int32_t>(Key::A) + symbol.sym - SDLK_a);
+    return static_cast<Key>(symbol.scancode);
+}
+
+}  // namespace
 
 void InputEvents::Report(const SDL_Event& event, const Vector2& sizeInPoints) {
     switch (event.type) {
         case SDL_KEYDOWN:
         case SDL_KEYUP:
-            if (const int32_t code = event.key.keysym.scancode; code > 0 && code < keyCount)
-                input_.keys.Report(static_cast<Key>(code), event.type == SDL_KEYDOWN);
-            return;
+            return ReportKey(event.key);
         case SDL_TEXTINPUT:
             return input_.ReportTyped(event.text.text);
         case SDL_MOUSEWHEEL:
@@ -32,6 +39,14 @@ void InputEvents::Report(const SDL_Event& event, const Vector2& sizeInPoints) {
         case SDL_FINGERUP:
             return ReportFinger(event);
     }
+}
+
+void InputEvents::ReportKey(const SDL_KeyboardEvent& event) {
+    const int32_t place = event.keysym.scancode;
+    if (place <= 0 || place >= keyCount) return;
+    if (held_[place] == Key::None) held_[place] = KeyOf(event.keysym);
+    input_.keys.Report(held_[place], event.type == SDL_KEYDOWN);
+    if (event.type == SDL_KEYUP) held_[place] = Key::None;
 }
 
 void InputEvents::ReportFinger(const SDL_Event& event) {

@@ -1,10 +1,13 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
 
+#include "engine_extras/key.h"
 #include "foundation/vectors.h"
 
+struct SDL_KeyboardEvent;
 union SDL_Event;
 
 namespace tessary::engine {
@@ -21,11 +24,13 @@ public:
     void Report(const SDL_Event& event, const Vector2& sizeInPoints);
 
 private:
+    void ReportKey(const SDL_KeyboardEvent& event);
     void ReportFinger(const SDL_Event& event);
     /// Reports the pointer's position, as a share of the window from its upper left corner.
     void ReportPointer(const Vector2& share);
 
     Input& input_;
+    std::array<Key, keyCount> held_{};  ///< by position, because the layout may change while a key is held
     std::optional<int64_t> finger_;
 };
 

@@ -7,8 +7,8 @@
 namespace tessary::engine {
 
 // clang-format off
-/// Identifies a key by its position on the keyboard. The values are SDL2's scan codes, so a window passes them on
-/// unchanged. EnumEntries returns the names in ascending order.
+/// Identifies a letter's key by its label, because the screens name it, and any other key by its position on an American
+/// keyboard. The values are SDL2's scan codes. EnumEntries returns the names in ascending order.
 TESSARY_ENUM(Key, int32_t, None = 0,
     A = 4, B, C, D, E, F, G, H, I, J, K, L, M, N, O, P, Q, R, S, T, U, V, W, X, Y, Z,
     Alpha1 = 30, Alpha2, Alpha3, Alpha4, Alpha5, Alpha6, Alpha7, Alpha8, Alpha9, Alpha0,

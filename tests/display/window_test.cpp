@@ -168,6 +168,20 @@ TEST_F(WindowTest, KeysPointerTextAndFingersReachTheInput) {
     EXPECT_FALSE(engine->IsRunning());
 }
 
+TEST_F(WindowTest, LettersAreReadByLabelAndOtherKeysByPosition) {
+    Open();
+    const Buttons<Key>& keys = engine->Get<Input>().keys;
+    const auto key = [](uint32_t type, SDL_Scancode place, SDL_Keycode label) {
+        return SDL_Event{.key = {.type = type, .keysym = {place, label}}};
+    };
+    // A French keyboard, and a Russian letter.
+    Send({key(SDL_KEYDOWN, SDL_SCANCODE_Z, SDLK_w), key(SDL_KEYDOWN, SDL_SCANCODE_1, SDLK_AMPERSAND),
+          key(SDL_KEYDOWN, SDL_SCANCODE_D, 0x432)});
+    EXPECT_TRUE(keys.IsHeld(Key::W) && keys.IsHeld(Key::Alpha1) && keys.IsHeld(Key::D) && !keys.IsHeld(Key::Z));
+    Send({key(SDL_KEYUP, SDL_SCANCODE_Z, SDLK_z)});
+    EXPECT_FALSE(keys.IsHeld(Key::W)) << "although the layout has changed while the key was held";
+}
+
 TEST_F(WindowTest, EdgesAreSmoothWithAndWithoutMultisampling) {
     Window& window = Open();
     AddBall();
