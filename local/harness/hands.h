@@ -35,7 +35,7 @@ public:
     }
     void Press(Key key) const {
         for (const bool isHeld : {true, false}) {
-            input_.keys.Report(key, isHeld);
+            input_.ReportKey(key, isHeld);
             runFrame_();
         }
     }

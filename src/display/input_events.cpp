@@ -41,11 +41,17 @@ void InputEvents::Report(const SDL_Event& event, const Vector2& sizeInPoints) {
     }
 }
 
+bool InputEvents::MovesFocus(const SDL_Event& event) {
+    if (event.type != SDL_KEYDOWN || event.key.repeat) return false;
+    const SDL_Keycode key = event.key.keysym.sym;
+    return key == SDLK_TAB || key == SDLK_RETURN || key == SDLK_KP_ENTER || key == SDLK_ESCAPE;
+}
+
 void InputEvents::ReportKey(const SDL_KeyboardEvent& event) {
     const int32_t place = event.keysym.scancode;
     if (place <= 0 || place >= keyCount) return;
     if (held_[place] == Key::None) held_[place] = KeyOf(event.keysym);
-    input_.keys.Report(held_[place], event.type == SDL_KEYDOWN);
+    input_.ReportKey(held_[place], event.type == SDL_KEYDOWN);
     if (event.type == SDL_KEYUP) held_[place] = Key::None;
 }
 

@@ -22,6 +22,8 @@ public:
 
     /// Reports an event. The system measures the window in points, which may be larger than pixels.
     void Report(const SDL_Event& event, const Vector2& sizeInPoints);
+    /// Whether the text that follows may belong to another control. Report it in the next frame.
+    static bool MovesFocus(const SDL_Event& event);
 
 private:
     void ReportKey(const SDL_KeyboardEvent& event);

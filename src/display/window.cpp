@@ -72,6 +72,7 @@ void Window::BeginFrame() {
         if (event.type == SDL_QUIT) engine_.Quit();
         if (event.type == SDL_RENDER_DEVICE_RESET) Lose("the graphics device was reset");
         parts_->events.Report(event, parts_->context.SizeInPoints());
+        if (InputEvents::MovesFocus(event)) break;
     }
     if (!isOpen_) return;
     engine_.Get<Input>().windowSize = parts_->context.SizeInPixels();

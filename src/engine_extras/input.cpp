@@ -58,14 +58,19 @@ Input::Input(Engine& engine) {
     RunAfterStep(engine, FrameSteps::FrameStart, FrameSteps::Input, {"TakeReports", [this] { BeginFrame(); }});
 }
 
+void Input::ReportKey(Key key, bool isHeld) {
+    keys.Report(key, isHeld);
+    if (isHeld) nextStrokes_.push_back({.key = key});
+}
+
 void Input::BeginFrame() {
     keys.BeginFrame();
     mouse.BeginFrame();
     named.BeginFrame();
     pointer = std::exchange(nextPointer_, {}).value_or(pointer);
     wheel = std::exchange(nextWheel_, 0);
-    typed = nextTyped_;
-    nextTyped_.clear();
+    strokes.swap(nextStrokes_);
+    nextStrokes_.clear();
 }
 
 }  // namespace tessary::engine

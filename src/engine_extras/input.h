@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "engine_extras/key.h"
 #include "foundation/vectors.h"
@@ -45,6 +46,12 @@ private:
     std::map<Button, States> states_;
 };
 
+/// Text that the player has typed, or a key that was pressed or repeats.
+struct Stroke {
+    Key key = Key::None;
+    std::string text;
+};
+
 class Input {
 public:
     explicit Input(Engine& engine);
@@ -52,14 +59,17 @@ public:
 
     void ReportPointer(const Vector2& position) { nextPointer_ = position; }
     void ReportWheel(int32_t steps) { nextWheel_ += steps; }
-    void ReportTyped(std::string_view text) { nextTyped_ += text; }
+    /// Reports a key of a keyboard. Call it again each time the key repeats. Text fields ignore keys that are reported
+    /// only to `keys`.
+    void ReportKey(Key key, bool isHeld);
+    void ReportTyped(std::string_view text) { nextStrokes_.push_back({.text = std::string(text)}); }
 
     Buttons<Key> keys;
     Buttons<int32_t> mouse;
     Buttons<std::string> named;
     Vector2 pointer{0, 0};
     int32_t wheel = 0;             ///< steps away from the player, in this frame
-    std::string typed;             ///< the text typed in this frame
+    std::vector<Stroke> strokes;   ///< in this frame, in their order
     Vector2 windowSize{960, 540};  ///< in pixels, like the pointer's position, which counts from the lower left corner
     bool hasTouch = false;         ///< whether a finger has ever touched the window
 
@@ -68,7 +78,7 @@ private:
 
     std::optional<Vector2> nextPointer_;
     int32_t nextWheel_ = 0;
-    std::string nextTyped_;
+    std::vector<Stroke> nextStrokes_;
 };
 
 }  // namespace tessary::engine

@@ -6,6 +6,9 @@
 #include "engine_extras/input.h"
 #include "engine_extras/looks/figure.h"
 #include "engine_extras/looks/renderer.h"
+#include "engine_extras/screen/controls.h"
+#include "engine_extras/screen/event_system.h"
+#include "engine_extras/screen/rectangle.h"
 #include "foundation/platform.h"
 #include "game/classes.h"
 #include "game/world/draw_grass.h"
@@ -153,7 +156,7 @@ TEST_F(WindowTest, KeysPointerTextAndFingersReachTheInput) {
           {.text = {.type = SDL_TEXTINPUT, .text = "é"}},
           {.button = {.type = SDL_MOUSEBUTTONDOWN, .button = SDL_BUTTON_RIGHT, .x = 40, .y = 0}}});
     EXPECT_TRUE(input.keys.WentDown(Key::W) && input.mouse.IsHeld(1) && !input.hasTouch);
-    EXPECT_EQ(input.typed, "é");
+    EXPECT_EQ(input.strokes.back().text, "é");
     EXPECT_EQ(input.pointer, Vector2(40, 90));
 
     Send({{.tfinger = {.type = SDL_FINGERDOWN, .fingerId = 7, .x = 0.5f, .y = 1}},
@@ -180,6 +183,33 @@ TEST_F(WindowTest, LettersAreReadByLabelAndOtherKeysByPosition) {
     EXPECT_TRUE(keys.IsHeld(Key::W) && keys.IsHeld(Key::Alpha1) && keys.IsHeld(Key::D) && !keys.IsHeld(Key::Z));
     Send({key(SDL_KEYUP, SDL_SCANCODE_Z, SDLK_z)});
     EXPECT_FALSE(keys.IsHeld(Key::W)) << "although the layout has changed while the key was held";
+}
+
+TEST_F(WindowTest, FastTypingKeepsItsOrderInSlowFrames) {
+    Open();
+    SceneObject& canvas = engine->Create("Canvas");
+    EventSystem& events = canvas.Add<EventSystem>();
+    const auto addField = [&](float place) -> TextField& {
+        SceneObject& object = engine->Create("Field");
+        object.GetTransform().SetParent(canvas.GetTransform());
+        object.Add<Rectangle>().anchoredPosition = {0, place, 0};
+        return object.Add<TextField>();
+    };
+    TextField &name = addField(100), &password = addField(-100);
+    events.Reach(name);
+    const auto text = [](const char* typed) {
+        SDL_Event event{.text = {.type = SDL_TEXTINPUT}};
+        SDL_strlcpy(event.text.text, typed, sizeof event.text.text);
+        return event;
+    };
+    const auto press = [](SDL_Keycode key, uint8_t repeat = 0) {
+        return SDL_Event{.key = {.type = SDL_KEYDOWN, .repeat = repeat, .keysym = {SDL_GetScancodeFromKey(key), key}}};
+    };
+    Send({text("Mirror"), press(SDLK_BACKSPACE), press(SDLK_BACKSPACE, 1), press(SDLK_BACKSPACE, 1), text("é"),
+          press(SDLK_TAB), text("secret")});
+    RunFrames();
+    EXPECT_EQ(name.text, "Miré");
+    EXPECT_EQ(password.text, "secret");
 }
 
 TEST_F(WindowTest, EdgesAreSmoothWithAndWithoutMultisampling) {

@@ -8,7 +8,9 @@ namespace tessary::engine {
 namespace {
 
 using testing::ElementsAre;
+using testing::FieldsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 using Animators = EngineTest;
 
@@ -134,16 +136,16 @@ TEST_F(Inputs, MouseNamesPointerAndTextBelongToOneEngine) {
     input.mouse.Report(2, true);
     input.named.Report("Jump", true);
     input.ReportPointer({3, 4});
-    input.ReportTyped("An");
-    input.ReportTyped("na");
+    input.ReportTyped("Anna");
+    input.ReportKey(Key::Delete, true);
     other.RunFrame(0.1);
     EXPECT_FALSE(input.mouse.IsHeld(2) || other.Get<Input>().mouse.IsHeld(2));
     RunFrames();
     EXPECT_TRUE(input.mouse.WentDown(2) && input.named.WentDown("Jump"));
     EXPECT_FALSE(input.mouse.IsHeld(0) || input.named.IsHeld("Fire"));
-    EXPECT_EQ(input.typed, "Anna");
+    EXPECT_THAT(input.strokes, ElementsAre(FieldsAre(Key::None, "Anna"), FieldsAre(Key::Delete, "")));
     RunFrames();
-    EXPECT_EQ(input.typed, "");
+    EXPECT_THAT(input.strokes, IsEmpty());
     EXPECT_EQ(input.pointer, Vector2(3, 4));
 }
 

@@ -215,10 +215,8 @@ TEST_F(Screens, AFormCanBeFilledInWithTheKeyboard) {
     hands.Press(Key::Tab);
     hands.Type(std::string(1000, 'x'));
     EXPECT_EQ(password.text.size(), TextField::MostOctets);
-    input.keys.Report(Key::Backspace, true);
-    RunFrames(3, 0.1);
-    EXPECT_EQ(password.text.size(), TextField::MostOctets - 1);
-    RunFrames(300, 0.1);
+    for (int i = 0; i < 300; ++i) input.ReportKey(Key::Backspace, true);
+    RunFrames();
     EXPECT_EQ(password.text, "");
 }
 

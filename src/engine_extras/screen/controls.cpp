@@ -10,7 +10,6 @@
 namespace tessary::engine {
 namespace {
 
-constexpr double firstKeyRepeat = 0.4, nextKeyRepeat = 0.04;
 constexpr std::string_view secretDot = "\u2022";
 
 bool BeginsCharacter(char octet) { return (octet & 0xC0) != 0x80; }
@@ -104,15 +103,6 @@ void TextField::OnClick() {
     if (const Ref<EventSystem> events = EventSystem::Current(GetEngine())) events->Reach(*this);
 }
 
-bool TextField::Strikes(Key struck, const Input& input) {
-    const double now = GetEngine().clock.UnscaledTime();
-    const bool isFirst = input.keys.WentDown(struck);
-    if (!isFirst && !(struck == repeating_ && input.keys.IsHeld(struck) && now >= repeatsAt_)) return false;
-    repeating_ = struck;
-    repeatsAt_ = now + (isFirst ? firstKeyRepeat : nextKeyRepeat);
-    return true;
-}
-
 void TextField::Edit(const Input& input) {
     size_t caret = CaretIn(text, behindCaret_);
     bool hasChanged = false;
@@ -122,19 +112,20 @@ void TextField::Edit(const Input& input) {
         caret = from + with.size();
         hasChanged = true;
     };
-    const std::string_view typed = input.typed;
-    for (size_t from = 0, to; from < typed.size(); from = to) {
-        to = CharacterAfter(typed, from);
-        const std::string_view character = typed.substr(from, to - from);
-        const bool isPrintable = static_cast<uint8_t>(character[0]) >= ' ' && IsValidUtf8(character);
-        if (isPrintable && text.size() + character.size() <= MostOctets) replace(caret, caret, character);
+    for (const auto& [key, typed] : input.strokes) {
+        for (size_t from = 0, to; from < typed.size(); from = to) {
+            to = CharacterAfter(typed, from);
+            const std::string_view character = std::string_view(typed).substr(from, to - from);
+            const bool isPrintable = static_cast<uint8_t>(character[0]) >= ' ' && IsValidUtf8(character);
+            if (isPrintable && text.size() + character.size() <= MostOctets) replace(caret, caret, character);
+        }
+        if (key == Key::Backspace) replace(CharacterBefore(text, caret), caret, {});
+        if (key == Key::Delete) replace(caret, CharacterAfter(text, caret), {});
+        if (key == Key::LeftArrow) caret = CharacterBefore(text, caret);
+        if (key == Key::RightArrow) caret = CharacterAfter(text, caret);
+        if (key == Key::Home) caret = 0;
+        if (key == Key::End) caret = text.size();
     }
-    if (Strikes(Key::Backspace, input)) replace(CharacterBefore(text, caret), caret, {});
-    if (Strikes(Key::Delete, input)) replace(caret, CharacterAfter(text, caret), {});
-    if (Strikes(Key::LeftArrow, input)) caret = CharacterBefore(text, caret);
-    if (Strikes(Key::RightArrow, input)) caret = CharacterAfter(text, caret);
-    if (input.keys.WentDown(Key::Home)) caret = 0;
-    if (input.keys.WentDown(Key::End)) caret = text.size();
     behindCaret_ = text.size() - caret;
     if (hasChanged) onEdited.Raise();
 }

@@ -86,7 +86,7 @@ public:
     static constexpr size_t MostOctets = 256;
     void OnLateUpdate() override;
 
-    /// Applies the text typed in this frame, and the keys that delete or move the caret.
+    /// Applies the text typed in this frame and the keys that delete or move the caret, in their order.
     void Edit(const Input& input);
 
     std::string text;
@@ -96,12 +96,9 @@ public:
 
 private:
     void OnClick() override;
-    bool Strikes(Key struck, const Input& input);
 
-    size_t behindCaret_ =
-        0;  ///< octets after the caret; counted from the end, so that the caret stays there if the game sets a text
-    Key repeating_ = Key::None;
-    double repeatsAt_ = 0;
+    /// Octets after the caret. Counted from the end, so that the caret stays there if the game sets a text.
+    size_t behindCaret_ = 0;
 };
 
 }  // namespace tessary::engine
