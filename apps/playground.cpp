@@ -144,7 +144,10 @@ private:
 
     void Show(const std::string& role, const std::string& line) {
         if (line.starts_with(troubleMark)) {
-            if (troubles_.insert(line).second) Say("{0}: {1}", role, WithAdvice(line.substr(troubleMark.size())));
+            // The log begins its lines with the time of day.
+            const size_t text = std::min(line.find_first_not_of("0123456789:. ", troubleMark.size()), line.size());
+            if (troubles_.insert(line.substr(text)).second)
+                Say("{0}: {1}", role, WithAdvice(line.substr(troubleMark.size())));
         } else if (line.starts_with("> ")) {
             Say("{0}: {1}", role, line.substr(2));
         } else if (isVerbose_) {
@@ -178,7 +181,7 @@ private:
     bool isVerbose_;
     bool hasAPlayerFailed_ = false;
     std::list<Member> members_;
-    std::set<std::string> troubles_;  ///< the warnings and errors that have been printed
+    std::set<std::string> troubles_;  ///< the warnings and errors that have been printed, without their times
 };
 
 ProcessStart Command(const char* program, Arguments arguments) {

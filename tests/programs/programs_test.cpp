@@ -192,6 +192,16 @@ TEST_F(ProgramsTest, ThePlaygroundKeepsUpWithALongOutput) {
     EXPECT_TRUE(game.EndsWithCode(0));
 }
 
+TEST_F(ProgramsTest, ThePlaygroundPrintsARepeatedWarningOnce) {
+    CopyTheGame();
+    std::ofstream(folder / "grovlin") << "#!/bin/sh\n"
+                                         "echo '! 18:04:59.023 (tessary) Room: Full'\n"
+                                         "echo '! 18:05:01.946 (tessary) Room: Full'\n";
+    const Terminal game = Run("playground", {"--avatars"});
+    EXPECT_TRUE(game.EndsWithCode(0));
+    EXPECT_THAT(game.Output(), ElementsAre("Player 1: 18:04:59.023 (tessary) Room: Full"));
+}
+
 TEST_F(ProgramsTest, AClosedOutputEndsTheServersToo) {
     constexpr std::string_view script = R"({
         "$0"/{0}
