@@ -85,7 +85,7 @@ TEST_F(Playing, ABattleShowsItsDisplaysUntilItEnds) {
     Command<&MPlayerController::ClearBattleUI>(false);
     Command<&MPlayerController::SetBattleUI>();
     player->Rest(4.5);
-    EXPECT_FALSE(player->Sees(banners + "Notif"));
+    EXPECT_FALSE(player->Sees(banners + "Notif") || game->scenes.FindByName("Damage"));
     EXPECT_FALSE(Trainer().cmMainTarget->IsActive()) << "the end of the last battle leaves the next one its camera";
     Command<&MPlayerController::ClearBattleUI>(true);
     player->Rest(4);
