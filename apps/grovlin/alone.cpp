@@ -4,10 +4,12 @@
 
 #include <deque>
 #include <fstream>
+#include <mutex>
 
 #include "core/stats.h"
 #include "display/window.h"
 #include "foundation/fixed_text.h"
+#include "foundation/log/log_settings.h"
 #include "foundation/output.h"
 #include "foundation/program.h"
 #include "local/harness/local_game.h"
@@ -67,6 +69,8 @@ public:
         seed = diceSeed;
         deployment = DeploymentSettings::Load(services_.DeploymentFile());
         accountEndpoint = services_.AccountEndpoint();
+        // The base class silences the toolkit's log. Warnings are normal there when a server ends, but errors are not.
+        Log::GetSettings().LogLevel = std::min(Log::GetSettings().LogLevel, LogLevel::Error);
         EngineConsole::SetSink([this](const ConsoleEntry& entry) { Hear(entry); });
         if (pictures_.empty()) return;
         fs::create_directories(pictures_);
@@ -98,10 +102,12 @@ private:
     void Tell(std::string_view chapter, const std::function<std::string()>& play) {
         try {
             const std::string line = play();
+            const std::lock_guard guard(logLock_);
             if (!trouble_.empty()) throw Exception("The log says: " + trouble_);
             Write(Format("{0}. {1} [{2} s, {3}]", chapter_++, line, ToFixed(GameSeconds(), 0), MemoryInUse()));
         } catch (const Exception& failure) {
             if (game) TakePicture("failure");
+            const std::lock_guard guard(logLock_);
             Say("The last lines of the log:");
             for (const std::string& line : lastLines_) Say("    {0}", line);
             throw Exception(Format("Chapter {0}, \"{1}\", did not complete. {2}{3}", chapter_, chapter,
@@ -187,6 +193,7 @@ private:
     }
 
     void Hear(const ConsoleEntry& entry) {
+        const std::lock_guard guard(logLock_);
         if (entry.type != ConsoleEntryType::Log && trouble_.empty()) trouble_ = entry.text;
         lastLines_.emplace_back(entry.text);
         if (lastLines_.size() > LinesKept) lastLines_.pop_front();
@@ -217,6 +224,7 @@ private:
     fs::path lastPicture_;
     std::ofstream lines_;
     int chapter_ = 0;
+    std::mutex logLock_;  ///< protects the next two, because any thread may log
     std::deque<std::string> lastLines_;
     std::string trouble_;  ///< the first logged warning or error
     engine::Ref<TessaryBridge> bridge_;
