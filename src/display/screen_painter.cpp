@@ -128,7 +128,7 @@ void ScreenPainter::Paint() {
 
     ImDrawList& list = *ImGui::GetBackgroundDrawList();
     const std::span<const ScreenElement> elements = screen.LayOut();
-    PaintHangingLabels(list, elements);
+    PaintWorldLabels(list, elements);
     const Ref<EventSystem> events = EventSystem::Current(engine_);
     for (const ScreenElement& element : elements)
         if (element.alpha > 0)
@@ -156,43 +156,49 @@ void ScreenPainter::PaintElement(ImDrawList& list, const ScreenElement& element,
     if (element.label) lettering_.Write(brush, *element.label, box, scale, showsCaret);
 }
 
-void ScreenPainter::PaintHangingLabels(ImDrawList& list, std::span<const ScreenElement> elements) {
+void ScreenPainter::PaintWorldLabels(ImDrawList& list, std::span<const ScreenElement> elements) {
     const Ref<Camera> camera = Camera::Main(engine_);
     if (!camera) return;
-    hanging_.clear();
+    worldLabels_.clear();
     engine_.Get<OnStage<TextLabel>>().Walk([&](const TextLabel& label) {
-        if (label.text.empty() || label.GetObject().Get<Rectangle>()) return;
-        const Vector3 place = camera->WorldToScreen(label.GetTransform().Position());
-        if (!(place.z > camera->nearClip && place.z < labelsEndAt)) return;
-        const float scale = engine_.Get<Screen>().PixelsPerUnit() * std::clamp(labelsShrinkAt / place.z, 0.8f, 1.0f);
-        const float width = std::min(lettering_.WidthOf({list}, label, scale), widestLabel * scale);
-        const Ref<Transform> parent = label.GetTransform().Parent();
-        const TextLabel* name = parent ? parent->GetObject().Get<TextLabel>().OrNull() : nullptr;
-        if (name && name->text.empty()) name = nullptr;
-        hanging_.push_back({&label,
-                            name,
-                            name ? camera->WorldToScreen(parent->Position()).z : place.z,
-                            scale,
-                            {Vector2(place) + label.offset * scale, {width, 0.75f * label.size * scale}}});
+        if (!label.text.empty() && !label.GetObject().Get<Rectangle>()) AddWorldLabel(label, *camera, {list});
     });
-    std::ranges::sort(hanging_, {}, [](const HangingLabel& each) { return std::pair(each.distance, each.name); });
-    size_t shown = 0;
-    for (const HangingLabel& each : hanging_) {
-        const std::span nearer = std::span(hanging_).first(shown);
-        const bool hasLostName = each.name && std::ranges::count(nearer, each.name, &HangingLabel::label) == 0;
-        const auto covers = [&](const HangingLabel& other) { return Overlap(other.text, each.text); };
-        const auto cuts = [&](const ScreenElement& element) {
-            return element.image && element.alpha * element.image->color.a > 0.5f && Overlap(element.box, each.text);
-        };
-        if (!hasLostName && std::ranges::none_of(nearer, covers) && std::ranges::none_of(elements, cuts))
-            hanging_[shown++] = each;
-    }
-
-    for (const auto& [label, name, distance, scale, text] : std::span(hanging_).first(shown) | std::views::reverse) {
+    std::ranges::sort(worldLabels_, {}, [](const WorldLabel& each) { return std::pair(each.distance, each.name); });
+    RemoveCoveredLabels(elements);
+    for (const auto& [label, name, distance, scale, text] : worldLabels_ | std::views::reverse) {
         const Brush brush{list, std::min(1.0f, (labelsEndAt - distance) / 4)};
         const Vector2 room(widestLabel * scale, 1.5f * label->size * scale);
         lettering_.Write(brush, *label, ToPixels({text.middle, room}), scale, false);
     }
+}
+
+void ScreenPainter::AddWorldLabel(const TextLabel& label, const Camera& camera, const Brush& brush) {
+    const Vector3 place = camera.WorldToScreen(label.GetTransform().Position());
+    if (!(place.z > camera.nearClip && place.z < labelsEndAt)) return;
+    const float scale = engine_.Get<Screen>().PixelsPerUnit() * std::clamp(labelsShrinkAt / place.z, 0.8f, 1.0f);
+    const float width = std::min(lettering_.WidthOf(brush, label, scale), widestLabel * scale);
+    const Ref<Transform> parent = label.GetTransform().Parent();
+    const TextLabel* name = parent ? parent->GetObject().Get<TextLabel>().OrNull() : nullptr;
+    if (name && name->text.empty()) name = nullptr;
+    worldLabels_.push_back({&label,
+                            name,
+                            name ? camera.WorldToScreen(parent->Position()).z : place.z,
+                            scale,
+                            {Vector2(place) + label.offset * scale, {width, 0.75f * label.size * scale}}});
+}
+
+void ScreenPainter::RemoveCoveredLabels(std::span<const ScreenElement> elements) {
+    auto end = worldLabels_.begin();
+    for (const WorldLabel& each : worldLabels_) {
+        const std::span nearer(worldLabels_.begin(), end);
+        const bool hasLostName = each.name && std::ranges::count(nearer, each.name, &WorldLabel::label) == 0;
+        const auto covers = [&](const WorldLabel& other) { return Overlap(other.text, each.text); };
+        const auto cuts = [&](const ScreenElement& element) {
+            return element.image && element.alpha * element.image->color.a > 0.5f && Overlap(element.box, each.text);
+        };
+        if (!hasLostName && std::ranges::none_of(nearer, covers) && std::ranges::none_of(elements, cuts)) *end++ = each;
+    }
+    worldLabels_.erase(end, worldLabels_.end());
 }
 
 }  // namespace tessary::engine

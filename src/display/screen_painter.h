@@ -11,6 +11,7 @@ struct ImGuiContext;
 
 namespace tessary::engine {
 
+class Camera;
 class Engine;
 class Window;
 
@@ -23,7 +24,8 @@ public:
     ~ScreenPainter();
 
 private:
-    struct HangingLabel {
+    /// A label without a rectangle, which is placed in the world.
+    struct WorldLabel {
         const TextLabel* label;
         const TextLabel* name;  ///< the label of the parent, if it has one
         float distance, scale;
@@ -31,9 +33,12 @@ private:
     };
 
     void Paint();
-    /// Leaves out a label that would be painted across a nearer one or be cut off by an element of the screen, and a
-    /// level without its name.
-    void PaintHangingLabels(ImDrawList& list, std::span<const ScreenElement> elements);
+    void PaintWorldLabels(ImDrawList& list, std::span<const ScreenElement> elements);
+    /// Adds the label to the list if the camera can see it.
+    void AddWorldLabel(const TextLabel& label, const Camera& camera, const Brush& brush);
+    /// Removes a label that would be painted across a nearer one or be cut off by an element of the screen, and a level
+    /// without its name. Expects the nearest label first.
+    void RemoveCoveredLabels(std::span<const ScreenElement> elements);
     void PaintElement(ImDrawList& list, const ScreenElement& element, bool isMarked);
     PixelBox ToPixels(const ScreenBox& box) const;
 
@@ -42,7 +47,7 @@ private:
     Lettering lettering_;
     ImGuiContext* context_;
     Vector2 windowSize_{0, 0};
-    std::vector<HangingLabel> hanging_;
+    std::vector<WorldLabel> worldLabels_;
     Subscription onDraw_;
 };
 
