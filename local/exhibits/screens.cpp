@@ -106,6 +106,7 @@ void FillPlay(const Page& page) {
 void FillTouch(const Page& page) {
     FillPlay(page);
     page.Show("mobileCanvas/Stick");
+    page.Hide("mobileCanvas/Key Hint");
     page.Show("mobileCanvas/Talk");
     for (const auto& control : page["mobileCanvas"].GetTransform().Children())
         if (const auto sign = control->Find("Key")) sign->GetObject().SetActive(false);
@@ -131,6 +132,7 @@ void FillBag(const Page& page) {
     const std::string slot = "InventoryManager/Panel/Items/Grid/Slot ", details = "InventoryManager/Panel/Details/";
     for (int i = 0; const char* count : {"1", "1", "3", "12", "1", "1", "2"})
         page.Write(slot + std::to_string(i++) + "/Text (TMP)", count);
+    page.Hide("InventoryManager/Panel/Items/Empty");
     page.Show(slot + "2/Focus");
     page.Write(details + "Text", "Apple");
     page.Write(details + "Item/BottomText", "3");
