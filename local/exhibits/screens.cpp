@@ -51,13 +51,13 @@ void Page::Type(std::string_view path, std::string_view text) const {
 
 void Page::Fill(std::string_view path, float value) const { Show(path).Get<engine::Slider>()->SetValue(value); }
 
-void Page::Depict(std::string_view path, std::string_view sprite) const {
+void Page::SetSprite(std::string_view path, std::string_view sprite) const {
     Show(path).Get<engine::Image>()->sprite = canvas_->GetEngine().assets.Load<engine::Sprite>(sprite);
 }
 
 engine::Control& Page::ControlAt(std::string_view path) const { return *Show(path).Get<engine::Control>(); }
 
-void Page::Reach(std::string_view path) const { holder_->Get<engine::EventSystem>()->Reach(ControlAt(path)); }
+void Page::Focus(std::string_view path) const { holder_->Get<engine::EventSystem>()->Reach(ControlAt(path)); }
 
 std::string Page::Append(std::string_view source, const std::string& list, const std::string& name) const {
     Instantiate((*this)[source], {.parent = (*this)[list].GetTransform()}).SetName(name);
@@ -153,7 +153,7 @@ void FillChest(const Page& page) {
     for (const auto& [id, text] : items) {
         const std::string row =
             page.Append("ChestController/Slot", "ChestController/NewItemOverlay/Result/RewardItems", id);
-        page.Depict(row + "/ItemIcon", std::string("ItemImages/") + id);
+        page.SetSprite(row + "/ItemIcon", std::string("ItemImages/") + id);
         page.Write(row + "/Text", text);
     }
 }
@@ -161,7 +161,7 @@ void FillChest(const Page& page) {
 void FillSignIn(const Page& page) {
     page.Type("Sign In/Email/emailInput", "mira@example.com");
     page.Type("Sign In/Password/passwordInput", "a secret");
-    page.Reach("Sign In/Password/passwordInput");
+    page.Focus("Sign In/Password/passwordInput");
     page.Show("errorDialog");
     page.Show("manualLoginButton");
     page.Show("Sign In/backButton");
@@ -200,7 +200,7 @@ constexpr ScreenShow shows[] = {
     {"worlds", "screens/Worlds", "dusk", FillWorlds},
     {"popup", "screens/Worlds", "dusk", FillPopup},
     {"avatar", "screens/Avatars", "creatures", [](const Page& page) { page.ControlAt("Toggle 0").Click(); }},
-    {"style", "screens/Style", "day", [](const Page& page) { page.Reach("Panel/Reached"); }}};
+    {"style", "screens/Style", "day", [](const Page& page) { page.Focus("Panel/Reached"); }}};
 
 }  // namespace
 
@@ -230,9 +230,9 @@ void FillTalk(const Page& page) {
     engine::Dialogue& dialogue = talk.GetEngine().Get<engine::Dialogue>();
     dialogue.Use(assets.Load<engine::DialogueDatabase>("gallery/Story"));
     dialogue.Reset();
-    page.Have<engine::SpeechPanel>();
-    page.Have<engine::QuestTracker>();
-    page.Have<engine::SequenceScreen>();
+    page.AddIfMissing<engine::SpeechPanel>();
+    page.AddIfMissing<engine::QuestTracker>();
+    page.AddIfMissing<engine::SequenceScreen>();
 
     const auto count = [&dialogue, coins = page["Trainer/coinsText"].Get<engine::TextLabel>()] {
         coins->text = dialogue.Fill("[var=coins]");
@@ -241,7 +241,7 @@ void FillTalk(const Page& page) {
     talk.Listen(dialogue.onSpeechChanged, count);
     talk.Listen(talk.onClicked, begin);
     begin();
-    page.Reach("Dialogue/Response 1");
+    page.Focus("Dialogue/Response 1");
 }
 
 }  // namespace tessary::gallery

@@ -30,13 +30,13 @@ public:
     void Write(std::string_view path, std::string_view text) const;
     void Type(std::string_view path, std::string_view text) const;
     void Fill(std::string_view path, float value) const;
-    void Depict(std::string_view path, std::string_view sprite) const;
+    void SetSprite(std::string_view path, std::string_view sprite) const;
     engine::Control& ControlAt(std::string_view path) const;
-    void Reach(std::string_view path) const;
+    void Focus(std::string_view path) const;
 
-    /// Adds the component to the canvas, unless it already has one.
+    /// Adds the component to the canvas.
     template <class T>
-    void Have() const {
+    void AddIfMissing() const {
         if (!canvas_->Get<T>()) canvas_->Add<T>();
     }
     /// Copies an object to the end of a list, and returns the path of the copy.

@@ -88,7 +88,7 @@ TEST_F(PaintedScreens, TheConversationOfTheGalleryAnswersKeysAndClicks) {
 TEST_F(PaintedScreens, ControlsShowTheirState) {
     using namespace palette;
     const gallery::Page page(*engine, "screens/Style");
-    page.Reach("Panel/Reached");
+    page.Focus("Panel/Reached");
     page.Fill("Panel/Plate/Health", 0.5f);
     Look();
     EXPECT_GT(Count(honey, page["Panel/Rest"]), 5000);
