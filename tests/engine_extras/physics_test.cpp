@@ -328,6 +328,13 @@ TEST_F(PhysicsTest, ARayFindsTheNearestSurface) {
     EXPECT_THAT(ground.point, IsAt(420, 0, 465, 0.002f));
     EXPECT_THAT(ground.normal, IsAt(0, 1, 0));
 
+    Collider& wall = AddCollider("Wall", {617, 0, 390});
+    wall.size = {2, 200, 284};
+    for (const float distance : {0.001f, 0.05f, 0.1f, 0.5f})
+        for (const float z : {290.0f, 400.0f, 465.0f})
+            EXPECT_EQ(GetPhysics().Raycast({616 - distance, 0.45f, z}, {616.3f, 0.45f, z + 0.3f}), Ref(wall)) << z;
+    EXPECT_FALSE(GetPhysics().Raycast({616.1f, 0.45f, 400}, {619, 0.45f, 400})) << "it begins in the wall";
+
     EXPECT_FALSE(GetPhysics().Raycast({0, 9, 0}, {0, 0.1f, 0}));
     EXPECT_FALSE(GetPhysics().Raycast({0, 9, 0}, {0, -endless, 0}));
     EXPECT_FALSE(GetPhysics().Raycast({0, 0, 0}, {0, 0, 0}));

@@ -76,9 +76,29 @@ bool Overlap(btCollisionWorld& world, btCollisionObject& a, btCollisionObject& b
     return result.isOverlapping;
 }
 
-/// Also records which part of an actor was hit.
+/// Finds the nearest part of an actor that a ray hits. It tests boxes itself, because the library misses large ones if
+/// the ray begins close to them.
 struct NearestPart : btCollisionWorld::ClosestRayResultCallback {
     using ClosestRayResultCallback::ClosestRayResultCallback;
+    bool needsCollision(btBroadphaseProxy* proxy) const override {
+        if (!ClosestRayResultCallback::needsCollision(proxy)) return false;
+        const auto& object = *static_cast<const btCollisionObject*>(proxy->m_clientObject);
+        if (object.getCollisionShape()->getShapeType() != BOX_SHAPE_PROXYTYPE) return true;
+        TestBox(object);
+        return false;
+    }
+    void TestBox(const btCollisionObject& object) const {
+        const btVector3 corner = static_cast<const btBoxShape&>(*object.getCollisionShape()).getHalfExtentsWithMargin();
+        const btTransform toBox = object.getWorldTransform().inverse();
+        btScalar share = box.m_hitFraction;
+        btVector3 inwards(0, 0, 0);  // it stays 0 if the ray begins in the box
+        if (btRayAabb(toBox * m_rayFromWorld, toBox * m_rayToWorld, -corner, corner, share, inwards) &&
+            !inwards.isZero())
+            box = {&object, nullptr, -inwards, share};
+    }
+    void AddNearestBox() {
+        if (box.m_collisionObject && box.m_hitFraction <= m_closestHitFraction) addSingleResult(box, false);
+    }
     btScalar addSingleResult(btCollisionWorld::LocalRayResult& result, bool isNormalInWorld) override {
         const bool hasParts = result.m_collisionObject->getCollisionShape()->isCompound();
         const btCollisionWorld::LocalShapeInfo* const info = result.m_localShapeInfo;
@@ -87,6 +107,7 @@ struct NearestPart : btCollisionWorld::ClosestRayResultCallback {
         return ClosestRayResultCallback::addSingleResult(result, isNormalInWorld);
     }
     int part = 0;
+    mutable btCollisionWorld::LocalRayResult box{nullptr, nullptr, {0, 0, 0}, 1};  ///< the nearest hit of a box
 };
 
 }  // namespace
@@ -110,6 +131,7 @@ void Simulation::Step(float seconds) { library_->world.stepSimulation(seconds, 0
 RayHit Simulation::CastRay(const Vector3& from, const Vector3& to) const {
     NearestPart nearest(ToLibrary(from), ToLibrary(to));
     library_->world.rayTest(nearest.m_rayFromWorld, nearest.m_rayToWorld, nearest);
+    nearest.AddNearestBox();
     if (!nearest.hasHit()) return {};
     return {ActorOf(*nearest.m_collisionObject).Plan().parts[nearest.part].collider,
             FromLibrary(nearest.m_hitPointWorld), FromLibrary(nearest.m_hitNormalWorld)};
