@@ -59,12 +59,13 @@ Ref<engine::AIState> StateAt(const AIBrain& brain, std::string_view path) {
     return brain.GetEngine().assets.Load<engine::AIState>(path);
 }
 
-void BackAway(engine::AIControl& control, float room, float seconds) {
-    const float step = std::min(room - control.DistanceToTarget(), speedOfBackingAway * seconds);
+void BackAway(const Actor& actor, float room) {
+    const float step = std::min(room - actor.control->DistanceToTarget(), speedOfBackingAway * actor.clock.DeltaTime());
     if (!(step > 0)) return;
-    engine::Transform& body = control.GetTransform();
-    const Vector3 away = body.Position() - control.target->Position();
-    body.SetPosition(body.Position() + engine::Normalized(Vector3(away.x, 0, away.z)) * step);
+    engine::Transform& body = actor.animal->GetTransform();
+    const Vector3 feet = body.Position(), away = feet - actor.control->target->Position();
+    const Vector3 way = engine::Normalized(Vector3(away.x, 0, away.z)) * step;
+    body.SetPosition(feet + actor.animal->FreePartOf(way, feet));
 }
 
 Ref<engine::Transform> NearestFood(std::span<const Ref<engine::SceneObject>> objects, const engine::Transform& from,
@@ -128,7 +129,7 @@ Routine MoveState::Run(Ref<AIBrain> brain) {
     if (isInReach()) {
         Strike(*actor.creature);
         for (const double end = actor.clock.Time() + seconds; actor.clock.Time() < end; co_await engine::NextFrame())
-            if (actor) BackAway(*actor.control, room, actor.clock.DeltaTime());
+            if (actor) BackAway(actor, room);
     } else if (!actor.creature->player) {
         actor.control->Stop();
         co_await engine::Seconds(secondsToCatchBreath);

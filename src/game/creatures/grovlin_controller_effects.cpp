@@ -111,7 +111,7 @@ void GrovlinController::Transport() {
 Routine GrovlinController::MoveBy(Vector3 offset) {
     const Ref<GvlExtras> extras = FindAround<GvlExtras>(currentEffect);
     if (extras && extras->delay2 != 0) co_await engine::Seconds(extras->delay2);
-    if (!IsDead()) GetTransform().SetPosition(GetTransform().Position() + offset);
+    if (Animal && !IsDead()) Animal->Leap(offset);
 }
 
 }  // namespace tessary::game

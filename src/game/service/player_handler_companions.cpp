@@ -146,7 +146,8 @@ void PlayerHandler::RelocateCompanion(engine::Ref<engine::SceneObject> trainer) 
     if (!companion) return;
     companion->StopMoving();
     const engine::Transform& place = trainer->GetTransform();
-    companion->GetTransform().SetPosition(place.Position() + place.Forward() * 1.5f + Vector3(3, 0, 0));
+    companion->GetTransform().SetPosition(
+        FreePlaceNear(*trainer, place.Position(), place.Forward() * 1.5f + Vector3(3, 0, 0)));
     StartRoutine(MakeGrovlinFollowPlayer(companion, 0.2));
 }
 

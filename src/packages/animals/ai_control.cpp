@@ -64,10 +64,10 @@ void AIControl::OnUpdate() {
 
 void AIControl::HopIfStuck(const Vector2& way) {
     if (!animal_ || !animal_->IsActive() || animal_->IsDead() || animal_->PlayingMode()) return;
-    const Vector3 place = animal_->GetTransform().Position();
-    if (!watch_.IsStuck(place, GetEngine().clock.DeltaTime() * animal_->timeMultiplier)) return;
+    const float seconds = GetEngine().clock.DeltaTime() * animal_->timeMultiplier;
+    if (!watch_.IsStuck(animal_->GetTransform().Position(), seconds)) return;
     const Vector2 hop = way * std::min(lengthOfHop / glm::length(way), 1.0f);
-    animal_->Teleport(place + Vector3(hop.x, 0, hop.y));
+    animal_->Leap({hop.x, 0, hop.y});
 }
 
 void AIControl::OnDisabled() {

@@ -19,6 +19,7 @@ constexpr float stepHeight = 0.45f;   ///< the highest step, up or down; anythin
 constexpr float flattestWall = 0.6f;  ///< the y of a surface's normal, below which it is a wall
 constexpr float animalGravity = 20, fastestFall = 50;
 constexpr float deepestBurial = 15, longestDrop = 100;
+constexpr float heightOfLeap = 10;  ///< above the trees, and less than deepestBurial, so that it lands on every hill
 
 template <AnimatorValue T>
 void Declare(Animator& animator, std::initializer_list<std::string_view> names) {
@@ -165,6 +166,11 @@ void AnimalController::Teleport(const Vector3& position) {
     GetTransform().SetPosition(position);
     velocity_ = {0, 0};
     leftAt_.reset();
+}
+
+void AnimalController::Leap(const Vector3& way) {
+    const Vector3 from = GetTransform().Position();
+    Teleport(OutOfTheGround(from + FreePartOf(way, from + skyward * heightOfLeap)));
 }
 
 void AnimalController::TurnToward(const Vector3& direction) {

@@ -67,6 +67,8 @@ public:
     void Reset();
     /// Moves the animal and stops it. Setting the transform keeps its speed.
     void Teleport(const Vector3& position);
+    /// Teleports the animal over trees, rocks and fences, but not over a high wall: it lands in front of that.
+    void Leap(const Vector3& way);
     /// Turns the animal at its turning speed until it walks. Uses only x and z, and does nothing if both are 0.
     void TurnToward(const Vector3& direction);
     /// Returns the part of a straight way from a position that the animal could walk before it reaches a wall.

@@ -11,6 +11,7 @@
 #include "game/items/grovlin_item.h"
 #include "game/service/aws_client.h"
 #include "game/trainer/dialogue_sync.h"
+#include "game/world/land.h"
 #include "local/harness/local_player_services.h"
 #include "packages/animals/ai_brain.h"
 #include "packages/animals/animal_controller.h"
@@ -515,6 +516,15 @@ TEST_F(PlayerServiceTest, ALostCompanionIsMovedToItsTrainer) {
     EXPECT_TRUE(isAt({0, 0, -5}));
     anna.Send<&PlayerHandler::RelocateCompanion>(anna.Object());
     EXPECT_TRUE(RunUntil([&] { return isAt({3, 0, 1.5f}); }, 0.5));
+    const Land& land = *server->engine->scenes.FindFirst<Land>();
+    const float wall = land.bounds[2];
+    anna.Place(land.At(wall - 2, 466));
+    Run(0.5);
+    anna.Send<&PlayerHandler::RelocateCompanion>(anna.Object());
+    EXPECT_TRUE(RunUntil([&] { return companion->GetTransform().Position().x > wall - 5; }, 0.5));
+    EXPECT_LT(companion->GetTransform().Position().x, wall);
+    anna.Place(arrival);
+    Run(0.5);
     companion->GetTransform().SetPosition({-1000, -1000, -1000});
     EXPECT_TRUE(RunUntil([&] { return isAt({0, 0, -5}); }, 5.1));
 
