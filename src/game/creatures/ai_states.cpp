@@ -138,7 +138,8 @@ Routine MoveState::Run(Ref<AIBrain> brain) {
 }
 
 void MoveState::Strike(GrovlinController& creature) const {
-    creature.nextRoundAt = GetEngine().clock.Time() + seconds;
+    creature.restsSince = GetEngine().clock.Time();
+    creature.nextRoundAt = creature.restsSince + seconds;
     creature.RotateToTarget();
     creature.AIControl->Stop();
     creature.Animal->ActivateMode(mode);
@@ -187,7 +188,7 @@ const engine::ClassInfo& FollowState::Class() {
 
 Routine FollowState::Run(Ref<AIBrain> brain) {
     const Actor actor(*brain);
-    for (double restedAt = actor.clock.Time() + restSeconds; actor; co_await engine::Seconds(secondsBetweenLooks)) {
+    for (; actor; co_await engine::Seconds(secondsBetweenLooks)) {
         GrovlinController& creature = *actor.creature;
         if (!creature.player && creature.DefaultState && creature.DefaultState.OrNull() != this) {
             brain->Play(creature.DefaultState);  // because any peer can call a wild creature
@@ -198,8 +199,8 @@ Routine FollowState::Run(Ref<AIBrain> brain) {
         if (actor.control->target != brain->target || !actor.control->IsFollowing())
             actor.control->SetTarget(brain->target, true);
         actor.control->KeepBeside({1.3f, 0, 0.6f});  // not behind, where it would hide the trainer from the camera
-        if (actor.clock.Time() < restedAt) continue;
-        restedAt += restSeconds;
+        if (actor.clock.Time() < creature.restsSince + restSeconds) continue;
+        creature.restsSince = actor.clock.Time();
         Recover(creature);
     }
 }

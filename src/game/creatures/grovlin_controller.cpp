@@ -123,7 +123,7 @@ const engine::ClassInfo& GrovlinController::Class() {
 // Trainer, spawner and experience are set after OnWake, so nothing here may depend on them.
 void GrovlinController::OnWake() {
     if (grovlinName.empty()) grovlinName = getGrovlinName();
-    wokeAt_ = GetEngine().clock.Time();
+    wokeAt_ = restsSince = GetEngine().clock.Time();
     knowsNeighbours_ = false;
     FindNeighbours();
     ListenToNeighbours();
@@ -251,6 +251,7 @@ void GrovlinController::EatFood() { Play(states::eat); }
 
 void GrovlinController::DoneEating() {
     if (IsDead()) return;
+    restsSince = GetEngine().clock.Time();
     const bool isEating = AIBrain && dynamic_cast<EatState*>(AIBrain->Playing().OrNull());
     if (isEating && AIBrain->target && AIBrain->target->GetObject().tag == foodTag) {
         engine::SceneObject& food = AIBrain->target->GetObject();

@@ -86,6 +86,7 @@ public:
     SceneRef currentEffect;
     std::unordered_map<engine::Ref<engine::AIState>, double> moveCooldowns;  ///< the end time of each cooldown
     double nextRoundAt = 0;  ///< kept when an order restarts the fight state, so that orders cannot speed up attacks
+    double restsSince = 0;   ///< kept when an order is refused, so that a tired companion recovers all the same
     int64_t lastDamage = 0;  ///< the file time at which it was last given a target
 
     // The other components of the creature. They are looked up at their first use, because commands may arrive before

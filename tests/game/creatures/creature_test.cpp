@@ -128,6 +128,19 @@ TEST_F(CreatureTest, ARefusedOrderSaysWhy) {
     EXPECT_EQ(sprig->Health(), 60) << "rest heals so far";
 }
 
+TEST_F(CreatureTest, ATiredCompanionRecoversHoweverOftenItIsOrderedToAttack) {
+    for (const double secondsBetweenOrders : {60.0, 4.0, 0.7, 0.1}) {
+        SCOPED_TRACE(secondsBetweenOrders);
+        Open(1);
+        const Creature sprig = AddCompanion();
+        AddDummy();
+        Set(sprig, "Health", 1);
+        const auto canFight = [&] { return sprig->Health() >= 10; };
+        while (game->engine->clock.Time() < 40 && !PassUntil(canFight, secondsBetweenOrders)) sprig->AttackNow();
+        EXPECT_NEAR(game->engine->clock.Time(), 25, 3) << "it gains 2 Health every 5 s";
+    }
+}
+
 TEST_F(CreatureTest, AMoveTypeHasTheWeightOneByDefault) {
     const engine::Ref<Move> move = game->engine->assets.Load<Move>("Moves/Seed Shot");
     EXPECT_EQ(move->GetWeight(), 1);
