@@ -1,5 +1,6 @@
 #include "engine_extras/screen/text_label.h"
 #include "game/creatures/grovlin_controller.h"
+#include "game/find.h"
 #include "local/replication/server.h"
 #include "packages/animals/animal_controller.h"
 #include "schema/registry.h"
@@ -33,6 +34,7 @@ TEST_F(GameObjectsTest, ALateJoinerSeesEverything) {
     ServiceOf(server)->isReady = true;
     TrainerOf(anna)->GetObject().Get<engine::TextLabel>(engine::Where::Children)->text = "Anna";
     server.Spawn(templates::creatureA1, arrival)->GetObject().Get<GrovlinController>()->level = 7;
+    server.Spawn(templates::creatureB2, arrival)->GetObject().Get<GrovlinController>()->level = 5;
     server.Spawn(templates::labelledItem, arrival);
     server.Spawn(templates::pickupItem, arrival);
     Run();
@@ -45,6 +47,8 @@ TEST_F(GameObjectsTest, ALateJoinerSeesEverything) {
     EXPECT_EQ(copy->GetObject().Get<engine::TextLabel>(engine::Where::Children)->text, "Anna");
     EXPECT_TRUE(ServiceOf(ben)->isReady);
     EXPECT_EQ(ben.First(templates::creatureA1)->GetObject().Get<GrovlinController>()->level, 7);
+    const auto level = ChildAt(ben.First(templates::creatureB2)->GetObject(), "Internal Components/Name/lvl");
+    EXPECT_EQ(level->Get<engine::TextLabel>()->text, "lvl. 5");
     EXPECT_TRUE(ben.First(templates::labelledItem) && ben.First(templates::pickupItem));
     for (const Sync& sync : {copy, SyncOf(TrainerOf(ben)), ben.First(templates::creatureA1)})
         EXPECT_EQ(sync->GetObject().Get<engine::AnimalController>()->IsEnabled(), sync->HasStateAuthority());

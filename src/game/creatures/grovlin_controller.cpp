@@ -161,7 +161,10 @@ void GrovlinController::OnUpdate() {
         if (!trainer || !trainer->HasStateAuthority()) return;
     }
     if (!animator) return;
-    if (level > lastLevel_) RunConditions();
+    if (level > lastLevel_) {
+        UpdateLevelText();  // because one template does not replicate this label
+        RunConditions();
+    }
     ReplayTriggers();
 }
 
