@@ -93,6 +93,7 @@ TEST_F(WholeContent, EachFileLoadsAndIsComplete) {
             const auto creature = object->Get<GrovlinController>();
             const auto isFree = [](const auto& each) { return each->Energy == 0 && each->Cooldown == 0; };
             EXPECT_FALSE(creature && std::ranges::none_of(creature->Moves, isFree)) << "it would wait for ever";
+            EXPECT_FALSE(creature && !engine.assets.Load<engine::AudioClip>("SFX/" + ToLower(creature->grovlinName)));
         }
     }
 }

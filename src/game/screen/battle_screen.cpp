@@ -80,7 +80,7 @@ void BattleScreen::Introduce(SceneObject& foe) {
     SetText(ChildAt(foePlate, "Name"), name ? name->text : foe.Name());
     SetText(ChildAt(foePlate, "Level"), creature ? Format("lvl. {0}", creature->level) : "");
     if (const auto bar = PartOf<engine::Slider>(ChildAt(foePlate, "Health"))) bar->SetValue(HealthShareOf(foe));
-    PlaySound(GetObject(), "SFX/mossback");
+    if (creature) PlaySound(GetObject(), Format("SFX/{0}", ToLower(creature->grovlinName)));
 }
 
 void BattleScreen::ShowHitsOf(const Ref<engine::Damageable>& victim) {

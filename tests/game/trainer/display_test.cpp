@@ -10,6 +10,7 @@
 #include "game/creatures/grovlin_controller.h"
 #include "game/find.h"
 #include "game/items/grovlin_item.h"
+#include "game/screen/battle_screen.h"
 #include "game/screen/chest_controller.h"
 #include "game/screen/effects.h"
 #include "game/screen/move_banners.h"
@@ -53,7 +54,7 @@ protected:
 };
 
 TEST_F(Playing, ABattleShowsItsDisplaysUntilItEnds) {
-    const Ref<TessarySync> foe = SpawnAtServer("templates/Sprig", {424, 2, 467}).Get<TessarySync>();
+    const Ref<TessarySync> foe = SpawnAtServer("templates/Burdock", {424, 2, 467}).Get<TessarySync>();
     const Ref<SceneObject> none;
     const std::string banners = "BattleNotificationsManager/";
     int ends = 0;
@@ -67,6 +68,8 @@ TEST_F(Playing, ABattleShowsItsDisplaysUntilItEnds) {
     EXPECT_TRUE(ChildAt(Trainer().companion, "Internal Components/CM Target")->IsActive());
     Command<&MPlayerController::AddStat>(foe, "Health", 42.0f, none);
     EXPECT_EQ(player->Read("Foe/Level"), "lvl. 1");
+    EXPECT_EQ(FindOne<BattleScreen>(*game)->GetObject().Get<engine::AudioSource>()->Playbacks().back().clip->Name(),
+              "burdock");
     Command<&MPlayerController::NewDamageEvent>(foe, 24.2f, true);
     EXPECT_EQ(game->scenes.FindByName("Damage")->Get<engine::TextLabel>()->text, "24!");
     EXPECT_FLOAT_EQ(Bar("Foe/Health"), 0.42f) << "a hit alone changes no Health";
