@@ -95,7 +95,8 @@ void AIControl::Stop() {
 
 float AIControl::DistanceToTarget() const {
     if (!target) return std::numeric_limits<float>::infinity();
-    return glm::length(WayOverGround(GetTransform().Position(), target->Position()));
+    const float size = (GetTransform().LossyScale().z + target->LossyScale().z) / 2;
+    return glm::length(WayOverGround(GetTransform().Position(), target->Position())) / size;
 }
 
 void AIControl::Steer(const Vector2& axis) {

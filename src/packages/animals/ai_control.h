@@ -43,7 +43,8 @@ public:
     bool IsFollowing() const { return isFollowing_; }
     /// Whether it has reached its last destination.
     bool HasArrived() const { return hasArrived_; }
-    /// Returns the horizontal distance to the target, or infinity if there is none.
+    /// Returns the horizontal distance to the target, or infinity if there is none. It is divided by the mean scale of
+    /// the two, so that large animals fight at a larger distance.
     float DistanceToTarget() const;
 
     Ref<Transform> target;
