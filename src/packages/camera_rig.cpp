@@ -12,7 +12,8 @@ namespace {
 
 // The camera covers two thirds of the way in these times, and so never overshoots.
 constexpr float followSeconds = 0.1f, recentreSeconds = 0.35f;
-constexpr float jumpDistance = 40;  ///< beyond this distance the camera cuts instead of moving
+constexpr float jumpDistance = 40;                          ///< beyond this distance the camera cuts instead of moving
+constexpr float normalSpan = 3.5f, growthPerMetre = 0.14f;  ///< the span of a view, and how it widens beyond that
 constexpr float degreesPerPixel = 0.25f;
 constexpr float groundClearance = 0.5f;
 
@@ -40,7 +41,10 @@ const ClassInfo& CameraTarget::Class() {
     return info;
 }
 
-void CameraTarget::OnEnabled() { GetEngine().Get<OnStage<CameraTarget>>().Add(*this, placeOnStage_); }
+void CameraTarget::OnEnabled() {
+    span = 0;
+    GetEngine().Get<OnStage<CameraTarget>>().Add(*this, placeOnStage_);
+}
 
 void CameraTarget::OnDisabled() { GetEngine().Get<OnStage<CameraTarget>>().Remove(placeOnStage_); }
 
@@ -68,8 +72,10 @@ void CameraRig::OnLateUpdate() {
     const CameraView& view = target->view;
     const float seconds = GetEngine().clock.DeltaTime();
     Turn(view, seconds);
-    const Vector3 middle = place + HeadingVector(headingBias) * (isRecentring ? view.lead : 0);
-    Vector3 eye = middle + FromEulerAngles({lift, heading, 0}) * Vector3(0, view.height, -view.distance);
+    const float widening = isRecentring ? std::max(target->span - normalSpan, 0.0f) : 0;
+    const Vector3 middle = place + HeadingVector(headingBias) * (isRecentring ? view.lead + widening / 2 : 0);
+    const Vector3 back = Vector3(0, view.height, -view.distance) * (1 + widening * growthPerMetre);
+    Vector3 eye = middle + FromEulerAngles({lift, heading, 0}) * back;
     eye.y = std::max(eye.y, LeastHeight(eye, place));
     const Vector3 aim = middle + HeadingVector(heading) * view.aimAhead + Vector3(0, view.aimHeight - lift / 30, 0);
 

@@ -29,6 +29,9 @@ public:
     void OnDisabled() override;
 
     CameraView view;
+    /// How far a recentring rig must show the scene along its heading bias. From there on the view widens; a shorter
+    /// distance fits into it. Enabling the target sets it to 0.
+    float span = 0;
 
 private:
     ListPlace placeOnStage_;

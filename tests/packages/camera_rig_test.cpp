@@ -54,6 +54,30 @@ TEST_F(CameraRigTest, ItFollowsTheProvidersAxesAndRecentresOnTheShorterWay) {
     EXPECT_NEAR(rig.heading, 170, 0.01f);
 }
 
+TEST_F(CameraRigTest, AWideSpanStaysInThePicture) {
+    CameraTarget& target = AddTarget({0, 0, 0});
+    target.view = {.distance = 5.4f,
+                   .height = 1.75f,
+                   .aimAhead = 0,
+                   .aimHeight = 0.8f,
+                   .fieldOfView = 39,
+                   .lead = 0.9f,
+                   .turn = 70};
+    rig.isRecentring = true;
+    RunFrames(40, 0.1);
+    const Vector3 normal = camera.GetTransform().Position();
+    for (const float span : {3.5f, 6.0f, 12.0f, 16.0f}) {
+        target.span = span;
+        RunFrames(40, 0.1);
+        EXPECT_EQ(DistanceFrom(normal) < 0.01f, span == 3.5f);
+        for (const Vector3 end : {Vector3(0, 0, 0), {0, 1.4f, 0}, {0, 0, span}, {0, 1.4f, span}}) {
+            const Vector2 point = camera.WorldToScreen(end);
+            EXPECT_LT(std::abs(point.x - 480), 420) << span;
+            EXPECT_LT(std::abs(point.y - 270), 200) << span;
+        }
+    }
+}
+
 TEST_F(CameraRigTest, ItAvoidsHillsUnlessItsTargetIsBelowThem) {
     engine->Create("Ground").Add<Terrain>().hills = {{0, -6.6f, 5, 4}};
     CameraTarget& target = AddTarget({0, 0, 0});

@@ -201,7 +201,7 @@ private:
     engine::Routine SwitchCamera(bool toMainTarget, float delay);
     void AimCamera(bool isAtBattle) const;
     void YieldToCamera() const;
-    engine::Routine FollowBattleHeading();
+    engine::Routine FollowBattle();
     engine::Routine PauseInput();
     void ShowLevelUp(int32_t level);
     engine::Routine ShowLevelUpPanel();
@@ -216,7 +216,7 @@ private:
 
     // The state of one sign-in.
     std::vector<engine::RoutineHandle> sequences_;
-    engine::RoutineHandle authorityRoutine_, death_, cameraSwitch_, battleHeading_, shoulderShot_;
+    engine::RoutineHandle authorityRoutine_, death_, cameraSwitch_, battleCamera_, shoulderShot_;
     bool isBattle_ = false;
     bool hasLostCompanion_ = false;  ///< whether the next companion comes back after a death
 

@@ -84,13 +84,13 @@ engine::Routine MPlayerController::SwitchCamera(bool toMainTarget, float delay) 
     if (delay > 0) co_await engine::Seconds(delay);
     Show(ChildAt(GetObject(), "Internal Components/CM Main Target"), toMainTarget);
     AimCamera(!toMainTarget && companion);
-    battleHeading_.Stop();
+    battleCamera_.Stop();
     if (!companion) co_return;
     Show(ChildAt(companion, "Internal Components/CM Target"), !toMainTarget);
     if (toMainTarget) {
         StartSequence(PauseInput());
     } else {
-        battleHeading_ = StartSequence(FollowBattleHeading());
+        battleCamera_ = StartSequence(FollowBattle());
     }
 }
 
@@ -126,16 +126,22 @@ engine::Routine MPlayerController::PauseInput() {
     AllowInput(true);
 }
 
-engine::Routine MPlayerController::FollowBattleHeading() {
+/// Turns the camera with the fight, and shows both fighters while they are not too far apart.
+engine::Routine MPlayerController::FollowBattle() {
+    // Two limits, so that the view does not change at each step of a foe that stays at one of them.
+    constexpr float longestSpan = 16, longestSpanAgain = 14;
     const Ref<GrovlinController> creature = PartOf<GrovlinController>(companion);
+    const Ref<engine::CameraTarget> view = FindAround<engine::CameraTarget>(companion);
     const Ref<engine::CameraRig> rig = Rig();
-    while (creature && rig) {
-        if (creature->currentTarget) {
-            const Vector3 way = creature->currentTarget->Position() - creature->GetTransform().Position();
-            const float turn = std::remainder(glm::degrees(std::atan2(way.x, way.z)) - rig->headingBias, 360.0f);
-            if (std::isfinite(turn)) rig->headingBias += turn * std::min(1.0f, 2 * GetEngine().clock.DeltaTime());
-        }
-        co_await engine::NextFrame();
+    for (bool isFoeShown = true; creature && view && rig; co_await engine::NextFrame()) {
+        if (!creature->currentTarget) continue;
+        const Vector3 way = creature->currentTarget->Position() - creature->GetTransform().Position();
+        const float distance = std::hypot(way.x, way.z), share = std::min(1.0f, 2 * GetEngine().clock.DeltaTime());
+        const float turn = std::remainder(glm::degrees(std::atan2(way.x, way.z)) - rig->headingBias, 360.0f);
+        if (!std::isfinite(turn + distance)) continue;
+        isFoeShown = distance < (isFoeShown ? longestSpan : longestSpanAgain);
+        rig->headingBias += turn * share;
+        view->span = glm::mix(view->span, isFoeShown ? distance : 0, share);
     }
 }
 

@@ -118,6 +118,23 @@ TEST_F(Playing, TheBattleCameraDoesNotChangeTheDirectionsOfTheKeys) {
     }
 }
 
+TEST_F(Playing, TheBattleCameraShowsAFoeUntilItIsSixteenMetresAway) {
+    Command<&MPlayerController::SetBattleUI>();
+    SceneObject& foe = game->Create("Foe far away");
+    const auto& companion = *Trainer().companion->Get<GrovlinController>();
+    Trainer().companion->Get<GrovlinController>()->currentTarget = foe.GetTransform();
+    const auto& view = *FindAround<engine::CameraTarget>(Trainer().companion);
+    for (const auto& [distance, span] : {std::pair{15.5f, 15.5f}, {16.5f, 0.0f}, {14.5f, 0.0f}, {13.5f, 13.5f}}) {
+        foe.GetTransform().SetPosition(companion.GetTransform().Position() + Vector3(distance, 0, 0));
+        player->Rest(4);
+        EXPECT_NEAR(view.span, span, 0.5f) << distance;
+    }
+    Command<&MPlayerController::ClearBattleUI>(false);
+    player->Rest(4);
+    Command<&MPlayerController::SetBattleUI>();
+    EXPECT_LT(view.span, 7) << "the next battle begins with the normal view";
+}
+
 TEST_F(Playing, OnlyABattleLetsTheTrainerDissolveNearTheCamera) {
     const engine::Figure& body = *Trainer().GetObject().Get<engine::Figure>(engine::Where::Children);
     const SceneObject& name = *ChildAt(Trainer().GetObject(), "Internal Components/Name");
