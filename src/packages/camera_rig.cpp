@@ -74,8 +74,8 @@ void CameraRig::OnLateUpdate() {
     Turn(view, seconds);
     const float widening = isRecentring ? std::max(target->span - normalSpan, 0.0f) : 0;
     const Vector3 middle = place + HeadingVector(headingBias) * (isRecentring ? view.lead + widening / 2 : 0);
-    const Vector3 back = Vector3(0, view.height, -view.distance) * (1 + widening * growthPerMetre);
-    Vector3 eye = middle + FromEulerAngles({lift, heading, 0}) * back;
+    const float growth = 1 + widening * growthPerMetre;
+    Vector3 eye = middle + FromEulerAngles({lift, heading, 0}) * Vector3(0, view.height, -view.distance) * growth;
     eye.y = std::max(eye.y, LeastHeight(eye, place));
     const Vector3 aim = middle + HeadingVector(heading) * view.aimAhead + Vector3(0, view.aimHeight - lift / 30, 0);
 
@@ -85,6 +85,7 @@ void CameraRig::OnLateUpdate() {
     transform.SetPosition(glm::mix(transform.Position(), eye, share));
     camera->LookAt(aimNow);
     camera->fieldOfView = glm::mix(camera->fieldOfView, view.fieldOfView, share);
+    camera->foreground = Camera::NormalForeground * growth;  // or trees would hide a wide view
     aimDistance_ = glm::distance(transform.Position(), aimNow);
 }
 

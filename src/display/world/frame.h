@@ -24,6 +24,7 @@ struct FrameView {
     Vector3 eye;
     float focalPixels;  ///< the size in pixels of a metre at a distance of one metre
     float time;
+    float foreground;  ///< as in Camera
     ViewVolume seen;
     std::optional<ViewVolume> shadowed;  ///< none without shadows
 

@@ -15,9 +15,8 @@ namespace {
 
 constexpr float farthestShape = 250;  ///< so that a camera far below the land does not see its trees in the sky
 constexpr float leastPixels = 3.5f, leastOutlined = 0.09f, leastCaster = 0.06f;
-/// Metres from the eye, on the ground: a little less than the distance of the trainer whom the camera follows.
-constexpr float dissolvedAt = 5, solidAt = 5.8f;
-constexpr float headBelowEye = 1;  ///< of that trainer
+constexpr float fadingDistance = 0.8f;  ///< from the end of the foreground to the first solid figure
+constexpr float headBelowEye = 1;       ///< the head of a trainer whom the camera follows
 
 int DetailFor(float pixels) { return pixels > 130 ? 0 : pixels > 70 ? 1 : pixels > 36 ? 2 : 3; }
 
@@ -77,7 +76,7 @@ ShapePainter::Body ShapePainter::BodyOf(const Transform* root, const FrameView& 
     const Figure::Offset offset = figure->OffsetOf(Figure::WholeBody);
     body.toWorld *= Placed(offset.shift, FromEulerAngles(offset.turn), {1, 1, 1});
     body.figure = figure;
-    body.presence = PresenceOf(body, *figure, view.eye);
+    body.presence = PresenceOf(body, *figure, view);
     const float radius = figure->groundRadius * body.scale;
     if (radius > 0 && view.seen.TouchesBall(feet, radius) && glm::distance(feet, view.eye) < farthestShape / 2)
         sprites.AddGroundDisc(*root, {body.toWorld[3].x, feet.y, body.toWorld[3].z}, radius);
@@ -92,11 +91,12 @@ ShapePainter::Body ShapePainter::PlacedBody(const Transform& root) {
             .feet = toWorld[3].y};
 }
 
-float ShapePainter::PresenceOf(const Body& body, const Figure& figure, const Vector3& eye) {
-    if (figure.yieldsToCamera) return glm::smoothstep(dissolvedAt, solidAt, DistanceFromEye(body, eye));
+float ShapePainter::PresenceOf(const Body& body, const Figure& figure, const FrameView& view) {
+    if (figure.yieldsToCamera)
+        return glm::smoothstep(0.0f, fadingDistance, DistanceFromEye(body, view.eye) - view.foreground);
     const Transform* const parent = body.root->Parent().OrNull();
     const Figure* const carrier = parent ? parent->GetObject().Get<Figure>(Where::Parents).OrNull() : nullptr;
-    return carrier ? PresenceOf(PlacedBody(carrier->GetTransform()), *carrier, eye) : 1;
+    return carrier ? PresenceOf(PlacedBody(carrier->GetTransform()), *carrier, view) : 1;
 }
 
 float ShapePainter::DistanceFromEye(const Body& body, const Vector3& eye) {

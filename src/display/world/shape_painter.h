@@ -61,7 +61,7 @@ private:
     static Body BodyOf(const Transform* root, const FrameView& view, SpritePainter& sprites);
     static Body PlacedBody(const Transform& root);
     /// A figure that is attached to another one dissolves with it, like the apples of a tree.
-    static float PresenceOf(const Body& body, const Figure& figure, const Vector3& eye);
+    static float PresenceOf(const Body& body, const Figure& figure, const FrameView& view);
     /// On the ground, to the middle of the body or to the nearest part that is low enough to hide a trainer.
     static float DistanceFromEye(const Body& body, const Vector3& eye);
     static Instance Place(const Shape& shape, const glm::mat4& toWorld);

@@ -75,7 +75,7 @@ FrameView WorldPainter::SetUpFrame(const Camera& camera, float height, bool hasS
     Stream<FrameValues>(GL_UNIFORM_BUFFER, valueBuffer_, {&values_, 1});
     glBindBufferBase(GL_UNIFORM_BUFFER, 0, valueBuffer_);
 
-    FrameView view{eye.Position(), camera.Projection()[1][1] * height / 2, values_.time,
+    FrameView view{eye.Position(), camera.Projection()[1][1] * height / 2, values_.time, camera.foreground,
                    ViewVolume(values_.worldToClip)};
     if (hasShadows) view.shadowed.emplace(values_.worldToShadow);
     return view;

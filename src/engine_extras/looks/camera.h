@@ -32,6 +32,9 @@ public:
 
     float fieldOfView = 44;  ///< vertical, in degrees
     float nearClip = 0.15f, farClip = 700;
+    /// A little less than the distance to a trainer whom the camera follows.
+    static constexpr float NormalForeground = 5;
+    float foreground = NormalForeground;  ///< the distance over ground up to which yielding figures are dissolved
 
 private:
     glm::mat4 ProjectionUpTo(float distance) const;
