@@ -67,6 +67,7 @@ constexpr Kind kinds[] = {
     {.id = "late", .loadsLate = true},
     {.id = "lateCart", .isGroup = true, .loadsLate = true},
     {.id = "preservingCart", .sync = preserves, .isGroup = true},
+    {.id = "preservingPooledCart", .sync = preserves, .isPooled = true, .isGroup = true},
     {.id = "uniqueCart", .sync = unique, .isGroup = true},
     {.id = "uniquePooledCart", .sync = unique, .isPooled = true, .isGroup = true},
 };

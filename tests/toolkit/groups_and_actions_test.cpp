@@ -11,6 +11,7 @@
 #include "toolkit/scenes/scene_manager.h"
 #include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/prefab_sync_group.h"
+#include "toolkit/templates/object_pool.h"
 
 namespace tessary {
 namespace {
@@ -276,6 +277,19 @@ TEST_F(SyncGroupTest, ChildrenThatOutliveTheirGroupOfflineAreSharedLater) {
     EXPECT_THAT(Wheels(anna), ElementsAre("left=left on nothing", "right=right on nothing", "spare=spare on nothing"));
     EXPECT_THAT(Wheels(bert),
                 UnorderedElementsAre("wheel=left on nothing", "wheel=right on nothing", "wheel=spare on nothing"));
+}
+
+TEST_F(SyncGroupTest, APooledGroupThatHasPreservedItsChildrenIsNotReused) {
+    TestGame& anna = Join(NoPrefix);
+    TessarySyncConfig& config = anna.Config("cart");
+    config.SetInstantiator(std::make_unique<NetworkPool>());
+    config.Provider()->LoadAsset("cart")->preserveChildren = true;
+    const Sync cart = anna.Spawn("cart");
+    Run();
+    cart->ReleaseInstance();
+    anna.Spawn("cart");
+    Run();
+    EXPECT_THAT(anna.All("wheel"), SizeIs(6));
 }
 
 TEST_F(SyncGroupTest, ChildrenThatWaitForTheirEntityAreNotPreserved) {

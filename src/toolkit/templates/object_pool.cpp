@@ -123,7 +123,10 @@ engine::Ref<TessarySync> NetworkPool::Instantiate(const SpawnInfo& spawnInfo) {
 }
 
 void NetworkPool::Destroy(TessarySync& object) {
-    if (hasQuit_ || !PrefabSyncGroup::IsReusable(object.GetObject())) return engine::Destroy(object.GetObject());
+    // Deactivating a group with preserveChildren detaches its children.
+    const bool losesChildren = object.preserveChildren && object.GetObject().Get<PrefabSyncGroup>();
+    if (hasQuit_ || losesChildren || !PrefabSyncGroup::IsReusable(object.GetObject()))
+        return engine::Destroy(object.GetObject());
     GetPool()->Release(object);
 }
 
