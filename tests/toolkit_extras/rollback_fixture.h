@@ -19,13 +19,14 @@ struct TroubledRace final : Race {
         static const engine::ClassInfo info = engine::Describe<TroubledRace, Race>("TroubledRace");
         return info;
     }
+    using Race::CurrentSimulationFrame;
     using Race::LocalClient;
     using Race::SetSimulationEnabled;
     using Race::StateStore;
 
     void OnBeforeSimulate() override { trouble(); }
     void SetInputs(TessaryClientConnection& client) override {
-        if (setsInputs()) Race::SetInputs(client);
+        if (CurrentSimulationFrame() >= startFrame && setsInputs()) Race::SetInputs(client);
         trouble();
     }
     void Simulate(int64_t frame) override {
@@ -51,6 +52,7 @@ struct TroubledRace final : Race {
 
     std::function<void()> trouble = [] {};
     std::function<bool()> setsInputs = [] { return true; };
+    int64_t startFrame = 0;  ///< this player sets no inputs before it
     int rollbacks = 0, pauses = 0;
 };
 

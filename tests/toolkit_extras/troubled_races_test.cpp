@@ -92,10 +92,18 @@ protected:
         player.game.isFrozen = true;
         Last(player, now + seconds, [&player] { player.game.isFrozen = false; });
     }
+    /// Freezes the player or cuts the connection for a time after which all must go on with equal states.
+    void Stall(Player& player) {
+        if (now < nextStall) return;
+        nextStall = now + 6;  // or the others pause for so long that their clocks jump
+        if (Draw()) return Freeze(player, Between(0, 2));
+        player.game.network->Lose(1);
+        Last(player, now + Between(0, 2), [this, &player] { player.game.network->Lose(loss, delay); });
+    }
     std::vector<Trouble> AllTroubles();
 
     std::deque<Player> players;
-    double now = 0, nextFreeze = 0;
+    double now = 0, nextStall = 0;
     float loss = 0, delay = 0;
     bool hasSpectators = false, setsOnlyChanges = false, hasUnevenFrames = false;
     bool hasClockJumped = false;
@@ -121,12 +129,7 @@ std::vector<TroubledRandomRacesTest::Trouble> TroubledRandomRacesTest::AllTroubl
              };
              Last(player, now + Between(0, 5), [&player] { player.race.trouble = [] {}; });
          }},
-        {false, "freezes",
-         [this](Player& player) {
-             if (now < nextFreeze) return;
-             nextFreeze = now + 6;  // or the others pause for so long that their clocks jump
-             Freeze(player, Between(0, 2));
-         }},
+        {false, "stalls", [this](Player& player) { Stall(player); }},
         {false, "sends packets in the wrong order",
          [this](Player& player) {
              ClientCore& client = *player.game.bridge->Client();
@@ -200,11 +203,22 @@ TEST_P(TroubledRandomRacesTest, GoOnAndEndInAgreement) {
         const auto hasCart = [](const Player& player) { return bool(player.race.Cart()); };
         ASSERT_TRUE(RunUntil([&] { return std::ranges::all_of(players, hasCart); }));
     }
-    Run(1);
 
     std::string story =
         Format("loss {0}, delay {1}, spectators {2}, only changes {3}, uneven frames {4}, cart {5}\n", loss, delay,
                hasSpectators, setsOnlyChanges, hasUnevenFrames, bool(players[0].race.Cart()));
+    if (Draw()) {
+        Run(1);
+    } else {
+        // The others may not have this player's first input yet.
+        Player& player = players[chance() % players.size()];
+        story += Format("{0}: {1} stalls\n", now, player.game.bridge->ClientID());
+        Stall(player);
+    }
+    // Nobody may move in a frame that another player simulated before all had joined.
+    int64_t startFrame = 0;
+    for (const Player& player : players) startFrame = std::max(startFrame, player.race.CurrentSimulationFrame());
+    for (const Player& player : players) player.race.startFrame = startFrame;
     SetMoving(true);
     for (const double end = now + 12; now < end && !troubles.empty();) {
         Run(Between(0, 1));

@@ -13,9 +13,9 @@ void KeepEarlierFrame(std::optional<int64_t>& earliest, std::optional<int64_t> f
     if (frame) earliest = std::min(earliest.value_or(*frame), *frame);
 }
 
-/// Whether another peer sends this input. An orphan has no sender, and a peer that has just joined sends nothing yet.
+/// Whether another peer sends this input, perhaps for the first time. An orphan has no sender.
 bool IsAwaited(const engine::Ref<TessaryInput>& input) {
-    return input && !input->IsProducer() && !input->IsOrphaned() && input->LastReceivedFrame() >= 0;
+    return input && input->Buffer() && !input->IsProducer() && !input->IsOrphaned() && !input->IsServerSimulated();
 }
 
 }  // namespace
