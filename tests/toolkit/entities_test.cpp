@@ -579,12 +579,13 @@ TEST_F(EntitiesTest, PreservedChildrenAreDetachedWhenTheirParentIsDestroyed) {
     EXPECT_THAT(anna.All("lamb"), ElementsAre(lamb));
 }
 
-TEST_F(EntitiesTest, AChildOfAParentLostDuringTheConnectIsShared) {
+TEST_F(EntitiesTest, DescendantsOfAParentLostDuringTheConnectAreShared) {
     AddTemplate("cart", {.sync = R"("preserveChildren": true)"});
     AddTemplate("lamb");
     TestGame& anna = AddGame();
-    const Sync cart = anna.Spawn("cart"), lamb = anna.Spawn("lamb");
+    const Sync cart = anna.Spawn("cart"), lamb = anna.Spawn("lamb"), grandchild = anna.Spawn("lamb");
     lamb->GetTransform().SetParent(cart->GetTransform());
+    grandchild->GetTransform().SetParent(lamb->GetTransform());
     anna.bridge->Connect(Endpoint());
     anna.isFrozen = true;
     Run();  // the answer has arrived, and is read in the next frame
@@ -592,6 +593,8 @@ TEST_F(EntitiesTest, AChildOfAParentLostDuringTheConnectIsShared) {
     engine::Destroy(cart->GetObject());
     Run();
     EXPECT_TRUE(lamb->IsSynchronizedWithNetwork());
+    EXPECT_TRUE(grandchild->IsSynchronizedWithNetwork());
+    TakeProblems();  // the lambs do not sync their rotation
 }
 
 TEST_F(EntitiesTest, ANewEntityHasTheComponentsOfItsSettings) {

@@ -96,11 +96,13 @@ void ParentLink::SetParent(const Ref<Transform>& parent) {
 void ParentLink::Detach(const Transform& ending) {
     const bool isRemote = !sync_.HasStateAuthority();
     if (isRemote) Apply();
-    if (!sync_.IsAlive() || !IsBelow(TransformParent(), ending)) return;
+    if (!sync_.IsAlive()) return;
     const Ref<Transform> oldSpace = Space();
-    SetParent({});
+    const bool isBelow = IsBelow(TransformParent(), ending);  // false if it came off with an object above it
+    if (isBelow) SetParent({});
     // The bridge may have connected while the ending parent prevented this object from binding.
     if (!sync_.IsSynchronizedWithNetwork()) return sync_.HandleConnected();
+    if (!isBelow) return;
     // Send now, while the transform of the old parent is still available.
     if (!isRemote) return SendConnectedEntity();
     if (sync_.HasLeftGroup()) {
