@@ -7,7 +7,7 @@
 #include "wire/outgoing_packets.h"
 #include "wire/transports/udp_transport.h"
 
-#if __has_include(<enet/enet.h>)
+#ifdef TESSARY_HAS_ENET
 #include <enet/enet.h>
 #endif
 
@@ -137,7 +137,7 @@ void BaselineSystemCalls(benchmark::State& state) {
 }
 BENCHMARK(BaselineSystemCalls);
 
-#if __has_include(<enet/enet.h>)
+#ifdef TESSARY_HAS_ENET
 struct Message {
     uint16_t entity;
     float position[3], rotation[4];
