@@ -1,5 +1,7 @@
 #include "local/replication/room.h"
 
+#include <ranges>
+
 #include "schema/registry.h"
 
 namespace tessary::local {

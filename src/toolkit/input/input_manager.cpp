@@ -1,6 +1,7 @@
 #include "toolkit/input/input_manager.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "foundation/numbers.h"
 #include "toolkit/bridge/tessary_bridge.h"

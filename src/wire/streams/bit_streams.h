@@ -23,6 +23,8 @@ struct BitField {
     T& value;
     uint32_t count;
 };
+template <class T>
+BitField(T&, uint32_t) -> BitField<T>;  // Clang 16, which runs the lint, cannot deduce it
 
 class InBitStream;
 
