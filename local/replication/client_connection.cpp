@@ -15,7 +15,7 @@ ClientConnection::ClientConnection(std::unique_ptr<IClientLink> link, const Opti
       options_(options),
       frames_(std::move(frames)),
       clock_(std::move(clock)),
-      logger_(logger.With<ClientConnection>()),
+      logger_(logger.With<ClientConnection>().WithArg("client", options_.clientId)),
       ombry_(Logger()),  // a logger would receive every invalid packet
       cadence_(options.sendFrequency),
       pool_(Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(PacketSize); })
@@ -25,7 +25,8 @@ ClientConnection::ClientConnection(std::unique_ptr<IClientLink> link, const Opti
       lastSent_(clock_->UtcNow()),
       lastHeard_(lastSent_),
       packetLimiter_(options.receiveFrequency * allowedExcess,
-                     options.receiveFrequency * allowedExcess * allowedBurstSeconds, lastSent_) {
+                     options.receiveFrequency * allowedExcess * allowedBurstSeconds, lastSent_),
+      warningLimiter_(1, 20, lastSent_) {
     ombry_.Connected = true;
 }
 
@@ -82,10 +83,13 @@ bool ClientConnection::ReadHeaders(InOctetStream& packet) {
     return false;
 }
 
+void ClientConnection::WarnThrottled(Warning warning, std::string_view text, Logger::Args args) {
+    if (warningLimiter_.Take(clock_->UtcNow())) logger_.Warning(warning, text, args);
+}
+
 void ClientConnection::Fail(const InOctetStream& packet, const Exception& exception) {
     logger_.Error(Error::ServerTransportIncomingPacket, "A packet cannot be read. The client is disconnected.",
-                  {{"client", options_.clientId},
-                   {"headers", packet.HeadersToString()},
+                  {{"headers", packet.HeadersToString()},
                    {"position", packet.Position()},
                    {"length", packet.Length()},
                    {"exception", exception}});

@@ -40,6 +40,8 @@ public:
     /// Reads the headers of a received packet and handles control messages. Appends the packet if it is a payload. A
     /// bad packet ends only this connection.
     void HandlePacket(PooledInStream packet, std::vector<PooledInStream>& payloads);
+    /// Logs a fault of the client or its connection, unless there are too many.
+    void WarnThrottled(Warning warning, std::string_view text, Logger::Args args);
     /// Logs that a packet cannot be read, and ends the connection.
     void Fail(const InOctetStream& packet, const Exception& exception);
     /// Marks the connection as ended, so that the client is removed. Only the first reason counts.
@@ -79,7 +81,7 @@ private:
     SendCadence cadence_;
     std::shared_ptr<Pool<OutOctetStream>> pool_;
     DateTime lastSent_, lastHeard_, lastAcknowledged_;
-    RateLimiter packetLimiter_;
+    RateLimiter packetLimiter_, warningLimiter_;
     bool isEstablished_ = false;
     std::optional<ConnectionCloseReason> ended_;
 };

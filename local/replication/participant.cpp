@@ -8,35 +8,15 @@
 namespace tessary::local {
 namespace {
 
-constexpr auto worldPosition = FindField<Vector3>("WorldPosition", "value");
-constexpr size_t packetBits = ClientConnection::PacketSize * 8;
+constexpr auto receivedPosition = FindField<Vector3>("WorldPosition", "value");
 constexpr size_t maxWaitingMessages = 2000;  // from one client, for entities that have not arrived yet
-
-/// The client's clock follows the frames of the payloads, so it needs one even if nothing happens. Otherwise clients
-/// whose clocks are paused until the others go on could wait for each other for ever.
-constexpr auto longestSilence = std::chrono::seconds(1);
-
-/// Whether the component is sent to other clients. The others are only for the server.
-bool IsRelayed(const ComponentRecord& record) {
-    const ComponentType* kept[] = {&FindComponent("Scene"), &FindComponent("WorldPositionQuery"),
-                                   &FindComponent("TagQuery"), &FindComponent("GlobalQuery")};
-    return std::ranges::find(kept, &record.Type()) == std::end(kept);
-}
-
-bool IsPlacement(const ComponentRecord& record) {
-    const ComponentType* parts[] = {&FindComponent("WorldPosition"), &FindComponent("WorldOrientation"),
-                                    &FindComponent("GenericScale")};
-    return std::ranges::find(parts, &record.Type()) != std::end(parts);
-}
 
 /// Removes data that every other client's connection would report as an error.
 void Clean(ComponentChanges& components) {
     components.Drop(FindComponent("Connection").id);  // only the server creates or changes connections
-    if (const ComponentRecord* position = components.Find(FindComponent("WorldPosition").id)) {
-        const Vector3 value = position->Get(worldPosition);
-        if (!Vector3d(value.x, value.y, value.z).IsWithinRange(std::numeric_limits<float>::max()))
-            components.DropUpdate(FindComponent("WorldPosition").id);
-    }
+    if (const auto position = components.TryGet(receivedPosition);
+        position && !Vector3d(position->x, position->y, position->z).IsWithinRange(std::numeric_limits<float>::max()))
+        components.DropUpdate(receivedPosition.type->id);
     for (ComponentRecord& record : components.Updates())
         if (const auto* frame = record.GetMinSimulationFrame(); frame && frame->Frame == 0)
             record.ResetFrame(AbsoluteSimulationFrame::Invalid);
@@ -45,28 +25,15 @@ void Clean(ComponentChanges& components) {
 }  // namespace
 
 Participant::Participant(Room& room, std::unique_ptr<ClientConnection> connection,
-                         std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
+                         std::shared_ptr<IDateTimeProvider> clock)
     : room_(room),
       connection_(std::move(connection)),
       clock_(std::move(clock)),
-      logger_(logger.With<Participant>().WithArg("client", connection_->ClientID())),
-      warningLimiter_(1, 20, clock_->UtcNow()),
-      translator_(names_, [this](Entity entity) { return Sees(entity); }),
-      // No loggers, because these two log invalid data, which clients could use to fill the log.
-      in_(known_, *this, nullptr, clock_, Logger()),
-      out_(
-          *connection_, [this](EntityMeta& meta) { DescribeEntity(meta); }, nullptr, Logger()) {
+      view_(room_, *connection_, clock_),
+      // No logger, because this logs invalid data, which clients could use to fill the log.
+      in_(view_.known, *this, nullptr, clock_, Logger()) {
     in_.SetMaximumTransmissionUnit(ClientConnection::PacketSize);
-    connection_->onDelivery = [this](const DeliveryInfo& info) { out_.OnDeliveryInfo(info); };
-    out_.OnConnected();
-    packetSent_ = out_.OnPacketSent.Subscribe([this](const PacketSentDebugInfo& packet) { OnPacketSent(packet); });
 }
-
-void Participant::WarnThrottled(Warning warning, std::string_view text, Logger::Args args) {
-    if (warningLimiter_.Take(clock_->UtcNow())) logger_.Warning(warning, text, args);
-}
-
-// Messages from the client.
 
 void Participant::HandlePacket(PooledInStream packet) {
     payloads_.clear();
@@ -79,7 +46,10 @@ void Participant::HandlePayloads(std::vector<PooledInStream>& payloads) {
         if (connection_->Ended()) return;
         try {
             in_.ProcessIncomingPacket(*payload);
-            AdoptFloatingOrigin(in_.ReceivedFloatingOrigin());
+            if (const Vector3d& origin = in_.ReceivedFloatingOrigin(); origin != view_.FloatingOrigin()) {
+                view_.SetFloatingOrigin(origin);
+                in_.SetFloatingOrigin(origin);
+            }
         } catch (...) {
             connection_->Fail(*payload, *CurrentException());
         }
@@ -93,7 +63,7 @@ void Participant::StopWaitingForMissing() {
     EntitySet missing;
     for (const Entity entity : in_.MissingEntities()) {
         if (missing_.Contains(entity)) {
-            known_.Add(entity);
+            view_.known.Add(entity);
         } else {
             missing.Add(entity);
         }
@@ -103,380 +73,46 @@ void Participant::StopWaitingForMissing() {
 
 /// Creates the room's entity when the client first uses its id, even if only another entity refers to it.
 void Participant::Announce(Entity clientId) {
-    if (!clientId.IsClientCreated() || names_.ToRoom(clientId).IsValid()) return;
+    if (!clientId.IsClientCreated() || view_.Names().ToRoom(clientId).IsValid()) return;
     const WorldEntity* entity = room_.Create(*this);
     if (!entity) return;
-    names_.Add(clientId, entity->id);
-    known_.Add(clientId);
-    // An id returns after 16 versions of its index. References to the new entity wait for it only if the id is unknown.
-    const uint8_t halfWay = (clientId.Version + Entity::MaxVersions / 2) % Entity::MaxVersions;
-    known_.Remove({clientId.Index, halfWay, Entity::Relative});
-    visible_.Set(entity->id, {.entity = entity, .authority = AuthorityType::Full, .isShown = true});
+    view_.Add(clientId, *entity);
     announced_.Add(clientId);
 }
 
 void Participant::HandleEntityUpdate(IncomingEntityUpdate& update) {
     const Entity clientId = update.Entity();
-    if (update.Meta.IsDestroyed()) return room_.HandleDestroy(*this, names_.ToRoom(clientId));
+    if (update.Meta.IsDestroyed()) return room_.HandleDestroy(*this, view_.Names().ToRoom(clientId));
     const bool isCreate = update.Meta.Operation == EntityOperation::Create;
     if (isCreate) Announce(clientId);
     for (ComponentRecord& record : update.Components.Updates()) {
         // An unknown entity is created in the same packet. Otherwise, the update would have been held back.
         record.VisitEntityRefs([&](Entity reference) {
-            if (!known_.Contains(reference)) Announce(reference);
+            if (!view_.known.Contains(reference)) Announce(reference);
         });
-        record.MapToAbsolute(translator_);
+        record.MapToAbsolute(view_.Translator());
     }
     Clean(update.Components);
-    const Entity entity = names_.ToRoom(clientId);
+    const Entity entity = view_.Names().ToRoom(clientId);
     if (isCreate && announced_.Remove(clientId)) {
         room_.HandleCreate(*this, entity, update.Components, in_.OriginOf(update.Components));
     } else if (entity.IsValid()) {
         room_.HandleUpdate(*this, entity, update.Components, in_.OriginOf(update.Components));
     } else if (isCreate) {
-        // Refused: there are too many entities.
-        known_.Add(clientId);
-        out_.Peer().Add(clientId);
-        out_.DestroyEntity(clientId, DestroyReason::MaxEntitiesReached);
+        view_.Refuse(clientId);
     }
 }
 
 void Participant::HandleCommand(CommandRecord& command) {
-    command.MapToAbsolute(translator_);
+    command.MapToAbsolute(view_.Translator());
     command.Sender = ClientID().value;
     room_.HandleCommand(*this, command);
 }
 
-void Participant::AdoptFloatingOrigin(const Vector3d& origin) {
-    if (origin == origin_) return;
-    out_.Changes().ShiftPositions(origin_ - origin, [this](Entity clientId) {
-        const WorldEntity* entity = room_.Find(names_.ToRoom(clientId));
-        return entity && !entity->HasParent();
-    });
-    origin_ = origin;
-    in_.SetFloatingOrigin(origin);
-    out_.SetFloatingOrigin(origin);
-}
-
-// Entities for the client.
-
-void Participant::DescribeEntity(EntityMeta& meta) const {
-    const Visible* visible = visible_.Find(names_.ToRoom(meta.EntityId));
-    if (!visible) return;
-    meta.HasStateAuthority = ControlsState(visible->authority);
-    meta.HasInputAuthority = ControlsInput(visible->authority);
-    meta.IsOrphan = visible->entity->isOrphan;
-}
-
-/// Adds a copy of the record to records_, with only these fields and with the client's ids and origin.
-void Participant::AddForClient(const ComponentRecord& record, uint32_t fields, const WorldEntity& entity) {
-    if (!IsRelayed(record)) return;
-    ComponentRecord& own = records_.emplace_back(record.Clone());
-    own.FieldsMask &= fields;
-    own.StoppedMask &= fields;
-    if (own.HasRefFields()) {
-        own.VisitEntityRefs([this](Entity reference) { ShowFirst(reference); });
-        own.MapToRelative(translator_);
-    }
-    if (&record.Type() == &FindComponent("WorldPosition") && !entity.HasParent())
-        own.SetUnmarked(worldPosition, ClampToFloats(entity.position - origin_), record.GetFrame(worldPosition));
-}
-
-/// Adds the records that refer to a chosen entity. If the parent is chosen, also adds the placement, because a client
-/// that has lost the parent has converted the placement.
-void Participant::AddReferences(const WorldEntity& entity, const std::function<bool(Entity)>& isChosen) {
-    const bool addsPlacement = entity.Parent() && isChosen(entity.Parent()->id) && FindShown(entity.Parent()->id);
-    for (const ComponentRecord& record : entity.State().Updates()) {
-        bool isAdded = addsPlacement && IsPlacement(record);
-        record.VisitEntityRefs([&](Entity reference) { isAdded |= reference.IsValid() && isChosen(reference); });
-        if (isAdded) AddForClient(record, record.FieldsMask, entity);
-    }
-}
-
-void Participant::RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange) {
-    Visible& visible = *visible_.Find(entity.id);
-    if (visible.sentVersion == lastChange) visible.sentVersion = entity.LastChange();  // no other change was pending
-    out_.Peer().Add(names_.ToClient(entity.id), changes);
-}
-
-void Participant::OnPacketSent(const PacketSentDebugInfo& packet) {
-    lastPayload_ = clock_->UtcNow();
-    const auto& records = *packet.ChangesSentPerChannel.front().second;
-    const auto note = [&](Quota& quota, EntityOperation operation) {
-        const auto sent =
-            std::ranges::count_if(records, [&](const auto& entry) { return entry.value->Operation == operation; });
-        quota.OnPacketSent(static_cast<size_t>(sent), out_.Changes().PendingCount(operation));
-    };
-    note(creates_, EntityOperation::Create);
-    note(updates_, EntityOperation::Update);
-}
-
-Participant::Visible* Participant::FindShown(Entity entity) {
-    Visible* visible = visible_.Find(entity);
-    return visible && visible->isShown ? visible : nullptr;
-}
-
-/// Whether the client has received the entity. Also true if it will not be sent.
-bool Participant::HasArrived(Entity entity) const {
-    const Visible* visible = visible_.Find(entity);
-    return !visible || (visible->isShown && out_.Peer().Knows(names_.ToClient(entity)));
-}
-
-void Participant::Show(const WorldEntity& entity) {
-    visible_.Set(entity.id, {&entity});
-    toShow_.Add(entity);
-}
-
-/// Moves an unsent entity to the front of the queue, because a message waits for it.
-void Participant::ShowFirst(Entity entity) {
-    Visible* visible = visible_.Find(entity);
-    if (visible && !visible->isShown && !std::exchange(visible->isHurried, true)) toShow_.AddInFront(*visible->entity);
-}
-
-void Participant::ShowAllAgain() {
-    std::vector<const WorldEntity*> entities;
-    for (const auto& [id, visible] : visible_)
-        if (!visible.entity->isConnection || visible.entity->HasParent()) entities.push_back(visible.entity);
-    for (const WorldEntity* entity : entities) ShowAgain(*entity);
-}
-
-void Participant::ShowAgain(const WorldEntity& entity) {
-    Visible* visible = FindShown(entity.id);
-    if (!visible) return;
-    visible->isToShowAgain = ControlsState(visible->authority);
-    if (visible->isToShowAgain) return;
-    Hide(entity.id, DestroyReason::QueryMoved);
-    Show(entity);
-}
-
-void Participant::ShowWaiting() {
-    for (size_t i = leaving_.Count(); i-- > 0;)
-        if (!out_.Changes().HasChangesFor(leaving_.At(i).value)) leaving_.Remove(leaving_.At(i).entity);
-    // A create must not overtake the destroy of the same entity, nor that of its parent, to whose old object it would
-    // be attached.
-    std::vector<const WorldEntity*> postponed;
-    for (size_t free = creates_.Free(out_.Changes().PendingCount(EntityOperation::Create)); free > 0;) {
-        const auto id = toShow_.Take();
-        if (!id) break;
-        Visible* visible = visible_.Find(*id);
-        if (!visible || visible->isShown) continue;
-        const WorldEntity& entity = *visible->entity;
-        const Entity clientId = names_.ToClient(*id);
-        // The client may have had the entity under its own id, and have received the room's id in a reference since.
-        const bool isLeaving = leaving_.Contains(*id) || out_.Changes().HasChangesFor(clientId);
-        if (isLeaving || (entity.Parent() && leaving_.Contains(entity.Parent()->id))) {
-            postponed.push_back(&entity);
-            continue;
-        }
-        --free;
-        visible->isShown = true;
-        visible->sentVersion = entity.LastChange();
-        if (entity.isConnection) visible->authority = entity.AuthorityOf(ClientID());  // never had another owner
-        if (visible->authority != entity.AuthorityOf(ClientID())) toGrant_.Add(*id);
-        if (!known_.Add(clientId) && entity.isReferenced) toRenew_.Add(*id);
-        records_.clear();
-        for (const ComponentRecord& record : entity.State().Updates()) AddForClient(record, record.FieldsMask, entity);
-        out_.CreateEntity(clientId, records_);
-    }
-    for (const WorldEntity* entity : postponed) toShow_.AddInFront(*entity);
-}
-
-/// Prepares as many changes as the next packet can carry. Entities that have waited longest go first, with their
-/// current values. So if there are more changes than packets can carry, most are never copied.
-void Participant::TakeChanges() {
-    if (allSentVersion_ == room_.ChangeCount()) return;
-    const size_t free = updates_.Free(out_.Changes().PendingCount(EntityOperation::Update));
-    if (free == 0) return;
-    // A heap with the most recently sent entity on top. Once it is full, most entities are skipped without accessing
-    // them.
-    changed_.clear();
-    uint64_t newest = UINT64_MAX;
-    for (auto& [id, visible] : visible_) {
-        if (visible.sentVersion >= newest || !visible.isShown) continue;
-        if (visible.entity->LastChange() <= visible.sentVersion || toGrant_.Contains(id) || toConfirm_.Contains(id))
-            continue;
-        if (changed_.size() == free) {
-            std::ranges::pop_heap(changed_, {}, &Visible::sentVersion);
-            changed_.pop_back();
-        }
-        changed_.push_back(&visible);
-        std::ranges::push_heap(changed_, {}, &Visible::sentVersion);
-        if (changed_.size() == free) newest = changed_.front()->sentVersion;
-    }
-    for (Visible* visible : changed_) TakeChangesOf(*visible);
-    if (changed_.size() < free && toGrant_.IsEmpty() && toConfirm_.IsEmpty()) allSentVersion_ = room_.ChangeCount();
-}
-
-void Participant::TakeChangesOf(Visible& visible) {
-    const WorldEntity& entity = *visible.entity;
-    records_.clear();
-    entity.VisitChanges(visible.sentVersion, ClientID(),
-                        [&](const ComponentRecord& record, uint32_t fields) { AddForClient(record, fields, entity); });
-    visible.sentVersion = entity.LastChange();
-    if (!records_.empty()) out_.UpdateEntity(names_.ToClient(entity.id), records_);
-}
-
-void Participant::TellAll(const WorldEntity& entity) {
-    Visible* visible = FindShown(entity.id);
-    if (!visible || ControlsState(visible->authority)) return;
-    records_.clear();
-    for (const ComponentRecord& record : entity.State().Updates()) AddForClient(record, record.FieldsMask, entity);
-    visible->sentVersion = entity.LastChange();
-    out_.UpdateEntity(names_.ToClient(entity.id), records_);
-    toConfirm_.Add(entity.id);
-}
-
-void Participant::RemoveComponents(Entity entity, std::span<const uint32_t> componentTypes) {
-    if (FindShown(entity)) out_.RemoveComponents(names_.ToClient(entity), componentTypes);
-}
-
-void Participant::UpdateMeta(const WorldEntity& entity) {
-    Visible* visible = FindShown(entity.id);
-    if (!visible) return;
-    const AuthorityType held = entity.AuthorityOf(ClientID());
-    const AuthorityType lost = Subtract(visible->authority, held);
-    visible->authority = Subtract(visible->authority, lost);
-    if (visible->isToShowAgain && !ControlsState(visible->authority)) {
-        for (const Entity member : room_.GroupOf(entity)) ShowAgain(*room_.Find(member));
-        return;
-    }
-    if (visible->authority != held) toGrant_.Add(entity.id);
-    // If authority was only gained, GrantAuthority sends it, and would have to wait for this record.
-    if (lost != AuthorityType::None || visible->authority == held) out_.UpdateEntity(names_.ToClient(entity.id), {});
-}
-
-void Participant::AnswerTransfer(const WorldEntity& entity, AuthorityType given) {
-    Visible* visible = FindShown(entity.id);
-    if (!visible) return;
-    visible->authority = Subtract(visible->authority, given);
-    // While the client was the owner, it was not sent references to entities that were hidden and shown again.
-    records_.clear();
-    AddReferences(entity, [&](Entity) { return ControlsState(given); });
-    out_.UpdateEntity(names_.ToClient(entity.id), records_);
-    UpdateMeta(entity);
-}
-
-/// Sends gained authority once the client has acknowledged all changes of the entity. For input authority alone, new
-/// changes wait until then, because otherwise some would always be in flight.
-void Participant::GrantAuthority() {
-    for (size_t i = toGrant_.Count(); i-- > 0;) {
-        Visible& visible = *visible_.Find(toGrant_.At(i));
-        const WorldEntity& entity = *visible.entity;
-        const Entity clientId = names_.ToClient(entity.id);
-        const AuthorityType held = entity.AuthorityOf(ClientID());
-        bool hasAll = true;
-        if (ControlsState(held)) {
-            TakeChangesOf(visible);
-            entity.State().VisitReferences([&](Entity reference) { hasAll &= HasArrived(reference); });
-        }
-        if (!hasAll || out_.Changes().HasChangesFor(clientId)) continue;
-        visible.authority = held;
-        out_.UpdateEntity(clientId, {});
-        toGrant_.Remove(entity.id);
-    }
-}
-
-/// Also sends the destroy to the client that destroyed the entity, because records in flight to it may refer to the
-/// entity and would wait for it there.
-void Participant::Hide(Entity entity, DestroyReason reason) {
-    const Entity clientId = names_.ToClient(entity);
-    if (visible_.Take(entity).entity->isReferenced) toRenew_.Add(entity);
-    toGrant_.Remove(entity);
-    toConfirm_.Remove(entity);
-    if (!leaving_.Contains(entity)) leaving_.Set(entity, clientId);
-    names_.Forget(entity);
-    if (reason == DestroyReason::QueryMoved) known_.Add(names_.ToClient(entity));  // to detect its return
-    out_.DestroyEntity(clientId, reason);
-}
-
-/// Sends references again: cleared if their entity was hidden or destroyed, and restored if it is shown again. The
-/// owner gets no such update, because its values are newer than the server's.
-void Participant::RenewReferences() {
-    // A reference that overtakes the entity's update would find the old object, which may still be destroyed with the
-    // group.
-    for (size_t i = toConfirm_.Count(); i-- > 0;) {
-        const Entity entity = toConfirm_.At(i);
-        if (out_.Changes().HasChangesFor(names_.ToClient(entity))) continue;
-        toConfirm_.Remove(entity);
-        toRenew_.Add(entity);
-    }
-    if (toRenew_.IsEmpty()) return;
-    for (const auto& [id, visible] : visible_) {
-        if (!visible.isShown || ControlsState(visible.authority)) continue;
-        records_.clear();
-        AddReferences(*visible.entity, [this](Entity reference) { return toRenew_.Contains(reference); });
-        if (!records_.empty()) out_.UpdateEntity(names_.ToClient(id), records_);
-    }
-    toRenew_.Clear();
-}
-
-void Participant::StartSync() {
-    if (awaited_) return;
-    awaited_.emplace();
-    for (const auto& [entity, visible] : visible_) awaited_->push_back(entity);
-}
-
-bool Participant::IsSynced() {
-    if (!awaited_) return false;
-    while (!awaited_->empty() && HasArrived(awaited_->back())) awaited_->pop_back();
-    return awaited_->empty();
-}
-
-// Commands.
-
-bool Participant::KnowsThatItHolds(Entity entity) {
-    const Visible* visible = visible_.Find(entity);
-    return visible && ControlsState(visible->authority) && !out_.Changes().HasChangesFor(names_.ToClient(entity));
-}
-
-/// Whether the client can execute the command at once. It would hold back a command for unknown entities, and all
-/// ordered ones after it. It would drop a command for the owner if it did not know yet that it is the owner.
-bool Participant::IsReadyFor(const CommandRecord& command) {
-    bool isReady = true;
-    const auto need = [&](Entity entity) {
-        ShowFirst(entity);
-        isReady &= HasArrived(entity);
-    };
-    need(command.Entity);
-    command.VisitEntityRefs(need);
-    if (command.Routing != MessageTarget::AuthorityOnly) return isReady;
-    return isReady && KnowsThatItHolds(command.Entity);
-}
-
-std::optional<uint32_t> Participant::TrySend(const CommandRecord& command) {
-    const Visible* target = visible_.Find(command.Entity);
-    if (!target || (command.Routing == MessageTarget::AuthorityOnly && target->entity->stateOwner != ClientID()))
-        return 0;  // the entity was hidden, or has another owner
-    if (!IsReadyFor(command)) return std::nullopt;
-    CommandRecord own = command.Clone();
-    own.MapToRelative(translator_);
-    try {
-        return out_.PushCommand(own);
-    } catch (...) {
-        WarnThrottled(Warning::SerializeTooBig, "A command cannot be forwarded and is dropped.",
-                      {{"command", command.GetComponentType()}, {"exception", *CurrentException()}});
-        return 0;
-    }
-}
-
 void Participant::Update(AbsoluteSimulationFrame frame) {
     if (clock_->UtcNow() - lastMissingCheck_ >= ExpirableMessage::TimeToLive) StopWaitingForMissing();
-    if (connection_->CanSend()) {
-        if (in_.WaitingCount() > 0) in_.Flush();  // a waiting message may have expired
-        ShowWaiting();
-        RenewReferences();
-        GrantAuthority();
-        TakeChanges();
-        if (!commands.IsEmpty())
-            commands.Release(packetBits - std::min(packetBits, out_.WaitingCommandBits()), clock_->UtcNow(),
-                             [this](const CommandRecord& command) { return TrySend(command); });
-    }
-    try {
-        out_.Update(frame, clock_->UtcNow() - lastPayload_ >= longestSilence);
-    } catch (...) {
-        WarnThrottled(Warning::SerializeTooBig, "A change cannot be written and is dropped.",
-                      {{"exception", *CurrentException()}});
-    }
+    if (in_.WaitingCount() > 0 && connection_->CanSend()) in_.Flush();  // a waiting message may have expired
+    view_.Update(frame);
     connection_->Update();
 }
 

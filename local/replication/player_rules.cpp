@@ -42,7 +42,8 @@ bool MakesPlayerService(const ComponentChanges& changes) {
 
 void DropComponent(Participant& sender, ComponentChanges& changes, uint32_t type, std::string_view why) {
     changes.Drop(type);
-    sender.WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting, why, {{"component", type}});
+    sender.Connection().WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting, why,
+                                      {{"component", type}});
 }
 
 }  // namespace

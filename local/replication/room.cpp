@@ -86,7 +86,7 @@ Participant& Room::Join(std::unique_ptr<ClientConnection> connection, tessary::C
     const ClientID client = connection->ClientID();
     logger_.Info("client joined", {{"client", client}, {"type", type}, {"from", connection->ToString()}});
     Participant& participant =
-        *(participants_[client] = std::make_unique<Participant>(*this, std::move(connection), clock_, logger_));
+        *(participants_[client] = std::make_unique<Participant>(*this, std::move(connection), clock_));
     participant.isSimulatorOrHost = isHost || type == ConnectionType::Simulator;
 
     if (WorldEntity* entity = Make(participant)) {
@@ -199,7 +199,7 @@ void Room::HandleUpdate(Participant& sender, Entity id, ComponentChanges& compon
     const bool wasFromGroup = entity->IsFromGroup();
     const bool isUnique = ClaimUniqueId(*entity, components);
     entity->Apply(components, origin, sender.ClientID(), ++changeCount_);
-    sender.RememberComponents(*entity, components, lastChange);
+    sender.View().RememberComponents(*entity, components, lastChange);
     if (!isUnique) return Destroy(id, DestroyReason::DuplicateDestroy);
     if (const auto reason = FollowChanges(sender, *entity, components)) return Destroy(id, *reason);
     RelayChanges(sender, *entity, components, wasFromGroup && !entity->IsFromGroup());
@@ -213,7 +213,7 @@ std::optional<DestroyReason> Room::FollowChanges(Participant& sender, WorldEntit
         if (entity.IsLinkBroken() && entity.IsFromGroup()) return DestroyReason::ClientDestroy;
     }
     // A client sends its scene after loading one, which has destroyed its remote copies.
-    if (entity.isConnection && components.TryGet(connectionScene)) sender.ShowAllAgain();
+    if (entity.isConnection && components.TryGet(connectionScene)) sender.View().ShowAllAgain();
     if (HasQuery(components)) {
         const EntitySet& queries = sender.interest.queries;
         if (queries.Count() >= maxQueries && !queries.Contains(entity.id)) return DestroyReason::MaxQueriesReached;
@@ -230,11 +230,12 @@ void Room::RelayChanges(const Participant& sender, const WorldEntity& entity, co
         return;  // the other participants find the changes themselves
     VisitReferences(components, [](WorldEntity& reference) { reference.isReferenced = true; });
     for (const auto& [client, participant] : participants_) {
-        if (!participant->Sees(entity.id)) continue;
-        RevealReferences(*participant, components);
+        ClientView& view = participant->View();
+        if (!view.Sees(entity.id)) continue;
+        RevealReferences(view, components);
         if (participant.get() == &sender) continue;
-        participant->RemoveComponents(entity.id, components.Destroys());
-        if (hasLeftGroup) participant->TellAll(entity);
+        view.RemoveComponents(entity.id, components.Destroys());
+        if (hasLeftGroup) view.TellAll(entity);
     }
 }
 
@@ -290,7 +291,7 @@ void Room::Destroy(Entity id, DestroyReason reason, Participant* sender) {
     for (const Entity child : group | std::views::drop(1)) {
         if (preserves) {
             TakeOutOfGroup(*FindEntity(child));
-        } else if (!sender || !sender->KnowsThatItHolds(child)) {
+        } else if (!sender || !sender->View().KnowsThatItHolds(child)) {
             DestroyAlone(*FindEntity(child), DestroyReason::ClientDestroy);
         }
     }
@@ -300,7 +301,7 @@ void Room::Destroy(Entity id, DestroyReason reason, Participant* sender) {
 void Room::TakeOutOfGroup(WorldEntity& child) {
     ComponentChanges changes = child.ChangesToLeaveGroup();
     child.Apply(changes, {}, ClientID::Server, ++changeCount_);
-    for (const auto& [client, participant] : participants_) participant->TellAll(child);
+    for (const auto& [client, participant] : participants_) participant->View().TellAll(child);
 }
 
 void Room::DestroyAlone(WorldEntity& ending, DestroyReason reason) {
@@ -317,14 +318,14 @@ void Room::DestroyAlone(WorldEntity& ending, DestroyReason reason) {
     if (Participant* maker = Find(entity->maker); maker && !entity->isConnection) --maker->madeCount;
     if (HasQuery(entity->State())) AssignQueries(*entity, ClientID::Server);
     for (const auto& [client, participant] : participants_)
-        if (participant->Sees(id)) participant->Hide(id, reason);
+        if (participant->View().Sees(id)) participant->View().Hide(id, reason);
 }
 
 void Room::Unlink(WorldEntity& entity) {
     ComponentChanges changes = entity.ChangesToUnlink();
     entity.Apply(changes, {}, ClientID::Server, ++changeCount_);
     for (const auto& [client, participant] : participants_)
-        participant->RemoveComponents(entity.id, changes.Destroys());
+        participant->View().RemoveComponents(entity.id, changes.Destroys());
 }
 
 // Authority.
@@ -343,7 +344,7 @@ void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID owner
         // The owner of an entity always sees it, regardless of its queries.
         if (client == owner) Reveal(*participant, entity);
         participant->interest.isStale |= isConcerned && entity.State().Contains(global);
-        if (isConcerned || wasOrphan != entity.isOrphan) participant->UpdateMeta(entity);
+        if (isConcerned || wasOrphan != entity.isOrphan) participant->View().UpdateMeta(entity);
     }
 }
 
@@ -364,12 +365,13 @@ void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
     const bool isGone = transfer.newAuthority != ClientID::Server && !Find(transfer.newAuthority);
     if (isGone || entity.isConnection || !CanTransfer(held, transfer.authorityType) ||
         !playerRules_.MayTransfer(sender, entity, transfer.newAuthority)) {
-        sender.WarnThrottled(Warning::EntityManagerAuthorityTransferFailed, "An authority transfer is refused.",
-                             {{"entity", entity.id}, {"newAuthority", transfer.newAuthority}});
+        sender.Connection().WarnThrottled(Warning::EntityManagerAuthorityTransferFailed,
+                                          "An authority transfer is refused.",
+                                          {{"entity", entity.id}, {"newAuthority", transfer.newAuthority}});
     } else {
         MoveAuthority(entity, transfer.authorityType, transfer.newAuthority);
     }
-    sender.AnswerTransfer(entity, transfer.authorityType);
+    sender.View().AnswerTransfer(entity, transfer.authorityType);
 }
 
 // Commands.
@@ -395,11 +397,11 @@ bool Room::MaySend(const Participant& sender, const WorldEntity& target, const C
 void Room::HandleCommand(Participant& sender, CommandRecord& command) {
     if (!playerRules_.Charge(sender, command.Type().traits.cost)) return;
     WorldEntity* entity = FindEntity(command.Entity);
-    if (!entity || !sender.Sees(entity->id)) return;
+    if (!entity || !sender.View().Sees(entity->id)) return;
     if (!MaySend(sender, *entity, command) || !playerRules_.MaySend(sender, *entity, command)) {
-        sender.WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting,
-                             "The client may not send this command. It is dropped.",
-                             {{"command", command.GetComponentType()}});
+        sender.Connection().WarnThrottled(Warning::ReplicationManagerInPacketReaderInvalidRouting,
+                                          "The client may not send this command. It is dropped.",
+                                          {{"command", command.GetComponentType()}});
         return;
     }
     if (const auto request = Definition::TryGetAuthorityRequestCommand(command)) {
@@ -422,18 +424,19 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
 
 void Room::Relay(const Participant& sender, const WorldEntity& entity, const CommandRecord& command) {
     for (const auto& [client, participant] : participants_) {
-        if (participant.get() == &sender || !participant->Sees(entity.id)) continue;
+        if (participant.get() == &sender || !participant->View().Sees(entity.id)) continue;
         if (command.Routing != MessageTarget::AuthorityOnly || client == entity.stateOwner)
             Send(*participant, command.Clone());
     }
 }
 
 void Room::Send(Participant& receiver, CommandRecord command) {
-    if (receiver.commands.IsFull()) {
-        const auto [loudest, count] = receiver.commands.DropLoudestSender();
+    CommandQueue& commands = receiver.View().commands;
+    if (commands.IsFull()) {
+        const auto [loudest, count] = commands.DropLoudestSender();
         if (Participant* sender = Find(loudest)) PlayerRules::HandleFullQueue(receiver, *sender, count);
     }
-    receiver.commands.Add(std::move(command), clock_->UtcNow());
+    commands.Add(std::move(command), clock_->UtcNow());
 }
 
 // Visibility.
@@ -460,7 +463,7 @@ void Room::ReadQueries(Participant& participant) {
     }
     interest.hasArea = hasArea && !isUnlimited;
     interest.isStale = true;
-    if (interest.isGlobal != wasGlobal) participant.EndSync();  // there are more entities to wait for
+    if (interest.isGlobal != wasGlobal) participant.View().EndSync();  // there are more entities to wait for
 }
 
 bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) const {
@@ -475,7 +478,7 @@ bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) c
             const Vector3 center = area->Get(queryCenter);
             const double radius = area->Get(queryRadius);
             const Vector3d way =
-                entity.TopPosition() - participant.FloatingOrigin() - Vector3d(center.x, center.y, center.z);
+                entity.TopPosition() - participant.View().FloatingOrigin() - Vector3d(center.x, center.y, center.z);
             if (way.x * way.x + way.y * way.y + way.z * way.z <= radius * radius) return true;
         }
         const ComponentRecord* wanted = query.Find(tagQuery);
@@ -508,11 +511,11 @@ void Room::UpdateSelection(Participant& participant) {
         for (size_t i = 0; i < entity.Children().Count(); ++i)
             if (const WorldEntity& child = *Find(entity.Children().At(i)); child.IsFromGroup()) want(child);
     }
-    for (size_t i = participant.VisibleCount(); i-- > 0;)
-        if (const Entity id = participant.VisibleAt(i); !wanted_.Contains(id))
-            participant.Hide(id, DestroyReason::QueryMoved);
+    ClientView& view = participant.View();
+    for (size_t i = view.VisibleCount(); i-- > 0;)
+        if (const Entity id = view.VisibleAt(i); !wanted_.Contains(id)) view.Hide(id, DestroyReason::QueryMoved);
     for (size_t i = 0; i < wanted_.Count(); ++i)
-        if (const Entity id = wanted_.At(i); !participant.Sees(id)) participant.Show(*FindEntity(id));
+        if (const Entity id = wanted_.At(i); !view.Sees(id)) view.Show(*FindEntity(id));
 }
 
 template <class Visit>
@@ -523,22 +526,23 @@ void Room::VisitReferences(const ComponentChanges& changes, Visit visit) {
 }
 
 void Room::Reveal(Participant& participant, const WorldEntity& entity) {
-    if (participant.Sees(entity.id) || !IsWanted(participant, entity)) return;
-    participant.Show(entity);
-    RevealReferences(participant, entity.State());
+    ClientView& view = participant.View();
+    if (view.Sees(entity.id) || !IsWanted(participant, entity)) return;
+    view.Show(entity);
+    RevealReferences(view, entity.State());
 }
 
-void Room::RevealReferences(Participant& participant, const ComponentChanges& changes) {
+void Room::RevealReferences(ClientView& view, const ComponentChanges& changes) {
     toVisit_.clear();
     const auto visit = [&](const WorldEntity& reference) {
-        if (!participant.Sees(reference.id)) toVisit_.push_back(&reference);
+        if (!view.Sees(reference.id)) toVisit_.push_back(&reference);
     };
     VisitReferences(changes, visit);
     while (!toVisit_.empty()) {
         const WorldEntity& entity = *toVisit_.back();
         toVisit_.pop_back();
-        if (participant.Sees(entity.id)) continue;
-        participant.Show(entity);
+        if (view.Sees(entity.id)) continue;
+        view.Show(entity);
         VisitReferences(entity.State(), visit);
     }
 }
@@ -546,12 +550,13 @@ void Room::RevealReferences(Participant& participant, const ComponentChanges& ch
 void Room::TellOfSync(Participant& participant) {
     const bool isGlobalNews = participant.interest.isGlobal && !participant.isGlobalQuerySynced;
     if ((participant.isLiveQuerySynced && !isGlobalNews) || participant.interest.isStale) return;
-    participant.StartSync();
-    if (!participant.IsSynced()) return;
+    ClientView& view = participant.View();
+    view.StartSync();
+    if (!view.IsSynced()) return;
     Send(participant, QuerySynced(participant.connectionEntity, !participant.isLiveQuerySynced, isGlobalNews));
     participant.isLiveQuerySynced = true;
     participant.isGlobalQuerySynced = participant.interest.isGlobal;
-    participant.EndSync();
+    view.EndSync();
 }
 
 }  // namespace tessary::local

@@ -90,7 +90,7 @@ private:
     void SelectAgain();
     /// Shows the entity and all that it refers to, if the client wants it.
     void Reveal(Participant& participant, const WorldEntity& entity);
-    void RevealReferences(Participant& participant, const ComponentChanges& changes);
+    void RevealReferences(ClientView& view, const ComponentChanges& changes);
     template <class Visit>
     void VisitReferences(const ComponentChanges& changes, Visit visit);
     void TellOfSync(Participant& participant);

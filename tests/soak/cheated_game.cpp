@@ -237,8 +237,8 @@ private:
         local::Room& room = *world->server->FindRoom(0);
         if (room.ClientCount() > honestClients_.size()) Harm("left in the world", "a connection");
         if (const local::Participant* const gameServer = room.Find(honestClients_.front()))
-            for (size_t i = 0; i < gameServer->VisibleCount(); ++i)
-                if (std::ranges::count(honestClients_, room.Find(gameServer->VisibleAt(i))->maker) == 0)
+            for (size_t i = 0; i < gameServer->View().VisibleCount(); ++i)
+                if (std::ranges::count(honestClients_, room.Find(gameServer->View().VisibleAt(i))->maker) == 0)
                     Harm("left in the world", "an entity");
         const auto isCompanion = [](const auto& creature) { return creature->player.InstanceId() != 0; };
         if (std::ranges::count_if(server_->engine->scenes.FindAll<GrovlinController>(), isCompanion) >

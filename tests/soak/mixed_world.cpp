@@ -704,7 +704,7 @@ private:
     /// Returns the room's id of the object's entity, or 0 if the room has none.
     uint32_t RoomId(size_t peer, const Sync& sync) const {
         if (!sync || !sync->EntityState()) return 0;
-        const Entity entity = Room().Find(games[peer]->bridge->ClientID())->Names().ToRoom(sync->EntityID());
+        const Entity entity = Room().Find(games[peer]->bridge->ClientID())->View().Names().ToRoom(sync->EntityID());
         return Room().Find(entity) ? entity.Index : 0;
     }
 

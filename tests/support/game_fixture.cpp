@@ -99,7 +99,8 @@ GameTest::Sync GameTest::CopyOf(const Sync& sync, const TestGame& game) const {
     const local::Participant *from = room.Find(sync->TessaryBridge()->ClientID()),
                              *to = room.Find(game.bridge->ClientID());
     if (!from || !to) return nullptr;
-    return game.bridge->EntityIdToTessarySync(to->Names().ToClient(from->Names().ToRoom(sync->EntityID())));
+    return game.bridge->EntityIdToTessarySync(
+        to->View().Names().ToClient(from->View().Names().ToRoom(sync->EntityID())));
 }
 
 }  // namespace tessary::game
