@@ -132,7 +132,7 @@ TEST_F(EntitiesTest, StoredCommandsOfAChildOutliveItsGroup) {
     EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->heard, ElementsAre(" baa"));
 }
 
-TEST_F(EntitiesTest, StoredUpdatesFollowAnOriginThatACallbackMoves) {
+TEST_F(EntitiesTest, StoredUpdatesFollowAnOriginThatMoves) {
     const std::string member = R"({"component": "lamb:Tessary.Toolkit.TessarySync", "name": "tessary{0}"})";
     AddTemplate("lamb",
                 {.sync = "\"bindings\": [" + Format(member, "LocalScale") + ", " + Format(member, "Position") + "]"});
@@ -145,9 +145,10 @@ TEST_F(EntitiesTest, StoredUpdatesFollowAnOriginThatACallbackMoves) {
         });
     };
     LateProvider& provider = LateProvider::Install(bert.Config("lamb"));
-    const Sync lamb = anna.Spawn("lamb", {10, 0, 0});
+    const Sync lamb = anna.Spawn("lamb", {10, 0, 0}), second = anna.Spawn("lamb", {10, 0, 0});
     Run();
     lamb->GetTransform().SetLocalScale(Vector3(2));
+    second->GetTransform().SetPosition({30, 0, 0});
     Run();
     bert.bridge->SetFloatingOrigin({4, 0, 0});
     bert.Spawn("stone");  // sends the server the new origin, so the next update is stored separately
@@ -156,7 +157,7 @@ TEST_F(EntitiesTest, StoredUpdatesFollowAnOriginThatACallbackMoves) {
     Run();
 
     provider.Deliver();
-    EXPECT_TRUE(RunUntil([&] { return PlacesOf(bert.All("lamb")) == std::vector<float>{15}; }));
+    EXPECT_TRUE(RunUntil([&] { return PlacesOf(bert.All("lamb")) == std::vector<float>{15, 25}; }));
 }
 
 TEST_F(EntitiesTest, TheNumberOfWaitingCommandsIsLimited) {

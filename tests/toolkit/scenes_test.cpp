@@ -33,10 +33,12 @@ protected:
         WriteContent("scenes/Bare", R"({"objects": [)" + bridge + "]}");
         WriteContent("scenes/Empty", R"({"objects": []})");
         WriteContent("scenes/Second", R"({"objects": [)" + bridge + R"(, {"name": "Camera"},
+            {"name": "Lamp", "active": false},
             {"name": "Post", "template": "templates/post"},
             {"name": "Stone", "components": [{"class": "OrvelEngine.Rigidbody"}]},
             {"name": "Listener", "components": [
-                {"class": "Tessary.Toolkit.TessaryScene", "reconnectDelay": 0.5, "deactivateOnLoad": ["Camera"]}]},
+                {"class": "Tessary.Toolkit.TessaryScene", "reconnectDelay": 0.5, "deactivateOnLoad": ["Camera"],
+                 "onLoaded": [{"target": "Lamp", "method": "SetActive", "argument": true}]}]},
             {"name": "Loader", "components": [
                 {"class": "Tessary.Toolkit.TessarySceneLoader", "attach": true, "sceneName": "Second"}]}]})");
         game = &AddGame();
@@ -84,6 +86,7 @@ TEST_F(SceneLoaderTest, AnAttachedSceneExistsWhileClientsAreConnected) {
     EXPECT_NE(second->ClientID(), game->bridge->ClientID());
     EXPECT_EQ(game->All("post").size(), 2u);  // that of the scene, and the first client's copy of it
     EXPECT_FALSE(Find("Camera"));
+    EXPECT_TRUE(Find("Lamp"));
 
     game->bridge->Disconnect();
     ASSERT_TRUE(AwaitUnloaded());
