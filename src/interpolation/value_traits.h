@@ -33,7 +33,7 @@ concept IsSmoothed = OneOf<T, float, double, Vector2, Vector3, Quaternion>;
 template <class T>
 concept CanTeleport = OneOf<T, int32_t, float, Vector2, Vector3, Quaternion>;
 
-/// A value that only steps is handed out where it lies, so that no text is copied.
+/// A value that only steps is returned by reference, so that no text is copied.
 template <class T>
 using BlendResult = std::conditional_t<StepsOnly<T>, const T&, T>;
 

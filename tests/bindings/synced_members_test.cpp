@@ -38,17 +38,17 @@ struct Lamp : engine::Component {
                                                   .Method<&Lamp::OnTarget>("OnTarget", "a", "b");
         return info;
     }
-    void OnMood(int32_t oldMood, int32_t newMood) { Hear(Format("{0}>{1}", oldMood, newMood)); }
+    void OnMood(int32_t oldMood, int32_t newMood) { Record(Format("{0}>{1}", oldMood, newMood)); }
     void OnTarget(Ref<engine::Transform> a, Ref<engine::Transform> b) {
-        Hear(Format("{0}>{1}", a ? a->Name() : "none", b ? b->Name() : "none"));
+        Record(Format("{0}>{1}", a ? a->Name() : "none", b ? b->Name() : "none"));
     }
     int32_t Glow() const { return glow; }
     void SetGlow(int32_t value) {
         glow = value;
-        Hear("glow");
+        Record("glow");
     }
-    void Hear(const std::string& what) {
-        heard.push_back(what);
+    void Record(const std::string& what) {
+        events.push_back(what);
         if (plan) plan();
     }
 
@@ -60,7 +60,7 @@ struct Lamp : engine::Component {
     Ref<Sync> sync;
     Ref<engine::Rectangle> box;
     Ref<engine::Transform> target;
-    std::vector<std::string> heard;
+    std::vector<std::string> events;
     std::function<void()> plan;
 };
 
@@ -316,7 +316,7 @@ TEST_F(SyncedMembersTest, CallbacksReceiveTheLastChangeAndMayThrow) {
     }
     lampCopy.plan = [] { throw Exception("moody"); };
     Step(9);
-    EXPECT_THAT(lampCopy.heard, ElementsAre("1>2"));
+    EXPECT_THAT(lampCopy.events, ElementsAre("1>2"));
     EXPECT_THAT(log.lines, ElementsAre(HasSubstr("OnValueSynced exception in handler")));
 }
 
@@ -332,9 +332,9 @@ TEST_F(SyncedMembersTest, AReferenceResolvesWhenItsObjectAppears) {
     Step();
     sheep.entity = {2, 0, false};
     EXPECT_EQ(Step().size(), 4u) << "sent again once the target has an entity";
-    lampCopy.heard.clear();
+    lampCopy.events.clear();
     Step(2);
-    EXPECT_THAT(lampCopy.heard, ElementsAre("none>none", "none>none"));
+    EXPECT_THAT(lampCopy.events, ElementsAre("none>none", "none>none"));
 
     Sync& sheepCopy = Make("Sheep copy", there, 2);
     Step(9);
@@ -344,7 +344,7 @@ TEST_F(SyncedMembersTest, AReferenceResolvesWhenItsObjectAppears) {
     engine::DestroyNow(sheep.GetObject());
     Step();
     EXPECT_FALSE(lampCopy.object);
-    EXPECT_THAT(lampCopy.heard, ElementsAre("none>none", "none>none", "none>Sheep copy", "Sheep copy>none"));
+    EXPECT_THAT(lampCopy.events, ElementsAre("none>none", "none>none", "none>Sheep copy", "Sheep copy>none"));
 }
 
 TEST_F(SyncedMembersTest, AReferenceIsKeptWhileItsTargetMayGetItsEntityBack) {
@@ -525,7 +525,7 @@ TEST_F(SyncedMembersTest, SettersAndCallbacksMayDoAnythingToTheirObject) {
             ++frame;
             Step(own, victim, 1);
             victim.members.Interpolate(Time());
-            EXPECT_EQ(victimLamp->heard.at(0), glow ? "glow" : "0>1");
+            EXPECT_EQ(victimLamp->events.at(0), glow ? "glow" : "0>1");
         }
 }
 

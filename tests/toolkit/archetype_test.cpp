@@ -127,8 +127,8 @@ TEST_F(ArchetypeTest, AnObjectReceivesTheLevelThatTheServerObserves) {
 
     // The local server always says level 0, so the test speaks for it.
     const Sync copy = bert.First("mill");
-    std::vector<int32_t> heard;
-    subscriptions.Listen(copy->archetype.OnLODChanged, [&](int32_t level) { heard.push_back(level); });
+    std::vector<int32_t> received;
+    subscriptions.Listen(copy->archetype.OnLODChanged, [&](int32_t level) { received.push_back(level); });
     for (const uint32_t level : {0, 2, 2, 1}) {
         IncomingEntityUpdate update;
         update.Meta.LOD = level;
@@ -136,7 +136,7 @@ TEST_F(ArchetypeTest, AnObjectReceivesTheLevelThatTheServerObserves) {
     }
     anna.First("mill")->SetTessaryPosition({1, 0, 0});
     Run();
-    EXPECT_THAT(heard, ElementsAre(2, 1, 0));
+    EXPECT_THAT(received, ElementsAre(2, 1, 0));
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ using testing::IsEmpty;
 using testing::Not;
 using enum MessageTarget;
 
-/// Writes down the commands that it hears.
+/// Records the commands that it receives.
 class Herald : public engine::Component {
 public:
     using Thing = Ref<SceneObject>;
@@ -45,32 +45,32 @@ public:
         return info;
     }
 
-    void Say(const std::string& text) { Hear(text); }
+    void Say(const std::string& text) { Receive(text); }
     void Hit(Thing victim, float damage, bool isCritical) {
         lastVictim = victim;
-        Hear(Format("hit {0} {1}", damage, isCritical ? "hard" : "softly"));
+        Receive(Format("hit {0} {1}", damage, isCritical ? "hard" : "softly"));
     }
     void Buy(Ref<TessarySync> buyer, const std::string& id, const std::string& name, int32_t coins, int32_t amount) {
-        Hear(Format("{0} buys {1} {2} {3} {4}", buyer ? buyer->AssetId() : "nobody", id, name, coins, amount));
+        Receive(Format("{0} buys {1} {2} {3} {4}", buyer ? buyer->AssetId() : "nobody", id, name, coins, amount));
     }
-    void Obey() { Hear("obey"); }
-    void Gather(Thing, Thing, Thing, Thing, Thing) { Hear("gather"); }
-    void Store(const std::vector<uint8_t>& bytes) { Hear(Format("{0} bytes", bytes.size())); }
-    void Think() { Hear("think"); }
+    void Obey() { Receive("obey"); }
+    void Gather(Thing, Thing, Thing, Thing, Thing) { Receive("gather"); }
+    void Store(const std::vector<uint8_t>& bytes) { Receive(Format("{0} bytes", bytes.size())); }
+    void Think() { Receive("think"); }
     void Dream() {}
 
-    std::vector<std::string> Take() { return std::exchange(heard_, {}); }
+    std::vector<std::string> Take() { return std::exchange(received_, {}); }
 
     int32_t volume = 0;
     Thing lastVictim;
-    std::function<void()> onHeard;
+    std::function<void()> onReceived;
 
 private:
-    void Hear(std::string text) {
-        heard_.push_back(std::move(text));
-        if (onHeard) std::exchange(onHeard, {})();
+    void Receive(std::string text) {
+        received_.push_back(std::move(text));
+        if (onReceived) std::exchange(onReceived, {})();
     }
-    std::vector<std::string> heard_;
+    std::vector<std::string> received_;
 };
 
 constexpr std::string_view heraldTrainer = "861edf5d44f9b4a779d51509bfb5992e",
@@ -114,7 +114,7 @@ protected:
         }
     }
     /// The initials of the peers that received a command, once for each command.
-    std::string WhoHeard() {
+    std::string Receivers() {
         Run();
         std::string who;
         for (const auto& [initial, peer] : {std::pair('A', &anna), {'B', &bert}, {'C', &cleo}})
@@ -124,7 +124,7 @@ protected:
     void ExpectRefused(bool answer, const std::string& logged) {
         SCOPED_TRACE(logged);
         EXPECT_FALSE(answer);
-        EXPECT_EQ(WhoHeard(), "");
+        EXPECT_EQ(Receivers(), "");
         EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr(logged)));
     }
     static bool Say(const Peer& peer, MessageTarget target, const std::string& text = "hello") {
@@ -154,14 +154,14 @@ TEST_P(CommandsTest, EachTargetRunsOnceOnTheRightPeers) {
         {&bert, AuthorityOnly, "A"}, {&bert, All, "ABC"}, {&bert, Other, "AC"}};
     for (const auto& [sender, target, who] : cases) {
         EXPECT_TRUE(Say(*sender, target));
-        EXPECT_EQ(WhoHeard(), who) << ToText(target);
+        EXPECT_EQ(Receivers(), who) << ToText(target);
     }
     EXPECT_THROW(Say(anna, static_cast<MessageTarget>(3)), ArgumentOutOfRangeException);
 
     anna.game->bridge->Disconnect();
     for (const MessageTarget target : {AuthorityOnly, All}) {
         EXPECT_TRUE(Say(anna, target));
-        EXPECT_EQ(WhoHeard(), "A");
+        EXPECT_EQ(Receivers(), "A");
     }
     ExpectRefused(Say(anna, Other), "ToolkitCommandBridgeDisconnected");
     ExpectRefused(Say(bert, AuthorityOnly), "ToolkitCommandValidateAuthorityOrphaned");
@@ -224,35 +224,35 @@ TEST_P(CommandsTest, RefusedCommandsAreLoggedAndNotRun) {
     if (withScript) return;
     ExpectRefused(sync.SendCommand<&Herald::Store>(anna.herald, All, std::vector<uint8_t>(510)), "ByteArgTooLong");
     EXPECT_TRUE(sync.SendCommand<&Herald::Store>(anna.herald, All, std::vector<uint8_t>(509)));
-    EXPECT_EQ(WhoHeard(), "ABC");
+    EXPECT_EQ(Receivers(), "ABC");
 }
 
 TEST_P(CommandsTest, ASenderCannotWidenTheRouting) {
     Start(GetParam());
     const CommandType& obey = *Definition::FindCommandType(Format("_{0}_{1}", heraldTrainer, heraldRows[2].id));
     Forge(GetParam() ? CommandRecord(obey) : Generic("Obey"), All);
-    EXPECT_EQ(WhoHeard(), "");
+    EXPECT_EQ(Receivers(), "");
     EXPECT_THAT(TakeProblems(), AllOf(Not(IsEmpty()), Each(HasSubstr("Received message with invalid routing."))));
     EXPECT_TRUE(bert.sync->SendCommand<&Herald::Obey>(bert.herald, AuthorityOnly));
-    EXPECT_EQ(WhoHeard(), "A");
+    EXPECT_EQ(Receivers(), "A");
 }
 
 TEST_P(CommandsTest, ACommandMayDestroyItsObject) {
     Start(GetParam());
-    anna.herald->onHeard = [] { throw InvalidOperationException("hoarse"); };
+    anna.herald->onReceived = [] { throw InvalidOperationException("hoarse"); };
     EXPECT_THROW(Say(anna, All), InvalidOperationException);
-    EXPECT_EQ(WhoHeard(), "A");
+    EXPECT_EQ(Receivers(), "A");
 
-    // The entity outlives a copy, so the others still hear of it.
-    bert.herald->onHeard = [&] { engine::DestroyNow(bert.sync->GetObject()); };
-    cleo.herald->onHeard = [&] { cleo.game->bridge->Disconnect(); };
+    // The entity outlives a copy, so the others still receive the command.
+    bert.herald->onReceived = [&] { engine::DestroyNow(bert.sync->GetObject()); };
+    cleo.herald->onReceived = [&] { cleo.game->bridge->Disconnect(); };
     EXPECT_TRUE(Say(bert, All));
     Run();
     EXPECT_THAT(anna.herald->Take(), ElementsAre("hello"));
     EXPECT_FALSE(cleo.game->bridge->IsConnected());
     EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr("ToolkitSyncDestroyNonAuthority")));
 
-    anna.herald->onHeard = [&] { engine::DestroyNow(anna.game->bridge->GetObject()); };
+    anna.herald->onReceived = [&] { engine::DestroyNow(anna.game->bridge->GetObject()); };
     EXPECT_FALSE(Say(anna, All));
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("ToolkitGenericCommandSendNotExist")));
 }
@@ -266,7 +266,7 @@ TEST_F(HeraldTest, SeveralReceiversMustBeRequested) {
     ExpectRefused(anna.sync->SendCommand<Herald>("Say", All, {both}), "- Page");
     EXPECT_TRUE(anna.sync->SendOrderedCommandToChildren<Herald>("Say", All, {both}));
     EXPECT_TRUE(anna.sync->SendOrderedCommand<&Herald::Say>(pageOf(anna), All, "page"));
-    EXPECT_EQ(WhoHeard(), "ABC");
+    EXPECT_EQ(Receivers(), "ABC");
     for (const Peer& peer : {anna, bert}) EXPECT_THAT(pageOf(peer)->Take(), ElementsAre("both", "page"));
 }
 
@@ -285,7 +285,7 @@ TEST_F(HeraldTest, NobodyCanBuyForAnotherPlayer) {
     EXPECT_THAT(anna.herald->Take(), ElementsAre("herald buys a1 apple -5 2", "lamb buys a1 apple -5 2"));
 
     Forge(Generic("Say"), AuthorityOnly);
-    EXPECT_EQ(WhoHeard(), "");
+    EXPECT_EQ(Receivers(), "");
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Unhandled command: Tessary.Generated.GenericCommand.")));
 }
 
@@ -303,7 +303,7 @@ TEST_F(HeraldTest, ForgedCommandsAreLoggedWithoutTheirArguments) {
     };
     for (auto& [record, logged] : cases) {
         Forge(std::move(record), AuthorityOnly);
-        EXPECT_EQ(WhoHeard(), "");
+        EXPECT_EQ(Receivers(), "");
         EXPECT_THAT(TakeProblems(), ElementsAre(AllOf(HasSubstr(logged), Not(HasSubstr("secret")))));
     }
 

@@ -74,16 +74,18 @@ TEST_F(EntitiesTest, RaisesTheEventsOfARemoteObjectInOrder) {
     EXPECT_FALSE(copy);
 }
 
-/// Notes its commands, each with the tag that its object has then.
+/// Records its commands, each with the tag that its object has then.
 struct LateListener : engine::Component {
     static const engine::ClassInfo& Class() {
         static const engine::ClassInfo info = engine::Describe<LateListener, Component>("Test.LateListener")
-                                                  .Method<&LateListener::Hear>("Hear", "word")
+                                                  .Method<&LateListener::Receive>("Receive", "word")
                                                   .Mark(CommandAttribute{});
         return info;
     }
-    void Hear(const std::string& word) { heard.push_back(GetObject().Get<TessarySync>()->tessaryTag + " " + word); }
-    std::vector<std::string> heard;
+    void Receive(const std::string& word) {
+        received.push_back(GetObject().Get<TessarySync>()->tessaryTag + " " + word);
+    }
+    std::vector<std::string> received;
 };
 
 TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
@@ -95,7 +97,7 @@ TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
     for (const std::string word : {"one", "two"}) {
         Run();
         lamb->tessaryTag = word;
-        lamb->SendCommand<&LateListener::Hear>(lamb->GetObject().Get<LateListener>(), MessageTarget::Other, word);
+        lamb->SendCommand<&LateListener::Receive>(lamb->GetObject().Get<LateListener>(), MessageTarget::Other, word);
     }
     Run();
     lamb->TransferAuthority(bert.bridge->ClientID());
@@ -105,7 +107,7 @@ TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
 
     provider.Deliver();
     EXPECT_THAT(PlacesOf(bert.All("lamb")), ElementsAre(6));
-    EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->heard, ElementsAre("two one", "two two"));
+    EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->received, ElementsAre("two one", "two two"));
     EXPECT_TRUE(bert.First("lamb")->IsSynchronizedWithNetwork());
     EXPECT_TRUE(bert.First("lamb")->HasStateAuthority());
 }
@@ -124,12 +126,12 @@ TEST_F(EntitiesTest, StoredCommandsOfAChildOutliveItsGroup) {
     Run();
     const Sync lamb = anna.First("lamb");
     TakeProblems();  // the lamb does not sync its rotation
-    lamb->SendCommand<LateListener>("Hear", MessageTarget::Other, {std::string("baa")});
+    lamb->SendCommand<LateListener>("Receive", MessageTarget::Other, {std::string("baa")});
     Run();
     lamb->SetParent({});
     Run();
     ASSERT_TRUE(bert.First("lamb"));
-    EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->heard, ElementsAre(" baa"));
+    EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->received, ElementsAre(" baa"));
 }
 
 TEST_F(EntitiesTest, StoredUpdatesFollowAnOriginThatMoves) {
@@ -169,11 +171,11 @@ TEST_F(EntitiesTest, TheNumberOfWaitingCommandsIsLimited) {
     const Sync lamb = anna.Spawn("lamb");
     Run();
     for (size_t i = 0; i <= each; ++i, RunFrame())
-        lamb->SendCommand<LateListener>("Hear", MessageTarget::Other, {ToText(i)});
+        lamb->SendCommand<LateListener>("Receive", MessageTarget::Other, {ToText(i)});
     Run();
     EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitBridgeCanNotHandleCommand")));
     provider.Deliver();
-    EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->heard, SizeIs(each));
+    EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->received, SizeIs(each));
 
     // Those that have run, and those of entities that are gone, leave their room to others.
     std::vector<Entity> waiting;

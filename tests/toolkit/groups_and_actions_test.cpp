@@ -42,7 +42,7 @@ protected:
                              .object = R"("children": [)" + wheel("left") + ", " + wheel("right") +
                                        R"(, {"name": "axle", "children": [)" + wheel("spare", "cart/axle/") + "]}]"});
     }
-    /// Each wheel of the holder tells its name in its tag; a copy must hear its own.
+    /// Each wheel of the holder tells its name in its tag; a copy must receive its own.
     static void Label(const TestGame& holder, const std::string& suffix = {}) {
         for (const Sync& wheel : holder.All("wheel")) wheel->tessaryTag = wheel->Name() + suffix;
     }
@@ -190,7 +190,7 @@ TEST_F(SyncGroupTest, AChildMovedElsewhereOutlivesItsGroup) {
     const Sync cart = anna.Spawn("cart");
     Label(anna);
     const Sync left = anna.All("wheel")[0], right = anna.All("wheel")[1];
-    // Before the others hear of it at all.
+    // Before the others receive it.
     subscriptions.Listen(right->onNetworkedInstantiation, [](const Sync& wheel) { wheel->SetParent({}); });
     Run();
     left->SetParent({});

@@ -112,15 +112,15 @@ protected:
     static T& Of(const Sync& sync) {
         return *sync->GetObject().Get<T>(engine::Where::Children);
     }
-    /// Collects the names of the records that reach a game.
-    void Overhear(const TestGame& game, std::vector<std::string>& names) {
+    /// Collects the names of the records that a game receives.
+    void CollectRecords(const TestGame& game, std::vector<std::string>& names) {
         subscriptions.Listen(game.bridge->Client()->OnEntityUpdated, [&](Entity, const IncomingEntityUpdate& update) {
             for (const ComponentRecord& record : update.Components.Updates()) names.emplace_back(record.Type().name);
         });
     }
 
     const std::string baked{beastId};
-    std::vector<std::string> overheard;
+    std::vector<std::string> recordNames;
 };
 
 class MembersOnBothPaths : public MembersTest, public testing::WithParamInterface<bool> {
@@ -164,11 +164,11 @@ TEST_P(MembersOnBothPaths, EveryValueAlsoReachesALateJoiner) {
         EXPECT_EQ(seen->GetTransform().Child(0).LocalPosition(), Vector3(0, 1, 0));
     }
 
-    Overhear(bert, overheard);
+    CollectRecords(bert, recordNames);
     ++Of(beast).exp;
     ++Of(beast).maxHealth;
     Run();
-    EXPECT_EQ(overheard.size(), GetParam() ? 1u : 2u) << "a script has one record for the component";
+    EXPECT_EQ(recordNames.size(), GetParam() ? 1u : 2u) << "a script has one record for the component";
 }
 
 TEST_P(MembersOnBothPaths, ReferencesFindTheirObjectWhenItAppears) {
@@ -190,11 +190,11 @@ TEST_P(MembersOnBothPaths, ATakeOverSendsNoUnchangedMembers) {
     beast->tessaryTag = "wild";
     const Sync copy = AwaitCopy(bert, id);
     Run(2);
-    Overhear(anna, overheard);
+    CollectRecords(anna, recordNames);
     copy->RequestAuthority(AuthorityType::Full);
     ASSERT_TRUE(RunUntil([&] { return copy->HasStateAuthority(); }));
     Run();
-    EXPECT_THAT(overheard, IsEmpty());
+    EXPECT_THAT(recordNames, IsEmpty());
     EXPECT_EQ(copy->TessaryPosition(), Vector3(1, 2, 3));
 
     // Taken back in full run: it goes on from exactly where its owner left it.
@@ -344,12 +344,12 @@ TEST_F(MembersTest, ThePhysicsModeDecidesHowABodyIsMoved) {
         make(body, RigidbodyMode::Interpolated, false)->SetTessaryPosition({60, 0, 0});
 
         const Sync manual = make(body, RigidbodyMode::Manual, true);
-        float heard = 0;
+        float reported = 0;
         Subscriptions listening;
-        listening.Listen(manual->OnRigidbody3DPositionUpdate, [&](Vector3 position) { heard += position.x; });
-        listening.Listen(manual->OnRigidbody2DPositionUpdate, [&](Vector2 position) { heard += position.x; });
+        listening.Listen(manual->OnRigidbody3DPositionUpdate, [&](Vector3 position) { reported += position.x; });
+        listening.Listen(manual->OnRigidbody2DPositionUpdate, [&](Vector2 position) { reported += position.x; });
         manual->SetTessaryPosition({2, 0, 0});
-        EXPECT_EQ(std::pair(heard, manual->TessaryPosition().x), std::pair(2.0f, 0.0f));
+        EXPECT_EQ(std::pair(reported, manual->TessaryPosition().x), std::pair(2.0f, 0.0f));
 
         const Sync direct = make(body, RigidbodyMode::Direct, true);
         direct->SetTessaryPosition({3, 0, 0});

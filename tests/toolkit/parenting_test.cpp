@@ -16,7 +16,7 @@ using engine::Transform;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-/// Objects with an arm and a hand to hang others on. Their tags tell them apart on all peers.
+/// Objects with an arm and a hand to which others can be attached. Their tags tell them apart on all peers.
 class ParentingTest : public NetworkTest {
 protected:
     ParentingTest() {
@@ -70,7 +70,7 @@ protected:
         return glm::distance(a->GetTransform().Position(), b->GetTransform().Position()) +
                glm::distance(a->GetTransform().Forward(), b->GetTransform().Forward());
     }
-    static void Hang(const Sync& child, const Sync& parent, std::string_view path = {}) {
+    static void Attach(const Sync& child, const Sync& parent, std::string_view path = {}) {
         child->GetTransform().SetParent(path.empty() ? Ref(parent->GetTransform()) : parent->GetTransform().Find(path));
     }
     /// As if the server had sent it: a link to that entity, or without one the removal of the link.
@@ -99,26 +99,26 @@ TEST_F(ParentingTest, ACopyKeepsItsPositionWhenItsParentChanges) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), gem = Spawn(*anna, "gem", {3, 0, 0});
     cart->GetTransform().SetEulerAngles({0, 45, 0});
     const Sync copy = CopyOf(gem);
-    std::vector<Sync> heard;
-    subscriptions.Listen(copy->OnConnectedEntityChanged, [&](const Sync& parent) { heard.push_back(parent); });
+    std::vector<Sync> received;
+    subscriptions.Listen(copy->OnConnectedEntityChanged, [&](const Sync& parent) { received.push_back(parent); });
     Run(3);
     for (const std::string_view path : {"", "Arm/Hand", "Leg", "none"}) {
         if (path == "none")
             gem->GetTransform().SetParent({});
         else
-            Hang(gem, cart, path);
+            Attach(gem, cart, path);
         EXPECT_FALSE(RunUntil([&] { return Distance(gem, copy) > 0.001f; }, 1)) << path;
         EXPECT_EQ(Place(copy), Place(gem));
         if (path == "Arm/Hand") {
             EXPECT_EQ(gem->Node()->path, "0,1");
         }
     }
-    EXPECT_THAT(heard, ElementsAre(CopyOf(cart), CopyOf(cart), CopyOf(cart), Sync()));
+    EXPECT_THAT(received, ElementsAre(CopyOf(cart), CopyOf(cart), CopyOf(cart), Sync()));
 }
 
 TEST_F(ParentingTest, AChildFollowsItsParentForLateJoinersToo) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), gem = Spawn(*anna, "gem", {3, 0, 0});
-    Hang(gem, cart, "Arm");
+    Attach(gem, cart, "Arm");
     bert->bridge->SetFloatingOrigin({100, 0, 0});
     Run();
     cart->GetTransform().SetPosition({20, 0, 0});
@@ -133,7 +133,7 @@ TEST_F(ParentingTest, AChildFollowsItsParentForLateJoinersToo) {
 TEST_F(ParentingTest, AParentIsSentOnceItHasAnEntity) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), box = Spawn(*anna, "crate", {3, 0, 0});
     cart->SetEnabled(false);
-    Hang(box, cart);
+    Attach(box, cart);
     const Sync copy = CopyOf(box);
     Run();
     EXPECT_EQ(Place(copy), "");
@@ -153,7 +153,7 @@ TEST_F(ParentingTest, AParentIsSentOnceItHasAnEntity) {
 
 TEST_F(ParentingTest, ANewOwnerCanDetachAChildAtOnce) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), box = Spawn(*anna, "crate");
-    Hang(box, cart);
+    Attach(box, cart);
     const Sync copy = CopyOf(box);
     subscriptions.Listen(copy->OnStateAuthority, [&] { copy->GetTransform().SetParent({}); });
     copy->RequestAuthority(AuthorityType::Full);
@@ -165,8 +165,8 @@ TEST_F(ParentingTest, ANewOwnerCanDetachAChildAtOnce) {
 TEST_F(ParentingTest, PreservedChildrenKeepTheirPosition) {
     const Sync cart = Spawn(*anna, "cart", {10, 0, 0}), own = Spawn(*anna, "crate", {3, 0, 0});
     const Sync foreign = Spawn(*bert, "crate", {4, 0, 0});
-    Hang(own, cart);
-    Hang(foreign, CopyOf(cart));
+    Attach(own, cart);
+    Attach(foreign, CopyOf(cart));
     Run(3);
     const Sync ownCopy = CopyOf(own), foreignCopy = Twin(*anna, foreign);
     engine::Destroy(cart->GetObject());
@@ -177,8 +177,8 @@ TEST_F(ParentingTest, PreservedChildrenKeepTheirPosition) {
 
 TEST_F(ParentingTest, PreservingChildrenDoesNotAffectGrandchildren) {
     const Sync cart = Spawn(*anna, "cart"), box = Spawn(*bert, "crate"), gem = Spawn(*bert, "gem");
-    Hang(box, CopyOf(cart));
-    Hang(gem, box, "Arm");
+    Attach(box, CopyOf(cart));
+    Attach(gem, box, "Arm");
     Run();
     engine::Destroy(cart->GetObject());
     RunFrame();
@@ -187,7 +187,7 @@ TEST_F(ParentingTest, PreservingChildrenDoesNotAffectGrandchildren) {
 
 TEST_F(ParentingTest, AParentSetOnACopyIsSentAfterATakeOver) {
     const Sync cart = Spawn(*anna, "crate"), box = Spawn(*anna, "crate");
-    Hang(box, cart);
+    Attach(box, cart);
     const Sync copy = CopyOf(box), other = Spawn(*bert, "crate");
     Run();
     copy->SetParent(other->GetTransform());
@@ -200,7 +200,7 @@ TEST_F(ParentingTest, AnOrphanKeepsItsPositionWithoutItsParent) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), relic = Spawn(*anna, "relic", {3, 4, 5});
     cart->GetTransform().SetEulerAngles({0, 45, 0});
     cart->GetTransform().SetLocalScale({2, 2, 2});
-    Hang(relic, cart, "Arm/Hand");
+    Attach(relic, cart, "Arm/Hand");
     Run();
     relic->AbandonAuthority();
     Run();
@@ -220,9 +220,9 @@ TEST_F(ParentingTest, TheDepthOfTheHierarchyIsLimited) {
     CopyOf(chain.back());
     // From both ends, so that the last link joins two long chains.
     for (size_t i = 1; i < chain.size(); ++i)
-        if (i != 100) Hang(chain[i], chain[i - 1]);
+        if (i != 100) Attach(chain[i], chain[i - 1]);
     Run(3);
-    Hang(chain[100], chain[99]);
+    Attach(chain[100], chain[99]);
     Run();
     EXPECT_EQ(Place(CopyOf(chain[199])) + "," + Place(CopyOf(chain[100])), "199,");
     chain[110]->GetTransform().SetParent({});
@@ -248,11 +248,11 @@ TEST_F(ParentingTest, UnsupportedParentingCausesOneWarning) {
     const Sync copy = CopyOf(box);
     copy->GetTransform().SetParent(bert->engine->Create("Shelf").GetTransform());
     Run();
-    Hang(copy, CopyOf(cart));
+    Attach(copy, CopyOf(cart));
     Run();
-    Hang(box, cart, "Arm");
+    Attach(box, cart, "Arm");
     Run();
-    Hang(bare, cart);
+    Attach(bare, cart);
     Run();
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("crate to [network] crate. Expected null."),
                                             HasSubstr("crate needs a TessaryNode component"),
@@ -267,8 +267,8 @@ TEST_F(ParentingTest, ListenersMayMoveOrDestroyACopy) {
                          [&](const Sync& parent) { copy->SetParent(parent->GetTransform().Find("Leg")); });
     subscriptions.Listen(doomedCopy->ConnectedEntityChangeOverride,
                          [&](const Sync&) { engine::DestroyNow(doomedCopy->GetObject()); });
-    Hang(box, cart);
-    Hang(doomed, cart);
+    Attach(box, cart);
+    Attach(doomed, cart);
     Run();
     EXPECT_EQ(Place(copy), "1/Leg");
     subscriptions.Listen(box->DidSendConnectedEntity, [&](const Sync&) { anna->bridge->Disconnect(); });
@@ -348,7 +348,7 @@ TEST_P(RandomParenting, PeersAgreeOnParentsDespiteLoss) {
         } else if (action < 4 && index > 0) {
             // Only under an earlier one: two peers could close a circle between them otherwise.
             const char* paths[] = {"", "Leg", "Arm/Hand"};
-            Hang(sync, Twin(game, all[random() % index]), sync->Node() ? paths[random() % 3] : "");
+            Attach(sync, Twin(game, all[random() % index]), sync->Node() ? paths[random() % 3] : "");
         } else if (action == 4) {
             sync->GetTransform().SetParent({});
         } else {

@@ -249,19 +249,19 @@ protected:
         local::TestClient& watcher = JoinPlain();
         watcher.Create(Definition::GenerateGlobalQueryComponent());
         Run();
-        const auto hear = [this](Entity, IncomingEntityUpdate& update) {
+        const auto receive = [this](Entity, IncomingEntityUpdate& update) {
             if (const auto scene = update.Components.TryGet(FindField<uint32_t>("ConnectionScene", "value")))
-                heard.push_back(*scene);
+                received.push_back(*scene);
         };
-        subscriptions.Listen(watcher.core->OnEntityCreated, hear);
-        subscriptions.Listen(watcher.core->OnEntityUpdated, hear);
+        subscriptions.Listen(watcher.core->OnEntityCreated, receive);
+        subscriptions.Listen(watcher.core->OnEntityUpdated, receive);
         anna = &AddGame([](TessaryBridge& bridge) { bridge.mainBridge = true; });
     }
 
-    /// Anna's scene, as a plain client has heard it last.
-    uint32_t Heard() {
+    /// Anna's scene, as a plain client has received it last.
+    uint32_t ReceivedScene() {
         Run();
-        return heard.empty() ? UINT32_MAX : heard.back();
+        return received.empty() ? UINT32_MAX : received.back();
     }
     bool Finish(std::optional<engine::Routine> routine) {
         const engine::RoutineHandle handle = anna->bridge->StartRoutine(std::move(routine.value()));
@@ -269,7 +269,7 @@ protected:
     }
 
     TestGame *anna, *bert;
-    std::vector<uint32_t> heard;
+    std::vector<uint32_t> received;
 };
 
 TEST_F(SceneManagerTest, TheServerReceivesTheLastIndexAfterAReconnect) {
@@ -280,31 +280,31 @@ TEST_F(SceneManagerTest, TheServerReceivesTheLastIndexAfterAReconnect) {
     ASSERT_TRUE(RunUntil([&] { return anna->bridge->IsConnected(); }));
     manager.SetClientScene(3);  // the own connection is not there yet
     manager.SetClientScene(5);
-    EXPECT_EQ(Heard(), 5u);
-    EXPECT_THAT(heard, Contains(3u).Times(0));
+    EXPECT_EQ(ReceivedScene(), 5u);
+    EXPECT_THAT(received, Contains(3u).Times(0));
 
     manager.SetClientScene(6);
     manager.SetClientScene(-1);
     EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSceneNegativeIndex")));
-    EXPECT_EQ(Heard(), 6u);
+    EXPECT_EQ(ReceivedScene(), 6u);
     anna->bridge->Disconnect();
-    heard.clear();
+    received.clear();
     Connect(*anna);
-    EXPECT_EQ(Heard(), 6u);
+    EXPECT_EQ(ReceivedScene(), 6u);
 }
 
 TEST_F(SceneManagerTest, TheMainBridgeReportsItsNewScene) {
     Connect(*anna);
-    EXPECT_EQ(Heard(), 0u);
+    EXPECT_EQ(ReceivedScene(), 0u);
     anna->engine->scenes.Load("Tower");
-    EXPECT_EQ(Heard(), 9u);
+    EXPECT_EQ(ReceivedScene(), 9u);
 
     anna->bridge->Disconnect();
     anna->bridge->SceneManager()->SetClientScene(4);
     anna->engine->scenes.Load("Tower");
     Run();
     Connect(*anna);
-    EXPECT_EQ(Heard(), 9u);
+    EXPECT_EQ(ReceivedScene(), 9u);
     EXPECT_EQ(anna->bridge->SceneManager()->GetClientScene(), 9u);
 }
 
@@ -333,7 +333,7 @@ TEST_F(SceneManagerTest, ObjectsBroughtAlongKeepTheirEntities) {
     }
     EXPECT_FALSE(left);
     EXPECT_EQ(anna->bridge->InstantiationScene(), cave);
-    EXPECT_EQ(Heard(), 1u);
+    EXPECT_EQ(ReceivedScene(), 1u);
     EXPECT_EQ(bert->All("post").size(), 2u);
     EXPECT_EQ(bert->All("chest").size(), 3u);
     EXPECT_EQ(std::ranges::count_if(bert->All("chest"), &TessarySync::IsOrphaned), 1);

@@ -30,7 +30,7 @@ protected:
     }
 
     /// Where in the world the posts stand that Bert has, once everything has arrived.
-    std::vector<int> Heard() {
+    std::vector<int> ReceivedPosts() {
         Run();
         std::vector<int> places;
         for (const Sync& post : bert->All("post"))
@@ -50,16 +50,16 @@ protected:
 
 TEST_F(Queries, AnAreaFollowsItsObjectAndItsSettings) {
     TessaryLiveQuery& query = AddArea();
-    EXPECT_THAT(Heard(), ElementsAre(0));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0));
     query.GetTransform().SetPosition({95, 0, 0});
-    EXPECT_THAT(Heard(), ElementsAre(100));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(100));
     query.extent = 100;
-    EXPECT_THAT(Heard(), ElementsAre(0, 100));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 100));
 
     bert->bridge->SetFloatingOrigin({100, 0, 0});  // the object keeps its place in the scene
-    EXPECT_THAT(Heard(), ElementsAre(100, 200));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(100, 200));
     Reconnect();
-    EXPECT_THAT(Heard(), ElementsAre(100, 200));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(100, 200));
 }
 
 TEST_F(Queries, SmallChangesOfAnAreaAreNotSent) {
@@ -69,34 +69,34 @@ TEST_F(Queries, SmallChangesOfAnAreaAreNotSent) {
     Run();
     query.GetTransform().SetPosition({100, 0, 0});
     query.extent = 210;
-    EXPECT_THAT(Heard(), ElementsAre(0));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0));
 
     query.extent = 10;
     query.GetTransform().SetPosition({101, 0, 0});
-    EXPECT_THAT(Heard(), ElementsAre(100));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(100));
     query.extent = 0;
-    EXPECT_THAT(Heard(), ElementsAre(0, 100, 200));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 100, 200));
 }
 
 TEST_F(Queries, ATagAddsToTheArea) {
     AddArea();
     auto& query = bert->engine->Create("Camera").Add<TessaryTagQuery>();
     query.tessaryTag = "red";
-    EXPECT_THAT(Heard(), ElementsAre(0, 100));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 100));
     query.tessaryTag = "blue";
-    EXPECT_THAT(Heard(), ElementsAre(0, 200));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 200));
     Reconnect();
-    EXPECT_THAT(Heard(), ElementsAre(0, 200));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 200));
 
     query.SetEnabled(false);
-    EXPECT_THAT(Heard(), ElementsAre(0));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0));
     EXPECT_TRUE(bert->bridge->Client()->EntityExists(query.EntityID));
     query.SetEnabled(true);
-    EXPECT_THAT(Heard(), ElementsAre(0, 200));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 200));
     EXPECT_THAT(TakeProblems(), IsEmpty());
 
     query.tessaryTag.clear();
-    EXPECT_THAT(Heard(), ElementsAre(0));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0));
     EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitTagQueryMissingTag")));
 }
 
@@ -104,11 +104,11 @@ TEST_F(Queries, ADestroyedAreaDestroysItsOwnEntity) {
     TessaryLiveQuery& query = AddArea();
     Run();
     query.SetEnabled(false);
-    EXPECT_THAT(Heard(), ElementsAre(0, 100, 200));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 100, 200));
     query.SetEnabled(true);
-    EXPECT_THAT(Heard(), ElementsAre(0));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0));
     engine::Destroy(query.GetObject());
-    EXPECT_THAT(Heard(), ElementsAre(0, 100, 200));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 100, 200));
 }
 
 TEST_F(Queries, ABorrowedEntityIsNeverDestroyed) {
@@ -121,32 +121,32 @@ TEST_F(Queries, ABorrowedEntityIsNeverDestroyed) {
     EXPECT_EQ(query.EntityID, carrier->EntityID());
 
     query.SetEnabled(false);
-    EXPECT_THAT(Heard(), ElementsAre(0, 5));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 5));
     EXPECT_EQ(anna->All("post").size(), 4u);
 }
 
 TEST_F(Queries, AQueryOnAnObjectFollowsItToANewEntity) {
     const Sync scout = bert->Spawn("scout", {100, 0, 0});
-    EXPECT_THAT(Heard(), ElementsAre(100));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(100));
     scout->GetObject().SetActive(false);
-    EXPECT_THAT(Heard(), ElementsAre(0, 100, 200));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 100, 200));
     scout->GetObject().SetActive(true);
-    EXPECT_THAT(Heard(), ElementsAre(100));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(100));
     EXPECT_EQ(scout->GetObject().Get<TessaryLiveQuery>()->EntityID, scout->EntityID());
     scout->SetEnabled(false);
     scout->SetEnabled(true);
-    EXPECT_THAT(Heard(), ElementsAre(100));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(100));
 
     // The query on Anna's copy is not hers to send.
     anna->First("scout")->GetObject().Get<TessaryLiveQuery>()->extent = 1000;
-    EXPECT_THAT(Heard(), ElementsAre(100));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(100));
 }
 
 TEST_F(Queries, AQueryWithoutABridgeDisablesItself) {
     bert->engine->scenes.SetActive(bert->engine->scenes.Create("Elsewhere"));
     TessaryLiveQuery& lost = AddArea(1000);
     AddArea().BridgeResolve = [&](engine::Component&) { return bert->bridge; };
-    EXPECT_THAT(Heard(), ElementsAre(0));
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0));
     EXPECT_FALSE(lost.IsEnabled());
 }
 
