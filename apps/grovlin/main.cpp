@@ -7,6 +7,7 @@
 #include "display/loudspeaker.h"
 #include "display/window.h"
 #include "engine_extras/sound/audio_clip.h"
+#include "foundation/file_lock.h"
 #include "foundation/output.h"
 #include "foundation/platform.h"
 #include "foundation/program.h"
@@ -54,6 +55,12 @@ void Begin(Engine& engine, std::string_view scene, const Addresses& addresses) {
 
 /// Runs the game server until it is stopped or its world has closed.
 void Serve(const std::string& deploymentFile, bool logsStats, const Addresses& addresses) {
+    // Each game server stores all records, so a second one would replace those of the first. The lock outlives the
+    // engine, which stores the last changes.
+    const std::filesystem::path& data = Platform::Current().persistentDataPath;
+    const auto lock = FileLock::TryTake(data / "game_server.lock");
+    if (!lock) throw Exception(Format("Another game server uses {0}. Stop it first.", data.string()));
+
     SimulatorUtility::SetIsSimulator(true);
     std::string failure;
     Engine engine({.content = Platform::Current().contentPath});

@@ -156,6 +156,17 @@ TEST_F(ProgramsTest, ProgressSurvivesKilledServicesAndAClosedTerminal) {
     EXPECT_THAT(game.Output(), Contains(AllOf(StartsWith("The game server: item: "), HasSubstr("main.progress"))));
 }
 
+TEST_F(ProgramsTest, ASecondGameServerIsRefusedUntilTheFirstHasEnded) {
+    const Terminal game = WalkThrough();
+    ASSERT_TRUE(game.Prints("serving the game"));
+    const Terminal second =
+        Run("grovlin", {"--scene", "World", "--deployment", folder / "data/grovlin/player_services/deployment.json"});
+    EXPECT_TRUE(second.EndsWithCode(1));
+    EXPECT_THAT(second.Output().back(), HasSubstr("Another game server uses "));
+    game.SignalChildren(SIGKILL, "World");
+    EXPECT_TRUE(game.Prints("The game server started again."));
+}
+
 TEST_F(ProgramsTest, AFailedLastSnapshotIsReported) {
     const Terminal game = WalkThrough();
     ASSERT_TRUE(game.Prints("mira: Address: "));
