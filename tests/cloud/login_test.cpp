@@ -302,6 +302,18 @@ TEST_F(LoginTest, TheAutomaticLoginRepeatsUntilItSucceeds) {
     RunUntil([&] { return client->IsLoggedIn(); });
 }
 
+TEST_F(LoginTest, AWaitingPlayerSendsNoLoginBesideASlowOne) {
+    server->Run({.path = "/account", .delayMs = 3000});
+    const auto client = NewClient(/*autoLoginAsGuest*/ true);
+    RunUntil([&] { return Requests("/account").size() == 1; });
+    Advance(2s);
+    client->AuthClient().LoginForWaitingPlayer();
+    AdvanceUntil([&] { return client->IsLoggedIn(); }, 2s);
+    Advance(2s);
+    EXPECT_EQ(Probe(*client), 200);
+    EXPECT_EQ(Requests("/account").size(), 1u);
+}
+
 TEST_F(LoginTest, ASessionOutlivesTheServerButNotItsTime) {
     const auto player = NewPlayer();
     StopServer();

@@ -113,11 +113,14 @@ void AuthClient::LoginForWaitingPlayer() {
     if (isLoggedIn_ || !onEveryConnect_ || disposal_.IsDisposed()) return;
     loginPeriod_ = WaitingPlayerLoginPeriod;
     wasThrownOut_ = false;
+    // A second login would end the session of the first, whose answer is due.
+    if (automaticAttempt_ && !automaticAttempt_->IsCompleted()) return;
     std::invoke(onEveryConnect_, this);
 }
 
 void AuthClient::LoginAutomatically() {
     automaticLogin_.DropTasks();
+    automaticAttempt_.reset();  // its answer may have been lost with the socket
     (void)RepeatGuestLogin();
 }
 
@@ -128,10 +131,10 @@ Task<> AuthClient::RepeatGuestLogin() {
         while (requests_->GetRequestCooldown(accountPath, "POST") > TimeSpan::zero())
             co_await requests_->Throttle().WaitForCooldown(accountPath, "POST");
         if (isLoggedIn_ || wasThrownOut_ || !requests_->IsReady()) co_return;
-        const TimeSpan period = loginPeriod_;
-        const LoginResult result = co_await Login(AutomaticGuest());
+        automaticAttempt_ = Login(AutomaticGuest());
+        const LoginResult result = co_await *automaticAttempt_;
         if (result == Result::Success) co_return;
-        co_await Delay(period);
+        co_await Delay(loginPeriod_);
     }
 }
 

@@ -58,9 +58,9 @@ public:
     Task<LoginResult> LoginWithPassword(std::string username, std::string password, bool autoSignup = false);
     Task<LoginResult> LoginWithToken(tessary::SessionToken sessionToken);
     void Logout();
-    /// Call it when a player begins to wait for the automatic login, also after a logout. The login then starts at
-    /// once, and repeats every 5 s instead of every 10 s until it succeeds. A client without an automatic login ignores
-    /// it.
+    /// Call it when a player begins to wait for the automatic login, also after a logout. The login then starts at once
+    /// if none is running, and repeats every 5 s instead of every 10 s until it succeeds. A client without an automatic
+    /// login ignores it.
     void LoginForWaitingPlayer();
 
     /// Cancels the logins in progress.
@@ -102,6 +102,7 @@ private:
     Refresh refresh_ = Refresh::NotStarted;
     Action onEveryConnect_ = nullptr;  ///< null without an automatic login
     Subscription onConnect_, onConnectionClosed_;
+    std::optional<Task<LoginResult>> automaticAttempt_;  ///< the newest of the automatic logins on this socket
     TaskOwner logins_, automaticLogin_, refreshes_;
 };
 
