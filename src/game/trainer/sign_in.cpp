@@ -346,7 +346,11 @@ Task<> SignIn::CreateAccount(std::string newEmail) {
 bool SignIn::TrySendLogin(const std::string& password) {
     signedInAt_ = FindOne<PlayerHandler>(trainer_.GetEngine());
     if (!signedInAt_ || !signedInAt_->isReady) return false;
-    if (!SendToAuthority<&PlayerHandler::PlayerLogin>(signedInAt_, trainer_.GetObject(), trainer_.email, password))
+    const auto service = signedInAt_->GetObject().Get<TessarySync>();
+    // Unordered, because only an unordered command waits for the trainer that it refers to.
+    if (!service || HasLeftTheNetwork(*service) ||
+        !service->SendCommand<&PlayerHandler::PlayerLogin>(signedInAt_, MessageTarget::AuthorityOnly,
+                                                           trainer_.GetObject(), trainer_.email, password))
         return false;
     stage_ = std::max(stage_, Stage::Asked);
     return true;
