@@ -54,31 +54,33 @@ protected:
         const auto hold = [&](Cause cause, const char* operation) {
             return Trouble{cause, [=, this] { services.Hold(operation); }, mend};
         };
-        const auto disturb = [&](std::vector<local::CloudScript> scripts) {
+        const auto disturb = [&](Cause cause, std::vector<local::CloudScript> scripts) {
             const auto requests = std::make_shared<Subscription>();
-            return Trouble{Cloud,
+            return Trouble{cause,
                            [=, this] {
                                *requests = server->OnRequest.Subscribe([this, script = PickOf(scripts)](auto& call) {
-                                   if (call.target.starts_with(script.path)) server->Run(script);
+                                   if (!call.target.starts_with(script.path)) return;
+                                   server->Run({.path = script.path, .times = 0});  // of another trouble
+                                   server->Run(script);
                                });
                            },
                            [=] { requests->Reset(); }};
         };
         return {{Cloud, [this] { StopServer(); }, [this] { StartServer(), RestartGameServer(); }},
                 {Cloud, [this] { server->Run({.abort = true}); }},
-                disturb({{.path = "/worlds", .status = 401},
-                         {.path = "/worlds", .status = 500},
-                         {.path = "/worlds", .body = "<html>"},
-                         {.path = "/worlds", .body = "[]"},
-                         {.path = "/worlds", .delayMs = 20'000}}),
-                disturb({{.path = "/account", .status = 401},
-                         {.path = "/account", .status = 503},
-                         {.path = "/account", .delayMs = 20'000}}),
+                disturb(Cloud, {{.path = "/worlds", .status = 500},
+                                {.path = "/worlds", .body = "<html>"},
+                                {.path = "/worlds", .body = "[]"},
+                                {.path = "/worlds", .delayMs = 20'000}}),
+                disturb(Cloud, {{.path = "/account", .status = 401},
+                                {.path = "/account", .status = 503},
+                                {.path = "/account", .delayMs = 3'000},
+                                {.path = "/account", .delayMs = 20'000}}),
+                disturb(Session, {{.path = "/worlds", .status = 401}}),
                 {Session, [this] { server->Run({.endSession = CloudOfPlayer().AuthClient().UserId()}); }},
                 {Session, [this] { OpenTheGameTwice(); }, [this] { secondGame_->Dispose(); }},
                 {Network, [this] { Bridge().Disconnect(); }},
-                {Network, [this] { Bridge().Client()->DebugSetNetworkCondition({.sendDropRate = 1}); },
-                 [this] { Bridge().Client()->DebugSetNetworkCondition({}); }},
+                {Network, [this] { isCutOff_ = true; }, [this] { isCutOff_ = false; }},
                 answer(Accounts, "accounts", {ScriptedServices::Cut, 400, 503}),
                 hold(Accounts, "accounts"),
                 answer(Identity, "InitiateAuth", {ScriptedServices::Cut, 200, 400, 500}),
@@ -152,8 +154,18 @@ protected:
 
 private:
     void RunFrameOf(engine::Engine& peer) override {
+        if (&peer == game.get()) DropPackets();
         PlayTest::RunFrameOf(peer);
         if (&peer == game.get() && player) Read();
+    }
+    /// Drops all packets while the player is cut off, and most of those in a bad start.
+    void DropPackets() {
+        ClientCore* const client = Bridge().Client();
+        if (!client) return;
+        if (!client->IsConnected()) connectedAt_ = Now();
+        const bool isBadStart = hasBadStarts_ && Now() < connectedAt_ + 5;
+        const auto draw = [&] { return isCutOff_ || (isBadStart && random.NextDouble() < 0.75) ? 1.0f : 0.0f; };
+        client->DebugSetNetworkCondition({.sendDropRate = draw(), .receiveDropRate = draw()});
     }
     void Read() {
         std::string text = player->Read("errorDialog/Text");
@@ -164,11 +176,14 @@ private:
             silentSince_ = Now();
         }
         if (text != lastText_ && !text.empty() && !IsTrue(text)) ADD_FAILURE() << "Untrue: " << text;
+        if (text != lastText_ && text.starts_with("Your session has ended."))  // the next session may not end by itself
+            for (Trouble& trouble : troubles)
+                if (trouble.cause == Session) trouble.lastSeen = 0;
         lastText_ = std::move(text);
     }
     bool IsTrue(const std::string& text) const {
         static const std::pair<const char*, std::vector<Cause>> causes[] = {
-            {"Your session has ended. Press Play to begin another.", {Cloud, Session}},
+            {"Your session has ended. Press Play to begin another.", {Session}},
             {"The cloud has failed. Press Play again.", {Cloud, Accounts, Identity}},
             {"The world cannot be reached. Check the network, then Play.", {Cloud, Network}},
             {"The world could not be joined.", {Cloud, Network}},
@@ -176,18 +191,25 @@ private:
             {"Waiting for the cloud.", {Cloud, Session}},
             {"Waiting for the world.", {Cloud, Network}},
             {"Waiting for your new account...", {Accounts}},
-            {"Waiting for the game server...", {Cloud, Network, Identity, Table, GameServer}},
+            {"Waiting for the game server...", {Cloud, Network, Accounts, Identity, Table, GameServer}},
             {"The account needs a new password.", {Identity}},
+            {"The account has no user name.", {Identity}},
             {"Incorrect username or password.", {Guess}},
             {"This address has an account already.", {Accounts}}};
         constexpr double memory = 30;  // in seconds, of a client whose requests time out one after the other
-        return std::ranges::any_of(troubles, [&](const Trouble& trouble) {
-            return (trouble.isOn || trouble.lastSeen > Now() - memory) && std::ranges::any_of(causes, [&](auto& entry) {
-                       return text.starts_with(entry.first) && std::ranges::count(entry.second, trouble.cause) > 0;
-                   });
-        });
+        const auto isCause = [&](Cause cause) {
+            return std::ranges::any_of(causes, [&](const auto& entry) {
+                return text.starts_with(entry.first) && std::ranges::count(entry.second, cause) > 0;
+            });
+        };
+        return (hasBadStarts_ && isCause(Network)) || std::ranges::any_of(troubles, [&](const Trouble& trouble) {
+                   return (trouble.isOn || trouble.lastSeen > Now() - memory) && isCause(trouble.cause);
+               });
     }
 
+    const bool hasBadStarts_ = random.NextInteger(0, 2) == 0;  ///< whether each connection begins on a bad network
+    bool isCutOff_ = false;
+    double connectedAt_ = 0;
     std::shared_ptr<CloudService> secondGame_;
     double silentSince_ = Now();
     std::string lastText_;
