@@ -240,6 +240,8 @@ void ClientCore::SendCommand(CommandRecord command, MessageTarget target, Entity
     entities_->SendCommand(std::move(command), target, entity, channel);
 }
 
+size_t ClientCore::WaitingCommandBits() const { return entities_->Out().WaitingCommandBits(); }
+
 void ClientCore::SendInput(const InputData& input) {
     logger_.Error(Error::DefinitionMissingInputImplementation, {{"input", input.GetComponentType()}});
 }

@@ -134,6 +134,8 @@ public:
     /// has it. In the latter case, the caller must run the command itself.
     void SendCommand(CommandRecord command, MessageTarget target, Entity entity,
                      ChannelID channel = ChannelID::Default);
+    /// Returns the size of the commands that wait for a packet with room for them.
+    size_t WaitingCommandBits() const;
     /// Logs an error and sends nothing, because the schema has no inputs.
     void SendInput(const InputData& input);
     void SendAuthorityRequest(Entity entity, AuthorityType type);

@@ -1,5 +1,6 @@
 #include "game/service/player_handler.h"
 
+#include "core/client_core.h"
 #include "engine/describe.h"
 #include "foundation/log/printable.h"
 #include "game/find.h"
@@ -14,8 +15,8 @@
 namespace tessary::game {
 namespace {
 
-constexpr double refreshSeconds = 1, uploadSeconds = 10, companionCheckSeconds = 5, retrySeconds = 5,
-                 welcomeSeconds = 0.1;
+constexpr double refreshSeconds = 1, uploadSeconds = 10, companionCheckSeconds = 5, retrySeconds = 5;
+constexpr size_t mostWaitingBits = 8 * 640;  ///< half a packet, so that entity updates have room too
 
 }  // namespace
 
@@ -64,7 +65,6 @@ void PlayerHandler::OnStart() {
         Listen(bridge->onDisconnected, [this](auto&&...) { DropAllPlayers(); });
         Listen(bridge->onConnectionError, [this](auto&&...) { DropAllPlayers(); });
     }
-    StartRoutine(Repeat(welcomeSeconds, &PlayerHandler::ContinueWelcomes));
     StartRoutine(FetchPlayerInfo());
 }
 
@@ -121,7 +121,7 @@ void PlayerHandler::ForEachPlayer(std::string_view failure, void (PlayerHandler:
 void PlayerHandler::UpdatePlayerInfo() { ForEachPlayer("error updating", &PlayerHandler::Refresh); }
 
 void PlayerHandler::Refresh(ConnectedPlayer& player) {
-    if (!player.trainer || !player.unsentEntries.empty()) return;
+    if (!player.trainer || GetEngine().clock.Time() < player.signInTime) return;
     UpdateGrovlinStats(player.companion);
     PlayerRecord& record = playerInfo.FindOrAdd(player.email);
     const std::optional<Vector3> stored = record.Position();
@@ -134,6 +134,27 @@ void PlayerHandler::Refresh(ConnectedPlayer& player) {
 
 void PlayerHandler::UploadPlayerInfo() {
     if (table_ && !dryRun) table_->Upload();
+}
+
+/// Sends a reply as soon as the connection has room for it.
+void PlayerHandler::Send(ConnectedPlayer& player, Reply reply) {
+    player.replies.push_back(std::move(reply));
+    SendReplies();
+}
+
+/// Sends replies until the connection is busy. All players share it, so those with the fewest replies come first. A
+/// long record or a flood of requests then delays only the player who has caused it.
+void PlayerHandler::SendReplies() {
+    const auto order = [](const auto& entry) { return entry.second.replies.size() - 1; };  // the largest if it has none
+    for (;;) {
+        const auto next = std::ranges::min_element(connectedPlayers_, {}, order);
+        if (next == connectedPlayers_.end() || next->second.replies.empty()) return;
+        const auto bridge = GetObject().Get<TessarySync>()->TessaryBridge();
+        if (bridge && bridge->Client() && bridge->Client()->WaitingCommandBits() > mostWaitingBits) return;
+        const Reply send = std::move(next->second.replies.front());
+        next->second.replies.pop_front();
+        send();
+    }
 }
 
 void PlayerHandler::UpdateQuestVariable(engine::Ref<TessarySync> playerSync, const std::string& variable,
@@ -158,7 +179,6 @@ bool PlayerHandler::HasRoom(const Player& player, std::string_view forWhat, cons
 /// reused.
 void PlayerHandler::DropAllPlayers() {
     for (auto& [entity, signIn] : std::exchange(signIns_, {})) signIn.request_stop();
-    welcomes_.clear();
     for (const auto& [entity, player] : std::exchange(connectedPlayers_, {})) {
         engine::Destroy(player.companion);
         engine::Destroy(player.olderCompanion);

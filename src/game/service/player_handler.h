@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <limits>
 #include <map>
 #include <memory>
 #include <string>
@@ -60,10 +61,12 @@ public:
     void DespawnPlayer(engine::Ref<TessaryBridge> bridge, const NetworkEntityState& state, DestroyReason reason);
 
     void OnStart() override;
+    void OnUpdate() override { SendReplies(); }
     void OnQuit() override { End(); }
     void OnDestroyed() override { End(); }
 
 private:
+    using Reply = std::function<void()>;  ///< sends a command to a trainer
     /// A signed-in trainer.
     struct ConnectedPlayer {
         std::string ToString() const;
@@ -75,10 +78,8 @@ private:
         engine::Ref<TessarySync> sync;  ///< the trainer's TessarySync
         std::string userName;
         std::map<std::string, std::string> attributes;
-        /// Functions that each send one entry of the record, as it was at the sign-in. LoginSuccess is sent after the
-        /// last one.
-        std::deque<std::function<void()>> unsentEntries;
-        double signInTime = 0;  ///< when LoginSuccess was sent
+        std::deque<Reply> replies;                                    ///< those that wait for the connection
+        double signInTime = std::numeric_limits<double>::infinity();  ///< when LoginSuccess was sent
     };
     /// The entry and the record of a trainer. Either both are set or neither. Valid until the end of a command.
     struct Player {
@@ -104,6 +105,8 @@ private:
     void UpdatePlayerInfo();
     void Refresh(ConnectedPlayer& player);
     void UploadPlayerInfo();
+    void Send(ConnectedPlayer& player, Reply reply);
+    void SendReplies();
     void DropAllPlayers();
     void End();
     bool HasRoom(const Player& player, std::string_view forWhat, const RecordChange& change) const;
@@ -111,8 +114,6 @@ private:
     // player_handler_sign_in.cpp
     Task<> SignIn(ConnectedPlayer player, std::string password, std::stop_token cancellation);
     void Welcome(Entity entity, const ConnectedPlayer& signedIn);
-    void ContinueWelcomes();
-    void ContinueWelcome(Entity entity, size_t entryCount);
     void FinishWelcome(ConnectedPlayer& player);
     engine::Routine WarnOfOtherWindow(engine::Ref<TessarySync> trainer);
 
@@ -123,17 +124,16 @@ private:
     engine::Routine MakeGrovlinFollowPlayer(engine::Ref<GrovlinController> companion, double delay);
 
     // player_handler_items.cpp
-    static void Give(const Player& player, std::string_view itemId, std::string_view itemName, int32_t change,
-                     bool showsNotice);
-    bool HasRoomForItem(const Player& player, std::string_view itemId, int32_t change, int32_t changeOfCoins = 0) const;
+    void Give(const Player& player, std::string_view itemId, std::string_view itemName, int32_t change,
+              bool showsNotice);
+    bool HasRoomForItem(const Player& player, std::string_view itemId, int32_t change, int32_t changeOfCoins = 0);
     void AddDrop(const std::string& email, engine::SceneObject& object);
 
     std::unordered_map<Entity, ConnectedPlayer, EntityHash> connectedPlayers_;
     /// The running sign-ins. Each is cancelled when its trainer is destroyed, because the entity's id may be reused.
     std::unordered_map<Entity, std::stop_source, EntityHash> signIns_;
-    std::deque<Entity> welcomes_;  ///< the connected players with unsent entries, in the order of their turns
-    std::vector<Drop> drops_;      ///< oldest first
-    const TaskSource<> loaded_;    ///< completes when the records are loaded
+    std::vector<Drop> drops_;    ///< oldest first
+    const TaskSource<> loaded_;  ///< completes when the records are loaded
     bool logsStats_ = false;
     // Null on remote copies.
     std::unique_ptr<IdentityService> identity_;

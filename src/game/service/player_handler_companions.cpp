@@ -130,7 +130,6 @@ void PlayerHandler::KillGrovlin(engine::Ref<engine::SceneObject> grovlin) {
 void PlayerHandler::DespawnPlayer(engine::Ref<TessaryBridge>, const NetworkEntityState& state, DestroyReason) {
     if (!HasAuthority()) return;
     if (const auto signIn = signIns_.extract(state.EntityID)) signIn.mapped().request_stop();
-    std::erase(welcomes_, state.EntityID);
     const auto entry = connectedPlayers_.extract(state.EntityID);
     if (!entry || !entry.mapped().companion) EngineConsole::Log("Could not destroy companion");
     if (!entry) return;

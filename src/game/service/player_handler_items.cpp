@@ -32,20 +32,23 @@ Vector3 PlaceOfDrop(const engine::SceneObject& trainer, const Vector3& feet) {
 /// Changes the record, and the trainer's inventory with it.
 void PlayerHandler::Give(const Player& player, std::string_view itemId, std::string_view itemName, int32_t change,
                          bool showsNotice) {
-    SendToAuthority<&MPlayerController::TakeItemSuccess>(player.entry->trainer, std::string(itemId),
-                                                         std::string(itemName), player.record->AddItem(itemId, change),
-                                                         showsNotice);
+    Send(*player.entry, [trainer = player.entry->trainer, id = std::string(itemId), name = std::string(itemName),
+                         added = player.record->AddItem(itemId, change), showsNotice] {
+        SendToAuthority<&MPlayerController::TakeItemSuccess>(trainer, id, name, added, showsNotice);
+    });
 }
 
 /// Whether the record has room for the change. If not, notifies the player.
 bool PlayerHandler::HasRoomForItem(const Player& player, std::string_view itemId, int32_t change,
-                                   int32_t changeOfCoins) const {
+                                   int32_t changeOfCoins) {
     const auto trade = [&](PlayerRecord& record) {
         record.AddItem(itemId, change);
         if (changeOfCoins != 0) record.AddItem(coinItemId, changeOfCoins);
     };
     if (HasRoom(player, itemId, trade)) return true;
-    SendToAuthority<&MPlayerController::Notify>(player.entry->trainer, std::string("There is no room for this."));
+    Send(*player.entry, [trainer = player.entry->trainer] {
+        SendToAuthority<&MPlayerController::Notify>(trainer, std::string("There is no room for this."));
+    });
     return false;
 }
 

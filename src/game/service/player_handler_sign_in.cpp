@@ -12,26 +12,6 @@ namespace tessary::game {
 namespace {
 
 constexpr int32_t firstCoins = 10;
-/// The replies to all players share one ordered channel, which a long record must not block.
-constexpr size_t entriesAtOnce = 1, entriesPerPortion = 10;
-
-/// Returns functions that each send one entry of the record. Throws a FormatException if an entry cannot be read.
-std::deque<std::function<void()>> CommandsForEntries(const PlayerRecord& record,
-                                                     engine::Ref<MPlayerController> trainer) {
-    std::deque<std::function<void()>> commands;
-    for (const PlayerRecord::Entry& item : record.Entries(PlayerRecord::Items))
-        commands.push_back([trainer, id = std::string(item.key), amount = PlayerRecord::AmountOf(item)] {
-            SendToAuthority<&MPlayerController::TakeItemSuccess>(trainer, id, std::string(), amount, false);
-        });
-    for (const PlayerRecord::Entry& quest : record.Entries(PlayerRecord::Quests)) {
-        if (!quest.value)
-            throw FormatException(Format("The quest entry \"{0}\" has no value.", ToPrintable(quest.key)));
-        commands.push_back([trainer, key = std::string(quest.key), value = std::string(*quest.value)] {
-            SendToAuthority<&MPlayerController::SetQuestVariable>(trainer, key, value);
-        });
-    }
-    return commands;
-}
 
 }  // namespace
 
@@ -62,7 +42,8 @@ Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, std::
             Welcome(entity, player);
         }
     } catch (const Exception& error) {
-        EngineConsole::Log("[server] login exception: " + AwsException::ForLog(error));
+        EngineConsole::Log(
+            Format("[server] login exception: {0}: {1}", ToPrintable(player.email), AwsException::ForLog(error)));
         if (isAwaited()) SendToAuthority<&MPlayerController::LoginError>(player.trainer, error.Message());
     }
     if (isAwaited()) signIns_.erase(entity);
@@ -77,27 +58,18 @@ void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& signedIn) {
     EngineConsole::Log("[server] login done: " + ToPrintable(player.userName));
 
     if (!record.HasItem(coinItemId)) record.AddItem(coinItemId, firstCoins);
-    player.unsentEntries = CommandsForEntries(record, player.trainer);
-    ContinueWelcome(entity, entriesAtOnce);
-}
-
-/// Sends the next entries. The players take turns, so that a short record does not wait for the end of a long one.
-void PlayerHandler::ContinueWelcomes() {
-    for (size_t sent = 0; sent < entriesPerPortion && !welcomes_.empty(); ++sent) {
-        const Entity entity = welcomes_.front();
-        welcomes_.pop_front();
-        ContinueWelcome(entity, 1);
+    for (const PlayerRecord::Entry& item : record.Entries(PlayerRecord::Items))
+        Send(player, [trainer = player.trainer, id = std::string(item.key), amount = PlayerRecord::AmountOf(item)] {
+            SendToAuthority<&MPlayerController::TakeItemSuccess>(trainer, id, std::string(), amount, false);
+        });
+    for (const PlayerRecord::Entry& quest : record.Entries(PlayerRecord::Quests)) {
+        if (!quest.value)
+            throw FormatException(Format("The quest entry \"{0}\" has no value.", ToPrintable(quest.key)));
+        Send(player, [trainer = player.trainer, key = std::string(quest.key), value = std::string(*quest.value)] {
+            SendToAuthority<&MPlayerController::SetQuestVariable>(trainer, key, value);
+        });
     }
-}
-
-void PlayerHandler::ContinueWelcome(Entity entity, size_t entryCount) {
-    ConnectedPlayer& player = connectedPlayers_.at(entity);
-    for (size_t sent = 0; sent < entryCount && !player.unsentEntries.empty(); ++sent) {
-        player.unsentEntries.front()();
-        player.unsentEntries.pop_front();
-    }
-    if (player.unsentEntries.empty()) return FinishWelcome(player);
-    welcomes_.push_back(entity);
+    Send(player, [this, &player] { FinishWelcome(player); });
 }
 
 void PlayerHandler::FinishWelcome(ConnectedPlayer& player) {

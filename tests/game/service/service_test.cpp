@@ -203,7 +203,10 @@ TEST_F(PlayerServiceTest, NewPlayersGetCoinsAndKnownOnesTheirRecord) {
 TEST_F(PlayerServiceTest, EachFailedSignInSaysWhyAndTheNextOneWorks) {
     Serve();
     const Visitor anna = Arrive(ConnectionType::Simulator);
+    std::string log;
+    const Subscription lines = onConsoleLine.Subscribe([&](std::string_view line) { log += line; });
     EXPECT_THAT(SignIn(anna, "anna@x", "wrong"), ElementsAre("error Incorrect username or password."));
+    EXPECT_THAT(log, HasSubstr("[server] login exception: anna@x: InitiateAuth has failed"));
     EXPECT_THAT(SignIn(anna, std::string(200, '\xC3')), ElementsAre("error Incorrect username or password."));
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("StringTooLong")));
     const std::tuple<const char*, int32_t, std::string, const char*> troubles[] = {
@@ -286,29 +289,44 @@ TEST_F(PlayerServiceTest, ALostConnectionSignsAllPlayersOut) {
     EXPECT_THAT(SignIn(ben, "ben@x"), Contains(HasSubstr(" ben ")));
 }
 
-TEST_F(PlayerServiceTest, LongRecordsShareOneRateWithoutBlockingOthers) {
-    Serve(Format(R"({"anna@x":{0},"ben@x":{1},"cleo@x":{2}})", RecordWithVariables(39), RecordWithVariables(599),
-                 RecordWithVariables(59)));
-    const Visitor anna = Arrive(), ben = Arrive(), leaver = Arrive(), cleo = Arrive();
-    const auto signIn = [&](const Visitor& visitor, const char* email) {
-        visitor.Send<&PlayerHandler::PlayerLogin>(visitor.Object(), email, servicePassword);
-    };
-    signIn(ben, "ben@x");
-    signIn(leaver, "ben@x");
-    Run(0.5);
-    signIn(anna, "anna@x");
-    signIn(cleo, "cleo@x");
-    Run(2.7);
+TEST_F(PlayerServiceTest, LongRecordsAndFloodsDelayOnlyTheirPlayers) {
+    Serve(Format(R"({"anna@x":{0},"ben@x":{1}})", RecordWithVariables(39), RecordWithVariables(599)));
+    const Visitor anna = Arrive(), ben = Arrive(), cleo = Enter("cleo@x", ConnectionType::Simulator);
+    for (int i = 0; i < 600; ++i) cleo.Buy(std::string(60, 'x'), 0, 1);
+    ben.Send<&PlayerHandler::PlayerLogin>(ben.Object(), "ben@x", servicePassword);
+    Run(1);
+    anna.Send<&PlayerHandler::PlayerLogin>(anna.Object(), "anna@x", servicePassword);
+    Run(0.7);
     EXPECT_THAT(anna.TakeHeard(), AllOf(SizeIs(41), Contains("in 1,2,3 anna 0x0")));
-    EXPECT_THAT(cleo.TakeHeard(), AllOf(SizeIs(61), Contains("in 1,2,3 cleo 0x0")));
-    EXPECT_LE(ben.trainer->heard.size() + leaver.trainer->heard.size(), 2 + 32 * 10u);
+    EXPECT_LT(cleo.trainer->heard.size(), 1200u);
 
-    Stop(*leaver.game);
-    Run(6);  // too short for half of the rate
+    ASSERT_TRUE(RunUntil([&] { return ben.trainer->heard.size() == 601 && cleo.trainer->heard.size() == 1200; }));
     std::vector<std::string> all{"item coin1 '' 10 False"};
     for (int i = 0; i < 599; ++i) all.push_back(Format("quest v{0}=", i));
     all.push_back("in 1,2,3 ben 0x0");  // not the place where the trainer has waited
     EXPECT_EQ(ben.TakeHeard(), all);
+    EXPECT_THAT(TakeProblems(), Each(HasSubstr("a packet filled with messages")));  // by the flood of requests
+}
+
+TEST_F(PlayerServiceTest, FortyPlayersSignInTogetherWithinThreeSeconds) {
+    Json record{{"items", {"coin1:10", "apple1:3"}}, {"quests", Json::array()}}, all;
+    for (int i = 0; i < 14; ++i) record["quests"].push_back(Format("var#chapter{0}.progress:1", i));
+    for (int i = 0; i < 40; ++i) {
+        services.AddAccount(Format("p{0}@x", i), servicePassword);
+        all[Format("p{0}@x", i)] = record;
+    }
+    Serve(all.dump());
+    std::vector<engine::Ref<NotingTrainer>> trainers;
+    for (int i = 0; i < 4; ++i) {  // games, with ten trainers each
+        const Visitor visitor = Arrive(ConnectionType::Simulator);
+        for (int k = 0; k < 10; ++k) {
+            engine::SceneObject& trainer = visitor.game->Spawn(templates::trainerA, arrival)->GetObject();
+            visitor.Send<&PlayerHandler::PlayerLogin>(trainer, Format("p{0}@x", trainers.size()), servicePassword);
+            trainers.push_back(trainer.Get<NotingTrainer>());
+        }
+    }
+    const auto isIn = [](const auto& trainer) { return trainer->heard.size() == 17; };
+    EXPECT_TRUE(RunUntil([&] { return std::ranges::all_of(trainers, isIn); }, 3));
 }
 
 TEST_F(PlayerServiceTest, WaitingSignInsEndWithTheirTrainer) {
