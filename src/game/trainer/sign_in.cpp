@@ -52,6 +52,9 @@ std::string TextIn(const Ref<SceneObject>& input) {
     return field ? field->text : "";
 }
 
+/// Returns the e-mail address in the form in which accounts are stored. Nobody can see a blank around it.
+std::string AddressIn(const Ref<SceneObject>& input) { return ToLower(Trim(TextIn(input))); }
+
 void PutTextIn(const Ref<SceneObject>& input, const std::string& text) {
     if (const Ref<engine::TextField> field = PartOf<engine::TextField>(input)) field->text = text;
 }
@@ -291,18 +294,18 @@ void SignIn::Begin(double secondsInSilence) {
 }
 
 engine::Routine SignIn::Run() {
-    if (ToLower(TextIn(trainer_.emailInput)).size() > mostOctetsInCommand ||
+    if (AddressIn(trainer_.emailInput).size() > mostOctetsInCommand ||
         TextIn(trainer_.passwordInput).size() > mostOctetsInCommand) {
         co_await engine::NextFrame();  // because End must not run within the bridge's event
         co_return End("E-mail or password is too long: 63 letters at most.");
     }
     if (trainer_.isCreateAccount) {
-        if (!IsCreatingAccount()) accountCreation_ = CreateAccount(ToLower(TextIn(trainer_.emailInput)));
+        if (!IsCreatingAccount()) accountCreation_ = CreateAccount(AddressIn(trainer_.emailInput));
         do co_await engine::NextFrame();
         while (IsCreatingAccount());
         if (const ExceptionRef error = accountCreation_->Error()) co_return End(error->Message());
     }
-    trainer_.email = ToLower(TextIn(trainer_.emailInput));
+    trainer_.email = AddressIn(trainer_.emailInput);
     const std::string password = TextIn(trainer_.passwordInput);
     EngineConsole::Log("trying sending command: login: " + trainer_.email);
     while (!TrySendLogin(password)) {

@@ -60,7 +60,7 @@ TEST_F(SigningIn, EachFailedAttemptSaysWhyAndTheNextCanSucceed) {
     EXPECT_THAT(Refusal(), HasSubstr("too long"));
     EXPECT_EQ(services.CountOf("InitiateAuth"), 1u);
 
-    TypeAccount("MIRA@example.com", "sesame");
+    TypeAccount(" MIRA@example.com ", "sesame");
     player->SignIn();
     EXPECT_FALSE(player->Sees("Sign In") || player->Sees("manualLoginButton"));
     player->Rest(0.1);
