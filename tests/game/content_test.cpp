@@ -6,14 +6,19 @@
 #include "engine_extras/screen/sprite.h"
 #include "engine_extras/sound/audio_clip.h"
 #include "foundation/platform.h"
+#include "foundation/random.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/creatures/gvl_spawner.h"
 #include "game/creatures/move.h"
 #include "game/find.h"
 #include "game/items/item_database.h"
 #include "game/screen/pictures.h"
+#include "game/trainer/dialogue_sync.h"
+#include "game/world/cones.h"
 #include "packages/animals/animal_controller.h"
+#include "packages/dialogue/conversation.h"
 #include "packages/dialogue/dialogue.h"
+#include "packages/dialogue/dialogue_database.h"
 #include "schema/definition.h"
 #include "tests/support/game_fixture.h"
 #include "toolkit/templates/sync_config.h"
@@ -143,6 +148,90 @@ TEST_F(WholeContent, AllLuaCompilesAndUsesExistingNames) {
         for (const std::string& id : Matches(chunk, item)) EXPECT_EQ(GetItemData(id).id, id);
         for (const std::string& title : Matches(chunk, quest))
             EXPECT_TRUE(std::ranges::any_of(quests, [&](const Json& each) { return each["title"] == title; }));
+    }
+}
+
+/// The scene Client without a network. The player's items and the companion's level are plain numbers.
+class StoryPlayer {
+public:
+    StoryPlayer(engine::Engine& played, uint64_t seed) : random(seed), engine_(played) {
+        engine::Dialogue& story = Story();
+        const auto amount = [this](engine::LuaArguments given) {
+            return int64_t{items[engine::TextArgument(given, 0)]};
+        };
+        story.Register("HasCoin", [this](auto given) { return items["coin1"] >= engine::NumberArgument(given, 0); });
+        story.Register("HasItem", [=](auto given) { return amount(given) >= engine::NumberArgument(given, 1); });
+        story.Register("ItemCount", amount);
+        story.Register("GetCompanionLevel", [this](auto) { return int64_t{level}; });
+        story.Register("BuyItem", [this](auto given) {
+            items[engine::TextArgument(given, 0)] += static_cast<int>(engine::NumberArgument(given, 3));
+            items["coin1"] -= static_cast<int>(engine::NumberArgument(given, 2));
+            return engine::LuaValue();
+        });
+        story.Reset();
+    }
+    engine::Dialogue& Story() const { return engine_.Get<engine::Dialogue>(); }
+    bool HasFinished() const {
+        return std::ranges::all_of(engine_.assets.Load<engine::DialogueDatabase>("dialogue/Story")->quests,
+                                   [&](const auto& quest) { return Story().QuestState(quest.title) == "Success"; });
+    }
+
+    void Visit(const char* place) {
+        engine_.scenes.FindByName(place)->Get<FrustrumDetector>()->onTargetEnter.Raise();
+        LetTimePass();
+    }
+    /// Chooses responses at random until the conversation ends, or the player has heard enough.
+    void TalkTo(const char* name) {
+        Story().StartConversation(engine_.assets.Load<engine::Conversation>(Format("dialogue/{0}", name)));
+        EXPECT_TRUE(Story().IsTalking()) << name << " has nothing to say";
+        for (int line = 0; line < 10 && Story().IsTalking(); ++line) {
+            const auto& [conversation, actor, listener, text, responses] = Story().GetSpeech();
+            EXPECT_LE(responses.size(), 3u) << "The screen has no button for more: " << text;
+            if (responses.empty()) {
+                Story().Continue();
+            } else {
+                Story().Respond(random.NextInteger(0, static_cast<int32_t>(responses.size())));
+            }
+            LetTimePass();
+        }
+        Story().EndConversation();
+    }
+    void LetTimePass() {
+        FindOne<GvlDialogueSync>(engine_)->ExecuteConditions();
+        for (int frame = 0; frame < 3; ++frame) engine_.RunFrame(0.02);
+    }
+
+    SystemRandom random;
+    std::map<std::string, int> items{{"coin1", 10}};
+    int level = 1;
+
+private:
+    engine::Engine& engine_;
+};
+
+TEST_F(WholeContent, TheStoryCanBeFinishedFromAnyState) {
+    engine::Engine& engine = *AddGame().engine;
+    engine.scenes.LoadNow("Client");
+    constexpr const char *people[] = {"Guide", "Shopkeeper"}, *places[] = {"Burr Patch", "Russet Den", "Stone Ring"},
+                         *finds[] = {"coin1", "apple1", "greenleaf", "brokenchestarmor"};
+    for (uint64_t seed = 1; seed <= 40 && !HasFailure(); ++seed) {
+        SCOPED_TRACE(seed);
+        StoryPlayer player(engine, seed);
+        const auto pick = [&](const auto& list) { return list[player.random.NextInteger(0, std::size(list))]; };
+        for (int step = player.random.NextInteger(0, 60); step > 0; --step) {
+            const int32_t action = player.random.NextInteger(0, 6);
+            if (action == 0) player.Visit(pick(places));
+            if (action == 1) ++player.items[pick(finds)];
+            if (action == 2) ++player.level;
+            if (action > 2) player.TalkTo(pick(people));
+        }
+        player.level = 12;
+        for (const char* item : finds) player.items[item] += 5;
+        for (int round = 0; round < 100 && !player.HasFinished(); ++round) {
+            for (const char* person : people) player.TalkTo(person);
+            for (const char* place : places) player.Visit(place);
+        }
+        EXPECT_TRUE(player.HasFinished());
     }
 }
 
