@@ -41,8 +41,9 @@ engine::Routine Rehearsal::Run(engine::Ref<engine::AIBrain> brain) {
 }
 
 void Enliven(Stage& stage, Rehearsal& rehearsal) {
+    static constexpr std::string_view creatures[] = {"sprig", "mossback", "burdock", "russet", "cairn", "blowball"};
     for (const engine::Ref<engine::SceneObject>& actor : stage.actors) {
-        if ((actor->Name() != "sprig" && actor->Name() != "mossback") || actor->Get<engine::AIBrain>()) continue;
+        if (std::ranges::count(creatures, actor->Name()) == 0 || actor->Get<engine::AIBrain>()) continue;
         auto& animal = actor->Add<engine::AnimalController>();
         animal.speedIndex = 1;
         for (const int32_t mode : {engine::AnimalMode::Attack, engine::AnimalMode::Hurt})

@@ -8,7 +8,7 @@
 namespace tessary::gallery {
 namespace {
 
-constexpr Act resting{0, 0}, walking{1, 0}, attacking{0, 1}, hurt{0, 3}, fallen{10, 0};
+constexpr Act resting{0, 0}, walking{1, 0}, attacking{0, 1}, casting{0, 2}, hurt{0, 3}, fallen{10, 0};
 
 /// Returns a view of trainer and companion, over the trainer's shoulder.
 View Walk(std::string name, std::string land, float hour, float sunTurn, Vector3 placeAndTurn,
@@ -19,6 +19,18 @@ View Walk(std::string name, std::string land, float hour, float sunTurn, Vector3
                   {{"bodies/trainer", placeAndTurn.x, placeAndTurn.y, placeAndTurn.z + 8},
                    {"bodies/sprig", placeAndTurn.x + beside.x, placeAndTurn.y + beside.z, placeAndTurn.z - 30}});
     return {name, land, hour, sunTurn, turn * Vector3(1.3f, 2.5f, -6.6f), turn * Vector3(0, 1.55f, 3), 44, others};
+}
+
+/// Rows of the wild creatures that live beyond the first meadow, in their poses.
+View WildPoses() {
+    View view{"wild_poses", "gallery/Parade", 10, 165, {0, 6.6f, -10.4f}, {0, 0.4f, 2.8f}, 33};
+    for (const auto& [column, act] :
+         {std::pair(0.0f, attacking), {-2.0f, fallen}, {-1.0f, hurt}, {1.0f, walking}, {2.0f, resting}}) {
+        view.actors.push_back({"bodies/burdock", 1.7f * column, -2.6f, 215, act});
+        view.actors.push_back({"bodies/russet", 2.3f * column, 1.4f, 225, act});
+        view.actors.push_back({"bodies/cairn", 2.9f * column, 5.8f, 215, act});
+    }
+    return view;
 }
 
 View Island() {
@@ -48,6 +60,11 @@ View InTheLand(std::string name, float hour, Vector3 placeAndTurn) {
                  {"bodies/keeper", 452, 480.4f, 200},
                  {"bodies/mossback", 500, 463, 250},
                  {"bodies/mossback", 581, 466, 270, resting, 1.5f},
+                 {"bodies/burdock", 499, 513, 200},
+                 {"bodies/russet", 510, 404, 350},
+                 {"bodies/cairn", 352, 322, 30},
+                 {"bodies/blowball", 436, 456, 60},
+                 {"bodies/blowball", 445, 454, 200},
                  {"bodies/apple", 517.5f, 477.5f, 0}});
 }
 
@@ -75,12 +92,23 @@ std::vector<View> Views() {
         {"creatures", "gallery/Clearing", 10, 165, {0.25f, 1.45f, -6.65f}, {0.25f, 1, 0.55f}, 27,
          {{"bodies/sprig", -0.25f, -0.55f, 182}, {"bodies/trainer", -1.75f, 0, 172}, {"bodies/mossback", 1.65f, 0.2f, 200},
           {"bodies/coin", 0.55f, -1.5f, 200}, {"bodies/apple", -1, -1.45f, 180}, {"bodies/gem", -2.3f, -1.3f, 0}}},
+        {"stonefall", "templates/Land", 15.5f, 60, {-0.6f, 1.75f, -5.6f}, {0.9f, 1, 0.1f}, 39,
+         {{"bodies/sprig", 350.6f, 321.6f, 80, hurt}, {"bodies/cairn", 353.4f, 322, 262, casting},
+          {"effects/stone", 350.1f, 320.6f, 20}, {"effects/stone", 351.4f, 321, 80}, {"effects/stone", 350.9f, 322.6f, 50}}},
+        {"finds", "gallery/Clearing", 10, 165, {0, 1.1f, -4}, {0, 0.35f, 0}, 30,
+         {{"bodies/armor", 0.1f, -1.5f, 195}, {"bodies/greenleaf", -1.3f, -1.5f, 180}, {"bodies/shinyleaf", -0.65f, -1.5f, 180},
+          {"bodies/blueprint", 0.75f, -1.5f, 180}, {"bodies/booster", 1.4f, -1.5f, 180}}},
         Poses(),
+        WildPoses(),
         InTheLand("arrival", 12, {420, 465, 90}),
         InTheLand("shop", 22, {448.7f, 475, 8}),
         InTheLand("home", 18.2f, {512, 470.3f, 270}),
         InTheLand("warning", 14, {539, 461.5f, 90}),
         InTheLand("pond", 16.5f, {513, 460, 170}),
+        InTheLand("crossroads", 11, {483, 466, 80}),
+        InTheLand("burr_patch", 10, {498.5f, 501, 0}),
+        InTheLand("den", 17, {506, 414, 165}),
+        InTheLand("stone_ring", 21, {351, 335, 180}),
         InTheLand("dawn", 6.3f, {338, 270, 15}),
         Island(),
         Meadow("grass_without", 9, 70, false, false),
