@@ -13,6 +13,7 @@
 #include "game/find.h"
 #include "game/items/item_database.h"
 #include "game/screen/pictures.h"
+#include "game/service/player_records.h"
 #include "game/trainer/dialogue_sync.h"
 #include "game/world/cones.h"
 #include "packages/animals/animal_controller.h"
@@ -232,6 +233,45 @@ TEST_F(WholeContent, TheStoryCanBeFinishedFromAnyState) {
             for (const char* place : places) player.Visit(place);
         }
         EXPECT_TRUE(player.HasFinished());
+    }
+}
+
+/// A world that is full of accounts still has room for everything that each player can reach.
+TEST_F(WholeContent, AllPlayersOfAFullWorldCanFinishTheStory) {
+    std::set<std::string> items{std::string(coinItemId)};
+    const std::regex item(R"((?:"itemId": "|"id": "|BuyItem\(')(\w+))");
+    for (const char* path : {"dialogue", "scenes", "templates"})
+        for (const Path& file : std::filesystem::directory_iterator(content / path))
+            for (const std::string& id : Matches(TextOf(file), item))
+                if (GetItemData(id).id == id) items.insert(id);
+    EXPECT_GE(items.size(), 10u);
+    const Json story = Json::parse(TextOf(content / "dialogue/Story.json"));
+    const auto finish = [&](PlayerRecord& record) {
+        for (const std::string& id : items) record.AddItem(id, id == coinItemId ? 9999 : 99);
+        for (const auto& [name, value] : story["variables"].items())
+            if (name != "PlayerName" && name != "Alert")
+                record.SetValue(PlayerRecord::Quests, "var#" + name,
+                                value.is_string() ? value.get<std::string>() : "1");
+        for (const Json& quest : story["quests"])
+            record.SetValue(PlayerRecord::Quests, Format("quest#{0}", quest["title"].get<std::string>()), "Success");
+        for (const std::string_view stat : {PlayerRecord::Health, PlayerRecord::Mana})
+            record.SetFloat(stat, -9.999999e14f);
+        record.SetPosition(Vector3(-9.999999e14f));
+        record.SetInteger(PlayerRecord::Experience, INT32_MIN);
+    };
+    for (const auto& [lengthOfAddress, accounts] : {std::pair(30, 730), {63, 695}}) {
+        PlayerRecords records;
+        const auto emailOf = [&](int number) { return std::string(lengthOfAddress - 4, 'e') + ToText(1000 + number); };
+        int count = 0;
+        while (records.HasRoomFor(emailOf(count))) records.FindOrAdd(emailOf(count++));
+        EXPECT_EQ(count, accounts);
+        for (int i = 0; i < count; ++i) {
+            PlayerRecord& record = *records.Find(emailOf(i));
+            ASSERT_TRUE(records.HasRoomFor(record, finish)) << i;
+            finish(record);
+        }
+        EXPECT_LE(records.Save().size(), count * records.Find(emailOf(0))->Size() + 1);
+        EXPECT_LE(records.Save().size(), 409'000u);
     }
 }
 

@@ -10,10 +10,10 @@
 namespace tessary::game {
 namespace {
 
-constexpr size_t snapshotBudget = 400'000;
-constexpr size_t sizeOfNumbers = 180;   ///< position and stats, with their keys
-constexpr size_t guaranteedSize = 360;  ///< reserved for each record
-constexpr size_t sizeOfStory = 145;     ///< the items and quests of the shipped story, with their keys
+constexpr size_t snapshotBudget = 409'000;  ///< of the 409,600 bytes of a row, which has other attributes too
+constexpr size_t sizeOfNumbers = 165;       ///< position and stats, with their keys
+constexpr size_t sizeOfStory = 360;         ///< the items and quests of the shipped story, with their keys
+constexpr size_t guaranteedSize = 560;      ///< reserved for each record
 /// Large records stop growing early, so that a few accounts cannot take the room of all others.
 constexpr size_t largeSize = 1000, budgetForLargeRecords = 200'000;
 constexpr size_t largestSize = 8000;  ///< limits the time to send a record at sign-in, and the cost of a change
@@ -190,7 +190,7 @@ PlayerRecord& PlayerRecords::FindOrAdd(std::string_view email) {
 bool PlayerRecords::HasRoomFor(std::string_view email) const {
     if (byEmail_.contains(email)) return true;
     uint64_t changes = 0;
-    return ReservedSize() + ReservedFor(PlayerRecord(std::string(email), changes)) <= snapshotBudget;
+    return SumOf(ReservedFor) + ReservedFor(PlayerRecord(std::string(email), changes)) <= snapshotBudget;
 }
 
 bool PlayerRecords::HasRoomFor(const PlayerRecord& record, const std::function<void(PlayerRecord&)>& change) const {
@@ -198,15 +198,18 @@ bool PlayerRecords::HasRoomFor(const PlayerRecord& record, const std::function<v
     PlayerRecord changed(record.email_, changes);
     *changed.json_ = *record.json_;
     change(changed);
+    if (changed.Size() <= record.Size()) return true;
     const size_t before = ReservedFor(record), after = ReservedFor(changed);
-    if (after <= before) return true;
     const size_t budget = after > largeSize ? budgetForLargeRecords : snapshotBudget;
-    return after <= largestSize && ReservedSize() - before + after <= budget;
+    if (after <= largestSize && SumOf(ReservedFor) - before + after <= budget) return true;
+    // A world may have more accounts than now fit, because less was reserved for each when they were created.
+    return after <= before &&
+           SumOf(std::mem_fn(&PlayerRecord::Size)) - record.Size() + changed.Size() <= snapshotBudget;
 }
 
-size_t PlayerRecords::ReservedSize() const {
+size_t PlayerRecords::SumOf(const std::function<size_t(const PlayerRecord&)>& sizeOf) const {
     size_t sum = 0;
-    for (const PlayerRecord& record : records_) sum += ReservedFor(record);
+    for (const PlayerRecord& record : records_) sum += sizeOf(record);
     return sum;
 }
 

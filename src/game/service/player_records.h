@@ -98,7 +98,7 @@ public:
     void Load(std::string_view text);
 
 private:
-    size_t ReservedSize() const;
+    size_t SumOf(const std::function<size_t(const PlayerRecord&)>& sizeOf) const;
 
     uint64_t changeCount_ = 0;
     std::deque<PlayerRecord> records_;

@@ -78,9 +78,9 @@ TEST(PlayerRecordsTest, FindEntriesByTheirWholeKeyAndLimitAmounts) {
 
 TEST(PlayerRecordsTest, ARecordGrowsUpToTheSharedBudget) {
     const struct {
-        int others;  ///< each counts 360
+        int others;  ///< each counts 560
         size_t largest;
-    } cases[] = {{0, 8000}, {550, 2000}, {553, 1000}, {1108, 1000}, {1109, 760}, {1110, 400}, {1500, 360}};
+    } cases[] = {{0, 8000}, {354, 1760}, {358, 1000}, {728, 1000}, {729, 760}, {730, 560}, {1500, 560}};
     for (const auto& [others, largest] : cases) {
         PlayerRecords records;
         for (int i = 0; i < others; ++i) records.FindOrAdd(ToText(i));
@@ -96,35 +96,18 @@ TEST(PlayerRecordsTest, ARecordGrowsUpToTheSharedBudget) {
     }
 }
 
-void FillAWorldAndPlayItsStory(size_t lengthOfAddress, int expectedCount) {
+TEST(PlayerRecordsTest, AnOverfullWorldSharesTheRoomThatIsLeft) {
     PlayerRecords records;
-    const auto emailOf = [&](int number) { return std::string(lengthOfAddress - 4, 'e') + ToText(1000 + number); };
-    int count = 0;
-    while (records.HasRoomFor(emailOf(count))) records.FindOrAdd(emailOf(count++));
-    EXPECT_EQ(count, expectedCount);
-    const auto play = [](PlayerRecord& record) {
-        for (const std::string_view id : {coinItemId, appleItemId, gemItemId}) record.AddItem(id, 9999);
-        record.AddItem("greenleaf", 4);
-        record.SetValue(PlayerRecord::Quests, "var#chest", "1");
-        record.SetValue(PlayerRecord::Quests, "var#main.progress", "2");
-        record.SetValue(PlayerRecord::Quests, "quest#First Steps", "Success");
-        record.SetPosition(Vector3(-9.999999e14f));
-        record.SetFloat(PlayerRecord::Health, -9.999999e14f);
-        record.SetFloat(PlayerRecord::Mana, -9.999999e14f);
-        record.SetInteger(PlayerRecord::Experience, INT32_MIN);
-    };
-    for (int i = 0; i < count; ++i) {
-        PlayerRecord& record = *records.Find(emailOf(i));
-        ASSERT_TRUE(records.HasRoomFor(emailOf(i)) && records.HasRoomFor(record, play));
-        play(record);
+    for (int i = 0; i < 1100; ++i) records.FindOrAdd(Format("player{0}@example.com", i));
+    EXPECT_FALSE(records.HasRoomFor("new@example.com"));
+    const auto store = [](PlayerRecord& each) { each.SetValue(PlayerRecord::Quests, "v", std::string(300, 'x')); };
+    for (int i = 0; i < 1100; ++i) {
+        PlayerRecord& record = *records.Find(Format("player{0}@example.com", i));
+        if (records.HasRoomFor(record, store)) store(record);
     }
-    EXPECT_LE(records.Save().size(), count * records.Find(emailOf(0))->Size());
-    EXPECT_LE(records.Save().size(), 400'000u);
-}
-
-TEST(PlayerRecordsTest, AFullWorldFitsIntoOneRow) {
-    FillAWorldAndPlayItsStory(30, 1111);
-    FillAWorldAndPlayItsStory(63, 1030);
+    size_t size = 0;
+    for (int i = 0; i < 1100; ++i) size += records.Find(Format("player{0}@example.com", i))->Size();
+    EXPECT_THAT(size, testing::AllOf(testing::Gt(408'000u), testing::Le(409'000u)));
 }
 
 TEST(CompanionRulesTest, TheStorySelectsTheSpawnPoint) {
