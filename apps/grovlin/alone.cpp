@@ -90,9 +90,7 @@ public:
         for (const Chapter& chapter : ChaptersOfTheFirstDay())
             Tell(chapter.name, [&] { return chapter.play(*player); });
         Tell("restart", [&] { return Restart(); });
-        while (GameSeconds() < 60 * minutes)
-            Tell("more",
-                 [&] { return FightUntil(std::min(60 * minutes, 600 * (std::floor(GameSeconds() / 600) + 1))); });
+        while (GameSeconds() < 60 * minutes) Tell("more", [&] { return PlayOn(*player); });
         TellFigures();
     }
 
@@ -144,21 +142,6 @@ private:
         if (player->OpenTheChest()) throw Exception("The chest can be claimed a second time.");
         return Format("The game server is stopped, then killed in a fight; the player restarts. Each time: {0}.",
                       before.rest);
-    }
-
-    std::string FightUntil(double end) {
-        player->onScene = [](std::string_view) {};
-        int fights = 0;
-        for (; GameSeconds() < end; ++fights) {
-            player->FollowTheRoadTo(Visitor::Meadow);
-            player->Attack();
-            player->WaitFor(
-                "the end of the fight", [&] { return !player->Sees("Foe"); }, 60);
-            player->Rest(20);
-            if (player->PlaceOf("Trainer").x > Visitor::Meadow.x - 30) player->PickUpTheDrop();
-            player->Feed();
-        }
-        return Format("{0} more fights; Sprig has level {1}.", fights, player->Read("Companion/companionLevelText"));
     }
 
     void StartWatchedPlayer() {

@@ -114,8 +114,9 @@ void Play(std::string_view scene, const WindowSettings& window, int32_t frames, 
     Say("{0} frames a second", std::llround(static_cast<double>(engine.clock.FrameCount()) / played.count()));
 }
 
-/// Plays a new player's first day automatically, without a screen, at the pace of the world that it joins.
-void WalkThrough(const std::string& name, double aside, const std::filesystem::path& pictures,
+/// Plays a new player's first day automatically, without a screen, at the pace of the world that it joins. The player
+/// then plays on until the game has lasted `minutes`.
+void WalkThrough(const std::string& name, double aside, double minutes, const std::filesystem::path& pictures,
                  const Addresses& addresses) {
     constexpr double secondsBetweenPictures = 10;
     Engine engine({.content = Platform::Current().contentPath});
@@ -135,6 +136,7 @@ void WalkThrough(const std::string& name, double aside, const std::filesystem::p
     visitor.aside = static_cast<float>(aside);
     visitor.email = Format("{0}@{1}.example.com", name, NewGuid().substr(0, 8));
     for (const game::Chapter& chapter : game::ChaptersOfTheFirstDay()) Say("> {0}", chapter.play(visitor));
+    while (engine.clock.UnscaledTime() < 60 * minutes) Say("> {0}", game::PlayOn(visitor));
 }
 
 }  // namespace
@@ -160,7 +162,7 @@ int main() {
         .Option("--name NAME", "the player's name in the walkthrough", name)
         .Option("--aside METRES", "the walkthrough's distance from story locations, to make room for others", aside)
         .Option("--alone", "play the whole game automatically in this process, as fast as possible", isAlone)
-        .Option("--minutes N", "with --alone, keep fighting until the game has lasted N minutes", minutes)
+        .Option("--minutes N", "with --walkthrough or --alone, play on until the game has lasted N minutes", minutes)
         .Option("--seed N", "with --alone, the random seed for fights and drops", seed)
         .Option("--pictures FOLDER", "where --walkthrough and --alone save screenshots", pictures)
         .Option("--no-pictures", "draw nothing in --walkthrough and --alone", isUnseen);
@@ -173,7 +175,7 @@ int main() {
         } else if (scene == "World") {
             Serve(deployment, logsStats, addresses);
         } else if (isWalkthrough) {
-            WalkThrough(name, aside, pictures, addresses);
+            WalkThrough(name, aside, minutes, pictures, addresses);
         } else {
             Play(scene, SettingsOfWindow(window), frames, addresses);
         }

@@ -60,7 +60,8 @@ std::string Lose(Visitor& visitor) {
     visitor.WaitForTheCompanionsReturn();
     visitor.Rest(2);
     visitor.onScene("return");
-    visitor.HearThePraise();
+    visitor.WaitFor("the guide's mark", [&] { return visitor.SeesAMarkOver("Guide"); });
+    visitor.VisitTheGuide();
     return Format("In the dark hollow {0} is too strong. Sprig falls, and comes back where they began.", foe);
 }
 
@@ -70,5 +71,51 @@ constexpr Chapter firstDay[] = {{"arrival", Arrive},     {"fight", Fight},      
 }  // namespace
 
 std::span<const Chapter> ChaptersOfTheFirstDay() { return firstDay; }
+
+std::string PlayOn(Visitor& visitor) {
+    const std::string quest = visitor.Read("mobileCanvas/Quest Tracker/Text_Title");
+    if (visitor.SeesAMarkOver("Guide")) {
+        visitor.VisitTheGuide();
+        visitor.Rest(1);
+        visitor.onScene("guide");
+        return Format("The guide has news: {0}, \"{1}\".", visitor.Read("NotificationManager/QuestNotif/Text_Title"),
+                      visitor.Read("NotificationManager/QuestNotif/Text_Value"));
+    }
+    if (quest == "New Places") {
+        for (const Foe& foe : std::span(foes).subspan(1, 3)) {
+            visitor.FollowTheRoadTo(foe.place);
+            visitor.LookAt(Format("[Network] {0}", foe.kind));
+            visitor.onScene(foe.kind);
+        }
+        return "The trainer has seen the places of the Burdocks, the Russets and the Cairns.";
+    }
+
+    const std::string bag = visitor.LookIntoTheBag();
+    const auto count = [&](std::string_view item) {
+        const size_t at = bag.find(item);
+        return at == bag.npos ? 0 : std::atoi(bag.c_str() + at + item.size());
+    };
+    if ((count("Apple") == 0 && std::stoi(visitor.Read("Trainer/coinsText")) >= 5) ||
+        (quest == "Green Leaves" && count("Green Leaf") >= 5)) {
+        visitor.VisitTheShop();
+        return Format("The trainer goes to the shop. The bag holds: {0}.", visitor.LookIntoTheBag());
+    }
+
+    if (visitor.Health() < 0.7f) {
+        if (count("Apple") > 0) visitor.Feed();
+        visitor.Rest(count("Apple") > 0 ? 5 : 20);
+    }
+    const std::string level = visitor.Read("Companion/companionLevelText");
+    const Foe* foe = foes;
+    for (const Foe& next : foes)
+        if (next.level <= std::stoi(level) + 2) foe = &next;
+    if (quest == "Green Leaves") foe = &foes[1];
+    visitor.FollowTheRoadTo(foe->place);
+    const std::string fight = Format("{0}, level {1}: Sprig, level {2},", foe->kind, foe->level, level);
+    if (visitor.Fight(*foe)) return Format("{0} wins and finds {1}.", fight, visitor.PickUpTheDrop());
+    visitor.onScene("defeat");
+    visitor.WaitForTheCompanionsReturn();
+    return fight + " falls.";
+}
 
 }  // namespace tessary::game

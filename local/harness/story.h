@@ -18,4 +18,7 @@ struct Chapter {
 /// Returns the chapters in order, from the sign-in to the companion's return. Other players may be in the world too.
 std::span<const Chapter> ChaptersOfTheFirstDay();
 
+/// Does what a player would do next after the first day: a quest, some shopping or a fight. Returns a line about it.
+std::string PlayOn(Visitor& visitor);
+
 }  // namespace tessary::game

@@ -3,14 +3,63 @@
 #include <chrono>
 
 #include "engine_extras/looks/camera.h"
+#include "engine_extras/looks/terrain.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/text_label.h"
+#include "foundation/numbers.h"
 #include "game/find.h"
 #include "game/world/sun_controller.h"
 #include "packages/animals/animal_input.h"
 
 namespace tessary::game {
+namespace {
+
+/// Returns the corners of the shortest way along the paths on the ground.
+std::vector<Vector2> WayAlongPaths(const engine::Terrain& land, const Vector2& from, const Vector2& to) {
+    struct Corner {
+        Vector2 place;
+        size_t path;
+        float left = INFINITY;  ///< metres to the last corner
+        const Corner* next = nullptr;
+    };
+    std::vector<Corner> corners;
+    for (size_t path = 0; path < land.paths.size(); ++path)
+        for (size_t i = 0; i + 1 < land.paths[path].size(); i += 2)
+            corners.push_back({{land.paths[path][i], land.paths[path][i + 1]}, path});
+    const auto nearestTo = [&](const Vector2& place) {
+        return std::ranges::min_element(corners, {}, [&](auto& it) { return glm::distance(it.place, place); });
+    };
+    const auto areLinked = [](const Corner& one, const Corner& other) {
+        constexpr float widthOfJunction = 3.5f;
+        return (one.path == other.path && std::abs(&one - &other) == 1) ||
+               glm::distance(one.place, other.place) < widthOfJunction;
+    };
+    nearestTo(to)->left = 0;
+    for (bool hasChanged = true; std::exchange(hasChanged, false);)
+        for (Corner& corner : corners)
+            for (const Corner& next : corners) {
+                const float left = next.left + glm::distance(corner.place, next.place);
+                if (left >= corner.left || !areLinked(corner, next)) continue;
+                corner.left = left;
+                corner.next = &next;
+                hasChanged = true;
+            }
+
+    std::vector<Vector2> way{from};
+    for (const Corner* corner = &*nearestTo(from); corner; corner = corner->next) way.push_back(corner->place);
+    way.push_back(to);
+    // Do not go back to a corner that is behind.
+    const auto leadsBack = [&](size_t i) {
+        return glm::distance(way[i - 1], way[i + 1]) <
+               std::max(glm::distance(way[i - 1], way[i]), glm::distance(way[i], way[i + 1]));
+    };
+    while (way.size() > 2 && leadsBack(1)) way.erase(way.begin() + 1);
+    while (way.size() > 2 && leadsBack(way.size() - 2)) way.erase(way.end() - 2);
+    return {way.begin() + 1, way.end() - 1};
+}
+
+}  // namespace
 
 Visitor::Visitor(engine::Engine& engine, std::function<void()> runFrame)
     : engine_(engine), runFrame_(runFrame), hands_(engine, std::move(runFrame)) {}
@@ -52,12 +101,15 @@ void Visitor::AskForTheQuest() {
     onScene("quest");
 }
 
-void Visitor::HearThePraise() {
-    WaitFor("the guide's mark", [&] { return SeesAMarkOver("Guide"); });
-    TalkTo("Guide");
-    Press("Dialogue/Response 1");
-    Press("Dialogue/Response 1");
-    WaitFor("the guide's mark to go", [&] { return !SeesAMarkOver("Guide"); });
+void Visitor::VisitTheGuide() {
+    FollowTheRoadTo({427, 465});
+    TalkThrough("Guide");
+}
+
+void Visitor::VisitTheShop() {
+    FollowTheRoadTo({447, 471});
+    TalkThrough("Shopkeeper", 2);
+    for (int apples = 0; apples < 3 && ParseInteger<int32_t>(Read("Trainer/coinsText")) >= 5; ++apples) BuyAnApple();
 }
 
 void Visitor::BuyAnApple() {
@@ -90,7 +142,7 @@ void Visitor::Attack() {
     WaitFor(
         "a fight",
         [&] {
-            if (Sees("Foe")) return true;
+            if (Sees("Foe") || Health() == 0) return true;
             if (Sees("mobileCanvas")) Press("mobileCanvas/Tackle");
             Rest(1);
             return false;
@@ -128,18 +180,51 @@ void Visitor::WaitForTheCompanionsReturn() {
     WaitFor("the companion's return", [&] { return !Sees("Fade") && Health() > 0; });
 }
 
+bool Visitor::Fight(const Foe& foe) {
+    const auto seesDanger = [&] {
+        return std::ranges::any_of(std::array{"Notif", "Notif2"}, [&](std::string_view banner) {
+            const std::string move = Read(Format("BattleNotificationsManager/{0}/Title", banner));
+            return !move.empty() && move == foe.danger;
+        });
+    };
+    Attack();
+    for (int apples = foe.apples; Sees("Foe") && Health() > 0; Rest(0.5)) {
+        if (seesDanger()) {
+            onScene("danger");
+            Press("mobileCanvas/Come");
+            WaitFor("the end of the danger", [&] { return !seesDanger(); });
+            Attack();
+        } else if (Health() < 0.5f && apples > 0) {
+            --apples;
+            Feed();
+            Rest(4);
+            Attack();
+        } else {
+            for (const std::string_view button : {"mobileCanvas/Spark", "mobileCanvas/Seed Shot"})
+                if (At(button).Get<engine::Control>()->IsUsable()) {
+                    Press(button);
+                    break;
+                }
+        }
+    }
+    Rest(2);
+    return Health() > 0;
+}
+
 std::string Visitor::PickUpTheDrop() {
     Rest(4);
+    const Vector2 here = PlaceOf("Trainer");
     for (const bool isCoins : {true, false})
         for (const engine::Ref<engine::SceneObject>& drop : engine_.scenes.FindByTag(isCoins ? "Coin" : "Item")) {
             const Vector2 place = PlaceOf(*drop);
-            if (glm::distance(place, Meadow) > 20) continue;
+            if (glm::distance(place, here) > 25) continue;
             WalkTo(place, 2.5f);
             onScene("drop");
             WalkTo(place, 0.8f);
             if (!isCoins && drop) Press("mobileCanvas/takeItemButton");
             WaitFor("the drop to be taken", [&] { return !drop; });
-            return isCoins ? "some coins" : "an apple";
+            Rest(0.5);
+            return isCoins ? "some coins" : Read("NotificationManager/ItemNotif/Text_Value");
         }
     return "nothing";
 }
@@ -228,14 +313,20 @@ void Visitor::TalkTo(std::string_view name) {
     Rest(1.6);
 }
 
+void Visitor::TalkThrough(std::string_view name, int answer) {
+    TalkTo(name);
+    for (Press(Format("Dialogue/Response {0}", answer)); Sees("Dialogue"); Rest(1)) Press("Dialogue/Response 1");
+}
+
 void Visitor::FollowTheRoadTo(const Vector2& goal) {
-    std::vector<Vector2> road{{430, 464}, {442, 468}, {454, 468.5f}, {464, 465.5f}, {480, 465}, {494, 470},
-                              {508, 471}, {520, 467}, {533, 462},    {546, 461},    {558, 464}};
-    const float start = PlaceOf("Trainer").x;
-    if (goal.x < start) std::ranges::reverse(road);
-    for (const Vector2& point : road)
-        if ((point.x - start) * (goal.x - point.x) > 0) WalkTo(point);
+    for (const Vector2& point : WayAlongPaths(*FindOne<engine::Terrain>(engine_), PlaceOf("Trainer"), goal))
+        WalkTo(point);
     WalkTo(goal + Vector2(0, aside));
+}
+
+void Visitor::LookAt(std::string_view name) {
+    WaitFor(name, [&] { return bool(engine_.scenes.FindByName(name)); });
+    LookTowards(PlaceOf(name));
 }
 
 void Visitor::LookTowards(const Vector2& place) {

@@ -3,6 +3,7 @@
 #include <functional>
 #include <string>
 
+#include "local/harness/foes.h"
 #include "local/harness/hands.h"
 
 namespace tessary::game {
@@ -12,7 +13,7 @@ namespace tessary::game {
 /// something that it waits for does not happen.
 class Visitor {
 public:
-    static constexpr Vector2 Meadow{492, 463};  ///< where the first wild creature is within reach
+    static constexpr Vector2 Meadow = foes[0].place;
 
     Visitor(engine::Engine& engine, std::function<void()> runFrame);
 
@@ -33,18 +34,23 @@ public:
     bool IsRefused() const;
     void WaitForANewGameServer();
     void AskForTheQuest();
-    void HearThePraise();
+    /// Goes to the guide and follows the conversation to its end.
+    void VisitTheGuide();
+    /// Asks the shopkeeper for news, and buys apples.
+    void VisitTheShop();
     void BuyAnApple();
     /// Speeds the sun up until it is dark, to keep the story short. This is the only step that a player cannot take.
     void HurryToTheNight();
     void Feed();
-    /// Orders attacks until a fight begins; the next wild creature may be some seconds away.
+    /// Orders attacks until a fight begins, or the companion falls. The next wild creature may be some seconds away.
     void Attack();
     /// Fights until the companion has reached level 2. That takes more than one fight if another trainer's companion
     /// strikes the last blow.
     void WinAFight();
     void WaitForTheCompanionsReturn();
-    /// Returns "some coins", "an apple" or "nothing".
+    /// Fights with the orders that fit the foe. Returns whether the companion has won.
+    bool Fight(const Foe& foe);
+    /// Returns "some coins", "nothing", or what the screen says, such as "1 Apple".
     std::string PickUpTheDrop();
     /// Walks from the meadow to the tree beyond it, and takes the apple there.
     void FetchTheApple();
@@ -73,9 +79,12 @@ public:
     void Press(std::string_view path);
     void Fill(std::string_view path, std::string_view text);
     void TalkTo(std::string_view name);
-    /// The road runs along x, from the arrival through the gate to the dark hollow.
+    /// Gives this answer, and then always the first, until the conversation ends.
+    void TalkThrough(std::string_view name, int answer = 1);
+    /// Follows the paths on the ground.
     void FollowTheRoadTo(const Vector2& goal);
     /// Turns the camera by dragging with the right button.
+    void LookAt(std::string_view name);
     void LookTowards(const Vector2& place);
     void WalkTo(const Vector2& goal, float gap = 1);
 

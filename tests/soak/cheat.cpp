@@ -10,7 +10,9 @@ constexpr auto templateField = FindField<int32_t>("AssetId", "value");
 constexpr auto scaleField = FindField<Vector3>("GenericScale", "value");
 constexpr auto groundedField =
     FindField<bool>(templates::record<templates::trainerA, "2228985114283205253">, "Grounded");
-constexpr Vector3 amongPlayers{421, 1.98f, 466}, amongWildCreatures{498, 0.9f, 462};
+constexpr Vector3 amongPlayers{421, 1.98f, 466};
+constexpr Vector3 amongWildCreatures[] = {
+    {498, 0.9f, 462}, {499, 0.9f, 510}, {510, 0.9f, 407}, {352, 0.1f, 325}, {578, -1.7f, 466}};
 
 }  // namespace
 
@@ -21,7 +23,11 @@ std::string_view MethodOf(const CommandType& type) {
     return type.name;
 }
 
-Cheat::Cheat(local::World& world, uint32_t seed) : world_(world), random_(seed) { Reconnect(); }
+Cheat::Cheat(local::World& world, uint32_t seed) : world_(world), random_(seed) {
+    std::ranges::shuffle(actions_, random_);
+    actions_.resize((actions_.size() + 1) / 2);
+    Reconnect();
+}
 
 Cheat::~Cheat() {
     if (OneIn(2)) client_->network->Lose(1);
@@ -42,9 +48,6 @@ void Cheat::Reconnect() {
 }
 
 void Cheat::ChangeMood() {
-    constexpr Action all[] = {&Cheat::SendAnyCommand, &Cheat::SendFittingCommand, &Cheat::SendRequest,
-                              &Cheat::SignInAnew,     &Cheat::CreateEntity,       &Cheat::ChangeEntity,
-                              &Cheat::DestroyEntity,  &Cheat::LinkEntity,         &Cheat::MoveAuthority};
     mood_ = {.frames = 60 + static_cast<int>(Below(240)),
              .actionsPerFrame = OneOf({0.05, 0.5, 3.0, 25.0}),  // the last fills every packet
              .favouriteRequest = OneOf<std::string_view>(
@@ -52,7 +55,7 @@ void Cheat::ChangeMood() {
              .isCareful = OneIn(2),
              .framesPerPacket = OneIn(5) ? OneOf({20, 50}) : 1};
     for (int count = OneOf({1, 1, 2, 3, 20}); count > 0; --count)
-        mood_.actions.push_back(OneIn(4) ? &Cheat::SendRequest : all[Below(std::size(all))]);
+        mood_.actions.push_back(OneIn(4) ? &Cheat::SendRequest : actions_[Below(actions_.size())]);
     if (OneIn(4)) Reconnect();
 }
 
@@ -153,17 +156,20 @@ void Cheat::MoveAuthority() {
 void Cheat::CreateTrainer() {
     if (!MaySpend(10)) return;
     trainer_ =
-        client_->Create(Component(position, OneOf({amongPlayers, amongWildCreatures}), Now()),
+        client_->Create(Component(position, SomePlace(), Now()),
                         Component(templateField, NetworkIdOf(templates::trainerA)), Component(groundedField, true));
 }
 
 void Cheat::CreateEntity() {
     if (client_->entities.Count() > 10'000 || !MaySpend(10)) return;
     const std::string_view templateId =
-        OneOf({templates::trainerA, templates::trainerA, templates::creatureA1, templates::creatureA2,
-               templates::pickupItem, templates::labelledItem, templates::ownedEffect1, templates::playerService});
+        OneIn(4) ? templates::trainerA
+                 : OneOf({templates::creatureA1, templates::creatureA2, templates::creatureA3, templates::creatureB1,
+                          templates::creatureB2, templates::controllerlessCreature, templates::pickupItem,
+                          templates::labelledItem, templates::textMarker2, templates::ownedEffect1,
+                          templates::ownedEffect3, templates::ownedEffect4, templates::playerService});
     std::vector<ComponentRecord> records;
-    records.push_back(Component(position, OneOf({amongPlayers, amongWildCreatures}), Now()));
+    records.push_back(Component(position, SomePlace(), Now()));
     records.push_back(Component(templateField, NetworkIdOf(templateId)));
     for (const ComponentType& type : componentTypes)
         if (templates::TemplateOf(type.name) == templateId && OneIn(3)) records.push_back(RandomRecord(type));
@@ -191,6 +197,10 @@ void Cheat::LinkEntity() {
 }
 
 // Random choices.
+
+Vector3 Cheat::SomePlace() {
+    return OneIn(2) ? amongPlayers : amongWildCreatures[Below(std::size(amongWildCreatures))];
+}
 
 Entity Cheat::RandomEntity(const std::function<bool(Entity)>& fits) {
     // The first few hundred include the objects of the other clients. Searching thousands for each action would take
@@ -225,7 +235,7 @@ T Cheat::RandomValue() {
         const std::string text = Format("{0}{1}", Signature, Below(100'000));
         return OneIn(4) ? text : text + std::string(ForgedLine) + std::string(OneOf({0, 45}), 'x');
     } else if constexpr (std::is_same_v<T, Vector3>) {
-        return OneIn(4) ? Vector3(RandomValue<float>()) : OneOf({amongPlayers, amongWildCreatures});
+        return OneIn(4) ? Vector3(RandomValue<float>()) : SomePlace();
     } else if constexpr (std::is_same_v<T, float>) {
         return OneOf({0.0f, 1.0f, -3.0f, 5000.0f, 1e30f, NAN});
     } else if constexpr (std::is_same_v<T, int32_t>) {

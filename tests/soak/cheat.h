@@ -69,6 +69,7 @@ private:
     ComponentRecord RandomRecord();
     template <class T>
     T RandomValue();
+    Vector3 SomePlace();
     Entity RandomEntity(const std::function<bool(Entity)>& fits = {});
     Entity RandomEntityOf(std::string_view templateId);
     Entity RandomOwnEntity();
@@ -82,6 +83,10 @@ private:
 
     local::World& world_;
     std::mt19937 random_;
+    /// Each seed keeps half of them.
+    std::vector<Action> actions_{&Cheat::SendAnyCommand, &Cheat::SendFittingCommand, &Cheat::SendRequest,
+                                 &Cheat::SignInAnew,     &Cheat::CreateEntity,       &Cheat::ChangeEntity,
+                                 &Cheat::DestroyEntity,  &Cheat::LinkEntity,         &Cheat::MoveAuthority};
     Mood mood_;
     double actionsDue_ = 0;
 

@@ -1,24 +1,13 @@
 #include "foundation/fixed_text.h"
 #include "foundation/output.h"
 #include "foundation/random.h"
+#include "local/harness/foes.h"
 #include "packages/animals/stats.h"
 #include "tests/game/creatures/arena.h"
 #include "tests/support/seed_count.h"
 
 namespace tessary::game {
 namespace {
-
-constexpr int32_t spark = 1, seedShot = 2;
-
-/// A wild creature, and the orders with which a trainer answers it.
-struct Foe {
-    std::string kind;
-    int32_t level;
-    std::vector<int32_t> companionLevels;  ///< the foe's own level is the middle one, where there are three
-    std::vector<int32_t> moves;            ///< ordered whenever their buttons are usable
-    std::string danger;                    ///< the move after whose banner the trainer calls the companion back
-    int apples = 0;                        ///< fed when the companion is down to half of its Health
-};
 
 struct Tally {
     std::string Text() const {
@@ -40,11 +29,12 @@ protected:
         for (; tally.fights < SeedCount(2); ++tally.fights) {
             Open(tally.fights + 1);
             random_ = SystemRandom(tally.fights + 1);
-            const Creature sprig = AddCompanion({0, 0, 1}, level), wild = Add(foe.kind, {0, 0, 9}, foe.level);
+            const Creature sprig = AddCompanion({0, 0, 1}, level),
+                           wild = Add(std::string(foe.kind), {0, 0, 9}, foe.level);
             for (const Creature& fighter : {sprig, wild})
                 for (engine::Stat& stat : fighter->GetObject().Get<engine::Stats>()->all) stat.value = stat.maximum;
             sprig->AttackNow();
-            usableAt_ = {{spark, level < 2 ? INFINITY : 0}};
+            usableAt_ = {{spark, level < 2 ? INFINITY : 0}, {seedShot, 0}};
             backAt_ = 0;
             applesLeft_ = foe.apples;
             const auto isOver = [&] { return sprig->IsDead() || wild->IsDead(); };
@@ -61,12 +51,12 @@ protected:
 private:
     /// Gives the order that a person would give after a look at the screen.
     void Order(GrovlinController& sprig, const Foe& foe) {
-        constexpr double secondsOfDanger = 2.5, secondsOfButton = 5;
+        constexpr double secondsOfBanner = 3.2, secondsOfButton = 5;
         const double now = game->engine->clock.Time();
         const std::string state = StateOf(sprig);
         const std::vector<std::string> heard = TakeHeard();
         if (!foe.danger.empty() && std::ranges::any_of(heard, [&](auto& line) { return line.ends_with(foe.danger); })) {
-            backAt_ = now + secondsOfDanger;
+            backAt_ = now + secondsOfBanner;
             sprig.SetPlayerTargetAndFollow();
         } else if (now < backAt_ || state == "Eat Food") {
             return;
@@ -77,26 +67,26 @@ private:
             trainer->food.emplace_back(AddFood({1, 1, 1}));
             sprig.EatFood();
         } else if (sprig.nextMove == MoveOption::NoOrder) {
-            const auto move = std::ranges::find_if(foe.moves, [&](int32_t id) { return usableAt_[id] <= now; });
-            if (move == foe.moves.end()) return;
-            usableAt_[*move] = now + secondsOfButton;
-            sprig.AttackNow(*move);
+            const auto button = std::ranges::find_if(usableAt_, [&](const auto& it) { return it.second <= now; });
+            if (button == usableAt_.end()) return;
+            button->second = now + secondsOfButton;
+            sprig.AttackNow(button->first);
         }
     }
 
+    static constexpr int32_t spark = 1, seedShot = 2;
+
     SystemRandom random_;
-    std::map<int32_t, double> usableAt_;
+    std::map<int32_t, double> usableAt_;  ///< the buttons of these moves
     double backAt_ = 0;
     int applesLeft_ = 0;
 };
 
 TEST_F(Balance, TheFittingOrdersWin) {
     Say("| foe | companion | no orders | orders |\n|---|---|---|---|");
-    for (const Foe& foe :
-         {Foe{"Mossback", 1, {1}, {spark, seedShot}}, Foe{"Burdock", 3, {1, 3, 5}, {spark, seedShot}},
-          Foe{"Russet", 5, {3, 5, 7}, {spark, seedShot}}, Foe{"Cairn", 8, {6, 8, 10}, {spark, seedShot}, "Stonefall"},
-          Foe{"Old Mossback", 12, {8, 10, 12}, {seedShot}, "", 1}})
-        for (const int32_t level : foe.companionLevels) {
+    for (const Foe& foe : foes)
+        for (const int32_t level : {foe.level - 2, foe.level, foe.level + 2}) {
+            if (level < 1) continue;
             const Tally alone = Fight(foe, level, false), guided = Fight(foe, level, true);
             Say("| {0} {1} | {2} | {3} | {4} |", foe.kind, foe.level, level, alone.Text(), guided.Text());
             if (level >= foe.level) {

@@ -7,6 +7,7 @@
 #include "foundation/settings/prefs.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/find.h"
+#include "game/level.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/damageable.h"
 #include "tests/game/trainer/play_fixture.h"
@@ -42,12 +43,17 @@ protected:
             [&] { player->LookTowards(Somewhere()); },
             [&] { player->WalkTo(Somewhere()); },
             [&] { player->TalkTo(Draw(2) == 0 ? "Guide" : "Shopkeeper"); },
+            [&] { player->TalkThrough(Draw(2) == 0 ? "Guide" : "Shopkeeper", Draw(3) + 1); },
             [&] { player->Press("mobileCanvas/Bag"); },
             [&] { player->OpenTheChest(); },
             [&] { player->Attack(); },
+            [&] { player->FollowTheRoadTo(SomeFoe().place); },
+            [&] { player->Fight(SomeFoe()); },
+            [&] { player->PickUpTheDrop(); },
             [&] { SlideIntoTheTree(); },
             [&] { player->Feed(); },
-            [&] { StrikeCompanionDown(); },
+            [&] { StrikeDown(/*isWild*/ false); },
+            [&] { StrikeDown(/*isWild*/ true); },
         });
         const auto troubles = DrawHalf({
             [&] { Bridge().Disconnect(); },
@@ -116,6 +122,7 @@ private:
     double Now() const { return std::chrono::duration<double>(clock->now.time_since_epoch()).count(); }
     engine::Input& Input() const { return game->Get<engine::Input>(); }
     TessaryBridge& Bridge() const { return *game->scenes.FindFirst<TessaryBridge>(); }
+    const Foe& SomeFoe() { return foes[Draw(std::size(foes))]; }
     Vector2 Somewhere() { return {420 + Draw(90), 455 + Draw(25)}; }
 
     std::vector<std::function<void()>> DrawHalf(std::vector<std::function<void()>> all) {
@@ -145,16 +152,22 @@ private:
         }
     }
 
-    /// The player returns with some items, near the guide, the tree, the shop, the chest or wild creatures.
+    /// The player returns with some items and quests, near the guide, the tree, the shop, the chest or wild creatures.
     void RememberAnAccount() {
-        constexpr Vector2 places[] = {{424, 465}, {426, 471}, {448, 474}, {458, 468}, {490, 465}, {565, 464}};
-        const Vector2 place = places[Draw(std::size(places))];
+        constexpr Vector2 places[] = {{424, 465}, {426, 471}, {448, 474}, {458, 468}};
+        const Vector2 place = Draw(2) == 0 ? places[Draw(std::size(places))] : SomeFoe().place;
+        std::string quests = Format("\"var#main.progress:{0}\",\"var#places:[1]\"", Draw(4));
+        for (const std::string_view title : {"New Places", "Green Leaves", "The Lost Armor"})
+            if (Draw(2) == 0)
+                quests += Format(",\"quest#{0}:{1}\"", title,
+                                 std::array{"Grantable", "Active", "ReturnToNPC", "Success"}[Draw(4)]);
         services.AddAccount(email_, "sesame");
         Prefs::SetString("email", email_);
         Prefs::SetString("password", "sesame");
-        services.AddSnapshot(
-            Format(R"({"{0}":{"pos":[{1},2,{2}],"items":["apple1:{3}","coin1:{4}"],"companion.exp":{5}}})", email_,
-                   place.x, place.y, Draw(3), Draw(20), Draw(30)));
+        services.AddSnapshot(Format(
+            R"({"{0}":{"pos":[{1},2,{2}],"items":["apple1:{3}","coin1:{4}","greenleaf:{5}"],"companion.exp":{6},)"
+            R"("quests":[{7}]}})",
+            email_, place.x, place.y, Draw(3), Draw(20), Draw(6), ExperienceOf(Draw(12) + 1), quests));
     }
     void SignIn() {
         engine::TextField& address = *player->At("Sign In/Email/emailInput").Get<engine::TextField>();
@@ -179,11 +192,13 @@ private:
         player->WalkTo(player->PlaceOf("FruitTree"), 2.5f);
         hands_->Press(Key::Space);
     }
-    void StrikeCompanionDown() {
-        const Ref<SceneObject> companion = gameServer ? gameServer->scenes.FindByName("Sprig") : nullptr;
-        if (companion)
-            companion->Get<engine::Damageable>()->Receive(
-                {.modifier = {engine::Stat::Health, engine::StatChange::Subtract, 9999, 9999}});
+    void StrikeDown(bool isWild) {
+        if (!gameServer) return;
+        auto creatures = gameServer->scenes.FindAll<GrovlinController>();
+        std::erase_if(creatures, [&](const auto& creature) { return bool(creature->spawner) != isWild; });
+        if (creatures.empty()) return;
+        creatures[Draw(creatures.size())]->GetObject().Get<engine::Damageable>()->Receive(
+            {.modifier = {engine::Stat::Health, engine::StatChange::Subtract, 9999, 9999}});
     }
     void Lose(float rate) const {
         Bridge().Client()->DebugSetNetworkCondition({.sendDropRate = rate, .receiveDropRate = rate});
@@ -192,8 +207,13 @@ private:
     void ComeToRest() {
         constexpr double secondsForAFight = 120;
         player->WaitFor(
-            "play", [&] { return TidyUp(); }, secondsForAFight);
-        player->Rest(secondsOfQuiet);
+            "rest",
+            [&] {
+                if (!TidyUp()) return false;
+                player->Rest(secondsOfQuiet);
+                return !Trainer().isInBattle();  // a wild creature follows a companion that was called back
+            },
+            secondsForAFight);
     }
     /// Signs in, leaves the fight and closes what the player has opened. Returns whether nothing is left to do.
     bool TidyUp() {

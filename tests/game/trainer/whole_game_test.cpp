@@ -1,7 +1,9 @@
 #include "engine_extras/screen/controls.h"
+#include "foundation/settings/prefs.h"
 #include "game/find.h"
 #include "game/world/land.h"
 #include "local/harness/local_player_services.h"
+#include "local/harness/story.h"
 #include "packages/animals/animal_controller.h"
 #include "tests/game/trainer/play_fixture.h"
 
@@ -68,6 +70,24 @@ TEST_F(WholeGame, ProgressSurvivesARestartOfTheGameServer) {
     EXPECT_FALSE(player->Sees("mobileCanvas/Quest Tracker") || player->Sees("NotificationManager/QuestNotif"));
     EXPECT_TRUE(player->SeesAMarkOver("Guide")) << "the praise has not been heard yet";
     EXPECT_EQ(Told(player->At("Sign In/Password/passwordInput").Get<engine::TextField>()->text), 0u);
+}
+
+TEST_F(PlayTest, APlayerCanFinishAllQuests) {
+    services.AddAccount("mira@example.com", "sesame");
+    services.AddSnapshot(R"({"mira@example.com":{"pos":[424,2,465],"items":["coin1:40","greenleaf:5"],)"
+                         R"("companion.exp":1728,"quests":["var#main.progress:3"]}})");
+    Prefs::SetString("email", "mira@example.com");
+    Prefs::SetString("password", "sesame");
+    StartGameServer();
+    StartPlayer();
+    player->SignIn();
+    std::string story;
+    for (int deeds = 0; deeds < 20 && Told("-> Success") < 3; ++deeds) story += PlayOn(*player) + "\n";
+    EXPECT_EQ(Told("-> Success"), 3u) << story;
+    EXPECT_THAT(player->LookIntoTheBag(),
+                testing::AllOf(testing::HasSubstr("GrovSense 1"), testing::HasSubstr("Blueprint Part"),
+                               testing::HasSubstr("Gift Box 1")))
+        << story;
 }
 
 TEST_F(PlayTest, ACompanionBehindTheFenceFindsItsTrainer) {
