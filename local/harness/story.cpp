@@ -95,7 +95,7 @@ std::string PlayOn(Visitor& visitor) {
         const size_t at = bag.find(item);
         return at == bag.npos ? 0 : std::atoi(bag.c_str() + at + item.size());
     };
-    if ((count("Apple") == 0 && std::stoi(visitor.Read("Trainer/coinsText")) >= 5) ||
+    if ((count("Apple") < 2 && std::stoi(visitor.Read("Trainer/coinsText")) >= 5) ||
         (quest == "Green Leaves" && count("Green Leaf") >= 5)) {
         visitor.VisitTheShop();
         return Format("The trainer goes to the shop. The bag holds: {0}.", visitor.LookIntoTheBag());

@@ -351,11 +351,19 @@ void Visitor::WalkTo(const Vector2& goal, float gap) {
         hands_.Hold(true);
     }
     const auto walking = engine_.scenes.FindByName("Trainer")->Get<engine::AnimalInput>();
+    float least = INFINITY;
+    double movedAt = Now();
     WaitFor(Format("the trainer to reach {0}", goal), [&] {
-        const Vector2 way = goal - PlaceOf("Trainer");
+        Vector2 way = goal - PlaceOf("Trainer");
+        const bool hasArrived = glm::length(way) < gap;
+        if (Now() > movedAt + 2) least = INFINITY;
+        if (glm::length(way) < least - 0.1f) {
+            least = glm::length(way);
+            movedAt = Now();
+        }
+        if (Now() > movedAt + 1) way = {way.y, -way.x};  // around whatever is in the way
         const Vector3 right = walking->Right();
         const Vector2 seen(way.x * right.x + way.y * right.z, way.x * right.z - way.y * right.x);
-        const bool hasArrived = glm::length(way) < gap;
         Steer(hasArrived ? Vector2(0) : glm::normalize(seen), stick);
         return hasArrived;
     });

@@ -121,6 +121,7 @@ void Cheat::Request(std::string_view method) {
         command.Set(command.FieldAt<std::string_view>(2), Password);
     }
     if (method == "DropItem" && OneIn(2)) command.Set(command.FieldAt<std::string_view>(1), "apple1");
+    if (method == "UpdateQuestVariable" && OneIn(2)) command.Set(command.FieldAt<std::string_view>(1), Quest);
     Send(std::move(command), RandomEntityOf(templates::playerService), MessageTarget::AuthorityOnly);
 }
 

@@ -19,8 +19,9 @@ std::string_view MethodOf(const CommandType& type);
 /// sends and how fast, and it reconnects when it is thrown out.
 class Cheat {
 public:
-    static constexpr std::string_view Signature = "CHEAT";      ///< in all its strings except those for signing in
-    static constexpr std::string_view ForgedLine = "\nFORGED";  ///< in most of its strings
+    static constexpr std::string_view Signature = "CHEAT";         ///< in all its strings except those for signing in
+    static constexpr std::string_view ForgedLine = "\nFORGED";     ///< in most of its strings
+    static constexpr std::string_view Quest = "quest#New Places";  ///< the honest players have it too
     static constexpr int AccountCount = 60;
     static constexpr std::string_view Password = "password";
     static std::string Email(int account) { return Format("cheat{0}@x", account); }

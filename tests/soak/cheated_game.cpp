@@ -172,7 +172,8 @@ private:
             ++player.apples;
         }
         if (OneIn(60))
-            AskService<&PlayerHandler::UpdateQuestVariable>(engine, sync, "var#steps", ToText(++player.steps));
+            AskService<&PlayerHandler::UpdateQuestVariable>(engine, sync, std::string(Cheat::Quest),
+                                                            ToText(++player.steps));
         if (player.trainer->companion && OneIn(60)) {
             player.trainer->OrderFollowPlayer();
             Await(player, "SetPlayerTargetAndFollow");
@@ -227,7 +228,7 @@ private:
             if (!player.trainer->companion) Harm("no companion", player.email);
             const PlayerRecord& record = saved.FindOrAdd(player.email);
             if (record.Value(PlayerRecord::Items, appleItemId) != ToText(player.apples) ||
-                record.Value(PlayerRecord::Quests, "var#steps").value_or("0") != ToText(player.steps))
+                record.Value(PlayerRecord::Quests, Cheat::Quest).value_or("0") != ToText(player.steps))
                 Harm("not saved", player.email);
         }
     }

@@ -204,14 +204,16 @@ private:
         Bridge().Client()->DebugSetNetworkCondition({.sendDropRate = rate, .receiveDropRate = rate});
     }
 
+    /// Waits for some quiet. A wild creature follows a companion that was called back, and then they fight on.
     void ComeToRest() {
         constexpr double secondsForAFight = 120;
         player->WaitFor(
             "rest",
             [&] {
                 if (!TidyUp()) return false;
-                player->Rest(secondsOfQuiet);
-                return !Trainer().isInBattle();  // a wild creature follows a companion that was called back
+                for (const double end = Now() + secondsOfQuiet; Now() < end; RunFrame())
+                    if (Trainer().isInBattle() || player->Sees("Fade")) return false;
+                return true;
             },
             secondsForAFight);
     }
