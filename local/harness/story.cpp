@@ -91,19 +91,16 @@ std::string PlayOn(Visitor& visitor) {
     }
 
     const std::string bag = visitor.LookIntoTheBag();
-    const auto count = [&](std::string_view item) {
-        const size_t at = bag.find(item);
-        return at == bag.npos ? 0 : std::atoi(bag.c_str() + at + item.size());
-    };
-    if ((count("Apple") < 2 && std::stoi(visitor.Read("Trainer/coinsText")) >= 5) ||
-        (quest == "Green Leaves" && count("Green Leaf") >= 5)) {
+    const size_t at = bag.find("Apple ");
+    const int apples = at == bag.npos ? 0 : std::atoi(bag.c_str() + at + 6);
+    if (visitor.SeesAMarkOver("Shopkeeper") || (apples < 2 && std::stoi(visitor.Read("Trainer/coinsText")) >= 5)) {
         visitor.VisitTheShop();
         return Format("The trainer goes to the shop. The bag holds: {0}.", visitor.LookIntoTheBag());
     }
 
     if (visitor.Health() < 0.7f) {
-        if (count("Apple") > 0) visitor.Feed();
-        visitor.Rest(count("Apple") > 0 ? 5 : 20);
+        if (apples > 0) visitor.Feed();
+        visitor.Rest(apples > 0 ? 5 : 20);
     }
     const std::string level = visitor.Read("Companion/companionLevelText");
     const Foe* foe = foes;

@@ -289,7 +289,8 @@ bool Visitor::SeesAHit() const { return bool(engine_.scenes.FindByName("Damage")
 bool Visitor::SeesLanterns() const { return ChildAt(engine_.scenes.FindByName("Land"), "Nightlights")->IsActive(); }
 
 bool Visitor::SeesAMarkOver(std::string_view name) const {
-    return ChildAt(engine_.scenes.FindByName(name), "mark")->IsActive();
+    const auto mark = ChildAt(engine_.scenes.FindByName(name), "mark");
+    return mark && mark->IsActive();
 }
 
 void Visitor::Press(std::string_view path) {
