@@ -51,7 +51,7 @@ protected:
 private:
     /// Gives the order that a person would give after a look at the screen.
     void Order(GrovlinController& sprig, const Foe& foe) {
-        constexpr double secondsOfBanner = 3.2, secondsOfButton = 5;
+        constexpr double secondsOfBanner = 2.5, secondsOfButton = 5;
         const double now = game->engine->clock.Time();
         const std::string state = StateOf(sprig);
         const std::vector<std::string> heard = TakeHeard();
