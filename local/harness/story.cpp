@@ -82,12 +82,15 @@ std::string PlayOn(Visitor& visitor) {
                       visitor.Read("NotificationManager/QuestNotif/Text_Value"));
     }
     if (quest == "New Places") {
+        std::vector<std::string> seen;
         for (const Foe& foe : std::span(foes).subspan(1, 3)) {
             visitor.FollowTheRoadTo(foe.place);
             visitor.LookAt(Format("[Network] {0}", foe.kind));
             visitor.onScene(foe.kind);
+            seen.emplace_back(foe.kind);
+            if (visitor.SeesAMarkOver("Guide")) break;
         }
-        return "The trainer has seen the places of the Burdocks, the Russets and the Cairns.";
+        return Format("The trainer has seen where they live: {0}.", Join(seen, ", "));
     }
 
     const std::string bag = visitor.LookIntoTheBag();

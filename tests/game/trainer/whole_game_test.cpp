@@ -74,8 +74,9 @@ TEST_F(WholeGame, ProgressSurvivesARestartOfTheGameServer) {
 
 TEST_F(PlayTest, APlayerCanFinishAllQuests) {
     services.AddAccount("mira@example.com", "sesame");
-    services.AddSnapshot(R"({"mira@example.com":{"pos":[424,2,465],"items":["coin1:40","greenleaf:5"],)"
-                         R"("companion.exp":1728,"quests":["var#main.progress:3"]}})");
+    services.AddSnapshot(
+        R"({"mira@example.com":{"pos":[424,2,465],"items":["coin1:40","greenleaf:5"],)"
+        R"("companion.exp":1728,"quests":["var#main.progress:3","quest#New Places:Active","var#places:[2,3]"]}})");
     Prefs::SetString("email", "mira@example.com");
     Prefs::SetString("password", "sesame");
     StartGameServer();
