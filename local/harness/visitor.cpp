@@ -224,7 +224,8 @@ std::string Visitor::PickUpTheDrop() {
             if (!isCoins && drop) Press("mobileCanvas/takeItemButton");
             WaitFor("the drop to be taken", [&] { return !drop; });
             Rest(0.5);
-            return isCoins ? "some coins" : Read("NotificationManager/ItemNotif/Text_Value");
+            const std::string item = Read("NotificationManager/ItemNotif/Text_Value");
+            return isCoins ? "some coins" : item.empty() ? "something" : item;
         }
     return "nothing";
 }
