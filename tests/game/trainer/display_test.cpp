@@ -246,6 +246,7 @@ TEST_F(Playing, TheShopkeeperGreetsTrainersAndIsSolid) {
     player->WalkTo({448, 473});
     EXPECT_TRUE(keeper.PlayingMode());
     EXPECT_THROW(player->WalkTo(place, 0.4f), TimeoutException);
+    player->Rest(4);  // the search for a way round may have led to another greeting
     EXPECT_FALSE(keeper.PlayingMode());
 }
 
