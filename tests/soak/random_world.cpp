@@ -94,6 +94,7 @@ struct SentCommand {
     int32_t entity;
     bool isOrdered;
     int32_t argument;  // the number of an entity
+    double sentAt;
     std::set<Player*> due, reached;
 };
 
@@ -204,6 +205,7 @@ private:
         player.subscriptions.Listen(core.OnEntityCreated,
                                     [this, &player, heard](Entity entity, IncomingEntityUpdate& update) {
                                         heard(entity, update);
+                                        DropLateCommands(player, player.client.NumberOf(entity));
                                         // Entities that it refers to may follow in this packet, so its values are not
                                         // checked yet.
                                         if (update.Meta.HasStateAuthority && player.client.NumberOf(entity) > 0)
@@ -267,6 +269,14 @@ private:
         if (!command.isOrdered && heard != command.argument && !(heard == -1 && MayReadAsNone(command.argument)))
             Fail("command {0} names entity {1} for player {2}, but was sent with {3}", index, heard, player.name,
                  command.argument);
+    }
+
+    /// The server drops a command if its entities reach a client too late, as over a very bad network.
+    void DropLateCommands(Player& player, int32_t created) {
+        constexpr std::chrono::duration<double> patience = ExpirableMessage::TimeToLive;
+        for (SentCommand& command : commands_)
+            if ((command.entity == created || command.argument == created) && Now() > command.sentAt + patience.count())
+                command.due.erase(&player);
     }
 
     // Actions of the players.
@@ -402,7 +412,7 @@ private:
 
     void Command(Player& player, Entity entity) {
         const Entity named = Pick(player, false);
-        SentCommand command{&player, player.client.NumberOf(entity), !OneIn(3), player.client.NumberOf(named)};
+        SentCommand command{&player, player.client.NumberOf(entity), !OneIn(3), player.client.NumberOf(named), Now()};
         const MessageTarget routing = OneIn(5) ? MessageTarget::AuthorityOnly : MessageTarget::Other;
         for (Player* other : Present())
             if (other != &player && other->isSynced && !other->isShortSighted && routing == MessageTarget::Other)
