@@ -217,7 +217,7 @@ std::string Visitor::PickUpTheDrop() {
     for (const bool isCoins : {true, false})
         for (const engine::Ref<engine::SceneObject>& drop : engine_.scenes.FindByTag(isCoins ? "Coin" : "Item")) {
             const Vector2 place = PlaceOf(*drop);
-            if (glm::distance(place, here) > 25) continue;
+            if (glm::distance(place, here) > 28) continue;
             WalkTo(place, 2.5f);
             onScene("drop");
             WalkTo(place, 0.8f);
