@@ -1,5 +1,7 @@
 #include "local/harness/story.h"
 
+#include <regex>
+
 #include "local/harness/visitor.h"
 
 namespace tessary::game {
@@ -94,8 +96,8 @@ std::string PlayOn(Visitor& visitor) {
     }
 
     const std::string bag = visitor.LookIntoTheBag();
-    const size_t at = bag.find("Apple ");
-    const int apples = at == bag.npos ? 0 : std::atoi(bag.c_str() + at + 6);
+    std::smatch amount;
+    const int apples = std::regex_search(bag, amount, std::regex(R"(Apple (\d+))")) ? std::stoi(amount[1]) : 0;
     if (visitor.SeesAMarkOver("Shopkeeper") || (apples < 2 && std::stoi(visitor.Read("Trainer/coinsText")) >= 5)) {
         visitor.VisitTheShop();
         return Format("The trainer goes to the shop. The bag holds: {0}.", visitor.LookIntoTheBag());
