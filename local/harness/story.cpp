@@ -110,7 +110,7 @@ std::string PlayOn(Visitor& visitor) {
     const std::string level = visitor.Read("Companion/companionLevelText");
     const Foe* foe = foes;
     for (const Foe& next : foes)
-        if (next.level <= std::stoi(level) + 2) foe = &next;
+        if (next.level <= std::stoi(level) + 2 && next.apples <= apples) foe = &next;
     if (quest == "Green Leaves") foe = &foes[1];
     visitor.FollowTheRoadTo(foe->place);
     const std::string fight = Format("{0}, level {1}: Sprig, level {2},", foe->kind, foe->level, level);
