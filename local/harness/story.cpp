@@ -1,7 +1,6 @@
 #include "local/harness/story.h"
 
-#include <regex>
-
+#include "foundation/numbers.h"
 #include "local/harness/visitor.h"
 
 namespace tessary::game {
@@ -96,8 +95,10 @@ std::string PlayOn(Visitor& visitor) {
     }
 
     const std::string bag = visitor.LookIntoTheBag();
-    std::smatch amount;
-    const int apples = std::regex_search(bag, amount, std::regex(R"(Apple (\d+))")) ? std::stoi(amount[1]) : 0;
+    int apples = 0;
+    for (const std::string_view item : Split(bag, ','))
+        if (const std::string_view name = "Apple "; Trim(item).starts_with(name))
+            apples = ParseInteger<int>(Trim(item).substr(name.size())).value_or(apples);
     if (visitor.SeesAMarkOver("Shopkeeper") || (apples < 2 && std::stoi(visitor.Read("Trainer/coinsText")) >= 5)) {
         visitor.VisitTheShop();
         return Format("The trainer goes to the shop. The bag holds: {0}.", visitor.LookIntoTheBag());
