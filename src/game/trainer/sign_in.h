@@ -42,6 +42,8 @@ public:
     /// Ends the attempt or the play, and shows the player the reason.
     void End(const std::string& why);
 
+    /// Whether an answer of the player service can belong to this attempt.
+    bool HasAsked() const { return stage_ >= Stage::Asked; }
     bool IsPlaying() const { return stage_ == Stage::Playing; }
     bool IsCreatingAccount() const { return accountCreation_ && !accountCreation_->IsCompleted(); }
     /// Whether the last list of worlds contained any. False without a network.

@@ -292,6 +292,15 @@ TEST_F(SigningIn, AnOldGameReadsThatItNeedsAnUpdate) {
     EXPECT_EQ(Refusal(), "The cloud refuses this version of the game. Update it.");
 }
 
+TEST_F(SigningIn, ALateAnswerOfAReplacedPlayerServiceIsIgnored) {
+    StartPlayer();
+    Trainer().LoginError("late");
+    EXPECT_FALSE(player->Sees("errorDialog"));
+    Trainer().LoginSuccess("1,2,3", "late", "0x0");
+    player->Rest(3);
+    EXPECT_FALSE(Trainer().IsPlaying());
+}
+
 TEST_F(SigningIn, TheDryRunNeedsNoNetwork) {
     StartPlayer();
     Trainer().dryRun = true;
