@@ -294,6 +294,8 @@ TEST_F(SigningIn, AnOldGameReadsThatItNeedsAnUpdate) {
 
 TEST_F(SigningIn, ALateAnswerOfAReplacedPlayerServiceIsIgnored) {
     StartPlayer();
+    player->Fill("Sign In/Email/emailInput", "mira@example.com");
+    player->Press("Sign In/connectButton");
     Trainer().LoginError("late");
     EXPECT_FALSE(player->Sees("errorDialog"));
     Trainer().LoginSuccess("1,2,3", "late", "0x0");
