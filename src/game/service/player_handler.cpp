@@ -124,12 +124,10 @@ void PlayerHandler::Refresh(ConnectedPlayer& player) {
     if (!player.trainer || GetEngine().clock.Time() < player.signInTime) return;
     UpdateGrovlinStats(player.companion);
     PlayerRecord& record = playerInfo.FindOrAdd(player.email);
-    const std::optional<Vector3> stored = record.Position();
     // The trainer is at its old position until the client has received the stored one and has replicated the move.
-    if (stored && GetEngine().clock.Time() < player.signInTime + refreshSeconds) return;
-    const Vector3 position = player.trainer->GetTransform().Position();
-    if (stored != position && player.trainer->GetObject().Get<engine::AnimalController>()->Grounded())
-        record.SetPosition(position);
+    if (record.Position() && GetEngine().clock.Time() < player.signInTime + refreshSeconds) return;
+    if (player.trainer->GetObject().Get<engine::AnimalController>()->Grounded())
+        record.SetPosition(player.trainer->GetTransform().Position());
 }
 
 void PlayerHandler::UploadPlayerInfo() {

@@ -188,13 +188,12 @@ void PlayerHandler::UpdateGrovlinStats(engine::Ref<engine::SceneObject> gvl) {
     log("[s3] Updating gvl hp");
     const Player player = Find(sync);
     if (!player) return;
-    const std::optional<float> stored = player.record->Float(PlayerRecord::Health);
-    log("[s4] Updating gvl hp: {0}", stored.has_value());
+    log("[s4] Updating gvl hp: {0}", player.record->Float(PlayerRecord::Health).has_value());
 
     const std::optional<float> health = StatOfCreature(*gvl, "Health"), mana = StatOfCreature(*gvl, "Mana");
-    if (!health || !mana || stored == health) return;
-    const float healthToStore = *health == 0 ? 1 : *health;  // so that the companion is alive when it is spawned again
-    player.record->SetFloat(PlayerRecord::Health, healthToStore);
+    if (!health || !mana) return;
+    const float healthToStore = *health < 0.01f ? 1 : *health;  // so that the companion is alive when it returns
+    if (!player.record->SetFloat(PlayerRecord::Health, healthToStore)) return;
     player.record->SetFloat(PlayerRecord::Mana, *mana);
     log("[UpdateGrovlinStats] Updating gvl hp: {0}", healthToStore);
 }

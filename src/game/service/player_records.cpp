@@ -11,16 +11,15 @@ namespace tessary::game {
 namespace {
 
 constexpr size_t snapshotBudget = 409'000;  ///< of the 409,600 bytes of a row, which has other attributes too
-constexpr size_t sizeOfNumbers = 165;       ///< position and stats, with their keys
-constexpr size_t sizeOfStory = 360;         ///< the items and quests of the shipped story, with their keys
-constexpr size_t guaranteedSize = 560;      ///< reserved for each record
-/// Large records stop growing early, so that a few accounts cannot take the room of all others.
-constexpr size_t largeSize = 1000, budgetForLargeRecords = 200'000;
+constexpr size_t sizeOfNumbers = 109;       ///< position and stats, with their keys
+constexpr size_t sizeOfStory = 319;         ///< the shipped quests and the items in them, with their keys
+constexpr size_t ordinarySize = 570;        ///< enough for all quests and all kinds of items, without the address
+/// Larger records stop growing early, so that a few accounts cannot take the room of all others.
+constexpr size_t budgetForLargeRecords = 200'000;
 constexpr size_t largestSize = 8000;  ///< limits the time to send a record at sign-in, and the cost of a change
 
-/// Returns the size to reserve for a record. A long address must not use up the room for the story.
 size_t ReservedFor(const PlayerRecord& record) {
-    return std::max({record.Size(), guaranteedSize, record.Email().size() + sizeOfNumbers + sizeOfStory});
+    return std::max(record.Size(), record.Email().size() + sizeOfNumbers + sizeOfStory);
 }
 
 bool IsStoredFloat(const Json& json) { return json.is_number() && std::isfinite(json.get<float>()); }
@@ -51,11 +50,8 @@ void CheckRecord(const std::string& email, const Json& record) {
             throw JsonException(Format("\"{0}\" in the record of {1} is not a valid {2}", key, email, tag));
 }
 
-/// Converts the value through its text, because 0.1 would otherwise be stored as 0.10000000149011612.
-double AsWritten(float value) {
-    const double written = ParseDouble(ToText(value)).value_or(value);
-    return static_cast<float>(written) == value ? written : value;
-}
+/// Returns what is stored of the value, in a text of at most seven characters, so that the numbers keep to their room.
+double ToStored(float value) { return std::round(std::clamp(value, -999.0f, 9999.0f) * 100.0) / 100; }
 
 std::string_view TextOfElement(const Json& element) { return element.get_ref<const std::string&>(); }
 
@@ -94,9 +90,12 @@ const Json* PlayerRecord::Find(std::string_view key) const {
     return found == json_->end() ? nullptr : &*found;
 }
 
-Json& PlayerRecord::Change(std::string_view key) {
+bool PlayerRecord::Store(std::string_view key, Json value) {
+    Json& stored = (*json_)[std::string(key)];
+    if (stored == value) return false;
+    stored = std::move(value);
     ++changeCount_;
-    return (*json_)[std::string(key)];
+    return true;
 }
 
 std::optional<Vector3> PlayerRecord::Position() const {
@@ -107,8 +106,7 @@ std::optional<Vector3> PlayerRecord::Position() const {
 
 void PlayerRecord::SetPosition(const Vector3& position) {
     if (!std::isfinite(position.x) || !std::isfinite(position.y) || !std::isfinite(position.z)) return;
-    Json& place = Change(Place);
-    for (int axis = 0; axis < 3; ++axis) place[static_cast<size_t>(axis)] = AsWritten(position[axis]);
+    Store(Place, Json::array({ToStored(position.x), ToStored(position.y), ToStored(position.z)}));
 }
 
 std::optional<float> PlayerRecord::Float(std::string_view key) const {
@@ -116,8 +114,8 @@ std::optional<float> PlayerRecord::Float(std::string_view key) const {
     return value ? std::optional(value->get<float>()) : std::nullopt;
 }
 
-void PlayerRecord::SetFloat(std::string_view key, float value) {
-    if (std::isfinite(value)) Change(key) = AsWritten(value);
+bool PlayerRecord::SetFloat(std::string_view key, float value) {
+    return std::isfinite(value) && Store(key, ToStored(value));
 }
 
 std::optional<int32_t> PlayerRecord::Integer(std::string_view key) const {
@@ -125,7 +123,7 @@ std::optional<int32_t> PlayerRecord::Integer(std::string_view key) const {
     return value ? std::optional(value->get<int32_t>()) : std::nullopt;
 }
 
-void PlayerRecord::SetInteger(std::string_view key, int32_t value) { Change(key) = value; }
+void PlayerRecord::SetInteger(std::string_view key, int32_t value) { Store(key, value); }
 
 std::vector<PlayerRecord::Entry> PlayerRecord::Entries(std::string_view list) const {
     std::vector<Entry> entries;
@@ -149,7 +147,8 @@ std::optional<std::string_view> PlayerRecord::Value(std::string_view list, std::
 
 void PlayerRecord::SetValue(std::string_view list, std::string_view key, std::string_view value) {
     std::string text = Format("{0}:{1}", key, value);
-    Json& elements = Change(list);
+    Json& elements = (*json_)[std::string(list)];
+    ++changeCount_;
     size_.reset();
     if (const auto found = FindElement(elements, key); found != elements.end()) {
         *found = std::move(text);
@@ -199,12 +198,10 @@ bool PlayerRecords::HasRoomFor(const PlayerRecord& record, const std::function<v
     *changed.json_ = *record.json_;
     change(changed);
     if (changed.Size() <= record.Size()) return true;
-    const size_t before = ReservedFor(record), after = ReservedFor(changed);
-    const size_t budget = after > largeSize ? budgetForLargeRecords : snapshotBudget;
-    if (after <= largestSize && SumOf(ReservedFor) - before + after <= budget) return true;
-    // A world may have more accounts than now fit, because less was reserved for each when they were created.
-    return after <= before &&
-           SumOf(std::mem_fn(&PlayerRecord::Size)) - record.Size() + changed.Size() <= snapshotBudget;
+    if (changed.Size() <= record.Email().size() + ordinarySize)
+        return SumOf(std::mem_fn(&PlayerRecord::Size)) - record.Size() + changed.Size() <= snapshotBudget;
+    return changed.Size() <= largestSize &&
+           SumOf(ReservedFor) - ReservedFor(record) + ReservedFor(changed) <= budgetForLargeRecords;
 }
 
 size_t PlayerRecords::SumOf(const std::function<size_t(const PlayerRecord&)>& sizeOf) const {
@@ -230,7 +227,14 @@ void PlayerRecords::Load(std::string_view text) {
     ForEachMember(all, CheckRecord);
     byEmail_.clear();
     records_.clear();
-    for (auto& [email, record] : all.get_ref<Json::object_t&>()) *FindOrAdd(email).json_ = std::move(record);
+    for (auto& [email, record] : all.get_ref<Json::object_t&>()) {
+        PlayerRecord& added = FindOrAdd(email);
+        *added.json_ = std::move(record);
+        // Earlier versions stored longer numbers.
+        if (const auto position = added.Position()) added.SetPosition(*position);
+        for (const std::string_view stat : {PlayerRecord::Health, PlayerRecord::Mana})
+            if (const auto value = added.Float(stat)) added.SetFloat(stat, *value);
+    }
 }
 
 }  // namespace tessary::game

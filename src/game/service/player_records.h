@@ -36,11 +36,12 @@ public:
     /// companion.
     size_t Size() const;
 
-    // The setters ignore values that are not finite.
+    // Position and stats are stored to a hundredth, from -999 to 9999. The setters ignore values that are not finite.
     std::optional<Vector3> Position() const;
     void SetPosition(const Vector3& position);
     std::optional<float> Float(std::string_view key) const;
-    void SetFloat(std::string_view key, float value);
+    /// Returns whether the stored value has changed.
+    bool SetFloat(std::string_view key, float value);
     std::optional<int32_t> Integer(std::string_view key) const;
     void SetInteger(std::string_view key, int32_t value);
 
@@ -64,7 +65,7 @@ public:
 private:
     friend class PlayerRecords;
     const Json* Find(std::string_view key) const;
-    Json& Change(std::string_view key);
+    bool Store(std::string_view key, Json value);
 
     std::string email_;
     std::unique_ptr<Json> json_;

@@ -42,10 +42,26 @@ TEST(PlayerRecordsTest, KeepTheirOrderAndUnknownKeys) {
     EXPECT_EQ(records.Save(), R"({"z@x":{"hat":[1,{"a":null}],"companion.exp":12,"companion.hp":100,)"
                               R"("pos":[0.1,1.98,-300.0]},"a@x":{},"m\"@x":{"companion.mp":0.3}})");
 
-    const Vector3 extreme{FLT_MAX, -FLT_TRUE_MIN, 7.038531e-26f};
-    record.SetPosition(extreme);
-    records.Load(records.Save());
-    EXPECT_EQ(records.Find("z@x")->Position(), extreme);
+    records.Load(R"({"a":{"pos":[420.12345,0.00123,7],"companion.mp":33.333332}})");
+    EXPECT_EQ(records.Save(), R"({"a":{"pos":[420.12,0.0,7.0],"companion.mp":33.33}})");
+    const uint64_t changes = records.ChangeCount();
+    records.Find("a")->SetPosition({420.12345f, 0.001f, 7});
+    EXPECT_EQ(records.ChangeCount(), changes);
+}
+
+TEST(PlayerRecordsTest, NoPositionOrStatNeedsMoreThanTheirRoom) {
+    PlayerRecords records;
+    PlayerRecord& record = records.FindOrAdd("a@x");
+    record.SetValue(PlayerRecord::Quests, "var#a", "1");
+    size_t largest = 0;
+    for (const float value : {-998.99f, 9998.99f, FLT_MAX, -FLT_MAX, FLT_TRUE_MIN, 7.038531e-26f}) {
+        record.SetPosition(Vector3(value));
+        record.SetFloat(PlayerRecord::Health, value);
+        record.SetFloat(PlayerRecord::Mana, value);
+        record.SetInteger(PlayerRecord::Experience, INT32_MIN);
+        largest = std::max(largest, records.Save().size());
+    }
+    EXPECT_EQ(largest, record.Size() + 1);  // braces around all records, but no comma after the last one
 }
 
 TEST(PlayerRecordsTest, AnInvalidSnapshotChangesNothing) {
@@ -78,12 +94,12 @@ TEST(PlayerRecordsTest, FindEntriesByTheirWholeKeyAndLimitAmounts) {
 
 TEST(PlayerRecordsTest, ARecordGrowsUpToTheSharedBudget) {
     const struct {
-        int others;  ///< each counts 560
+        int others;  ///< each counts 433
         size_t largest;
-    } cases[] = {{0, 8000}, {354, 1760}, {358, 1000}, {728, 1000}, {729, 760}, {730, 560}, {1500, 560}};
+    } cases[] = {{0, 8000}, {450, 5150}, {460, 820}, {461, 571}, {1500, 571}};
     for (const auto& [others, largest] : cases) {
         PlayerRecords records;
-        for (int i = 0; i < others; ++i) records.FindOrAdd(ToText(i));
+        for (int i = 0; i < others; ++i) records.FindOrAdd(Format("p{0}", 1000 + i));
         PlayerRecord& record = records.FindOrAdd("a");
         std::string value;
         const auto store = [&](PlayerRecord& each) { each.SetValue(PlayerRecord::Quests, "v", value); };

@@ -597,7 +597,7 @@ TEST_F(PlayerServiceTest, AnOrderlyStopLosesNothing) {
 }
 
 TEST_F(PlayerServiceTest, AFullWorldRefusesNewAccountsAndGrowth) {
-    Json all{{"anna@x", {{"items", {"coin1:10", "gem1:0"}}, {"quests", {"long:1:" + std::string(400, 'x')}}}}};
+    Json all{{"anna@x", {{"items", {"coin1:10", "gem1:0"}}, {"quests", {"long:1:" + std::string(600, 'x')}}}}};
     for (int i = 0; i < 1200; ++i) all[Format("p{0}@x", i)] = Json::object();
     Serve(all.dump());
     const Visitor anna = Enter("anna@x");
