@@ -1,8 +1,11 @@
 #include "engine_extras/screen/text_label.h"
 #include "game/creatures/grovlin_controller.h"
+#include "game/creatures/move.h"
 #include "game/find.h"
 #include "local/replication/server.h"
+#include "packages/animals/ai_brain.h"
 #include "packages/animals/animal_controller.h"
+#include "packages/animals/thrower.h"
 #include "schema/registry.h"
 #include "tests/support/game_fixture.h"
 #include "tests/support/world.h"
@@ -55,6 +58,23 @@ TEST_F(GameObjectsTest, ALateJoinerSeesEverything) {
 
     anna.bridge->Disconnect();
     EXPECT_TRUE(RunUntil([&] { return !copy && server.All(templates::trainerA).size() == 1; }));
+}
+
+TEST_F(GameObjectsTest, EverybodySeesAShotTurnedToTheHeading) {
+    TestGame &server = StartGameServer(), &anna = AddPlayer();
+    const auto sprig = server.Spawn(templates::creatureA1, arrival)->GetObject().Get<GrovlinController>();
+    sprig->AIBrain->SetEnabled(false);
+    sprig->GetTransform().SetRotation(engine::FromEulerAngles({0, 90, 0}));
+    Run();
+    const auto seedShot = std::ranges::find(sprig->Moves, "Seed Shot", &Move::Name);
+    FindAround<engine::Thrower>(sprig->GetObject())->projectile = (*seedShot)->Projectile;
+    sprig->FireProjectile(0);
+    ASSERT_TRUE(RunUntil([&] { return bool(anna.First(templates::ownedEffect2)); }));
+    Run(0.1);
+    for (const TestGame* game : {&server, &anna}) {
+        const auto particles = FindAround<engine::ParticleSystem>(game->First(templates::ownedEffect2)->GetObject());
+        EXPECT_NEAR(particles->startRotation.y, glm::radians(-270.0f), 0.01f);
+    }
 }
 
 TEST_F(GameObjectsTest, EachConfigHasItsScript) {

@@ -137,7 +137,7 @@ void GrovlinController::ListenToNeighbours() {
             SendDamageEvent(amount);
         });
     if (const auto thrower = FindAround<engine::Thrower>(GetObject()))
-        Listen(thrower->onThrown, [this](const SceneRef& shot) { PrepareShot(*shot); });
+        Listen(thrower->onThrown, [this](const SceneRef& shot) { TakeOwnership(*shot); });
     if (!Animal) return;
     for (engine::AnimalMode& mode : Animal->modes) {
         if (mode.id == mode.Attack || mode.id == mode.SecondAttack)

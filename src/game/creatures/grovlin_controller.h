@@ -179,6 +179,8 @@ public:
     virtual void ActivateEffectOnTarget(SceneRef effect);
     virtual void DestroyEffect(SceneRef effect);
     virtual void FireProjectile(float delay);
+    /// Turns the particles of a shot to the creature's heading, if its move demands that.
+    void TurnParticles(engine::SceneObject& shot);
     void RotateToTarget();
     void Transport();
 
@@ -227,7 +229,6 @@ private:
     void TakeOwnership(engine::SceneObject& made);
     void Affect(const SceneRef& target);
     engine::Routine FireAfter(float delay);
-    void PrepareShot(engine::SceneObject& shot);
     engine::Routine MoveBy(Vector3 offset);
 
     engine::Ref<engine::Stats> stats_;

@@ -90,11 +90,17 @@ Routine GrovlinController::FireAfter(float delay) {
     if (const auto thrower = FindAround<engine::Thrower>(GetObject())) thrower->Fire();
 }
 
-/// Changes the new projectile, not its template, because other creatures use that too.
-void GrovlinController::PrepareShot(SceneObject& shot) {
-    TakeOwnership(shot);
+void GrovlinController::TurnParticles(SceneObject& shot) {
+    const auto configOf = [](const SceneRef& object) {
+        const auto sync = PartOf<TessarySync>(object);
+        return sync ? sync->tessarySyncConfig : nullptr;
+    };
+    // Remote copies do not know the current move.
+    const auto isTurned = [&](const Ref<Move>& move) {
+        return move && move->AdjustProjectileRotation && configOf(move->Projectile) == configOf(shot);
+    };
     const auto particles = FindAround<engine::ParticleSystem>(shot);
-    if (particles && currentMove && currentMove->AdjustProjectileRotation)
+    if (particles && std::ranges::any_of(Moves, isTurned))
         particles->startRotation.y = glm::radians(GetTransform().EulerAngles().y - 360);
 }
 

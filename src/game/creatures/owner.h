@@ -8,6 +8,8 @@ namespace tessary::game {
 class Owner : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
+    /// Runs on every device until the owner is known, which then turns the particles of its shot.
+    void OnUpdate() override;
 
     engine::Ref<engine::SceneObject> owner;
 };
