@@ -107,8 +107,10 @@ protected:
         EngineConsole::Log(Format("{0} a trouble: {1}", trouble.isOn ? "mending" : "beginning", int(trouble.cause)));
         (trouble.isOn ? trouble.mend : trouble.begin)();
         trouble.isOn = !trouble.isOn && trouble.mend;
-        // A player who is in the world reads of an ended session only at the next sign-in.
-        trouble.lastSeen = trouble.cause == Session ? std::numeric_limits<double>::infinity() : Now();
+        // The player may read of these much later: of an ended session at the next sign-in, and of a wrong password
+        // when the game server answers.
+        const bool isReadLater = trouble.cause == Session || trouble.cause == Guess;
+        trouble.lastSeen = isReadLater ? std::numeric_limits<double>::infinity() : Now();
     }
 
     void RestartGameServer() {
@@ -176,10 +178,14 @@ private:
             silentSince_ = Now();
         }
         if (text != lastText_ && !text.empty() && !IsTrue(text)) ADD_FAILURE() << "Untrue: " << text;
-        if (text != lastText_ && text.starts_with("Your session has ended."))  // the next session may not end by itself
-            for (Trouble& trouble : troubles)
-                if (trouble.cause == Session) trouble.lastSeen = 0;
+        // Neither may appear again by itself.
+        if (text != lastText_ && text.starts_with("Your session has ended.")) Forget(Session);
+        if (text != lastText_ && text.starts_with("Incorrect username")) Forget(Guess);
         lastText_ = std::move(text);
+    }
+    void Forget(Cause cause) {
+        for (Trouble& trouble : troubles)
+            if (trouble.cause == cause) trouble.lastSeen = 0;
     }
     bool IsTrue(const std::string& text) const {
         static const std::pair<const char*, std::vector<Cause>> causes[] = {
