@@ -252,6 +252,10 @@ void SignIn::OnConnected(const Ref<TessaryBridge>& connected) {
 /// Signs in again if the player service has been restarted, because it has no signed-in players then.
 void SignIn::OnUpdate() {
     if (stage_ < Stage::Asked || signedInAt_ || !bridge_ || !bridge_->IsConnected()) return;
+    // The trainer becomes a new entity, so that late answers of the old service, which may still come, do not reach it.
+    const Ref<TessarySync> sync = trainer_.GetObject().Get<TessarySync>();
+    sync->SetEnabled(false);
+    sync->SetEnabled(true);
     Begin(0);
 }
 

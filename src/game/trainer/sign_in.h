@@ -42,8 +42,6 @@ public:
     /// Ends the attempt or the play, and shows the player the reason.
     void End(const std::string& why);
 
-    /// Whether it has begun, but nothing was sent to the player service yet.
-    bool IsConnecting() const { return stage_ == Stage::Connecting; }
     bool IsPlaying() const { return stage_ == Stage::Playing; }
     bool IsCreatingAccount() const { return accountCreation_ && !accountCreation_->IsCompleted(); }
     /// Whether the last list of worlds contained any. False without a network.

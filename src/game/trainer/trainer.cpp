@@ -227,7 +227,7 @@ bool MPlayerController::IsCreatingAccount() const { return signIn_->IsCreatingAc
 
 void MPlayerController::LoginSuccess(const std::string& posStr, const std::string& username,
                                      const std::string& accountAddress) {
-    if (!IsOwn() || signIn_->IsConnecting()) return;  // late, from a player service that was replaced
+    if (!IsOwn()) return;
     const std::string name = ToValidUtf8(username);
     GetEngine().Get<engine::Dialogue>().Set("PlayerName", name);
     if (const Ref<engine::Camera> camera = engine::Camera::Main(GetEngine())) {
@@ -251,7 +251,7 @@ void MPlayerController::LoginSuccess(const std::string& posStr, const std::strin
 }
 
 void MPlayerController::LoginError(const std::string& errorStr) {
-    if (IsOwn() && !signIn_->IsConnecting()) signIn_->End(ToValidUtf8(errorStr));
+    if (IsOwn()) signIn_->End(ToValidUtf8(errorStr));
 }
 
 }  // namespace tessary::game

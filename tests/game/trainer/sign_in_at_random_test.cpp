@@ -243,7 +243,7 @@ TEST_P(SigningInAtRandom, ThePlayerPlaysOrReadsWhatToDo) {
     player->WaitFor("play", [&] { return Trainer().IsPlaying() && Trainer().companion; });
 
     Story().Run("BuyItem('gem1', 'Gem', 1, 1); Variable.steps = (Variable.steps or 0) + 1");
-    player->Rest(1);
+    player->Rest(7);  // longer than a bad start
     EXPECT_EQ(Trainer().GetCoins() + Trainer().ItemCount("gem1"), 10);
     EXPECT_EQ(game->scenes.FindAll<PlayerHandler>().size(), 1u);
     EXPECT_EQ(FindOne<PlayerHandler>(*gameServer)->ConnectedPlayerCount(), 1u);

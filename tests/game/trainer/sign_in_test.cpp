@@ -260,15 +260,17 @@ TEST_F(SigningIn, AccountsStaySeparateAfterALostConnection) {
     EXPECT_EQ(story.Get("clock"), engine::LuaValue());
 }
 
-TEST_F(SigningIn, ARestartOfTheGameServerClosesTheBag) {
+TEST_F(SigningIn, ARestartOfTheGameServerClosesTheBagAndEndsItsAnswers) {
     StartPlaying();
     player->Press("mobileCanvas/Bag");
     EXPECT_TRUE(player->Sees("InventoryManager/Panel"));
+    const Entity before = Trainer().GetObject().Get<TessarySync>()->EntityID();
     gameServer = nullptr;
     StartGameServer();
     player->WaitToRead("Alert", "Waiting for the game server...");
     EXPECT_FALSE(player->Sees("InventoryManager/Panel"));
     player->WaitForPlay();
+    EXPECT_NE(Trainer().GetObject().Get<TessarySync>()->EntityID(), before) << "late answers still find the trainer";
 }
 
 TEST_F(SigningIn, APlayerWaitsForTheCloudAndGetsIn) {
@@ -290,17 +292,6 @@ TEST_F(SigningIn, AnOldGameReadsThatItNeedsAnUpdate) {
     StartPlayer();
     player->Fill("Sign In/Email/emailInput", "mira@example.com");
     EXPECT_EQ(Refusal(), "The cloud refuses this version of the game. Update it.");
-}
-
-TEST_F(SigningIn, ALateAnswerOfAReplacedPlayerServiceIsIgnored) {
-    StartPlayer();
-    player->Fill("Sign In/Email/emailInput", "mira@example.com");
-    player->Press("Sign In/connectButton");
-    Trainer().LoginError("late");
-    EXPECT_FALSE(player->Sees("errorDialog"));
-    Trainer().LoginSuccess("1,2,3", "late", "0x0");
-    player->Rest(3);
-    EXPECT_FALSE(Trainer().IsPlaying());
 }
 
 TEST_F(SigningIn, TheDryRunNeedsNoNetwork) {
