@@ -84,8 +84,9 @@ public:
     /// Follows the paths on the ground.
     void FollowTheRoadTo(const Vector2& goal);
     /// Turns the camera by dragging with the right button.
-    void LookAt(std::string_view name);
     void LookTowards(const Vector2& place);
+    /// Does the same once the object exists.
+    void LookAt(std::string_view name);
     void WalkTo(const Vector2& goal, float gap = 1);
 
     // Waiting. `what` names the awaited thing in the message of a timeout.

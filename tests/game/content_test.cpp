@@ -252,7 +252,12 @@ TEST_F(WholeContent, AFullWorldHasRoomForTheStory) {
     EXPECT_EQ(all.size(), 10u);
 
     const Json story = Json::parse(TextOf(content / "dialogue/Story.json"));
-    for (const auto& [items, share] : {std::pair(ofStory, 1.0), {all, 0.8}}) {
+    const struct {
+        const std::set<std::string>& items;
+        double share;  ///< of the players, who get them
+        int lengthOfAddress, accounts;
+    } cases[] = {{ofStory, 1, 26, 900}, {ofStory, 1, 63, 832}, {all, 0.8, 26, 900}};
+    for (const auto& [items, share, lengthOfAddress, accounts] : cases) {
         const auto finish = [&](PlayerRecord& record) {
             for (const std::string& id : items) record.AddItem(id, id == coinItemId ? 9999 : 99);
             for (const auto& [name, value] : story["variables"].items())
@@ -268,10 +273,10 @@ TEST_F(WholeContent, AFullWorldHasRoomForTheStory) {
             record.SetInteger(PlayerRecord::Experience, INT32_MIN);
         };
         PlayerRecords records;
-        const auto emailOf = [](int number) { return Format("player.number{0}@mail.com", 1000 + number); };
+        const auto emailOf = [&](int number) { return std::string(lengthOfAddress - 4, 'e') + ToText(1000 + number); };
         int count = 0;
         while (records.HasRoomFor(emailOf(count))) records.FindOrAdd(emailOf(count++));
-        EXPECT_EQ(count, 900);
+        EXPECT_EQ(count, accounts);
         for (int i = 0; i < count * share; ++i) {
             PlayerRecord& record = *records.Find(emailOf(i));
             ASSERT_TRUE(records.HasRoomFor(record, finish)) << i;

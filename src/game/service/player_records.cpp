@@ -201,7 +201,7 @@ bool PlayerRecords::HasRoomFor(const PlayerRecord& record, const std::function<v
     if (changed.Size() <= record.Email().size() + ordinarySize)
         return SumOf(std::mem_fn(&PlayerRecord::Size)) - record.Size() + changed.Size() <= snapshotBudget;
     return changed.Size() <= largestSize &&
-           SumOf(ReservedFor) - ReservedFor(record) + ReservedFor(changed) <= budgetForLargeRecords;
+           SumOf(ReservedFor) - ReservedFor(record) + changed.Size() <= budgetForLargeRecords;
 }
 
 size_t PlayerRecords::SumOf(const std::function<size_t(const PlayerRecord&)>& sizeOf) const {
