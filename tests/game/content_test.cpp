@@ -155,6 +155,10 @@ TEST_F(WholeContent, AllLuaCompilesAndUsesExistingNames) {
 /// The scene Client without a network. The player's items and the companion's level are plain numbers.
 class StoryPlayer {
 public:
+    static constexpr const char *people[] = {"Guide", "Shopkeeper"},
+                                *places[] = {"Burr Patch", "Russet Den", "Stone Ring"},
+                                *finds[] = {"coin1", "apple1", "greenleaf", "brokenchestarmor"};
+
     StoryPlayer(engine::Engine& played, uint64_t seed) : random(seed), engine_(played) {
         engine::Dialogue& story = Story();
         const auto amount = [this](engine::LuaArguments given) {
@@ -197,6 +201,15 @@ public:
         }
         Story().EndConversation();
     }
+    /// Has everything that the quests ask for, and talks and walks until all are finished or it has tried often enough.
+    void Finish() {
+        level = 12;
+        for (const char* item : finds) items[item] += 5;
+        for (int round = 0; round < 100 && !HasFinished(); ++round) {
+            for (const char* person : people) TalkTo(person);
+            for (const char* place : places) Visit(place);
+        }
+    }
     void LetTimePass() {
         FindOne<GvlDialogueSync>(engine_)->ExecuteConditions();
         for (int frame = 0; frame < 3; ++frame) engine_.RunFrame(0.02);
@@ -213,71 +226,70 @@ private:
 TEST_F(WholeContent, TheStoryCanBeFinishedFromAnyState) {
     engine::Engine& engine = *AddGame().engine;
     engine.scenes.LoadNow("Client");
-    constexpr const char *people[] = {"Guide", "Shopkeeper"}, *places[] = {"Burr Patch", "Russet Den", "Stone Ring"},
-                         *finds[] = {"coin1", "apple1", "greenleaf", "brokenchestarmor"};
     for (uint64_t seed = 1; seed <= 40 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         StoryPlayer player(engine, seed);
         const auto pick = [&](const auto& list) { return list[player.random.NextInteger(0, std::size(list))]; };
         for (int step = player.random.NextInteger(0, 60); step > 0; --step) {
             const int32_t action = player.random.NextInteger(0, 6);
-            if (action == 0) player.Visit(pick(places));
-            if (action == 1) ++player.items[pick(finds)];
+            if (action == 0) player.Visit(pick(player.places));
+            if (action == 1) ++player.items[pick(player.finds)];
             if (action == 2) ++player.level;
-            if (action > 2) player.TalkTo(pick(people));
+            if (action > 2) player.TalkTo(pick(player.people));
         }
-        player.level = 12;
-        for (const char* item : finds) player.items[item] += 5;
-        for (int round = 0; round < 100 && !player.HasFinished(); ++round) {
-            for (const char* person : people) player.TalkTo(person);
-            for (const char* place : places) player.Visit(place);
-        }
+        player.Finish();
         EXPECT_TRUE(player.HasFinished());
     }
 }
 
-/// In a world that is full of accounts, every player can finish the story, and four of five can also have every item.
+/// In a world that is full of accounts, everybody can finish everything.
 TEST_F(WholeContent, AFullWorldHasRoomForTheStory) {
-    const auto itemsIn = [&](std::initializer_list<const char*> folders, const char* pattern) {
-        std::set<std::string> items{std::string(coinItemId)};
-        for (const char* folder : folders)
-            for (const Path& file : std::filesystem::directory_iterator(content / folder))
-                for (const std::string& id : Matches(TextOf(file), std::regex(pattern)))
-                    if (GetItemData(id).id == id) items.insert(id);
-        return items;
+    engine::Engine& engine = *AddGame().engine;
+    engine.scenes.LoadNow("Client");
+    StoryPlayer player(engine, 1);
+    std::map<std::string, std::string> entries;  // with the longest values, which many have in the middle of a quest
+    const auto note = [&](const std::string& key, const std::string& value) {
+        if (std::string& longest = entries[key]; longest.size() < value.size()) longest = value;
     };
-    const std::set<std::string> ofStory = itemsIn({"dialogue"}, R"('(\w+)')"),
-                                all = itemsIn({"dialogue", "scenes", "templates"}, R"(['"](\w+)['"])");
-    EXPECT_EQ(ofStory.size(), 7u);
-    EXPECT_EQ(all.size(), 10u);
+    const auto noteVariable = [&](const std::string& name, const engine::LuaValue& value) {
+        if (name != "PlayerName" && name != "Alert") note("var#" + name, engine::LuaText(value));
+    };
+    for (const auto& [name, value] : engine.assets.Load<engine::DialogueDatabase>("dialogue/Story")->variables.all)
+        noteVariable(name, value);
+    subscriptions.Listen(player.Story().onVariableChanged, noteVariable);
+    subscriptions.Listen(player.Story().onQuestChanged,
+                         [&](const std::string& title) { note("quest#" + title, player.Story().QuestState(title)); });
+    player.Finish();
+    ASSERT_TRUE(player.HasFinished());
 
-    const Json story = Json::parse(TextOf(content / "dialogue/Story.json"));
-    const struct {
-        const std::set<std::string>& items;
-        double share;  ///< of the players, who get them
-        int lengthOfAddress, accounts;
-    } cases[] = {{ofStory, 1, 26, 900}, {ofStory, 1, 63, 832}, {all, 0.8, 26, 900}};
-    for (const auto& [items, share, lengthOfAddress, accounts] : cases) {
-        const auto finish = [&](PlayerRecord& record) {
-            for (const std::string& id : items) record.AddItem(id, id == coinItemId ? 9999 : 99);
-            for (const auto& [name, value] : story["variables"].items())
-                if (name != "PlayerName" && name != "Alert")
-                    record.SetValue(PlayerRecord::Quests, "var#" + name,
-                                    value.is_string() ? value.get<std::string>() : "1");
-            for (const Json& quest : story["quests"])
-                record.SetValue(PlayerRecord::Quests, Format("quest#{0}", quest["title"].get<std::string>()),
-                                "Success");
-            for (const std::string_view stat : {PlayerRecord::Health, PlayerRecord::Mana})
-                record.SetFloat(stat, -998.99f);
-            record.SetPosition(Vector3(-998.99f));
-            record.SetInteger(PlayerRecord::Experience, INT32_MIN);
-        };
+    std::set<std::string> items{std::string(coinItemId)};
+    for (const char* folder : {"dialogue", "scenes", "templates"})
+        for (const Path& file : std::filesystem::directory_iterator(content / folder))
+            for (const std::string& id : Matches(TextOf(file), std::regex(R"(['"](\w+)['"])")))
+                if (GetItemData(id).id == id) items.insert(id);
+    EXPECT_GE(items.size(), 10u);
+
+    const auto finish = [&](PlayerRecord& record) {
+        for (const std::string& id : items) record.AddItem(id, id == coinItemId ? 9999 : 99);
+        for (const auto& [key, value] : entries) record.SetValue(PlayerRecord::Quests, key, value);
+        for (const std::string_view stat : {PlayerRecord::Health, PlayerRecord::Mana}) record.SetFloat(stat, -998.99f);
+        record.SetPosition(Vector3(-998.99f));
+        record.SetInteger(PlayerRecord::Experience, INT32_MIN);
+    };
+    PlayerRecords emptyWorld;
+    PlayerRecord& finished = emptyWorld.FindOrAdd("anna@x");
+    const size_t sizeAtStart = finished.Size();
+    finish(finished);
+    ASSERT_LE(finished.Size() - sizeAtStart, roomForQuestsAndItems)
+        << "Raise roomForQuestsAndItems in src/game/service/player_records.h.";
+
+    for (const auto& [lengthOfAddress, accounts] : {std::pair(26, 750), {63, 700}}) {
         PlayerRecords records;
         const auto emailOf = [&](int number) { return std::string(lengthOfAddress - 4, 'e') + ToText(1000 + number); };
         int count = 0;
         while (records.HasRoomFor(emailOf(count))) records.FindOrAdd(emailOf(count++));
-        EXPECT_EQ(count, accounts);
-        for (int i = 0; i < count * share; ++i) {
+        EXPECT_GE(count, accounts) << "Correct the number in README.md, docs/game.md and docs/operating.md.";
+        for (int i = 0; i < count; ++i) {
             PlayerRecord& record = *records.Find(emailOf(i));
             ASSERT_TRUE(records.HasRoomFor(record, finish)) << i;
             finish(record);

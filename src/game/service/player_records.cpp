@@ -12,15 +12,15 @@ namespace {
 
 constexpr size_t snapshotBudget = 409'000;  ///< of the 409,600 bytes of a row, which has other attributes too
 constexpr size_t sizeOfNumbers = 109;       ///< position and stats, with their keys
-constexpr size_t sizeOfStory = 319;         ///< the shipped quests and the items in them, with their keys
-constexpr size_t ordinarySize = 570;        ///< enough for all quests and all kinds of items, without the address
-/// Larger records stop growing early, so that a few accounts cannot take the room of all others.
-constexpr size_t budgetForLargeRecords = 200'000;
-constexpr size_t largestSize = 8000;  ///< limits the time to send a record at sign-in, and the cost of a change
+constexpr size_t largestSize = 8000;        ///< limits the time to send a record at sign-in, and the cost of a change
 
-size_t ReservedFor(const PlayerRecord& record) {
-    return std::max(record.Size(), record.Email().size() + sizeOfNumbers + sizeOfStory);
+/// Returns the size to which a record may always grow.
+size_t OwnRoomOf(const PlayerRecord& record) {
+    constexpr size_t quotes = 2;  // around the address
+    return record.Email().size() + quotes + sizeOfNumbers + roomForQuestsAndItems;
 }
+
+size_t ReservedFor(const PlayerRecord& record) { return std::max(record.Size(), OwnRoomOf(record)); }
 
 bool IsStoredFloat(const Json& json) { return json.is_number() && std::isfinite(json.get<float>()); }
 bool IsStoredInteger(const Json& json) {
@@ -198,10 +198,11 @@ bool PlayerRecords::HasRoomFor(const PlayerRecord& record, const std::function<v
     *changed.json_ = *record.json_;
     change(changed);
     if (changed.Size() <= record.Size()) return true;
-    if (changed.Size() <= record.Email().size() + ordinarySize)
+    // Always true, unless an earlier version has admitted more accounts. They share the room that is left.
+    if (changed.Size() <= OwnRoomOf(record))
         return SumOf(std::mem_fn(&PlayerRecord::Size)) - record.Size() + changed.Size() <= snapshotBudget;
     return changed.Size() <= largestSize &&
-           SumOf(ReservedFor) - ReservedFor(record) + changed.Size() <= budgetForLargeRecords;
+           SumOf(ReservedFor) - ReservedFor(record) + changed.Size() <= snapshotBudget / 2;
 }
 
 size_t PlayerRecords::SumOf(const std::function<size_t(const PlayerRecord&)>& sizeOf) const {

@@ -14,6 +14,11 @@
 
 namespace tessary::game {
 
+/// The bytes that each account has for its items, quests and story variables, even in a full world. Raise this constant
+/// if a new quest or kind of item does not fit: the content test AFullWorldHasRoomForTheStory then fails. Each 10 bytes
+/// more cost a full world about 15 accounts.
+inline constexpr size_t roomForQuestsAndItems = 400;
+
 /// The persistent data of one player. It is a JSON object, so that the key order and the keys of other versions are
 /// preserved, and it contains only the values that have been written so far. It accepts no value that could not be
 /// loaded again.
@@ -75,8 +80,9 @@ private:
 
 /// The records of all players by e-mail address, in insertion order. This is plain data, with no objects or network.
 ///
-/// All records share one row of the table, which has room for 400 KB. Ask HasRoomFor before adding a record or changing
-/// a list. Position and stats need no check, because their room is always reserved.
+/// All records share one row of the table, which has room for 400 KB. Each account has room of its own for all quests
+/// and all kinds of items, and its record grows beyond that only while the world is less than half full. Ask HasRoomFor
+/// before adding a record or changing a list. Position and stats need no check, because their room is always reserved.
 class PlayerRecords {
 public:
     PlayerRecords() = default;

@@ -92,14 +92,14 @@ TEST(PlayerRecordsTest, FindEntriesByTheirWholeKeyAndLimitAmounts) {
               R"({"a":{"quests":["var#ab:1","var#a:12:30"],"items":["apple1:-2147483648","apple:2147483647"]}})");
 }
 
-TEST(PlayerRecordsTest, ARecordGrowsUpToTheSharedBudget) {
-    const struct {
-        int others;  ///< each counts 433
-        size_t largest;
-    } cases[] = {{0, 8000}, {450, 5150}, {460, 820}, {461, 571}, {1500, 571}};
+TEST(PlayerRecordsTest, ARecordGrowsBeyondItsOwnRoomOnlyInAHalfEmptyWorld) {
+    constexpr size_t ownRoom = 112 + roomForQuestsAndItems, ownRoomOfOther = ownRoom + 4, halfOfWorld = 204'500;
+    constexpr size_t half = halfOfWorld / ownRoomOfOther;
+    const std::pair<size_t, size_t> cases[] = {
+        {0, 8000}, {half - 4, halfOfWorld - (half - 4) * ownRoomOfOther}, {half, ownRoom}, {1500, ownRoom}};
     for (const auto& [others, largest] : cases) {
         PlayerRecords records;
-        for (int i = 0; i < others; ++i) records.FindOrAdd(Format("p{0}", 1000 + i));
+        for (size_t i = 0; i < others; ++i) records.FindOrAdd(Format("p{0}", 1000 + i));
         PlayerRecord& record = records.FindOrAdd("a");
         std::string value;
         const auto store = [&](PlayerRecord& each) { each.SetValue(PlayerRecord::Quests, "v", value); };
