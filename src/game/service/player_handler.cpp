@@ -163,13 +163,18 @@ void PlayerHandler::UpdateQuestVariable(engine::Ref<TessarySync> playerSync, con
     const Player player = Find(playerSync);
     if (!player) return;
     const auto store = [&](PlayerRecord& record) { record.SetValue(PlayerRecord::Quests, key, text); };
-    if (HasRoom(player, key, store)) store(*player.record);
+    if (HasRoom(player, key, "There is no room for your progress: it is not saved.", store)) store(*player.record);
 }
 
-bool PlayerHandler::HasRoom(const Player& player, std::string_view forWhat, const RecordChange& change) const {
+/// Whether the record has room for the change. If not, sends the notice to the player.
+bool PlayerHandler::HasRoom(const Player& player, std::string_view forWhat, const char* notice,
+                            const RecordChange& change) {
     if (playerInfo.HasRoomFor(*player.record, change)) return true;
     EngineConsole::Warning(
         ToPrintable(Format("[server] the record of {0} is full, not storing: {1}", player.entry->email, forWhat)));
+    Send(*player.entry, [trainer = player.entry->trainer, notice] {
+        SendToAuthority<&MPlayerController::Notify>(trainer, std::string(notice));
+    });
     return false;
 }
 

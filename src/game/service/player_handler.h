@@ -109,7 +109,7 @@ private:
     void SendReplies();
     void DropAllPlayers();
     void End();
-    bool HasRoom(const Player& player, std::string_view forWhat, const RecordChange& change) const;
+    bool HasRoom(const Player& player, std::string_view forWhat, const char* notice, const RecordChange& change);
 
     // player_handler_sign_in.cpp
     Task<> SignIn(ConnectedPlayer player, std::string password, std::stop_token cancellation);

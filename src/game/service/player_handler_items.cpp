@@ -38,18 +38,13 @@ void PlayerHandler::Give(const Player& player, std::string_view itemId, std::str
     });
 }
 
-/// Whether the record has room for the change. If not, notifies the player.
 bool PlayerHandler::HasRoomForItem(const Player& player, std::string_view itemId, int32_t change,
                                    int32_t changeOfCoins) {
     const auto trade = [&](PlayerRecord& record) {
         record.AddItem(itemId, change);
         if (changeOfCoins != 0) record.AddItem(coinItemId, changeOfCoins);
     };
-    if (HasRoom(player, itemId, trade)) return true;
-    Send(*player.entry, [trainer = player.entry->trainer] {
-        SendToAuthority<&MPlayerController::Notify>(trainer, std::string("There is no room for this."));
-    });
-    return false;
+    return HasRoom(player, itemId, "There is no room for this.", trade);
 }
 
 void PlayerHandler::PickItem(engine::Ref<TessarySync> playerSync, engine::Ref<TessarySync> itemSync) {

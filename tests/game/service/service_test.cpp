@@ -608,14 +608,18 @@ TEST_F(PlayerServiceTest, AFullWorldRefusesNewAccountsAndGrowth) {
 
     const std::string before = service->playerInfo.Save();
     const Sync apple = server->First(templates::pickupItem);
-    const std::function<void()> requests[] = {
-        [&] { anna.Buy("apple1", 1, 1); }, [&] { anna.Buy("gem1", 100, 1); },  // only the coins get longer
-        [&] { anna.Send<&PlayerHandler::PickItem>(anna.sync, CopyOf(apple, *anna.game)); },
-        [&] { anna.Send<&PlayerHandler::DropItem>(anna.sync, "gem1"); }};
-    for (const auto& request : requests) {
+    const std::string forItem = "There is no room for this.",
+                      forProgress = "There is no room for your progress: it is not saved.";
+    const std::pair<std::function<void()>, std::string> requests[] = {
+        {[&] { anna.Buy("apple1", 1, 1); }, forItem},
+        {[&] { anna.Buy("gem1", 100, 1); }, forItem},  // only the coins get longer
+        {[&] { anna.Send<&PlayerHandler::PickItem>(anna.sync, CopyOf(apple, *anna.game)); }, forItem},
+        {[&] { anna.Send<&PlayerHandler::DropItem>(anna.sync, "gem1"); }, forItem},
+        {[&] { anna.SetVariable("quest#First Steps", "Success"); }, forProgress}};
+    for (const auto& [request, notice] : requests) {
         request();
         Run();
-        EXPECT_EQ(std::exchange(anna.trainer->notice, ""), "There is no room for this.");
+        EXPECT_EQ(std::exchange(anna.trainer->notice, ""), notice);
         EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("the record of anna@x is full")));
     }
     EXPECT_EQ(service->playerInfo.Save(), before);
