@@ -217,6 +217,20 @@ TEST_F(CreatureTest, AFoeGoesHomeAfterACompanionEscapes) {
     EXPECT_EQ(StateOf(foe), "In Fight");
 }
 
+TEST_F(CreatureTest, OnlyAWildCreatureGivesUpAFoeBeyondFortyMetres) {
+    for (const float distance : {39.0f, 41.0f}) {
+        Open(1);
+        const Creature wild = Add("Mossback", {0, 0, 0}), sprig = AddCompanion({9, 0, 0});
+        const Creature foeOfWild = AddCompanion({0, 0, distance}), foeOfSprig = AddDummy({9, 0, distance});
+        foeOfWild->AIBrain->SetEnabled(false);
+        wild->SetGrovlinTarget(foeOfWild->GetObject());
+        sprig->SetGrovlinTarget(foeOfSprig->GetObject());
+        Pass(0.1);
+        EXPECT_EQ(bool(wild->BattleState), distance < 40);
+        EXPECT_TRUE(sprig->BattleState) << distance;
+    }
+}
+
 TEST_F(CreatureTest, EveryEndOfAFightClearsTheScreenOnce) {
     for (const auto leave : {&GrovlinController::EatFood, &GrovlinController::SetPlayerTargetAndFollow,
                              &GrovlinController::StopMoving, &GrovlinController::GrovlinDefaultState}) {

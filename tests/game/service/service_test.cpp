@@ -291,20 +291,25 @@ TEST_F(PlayerServiceTest, ALostConnectionSignsAllPlayersOut) {
 
 TEST_F(PlayerServiceTest, LongRecordsAndFloodsDelayOnlyTheirPlayers) {
     Serve(Format(R"({"anna@x":{0},"ben@x":{1}})", RecordWithVariables(39), RecordWithVariables(599)));
-    const Visitor anna = Arrive(), ben = Arrive(), cleo = Enter("cleo@x", ConnectionType::Simulator);
+    const Visitor anna = Arrive(), ben = Arrive(), leaver = Arrive(), cleo = Enter("cleo@x", ConnectionType::Simulator);
     for (int i = 0; i < 600; ++i) cleo.Buy(std::string(60, 'x'), 0, 1);
-    ben.Send<&PlayerHandler::PlayerLogin>(ben.Object(), "ben@x", servicePassword);
-    Run(1);
+    for (const Visitor& visitor : {leaver, ben}) {
+        visitor.Send<&PlayerHandler::PlayerLogin>(visitor.Object(), "ben@x", servicePassword);
+        Run(0.5);
+    }
     anna.Send<&PlayerHandler::PlayerLogin>(anna.Object(), "anna@x", servicePassword);
     Run(0.7);
     EXPECT_THAT(anna.TakeHeard(), AllOf(SizeIs(41), Contains("in 1,2,3 anna 0x0")));
     EXPECT_LT(cleo.trainer->heard.size(), 1200u);
 
+    EXPECT_THAT(leaver.trainer->heard.size(), AllOf(testing::Gt(0u), testing::Lt(601u)));
+    Stop(*leaver.game);
     ASSERT_TRUE(RunUntil([&] { return ben.trainer->heard.size() == 601 && cleo.trainer->heard.size() == 1200; }));
     std::vector<std::string> all{"item coin1 '' 10 False"};
     for (int i = 0; i < 599; ++i) all.push_back(Format("quest v{0}=", i));
     all.push_back("in 1,2,3 ben 0x0");  // not the place where the trainer has waited
     EXPECT_EQ(ben.TakeHeard(), all);
+    EXPECT_EQ(service->ConnectedPlayerCount(), 3u) << "without the one who has left";
     EXPECT_THAT(TakeProblems(), Each(HasSubstr("a packet filled with messages")));  // by the flood of requests
 }
 
@@ -545,6 +550,8 @@ TEST_F(PlayerServiceTest, ALostCompanionIsMovedToItsTrainer) {
     Run(0.5);
     companion->GetTransform().SetPosition({-1000, -1000, -1000});
     EXPECT_TRUE(RunUntil([&] { return isAt({0, 0, -5}); }, 5.1));
+    EXPECT_TRUE(RunUntil([&] { return glm::distance(companion->GetTransform().Position(), arrival) < 2; }, 3))
+        << "it follows again";
 
     service->companionTemplate = service->gemTemplate;
     anna.Send<&PlayerHandler::SpawnCompanion>(anna.Object());

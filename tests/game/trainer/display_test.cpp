@@ -91,7 +91,9 @@ TEST_F(Playing, ABattleShowsItsDisplaysUntilItEnds) {
     EXPECT_FALSE(player->Sees(banners + "Notif") || game->scenes.FindByName("Damage"));
     EXPECT_FALSE(Trainer().cmMainTarget->IsActive()) << "the end of the last battle leaves the next one its camera";
     Command<&MPlayerController::ClearBattleUI>(true);
-    player->Rest(4);
+    player->Rest(3.5);
+    EXPECT_FALSE(Trainer().cmMainTarget->IsActive()) << "the camera stays for four seconds";
+    player->Rest(0.5);
     EXPECT_TRUE(Trainer().cmMainTarget->IsActive());
     EXPECT_EQ(ends, 1);
 
@@ -253,8 +255,14 @@ TEST_F(Playing, TheShopkeeperGreetsTrainersAndIsSolid) {
 TEST_F(Playing, CoinsAreTakenAutomaticallyAndOtherItemsWithTheButton) {
     SpawnAtServer("templates/Coins", {424, 2.2f, 465}).Get<GrovlinItem>()->amount = 4;
     for (const float z : {464.8f, 465.2f}) SpawnAtServer("templates/Gem", {428, 2.2f, z});
+    std::set<std::string> sounds;
+    const Subscription listening = Trainer().OnLocalCoinPickup.Subscribe([&] {
+        for (const auto& each : Trainer().GetObject().Get<engine::AudioSource>()->Playbacks())
+            sounds.insert(each.clip->Name());
+    });
     player->WalkTo({424.5f, 465});
     player->WaitToRead("Trainer/coinsText", "14");
+    EXPECT_THAT(sounds, testing::Contains("coin"));
     EXPECT_FALSE(player->Sees("mobileCanvas/takeItemButton") || player->Sees("NotificationManager/ItemNotif"));
     player->WalkTo({428, 465});
     for (const char* gems : {"1", "2"}) {
