@@ -95,6 +95,10 @@ async function startEmulators() {
     for (const user of Object.values(data.Users ?? {})) user.RefreshTokens = [];
     replaceFile(this.path, this.serialize(data));
   };
+  // The table would answer before the disk has a row, and a power failure would cost what the system still holds.
+  const store = require('level').Level.prototype;
+  const { put } = store;
+  store.put = function (key, value) { return put.call(this, key, value, { sync: true }); };
   const { application } = await require('cognito-local').createDefaultServer(require('pino')({ enabled: false }));
   const servers = [[table, require('dynalite')({ path: 'table', createTableMs: 0 })], [identity, http.createServer(application)]];
   for (const [{ socket }, server] of servers) {
