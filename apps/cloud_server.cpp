@@ -22,7 +22,7 @@ void TakeFromProject(local::CloudServerSettings& settings, bool takesGamePorts) 
     settings.schemaId = game.schemaID;
     settings.secret = DevelopmentSettings::Load().LocalDevelopmentSecret;
     if (!takesGamePorts) return;
-    settings.worldPort = static_cast<uint16_t>(game.localWorldUDPPort);
+    if (settings.worldPort == 0) settings.worldPort = static_cast<uint16_t>(game.localWorldUDPPort);
     settings.worldApiPort = static_cast<uint16_t>(game.worldsAPIPort);
     settings.roomsPort = static_cast<uint16_t>(game.localRoomsUDPPort);
     settings.roomsApiPort = static_cast<uint16_t>(game.apiPort);
@@ -49,6 +49,7 @@ int main() {
     Program program("Runs a local cloud for development, including a world and a server for rooms.");
     program.Option("--bind ADDRESS", bindHelp, settings.bind)
         .Option("--world-address NAME", "the name or address at which players find the world", settings.worldAddress)
+        .Option("--world-port N", "the world's port (default: as in runtime.json)", settings.worldPort)
         .Option("--port N", "the cloud's port; with 0 the system chooses all ports", settings.port)
         .Option("--any-game-ports", "let the system choose the ports of the world and the rooms", takesAnyGamePorts)
         .Option("--data FOLDER", "where accounts and their data are stored", data)

@@ -204,8 +204,18 @@ Arguments StartServers(Cast& cast, bool takesAnyPorts) {
     const uint16_t servicesPort = PortIn(services, LocalPlayerServices::Greeting);
     cast.RestartWith(LocalPlayerServices::Command(data, servicesPort));
 
-    const Member& cloud = cast.Start({Part::Needed, "The cloud", "serving the cloud",
-                                      Command("cloud-server", takesAnyPorts ? Arguments{"--port", "0"} : Arguments{})});
+    // The world has a process of its own, because the cloud waits for the disk whenever somebody logs in.
+    Arguments worldPorts, cloudPorts;
+    if (takesAnyPorts) worldPorts = {"--any-ports"};
+    worldPorts.insert(worldPorts.begin(), "world");
+    const Member& world =
+        cast.Start({Part::Needed, "The world", "serving a world", Command("replication-server", worldPorts)});
+    const std::string worldPort = ToText(PortIn(world, " port="));
+
+    if (takesAnyPorts) cloudPorts = {"--port", "0"};
+    cloudPorts.insert(cloudPorts.end(), {"--world-port", worldPort});
+    const Member& cloud =
+        cast.Start({Part::Needed, "The cloud", "serving the cloud", Command("cloud-server", cloudPorts)});
     Arguments addresses;
     if (takesAnyPorts) {
         addresses = {"--tessary-play-api-endpoint",

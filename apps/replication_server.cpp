@@ -8,9 +8,9 @@
 #include "foundation/output.h"
 #include "foundation/program.h"
 #include "foundation/settings/development_settings.h"
-#include "foundation/settings/runtime_settings.h"
 #include "local/replication/server.h"
 #include "schema/definition.h"
+#include "toolkit/project_settings.h"
 
 using namespace tessary;
 
@@ -76,12 +76,21 @@ void AddOptions(Program& program, local::ServerSettings& settings, std::vector<s
         program.Option(form, "passed by the launcher; ignored", [](const std::string&) { return true; });
 }
 
-/// Replaces the settings that the launcher has left at 0 by defaults.
+/// Replaces the ports that the launcher has left at 0 by those of the game's settings, where the game looks for them.
+void TakePortsFromProject(local::ServerSettings& settings) {
+    const ProjectSettings project;
+    const RuntimeSettings& game = project.Get();
+    const bool rooms = settings.servesRooms;
+    const auto complete = [](uint16_t& port, int32_t ofGame) {
+        if (port == 0) port = static_cast<uint16_t>(ofGame);
+    };
+    complete(settings.udpPort, rooms ? game.localRoomsUDPPort : game.localWorldUDPPort);
+    complete(settings.apiPort, rooms ? game.apiPort : game.worldsAPIPort);
+}
+
+/// Replaces the other settings that the launcher has left at 0 by defaults.
 void Complete(local::ServerSettings& settings) {
     const local::ServerSettings defaults;
-    const bool rooms = settings.servesRooms;
-    if (!settings.udpPort) settings.udpPort = rooms ? Constants::localRoomsUDPPort : Constants::localWorldUDPPort;
-    if (!settings.apiPort) settings.apiPort = rooms ? Constants::apiPort : Constants::worldsApiPort;
     if (!settings.sendFrequency) settings.sendFrequency = defaults.sendFrequency;
     if (!settings.receiveFrequency) settings.receiveFrequency = defaults.receiveFrequency;
     settings.schemaId = Definition::schemaId;
@@ -102,13 +111,16 @@ void Serve(const local::ServerSettings& settings) {
 }  // namespace
 
 int main() {
-    SendConsoleToOutput();  // the launcher reads standard output
+    SendMarkedConsoleToOutput();  // the launcher and the playground read standard output
     local::ServerSettings settings;
     std::vector<std::string> logTargets;
+    bool takesAnyPorts = false;
     Program program("The replication server for a developer's machine.");
     AddOptions(program, settings, logTargets);
+    program.Option("--any-ports", "let the system choose the ports that are not given", takesAnyPorts);
     return program.CatchStopSignals().Run([&] {
         for (const std::string& target : logTargets) AddLogTarget(target);
+        if (!takesAnyPorts) TakePortsFromProject(settings);
         Complete(settings);
         Serve(settings);
         return 0;

@@ -128,7 +128,8 @@ protected:
         const fs::path content = Platform::Current().contentPath;
         fs::copy(content, folder / "content", fs::copy_options::recursive);
         fs::create_directory_symlink(content.parent_path() / "local", folder / "local");
-        for (const char* program : {"playground", "cloud-server", "grovlin"}) fs::copy(programs / program, folder);
+        for (const char* program : {"playground", "cloud-server", "replication-server", "grovlin"})
+            fs::copy(programs / program, folder);
         programs = folder;
     }
 
