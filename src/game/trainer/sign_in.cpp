@@ -171,8 +171,8 @@ void SignIn::Connect() {
     }
     trainer_.EndSequences();
     stage_ = Stage::Connecting;
-    trainer_.StartSequence(WaitForCloudService(0));
     explanation_ = trainer_.StartSequence(ExplainTheWait(patience));
+    trainer_.StartSequence(WaitForCloudService(0));  // may end the attempt at once, with all its sequences
 }
 
 void SignIn::UseBridge(TessaryBridge& bridge) {
@@ -203,7 +203,7 @@ engine::Routine SignIn::WaitForCloudService(int32_t waitTime) {
     for (; !cloud->IsLoggedIn(); co_await engine::NextFrame()) {
         if (isOpenTwice) co_return End(sessionEnd);
         if (!cloud->RequestFactory().HasSocket())
-            co_return End("The cloud refuses this version of the game. Update it.");
+            co_return End("The cloud refuses this game. Update it, or correct your invitation key.");
     }
     while (cloud->Worlds().GetFetchWorldsCooldown() > TimeSpan::zero()) co_await engine::NextFrame();
     const auto fetch = cloud->Worlds().WaitForFetchWorlds();

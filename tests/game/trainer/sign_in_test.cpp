@@ -285,13 +285,21 @@ TEST_F(SigningIn, APlayerWaitsForTheCloudAndGetsIn) {
     player->WaitForPlay();
 }
 
-TEST_F(SigningIn, AnOldGameReadsThatItNeedsAnUpdate) {
-    StopServer();
-    serverSettings.schemaId = "newer";
-    StartServer();
-    StartPlayer();
-    player->Fill("Sign In/Email/emailInput", "mira@example.com");
-    EXPECT_EQ(Refusal(), "The cloud refuses this version of the game. Update it.");
+TEST_F(SigningIn, APlayerWithAnOldGameOrAWrongKeyReadsWhatToDo) {
+    for (std::string local::CloudServerSettings::*expected :
+         {&local::CloudServerSettings::schemaId, &local::CloudServerSettings::runtimeKey}) {
+        StopServer();
+        const std::string before = std::exchange(serverSettings.*expected, "another");
+        StartServer();
+        StartPlayer();
+        player->Fill("Sign In/Email/emailInput", "mira@example.com");
+        const std::string advice = "The cloud refuses this game. Update it, or correct your invitation key.";
+        EXPECT_EQ(Refusal(), advice);
+        EXPECT_EQ(Refusal(), advice) << "this time the answer is known at once";
+        player->Rest(5);
+        EXPECT_EQ(player->Read("errorDialog/Text"), advice);
+        serverSettings.*expected = before;
+    }
 }
 
 TEST_F(SigningIn, TheDryRunNeedsNoNetwork) {
