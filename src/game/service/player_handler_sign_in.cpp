@@ -12,6 +12,8 @@ namespace tessary::game {
 namespace {
 
 constexpr int32_t firstCoins = 10;
+/// Where new players start, beside the spawn point, so that those who arrive together can see each other.
+constexpr float metresAside[] = {0, 1.5f, -1.5f, 3, -3};
 
 }  // namespace
 
@@ -74,7 +76,8 @@ void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& signedIn) {
 
 void PlayerHandler::FinishWelcome(ConnectedPlayer& player) {
     const PlayerRecord& record = playerInfo.FindOrAdd(player.email);
-    const Vector3 start = record.Position().value_or(getPlayerSpawnPoint(record));
+    const float aside = metresAside[(connectedPlayers_.size() - 1) % std::size(metresAside)];
+    const Vector3 start = record.Position().value_or(getPlayerSpawnPoint(record) + Vector3(0, 0, aside));
     player.signInTime = GetEngine().clock.Time();
     const auto address = player.attributes.find("address");
     SendToAuthority<&MPlayerController::LoginSuccess>(player.trainer, GvlSerializer::serialize(start), player.userName,
