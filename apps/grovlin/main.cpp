@@ -53,14 +53,22 @@ void Begin(Engine& engine, std::string_view scene, const Addresses& addresses) {
     RoutineRunner::StartRoutine(engine, QuitWhenAsked(engine));
 }
 
+/// Locks the data folder against a second game server, which would replace the records that the first one stores.
+/// Returns null if that folder cannot be written, because the records may be elsewhere.
+std::unique_ptr<FileLock> ExcludeOtherGameServers() {
+    const std::filesystem::path& data = Platform::Current().persistentDataPath;
+    try {
+        if (auto lock = FileLock::TryTake(data / "game_server.lock")) return lock;
+    } catch (const IOException& error) {
+        EngineConsole::Warning(Format("A second game server would not be refused. {0}", error.Message()));
+        return nullptr;
+    }
+    throw Exception(Format("Another game server uses {0}. Stop it first.", data.string()));
+}
+
 /// Runs the game server until it is stopped or its world has closed.
 void Serve(const std::string& deploymentFile, bool logsStats, const Addresses& addresses) {
-    // Each game server stores all records, so a second one would replace those of the first. The lock outlives the
-    // engine, which stores the last changes.
-    const std::filesystem::path& data = Platform::Current().persistentDataPath;
-    const auto lock = FileLock::TryTake(data / "game_server.lock");
-    if (!lock) throw Exception(Format("Another game server uses {0}. Stop it first.", data.string()));
-
+    const auto lock = ExcludeOtherGameServers();  // outlives the engine, which stores the last changes
     SimulatorUtility::SetIsSimulator(true);
     std::string failure;
     Engine engine({.content = Platform::Current().contentPath});
