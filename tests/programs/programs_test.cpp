@@ -168,6 +168,17 @@ TEST_F(ProgramsTest, ASecondGameServerIsRefusedUntilTheFirstHasEnded) {
     EXPECT_TRUE(game.Prints("The game server started again."));
 }
 
+TEST_F(ProgramsTest, AGameServerNeedsNoDataFolder) {
+    std::ofstream(folder / "data") << "in the way";
+    std::ofstream(folder / "deployment.json")
+        << R"({"appClientId": "a", "APP_CLIENT_SECRET": "b", "accessKeyId": "c", "CRED_SECRET": "d",
+               "identityEndpoint": "http://localhost:1", "tableEndpoint": "http://localhost:1"})";
+    const Terminal server =
+        Run("grovlin", {"--scene", "World", "--world-port", "1", "--deployment", folder / "deployment.json"});
+    ASSERT_TRUE(server.Prints("serving the game"));
+    EXPECT_THAT(server.Text(), AllOf(HasSubstr("A second game server would not be refused"), Not(HasSubstr("OnWake"))));
+}
+
 TEST_F(ProgramsTest, AFailedLastSnapshotIsReported) {
     const Terminal game = WalkThrough();
     ASSERT_TRUE(game.Prints("mira: Address: "));

@@ -40,7 +40,8 @@ void IPrefsImplementation::PrefsObject::DescribeJson(JsonRecord& json) {
 }
 
 FilePrefs::FilePrefs(std::filesystem::path prefsFilePath) : prefsFilePath_(std::move(prefsFilePath)) {
-    if (prefsFilePath_.has_parent_path()) std::filesystem::create_directories(prefsFilePath_.parent_path());
+    std::error_code ignored;  // Save reports a folder that cannot be used
+    if (prefsFilePath_.has_parent_path()) std::filesystem::create_directories(prefsFilePath_.parent_path(), ignored);
     Reload();
 }
 
@@ -61,8 +62,9 @@ bool FilePrefs::Save() {
 
 void FilePrefs::Reload() {
     std::map<std::string, PrefsObject> stored;
+    std::error_code ignored;
     try {
-        if (std::filesystem::exists(prefsFilePath_))
+        if (std::filesystem::exists(prefsFilePath_, ignored))
             TessaryJson::DeserializeObject(Mask(ReadFile(prefsFilePath_)), stored);
     } catch (const JsonSyntaxException&) {
         return;  // keep the values in memory

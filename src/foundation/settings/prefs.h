@@ -68,7 +68,8 @@ private:
 /// secrets before you store them.
 class FilePrefs final : public IPrefsImplementation {
 public:
-    /// Creates the file's folder and reads the file. An invalid file counts as empty.
+    /// Creates the file's folder and reads the file. An invalid file counts as empty, and so does one in a folder that
+    /// cannot be used.
     explicit FilePrefs(std::filesystem::path prefsFilePath);
     FilePrefs();  ///< uses the folder "Prefs" beside the program
 

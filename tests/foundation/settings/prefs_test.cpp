@@ -118,6 +118,14 @@ TEST_F(PrefsFile, FailedSaveLeavesThePreviousFile) {
     EXPECT_EQ(LoadText(path_).size(), 100'000u);
 }
 
+TEST_F(PrefsFile, AnUnusableFolderFailsOnlyTheSave) {
+    std::ofstream(folder_) << "in the way";
+    FilePrefs prefs(path_);
+    prefs.SetInt("one", 1);
+    EXPECT_EQ(prefs.GetInt("one"), 1);
+    EXPECT_THROW(prefs.Save(), IOException);
+}
+
 TEST_F(PrefsFile, DamagedFile) {
     SaveText("first");
     const std::string good = ReadFile(path_);
