@@ -203,7 +203,7 @@ engine::Routine SignIn::WaitForCloudService(int32_t waitTime) {
     for (; !cloud->IsLoggedIn(); co_await engine::NextFrame()) {
         if (isOpenTwice) co_return End(sessionEnd);
         if (!cloud->RequestFactory().HasSocket())
-            co_return End("The cloud refuses this game. Update it, or correct your invitation key.");
+            co_return End("Refused: update the game, or check the invitation key.");
     }
     while (cloud->Worlds().GetFetchWorldsCooldown() > TimeSpan::zero()) co_await engine::NextFrame();
     const auto fetch = cloud->Worlds().WaitForFetchWorlds();

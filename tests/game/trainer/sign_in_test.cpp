@@ -293,7 +293,7 @@ TEST_F(SigningIn, APlayerWithAnOldGameOrAWrongKeyReadsWhatToDo) {
         StartServer();
         StartPlayer();
         player->Fill("Sign In/Email/emailInput", "mira@example.com");
-        const std::string advice = "The cloud refuses this game. Update it, or correct your invitation key.";
+        const std::string advice = "Refused: update the game, or check the invitation key.";
         EXPECT_EQ(Refusal(), advice);
         EXPECT_EQ(Refusal(), advice) << "this time the answer is known at once";
         player->Rest(5);
