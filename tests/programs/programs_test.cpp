@@ -240,8 +240,8 @@ TEST_F(ProgramsTest, AClosedOutputEndsTheServersToo) {
 TEST_F(ProgramsTest, ADamagedFileEndsTheGameWithOneLineNamingIt) {
     CopyTheGame();
     // In the reverse order of loading, so that each file in turn is the first damaged one.
-    for (const char* name : {"content/Moves/Spark.json", "content/settings/development.json",
-                             "content/settings/runtime.json", "data/grovlin/player_services/deployment.json"}) {
+    for (const char* name : {"content/Moves/Spark.json", "content/settings/runtime.json",
+                             "content/settings/development.json", "data/grovlin/player_services/deployment.json"}) {
         std::ofstream(folder / name) << "{\"damaged";
         const Terminal game = Run("playground", {"--any-ports", "--frames", "1"});
         EXPECT_TRUE(game.EndsWithCode(1));
