@@ -205,23 +205,19 @@ Arguments StartServers(Cast& cast, bool takesAnyPorts) {
     cast.RestartWith(LocalPlayerServices::Command(data, servicesPort));
 
     // The world has a process of its own, because the cloud waits for the disk whenever somebody logs in.
-    Arguments worldPorts, cloudPorts;
-    if (takesAnyPorts) worldPorts = {"--any-ports"};
-    worldPorts.insert(worldPorts.begin(), "world");
-    const Member& world =
-        cast.Start({Part::Needed, "The world", "serving a world", Command("replication-server", worldPorts)});
+    const Member& world = cast.Start(
+        {Part::Needed, "The world", "serving a world",
+         Command("replication-server", takesAnyPorts ? Arguments{"world", "--any-ports"} : Arguments{"world"})});
     const std::string worldPort = ToText(PortIn(world, " port="));
-
-    if (takesAnyPorts) cloudPorts = {"--port", "0"};
-    cloudPorts.insert(cloudPorts.end(), {"--world-port", worldPort});
-    const Member& cloud =
-        cast.Start({Part::Needed, "The cloud", "serving the cloud", Command("cloud-server", cloudPorts)});
+    const Member& cloud = cast.Start(
+        {Part::Needed, "The cloud", "serving the cloud",
+         Command("cloud-server", takesAnyPorts ? Arguments{"--port", "0", "--world-port", worldPort} : Arguments{})});
     Arguments addresses;
     if (takesAnyPorts) {
         addresses = {"--tessary-play-api-endpoint",
                      Format("http://localhost:{0}/play/api/v1", PortIn(cloud, " port=")),
                      "--world-port",
-                     ToText(PortIn(cloud, " worldPort=")),
+                     worldPort,
                      "--accounts",
                      Format("http://localhost:{0}/accounts", servicesPort)};
     }
