@@ -42,8 +42,8 @@ Routine Play(TwoPlayers& players) {
     co_await Seconds(1.5);  // until both have received the last moves
 
     for (const Race* race : {&anna, &ben}) {
-        Say("{0} sees them at {1} and {2}.", race->GetObject().GetScene().Name(), race->state.places[0],
-            race->state.places[1]);
+        Say("{0} sees them at {1} and {2}.", race->GetObject().GetScene().Name(), race->state.places[1],
+            race->state.places[2]);
         TESSARY_RECORD_INPUT(race->Debugger(), Dump());
     }
     const auto [common, different] = anna.CompareWith(ben);

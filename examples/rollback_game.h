@@ -61,13 +61,13 @@ private:
 };
 
 struct RaceState {
-    std::array<int32_t, 16> places{};  ///< the players' places by client id; the last is the cart's
+    std::array<int32_t, 16> places{};  ///< the players' places by client id; the first is the cart's
     uint32_t wind = 0;                 ///< depends on all moves so far, so that a wrong one has a lasting effect
 
-    void Move(size_t player, int32_t move, int64_t frame) {
+    void Move(ClientID player, int32_t move, int64_t frame) {
         if (move == 0) return;
         wind = wind * 31 + static_cast<uint32_t>(frame) + static_cast<uint32_t>(move);
-        places.at(player) += move * static_cast<int32_t>(1 + wind % 3);
+        places.at(player.value % places.size()) += move * static_cast<int32_t>(1 + wind % 3);
     }
     bool operator==(const RaceState&) const = default;
     void DescribeJson(JsonRecord& json) {
@@ -135,10 +135,10 @@ protected:
             cart->Input()->SetInteger("move", isMoving ? move_ : 0);
     }
     void Simulate(int64_t frame) override {
-        for (size_t player = 0; player < AllClients().size(); ++player)
-            state.Move(player, AllClients()[player]->Sync()->Input()->GetInteger("move", frame), frame);
+        for (const Connection& client : AllClients())
+            state.Move(client->ClientId, client->Sync()->Input()->GetInteger("move", frame), frame);
         if (const engine::Ref<TessarySync> cart = Cart())
-            state.Move(state.places.size() - 1, cart->Input()->GetInteger("move", frame), frame);
+            state.Move(ClientID::Server, cart->Input()->GetInteger("move", frame), frame);
         if (keepsHistory) history[frame] = state;
     }
     void Rollback(int64_t toFrame, const RaceState& snapshot) override {
