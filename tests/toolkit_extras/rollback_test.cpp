@@ -25,7 +25,7 @@ TEST(StateStoreTest, ItKeepsConsecutiveFrames) {
     EXPECT_THAT(states(), ElementsAre(11, 12, 13, 14, 15));
     EXPECT_TRUE(store.TryRollback(14, state));
     EXPECT_EQ(state, 13);
-    EXPECT_THAT(states(), ElementsAre(13));
+    EXPECT_THAT(states(), ElementsAre(11, 12, 13));
     store.Add(14, 14);
     store.Acknowledge(99);
     EXPECT_THAT(states(), ElementsAre(14));
@@ -105,6 +105,18 @@ TEST_F(RollbackTest, InputsForInvalidFramesAreIgnored) {
             remote.HandleInputReceived({100}, frame);
     }
     ExpectAgreement();
+}
+
+TEST_F(RollbackTest, NobodyWaitsForAClientThatOnlyWatches) {
+    Enter(2);
+    Move(true);
+    for (int round = 0; round < 3; ++round) {
+        local::TestClient& watcher = JoinPlain();
+        Run(3);
+        watcher.core->Disconnect();
+    }
+    ExpectAgreement();
+    for (const TroubledRace* race : races) EXPECT_EQ(race->pauses, 0);
 }
 
 TEST_F(RollbackTest, AChangeOfSceneKeepsTheOtherPlayers) {

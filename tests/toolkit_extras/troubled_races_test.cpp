@@ -10,6 +10,7 @@ struct Player {
     TroubledRace& race;
     bool isAway = false;            ///< whether the player has left or crashed
     double lateness = 0;            ///< seconds since the last frame
+    double pause = 0;               ///< for how many seconds the player has been waiting for inputs
     double recoveryTime = 0;        ///< when the current trouble ends
     std::function<void()> recover;  ///< ends the current trouble; empty if there is none
 };
@@ -35,8 +36,11 @@ protected:
             if (!player.isAway && player.game.bridge->Client()->IsDisconnected())
                 player.game.bridge->Connect(Endpoint());
         }
-        for (Player& player : players)
+        for (Player& player : players) {
+            player.pause = player.game.bridge->NetworkTime()->Pause ? player.pause + 1.0 / 60 : 0;
+            longestPause = std::max(longestPause, player.pause);
             if (player.recover && now >= player.recoveryTime) std::exchange(player.recover, {})();
+        }
     }
 
     void AddPlayer() {
@@ -63,6 +67,12 @@ protected:
         players.push_back({game, race});
     }
 
+    /// Lets a client that takes no part in the race come or go.
+    void ChangeWatchers() {
+        ClientCore& watcher = *world->clients[chance() % world->clients.size()]->core;
+        watcher.IsDisconnected() ? watcher.Connect(world->Endpoint()) : watcher.Disconnect();
+    }
+
     std::vector<Player*> Present() {
         std::vector<Player*> present;
         for (Player& player : players)
@@ -71,8 +81,10 @@ protected:
     }
     bool HaveAllMet() {
         const std::vector<Player*> present = Present();
+        const auto watchers = static_cast<size_t>(
+            std::ranges::count_if(world->clients, [](const auto& client) { return client->core->IsConnected(); }));
         return std::ranges::all_of(present, [&](const Player* player) {
-            return player->race.LocalClient() && player->race.AllClients().size() == present.size();
+            return player->race.LocalClient() && player->race.AllClients().size() == present.size() + watchers;
         });
     }
     void SetMoving(bool isMoving) {
@@ -89,24 +101,28 @@ protected:
         player.recover = std::move(recover);
     }
     void Freeze(Player& player, double seconds) {
-        player.game.isFrozen = true;
+        player.game.isFrozen = mayBeAwaited = true;
         Last(player, now + seconds, [&player] { player.game.isFrozen = false; });
     }
     /// Freezes the player or cuts the connection for a time after which all must go on with equal states.
     void Stall(Player& player) {
         if (now < nextStall) return;
         nextStall = now + 6;  // or the others pause for so long that their clocks jump
+        mayBeAwaited = true;
         if (Draw()) return Freeze(player, Between(0, 2));
-        player.game.network->Lose(1);
-        Last(player, now + Between(0, 2), [this, &player] { player.game.network->Lose(loss, delay); });
+        constexpr Condition cuts[] = {{.sendDropRate = 1}, {.receiveDropRate = 1}, {0, 1, 0, 1}};
+        ClientCore& client = *player.game.bridge->Client();
+        client.DebugSetNetworkCondition(cuts[chance() % 3]);
+        Last(player, now + Between(0, 2), [&client] { client.DebugSetNetworkCondition({}); });
     }
     std::vector<Trouble> AllTroubles();
 
     std::deque<Player> players;
-    double now = 0, nextStall = 0;
+    double now = 0, nextStall = 0, longestPause = 0;
     float loss = 0, delay = 0;
     bool hasSpectators = false, setsOnlyChanges = false, hasUnevenFrames = false;
     bool hasClockJumped = false;
+    bool mayBeAwaited = false;  ///< whether the inputs of a player may have been missing for more than a moment
 };
 
 std::vector<TroubledRandomRacesTest::Trouble> TroubledRandomRacesTest::AllTroubles() {
@@ -144,11 +160,13 @@ std::vector<TroubledRandomRacesTest::Trouble> TroubledRandomRacesTest::AllTroubl
              player.game.bridge->SceneManager()->SetClientScene(static_cast<uint32_t>(chance() % 5));
          }},
         {false, "takes the cart",
-         [](Player& player) {
+         [this](Player& player) {
              const engine::Ref<TessarySync> cart = player.race.Cart();
              if (!cart || cart->HasStateAuthority()) return;
+             mayBeAwaited = true;
              cart->IsOrphaned() ? cart->Adopt() : cart->RequestAuthority(AuthorityType::Full);
          }},
+        {false, "gets or loses a watcher", [this](Player&) { ChangeWatchers(); }},
         {true, "switches the simulation off",
          [this](Player& player) {
              player.race.SetSimulationEnabled(false);
@@ -157,14 +175,14 @@ std::vector<TroubledRandomRacesTest::Trouble> TroubledRandomRacesTest::AllTroubl
         {true, "freezes for long", [this](Player& player) { Freeze(player, Between(2, 5)); }},
         {true, "leaves",
          [this](Player& player) {
-             player.isAway = true;
+             player.isAway = mayBeAwaited = true;  // the disconnect request may be lost
              player.game.bridge->Disconnect();
              if (Draw()) Last(player, now + Between(0, 5), [&player] { player.isAway = false; });
          }},
         {true, "crashes",
-         [](Player& player) {
+         [this](Player& player) {
              player.isAway = true;
-             player.game.isFrozen = true;
+             player.game.isFrozen = mayBeAwaited = true;
          }},
         {true, "is joined by another",
          [this](Player&) {
@@ -193,6 +211,9 @@ TEST_P(TroubledRandomRacesTest, GoOnAndEndInAgreement) {
     hasUnevenFrames = Draw();
     if (Draw()) loss = static_cast<float>(Between(0, 0.2));
     if (Draw()) delay = static_cast<float>(Between(0, 0.2));
+    for (int i = 0; i < 2; ++i) world->AddClient();
+    const bool isWatched = Draw();
+    if (isWatched) ChangeWatchers();
     for (size_t count = 2 + chance() % 4; players.size() < count;) AddPlayer();
     ASSERT_TRUE(RunUntil([&] { return HaveAllMet(); }, 20));
     if (Draw()) {
@@ -205,8 +226,8 @@ TEST_P(TroubledRandomRacesTest, GoOnAndEndInAgreement) {
     }
 
     std::string story =
-        Format("loss {0}, delay {1}, spectators {2}, only changes {3}, uneven frames {4}, cart {5}\n", loss, delay,
-               hasSpectators, setsOnlyChanges, hasUnevenFrames, bool(players[0].race.Cart()));
+        Format("loss {0}, delay {1}, spectators {2}, only changes {3}, uneven frames {4}, cart {5}, watched {6}\n",
+               loss, delay, hasSpectators, setsOnlyChanges, hasUnevenFrames, bool(players[0].race.Cart()), isWatched);
     if (Draw()) {
         Run(1);
     } else {
@@ -237,6 +258,7 @@ TEST_P(TroubledRandomRacesTest, GoOnAndEndInAgreement) {
 
     SCOPED_TRACE(story);
     EXPECT_TRUE(HaveAllMet());
+    EXPECT_LT(mayBeAwaited ? 0 : longestPause, 1);
     const std::vector<Player*> present = Present();
     std::vector<int64_t> frames;
     for (const Player* player : present) frames.push_back(player->race.StateStore.NewestFrame());

@@ -14,8 +14,8 @@ void KeepEarlierFrame(std::optional<int64_t>& earliest, std::optional<int64_t> f
     if (frame) earliest = std::min(earliest.value_or(*frame), *frame);
 }
 
-/// Whether another peer sends this input, perhaps for the first time. An orphan has no sender.
-bool IsAwaited(const engine::Ref<TessaryInput>& input) {
+/// Whether another peer may send this input. An orphan has no sender.
+bool IsRemote(const engine::Ref<TessaryInput>& input) {
     return input && input->Buffer() && !input->IsProducer() && !input->IsOrphaned() && !input->IsServerSimulated();
 }
 
@@ -79,12 +79,17 @@ void TessaryInputManager::Update() {
 }
 
 void TessaryInputManager::UpdateLastReceivedFrame() {
-    std::optional<int64_t> received, acknowledged;
-    for (const auto& input : allInputs_ | std::views::filter(IsAwaited)) {
-        KeepEarlierFrame(received, input->LastReceivedFrame());
-        KeepEarlierFrame(acknowledged, input->LastAcknowledgedFrame());
-    }
     const int64_t current = CurrentFixedSimulationFrame();
+    std::optional<int64_t> received, acknowledged;
+    for (const auto& input : allInputs_ | std::views::filter(IsRemote)) {
+        if (input->LastReceivedFrame() >= 0) {
+            KeepEarlierFrame(received, input->LastReceivedFrame());
+            KeepEarlierFrame(acknowledged, input->LastAcknowledgedFrame());
+        } else {
+            // A client that only watches never sends an input, so nobody waits for the first one. It may be this late.
+            KeepEarlierFrame(acknowledged, current - InputBuffer::MaxFrames);
+        }
+    }
     commonReceivedFrame_ = std::max(commonReceivedFrame_, received.value_or(current));
     acknowledgedFrame_ = std::max(acknowledgedFrame_, acknowledged.value_or(current));
 }
@@ -99,7 +104,7 @@ void TessaryInputManager::UpdateMispredictionFrame() {
 
 bool TessaryInputManager::MustAnyInputWait() const {
     return std::ranges::any_of(
-        allInputs_, [&](const auto& input) { return IsAwaited(input) && input->ShouldPause(commonReceivedFrame_); });
+        allInputs_, [&](const auto& input) { return IsRemote(input) && input->ShouldPause(commonReceivedFrame_); });
 }
 
 }  // namespace tessary

@@ -13,8 +13,8 @@ class TessaryBridge;
 class TessaryInput;
 
 /// Tracks the state shared by all inputs of one bridge: up to which frame they are known, from which frame a simulation
-/// must roll back, and whether it must wait. It waits only for inputs that other peers produce. The bridge owns it. It
-/// is idle until a simulation enables processing, and it counts in fixed frames.
+/// must roll back, and whether it must wait. It waits only for peers that have sent inputs before. The bridge owns it.
+/// It is idle until a simulation enables processing, and it counts in fixed frames.
 class TessaryInputManager {
 public:
     explicit TessaryInputManager(TessaryBridge& bridge);

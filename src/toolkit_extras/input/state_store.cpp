@@ -30,7 +30,7 @@ void SimulationStateStoreBase::Acknowledge(int64_t frame) {
 
 bool SimulationStateStoreBase::TryRollback(int64_t mispredictionFrame) {
     if (Count() == 0 || mispredictionFrame <= oldestFrame_ || mispredictionFrame - 1 > newestFrame_) return false;
-    KeepFrames(mispredictionFrame - 1, mispredictionFrame - 1);
+    KeepFrames(oldestFrame_, mispredictionFrame - 1);
     return true;
 }
 

@@ -15,7 +15,8 @@ public:
 
     /// Drops the snapshots before that frame, but never the newest.
     void Acknowledge(int64_t frame);
-    /// Keeps only the snapshot of the frame before this one. If there is none, changes nothing and returns false.
+    /// Drops the snapshots from this frame on. If there is none of the frame before it, changes nothing and returns
+    /// false.
     bool TryRollback(int64_t mispredictionFrame);
     void Clear();
 
