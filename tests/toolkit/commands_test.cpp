@@ -82,6 +82,8 @@ constexpr BakedCommand heraldRows[] = {
     {heraldTrainer, "ab471e574aa14c7e975ffe8ffe613d8f", "Herald.Obey", "()"},
     {heraldService, "e13b069fc9f547e488ae85d48549f9f8", "Herald.Buy",
      "(Tessary.Toolkit.TessarySyncSystem.StringSystem.StringSystem.Int32System.Int32)"},
+    // Only for objects with two heralds.
+    {heraldTrainer, "12cf987370ae45f3a77565d81b44dc14", "Herald.Say", "(System.String)"},
 };
 
 /// Anna holds a herald, of which Bert and Cleo have copies.
@@ -104,7 +106,9 @@ protected:
         for (Peer* peer : {&anna, &bert, &cleo}) {
             peer->game = &AddGame();
             Connect(*peer->game, ConnectionType::Simulator);  // only those may send the borrowed commands
-            peer->game->engine->Get<BakedScripts>().Register({.commands = heraldRows});
+            const std::span rows(heraldRows);
+            peer->game->engine->Get<BakedScripts>().Register(
+                {.commands = object.empty() ? rows.first(rows.size() - 1) : rows});
         }
         anna.game->Spawn("herald");
         Run();
@@ -257,13 +261,14 @@ TEST_P(CommandsTest, ACommandMayDestroyItsObject) {
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("ToolkitGenericCommandSendNotExist")));
 }
 
-TEST_F(HeraldTest, SeveralReceiversMustBeRequested) {
-    Start(false, {}, R"("children": [{"name": "Page", "components": [{"class": "Herald"}]}])");
+TEST_P(CommandsTest, SeveralReceiversMustBeRequested) {
+    Start(GetParam(), heraldTrainer, R"("children": [{"name": "Page", "components": [{"class": "Herald"}]}])");
     const auto pageOf = [](const Peer& peer) {
         return peer.sync->GetTransform().Children()[0]->GetObject().Get<Herald>();
     };
     const std::string both = "both";
-    ExpectRefused(anna.sync->SendCommand<Herald>("Say", All, {both}), "- Page");
+    ExpectRefused(anna.sync->SendCommand<Herald>("Say", All, {both}),
+                  GetParam() ? "bound to more than one component" : "- Page");
     EXPECT_TRUE(anna.sync->SendOrderedCommandToChildren<Herald>("Say", All, {both}));
     EXPECT_TRUE(anna.sync->SendOrderedCommand<&Herald::Say>(pageOf(anna), All, "page"));
     EXPECT_EQ(Receivers(), "ABC");

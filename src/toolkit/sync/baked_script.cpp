@@ -99,7 +99,9 @@ void TessarySyncBaked::Add(const BakedCommand& row) {
     if (!type) Fail(Format("there is no record {0} for {1}", row.id, row.method));
     if (!std::ranges::equal(method->parameters, type->fields, FitsField, &engine::Method::Parameter::type))
         Fail(Format("the record {0} does not fit {1}{2}", row.id, row.method, row.signature));
-    commands_.push_back({row.id, &component, method, type});
+    const auto occurrence = std::ranges::count_if(
+        commands_, [&](const Command& earlier) { return earlier.component == &component && earlier.method == method; });
+    commands_.push_back({row.id, &component, static_cast<uint8_t>(occurrence), method, type});
 }
 
 const TessarySyncBaked::Command* TessarySyncBaked::FindCommand(std::string_view guid) const {
@@ -146,7 +148,7 @@ void TessarySyncBaked::BakeBindings(TessarySync& sync) const {
             Fail(Format("{0} is not {1}.{2}", stored->FullName(), command.component->fullName, command.method->name));
         }
         sync.bindings
-            .Bind(FindComponent(sync, *command.component, 0), command.method->name,
+            .Bind(FindComponent(sync, *command.component, command.occurrence), command.method->name,
                   TypeUtils::ObjectTypesAsString(*command.method, false))
             .guid = command.id;
     }

@@ -37,7 +37,8 @@ struct BakedGroup {
     uint8_t occurrence;
     std::string_view ids;
 };
-/// A command, which is sent in the record "_<templateId>_<id>". The method is "Class.Method".
+/// A command, which is sent in the record "_<templateId>_<id>". The method is "Class.Method". Each further row with the
+/// same method is for the next component of that class, in hierarchy order.
 struct BakedCommand {
     std::string_view templateId, id, method, signature;
 };
@@ -67,6 +68,7 @@ public:
     struct Command {
         std::string_view id;
         const engine::ClassInfo* component;  ///< the class in the row; the receiver may be of a derived class
+        uint8_t occurrence;
         const engine::Method* method;
         const CommandType* type;
     };
