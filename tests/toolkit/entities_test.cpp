@@ -597,7 +597,8 @@ TEST_F(EntitiesTest, DescendantsOfAParentLostDuringTheConnectAreShared) {
     Run();
     EXPECT_TRUE(lamb->IsSynchronizedWithNetwork());
     EXPECT_TRUE(grandchild->IsSynchronizedWithNetwork());
-    TakeProblems();  // the lambs do not sync their rotation
+    // The lambs do not sync their rotation, and only the grandchild still has a parent.
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSyncUpdateConnectedEntityParentMissingBinds")));
 }
 
 TEST_F(EntitiesTest, ANewEntityHasTheComponentsOfItsSettings) {
