@@ -78,10 +78,17 @@ TEST_F(Client, DeniedBeforeItIsConnected) {
 }
 
 TEST_F(Client, ReconnectsFromTheStart) {
+    const LogLines log;
     core->Connect(Endpoint(), ConnectionSettings());
     Slot(3);
     EXPECT_EQ(core->NetworkTime().ServerSimulationFrame(), 5000);
-    EXPECT_EQ(Create(1), Entity(32768, 0, Entity::Relative));
+    const Entity first = Create(1);
+    EXPECT_EQ(first, Entity(32768, 0, Entity::Relative));
+    Slot(2);
+    core->SendCommand(Definition::CreateSceneIndexChangedCommand(first, 1), MessageTarget::Other, first,
+                      ChannelID::Ordered);
+    clock->now += std::chrono::milliseconds(50);
+    core->UpdateSending();  // the server never acknowledges this packet
     Create(2);
     core->Disconnect();
     EXPECT_EQ(core->NetworkTime().ClientSimulationFrame(), 0);
@@ -90,8 +97,9 @@ TEST_F(Client, ReconnectsFromTheStart) {
     EXPECT_EQ(events, (Lines{"endpoint 127.0.0.1", "connected 7", "disconnected GracefulClose", "endpoint 127.0.0.1",
                              "connected 7"}));
     EXPECT_EQ(Create(3), Entity(32768, 0, Entity::Relative));
-    Slot();
+    Slot(3);
     EXPECT_EQ(server->Log, Lines{"Create 32768"});
+    EXPECT_EQ(log.lines, Lines());
 }
 
 TEST_F(Client, RefusesToConnectTwice) {
