@@ -283,7 +283,10 @@ TEST_P(TroubledRandomRacesTest, GoOnAndEndInAgreement) {
     for (const Player* player : present)
         EXPECT_THAT(player->race.CompareWith(present[0]->race), testing::Pair(testing::Gt(100), 0))
             << ToText(player->game.bridge->ClientID());
-    EXPECT_THAT(TakeProblems(), testing::Each(testing::HasSubstr("of the game")));
+    // The server refuses to hand the cart over to a player who is gone.
+    const std::string refusal = staysEqual ? "of the game" : "logId=EntityManagerAuthorityTransferFailed";
+    EXPECT_THAT(TakeProblems(),
+                testing::Each(testing::AnyOf(testing::HasSubstr("of the game"), testing::HasSubstr(refusal))));
 }
 
 INSTANTIATE_TEST_SUITE_P(Seeds, TroubledRandomRacesTest, testing::Range(0, SeedCount(4)));
