@@ -309,9 +309,21 @@ TEST_F(LoginTest, AWaitingPlayerSendsNoLoginBesideASlowOne) {
     Advance(2s);
     client->AuthClient().LoginForWaitingPlayer();
     AdvanceUntil([&] { return client->IsLoggedIn(); }, 2s);
-    Advance(2s);
     EXPECT_EQ(Probe(*client), 200);
+    client->AuthClient().Logout();
+    Advance(4s);
     EXPECT_EQ(Requests("/account").size(), 1u);
+}
+
+TEST_F(LoginTest, AWaitingPlayerReplacesALoginWhoseAnswerIsLate) {
+    server->Run({.path = "/account", .delayMs = 14'000});
+    const auto client = NewClient(/*autoLoginAsGuest*/ true);
+    RunUntil([&] { return Requests("/account").size() == 1; });
+    Advance(2s);
+    client->AuthClient().LoginForWaitingPlayer();
+    EXPECT_EQ(AdvanceUntil([&] { return client->IsLoggedIn(); }), 3s);
+    Advance(9s);  // the first login is answered, but its session has ended
+    EXPECT_EQ(Probe(*client), 200);
 }
 
 TEST_F(LoginTest, ASessionOutlivesTheServerButNotItsTime) {

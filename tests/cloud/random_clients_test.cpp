@@ -23,7 +23,7 @@ using Session = LobbiesService::Session;
 
 /// A few players use all services of the cloud while it fails. Each seed draws half of the operations and half of the
 /// troubles. All data of a player contains their id, so the test notices if another player receives it.
-class RandomClientsTest : public CloudFixture {
+class RandomClientsTest : public CloudFixture, public testing::WithParamInterface<int> {
 protected:
     struct Player {
         std::string id;  ///< of the identity on the device
@@ -154,10 +154,10 @@ protected:
     std::vector<Deed> Troubles();
     void EndTroubles();
     void PressPlay();
-    void Play(uint32_t seed);
+    void Play();
     void CheckEverythingWorks(Player& player);
 
-    std::mt19937 random;
+    std::mt19937 random{static_cast<uint32_t>(GetParam())};
     std::vector<Player> players;
     std::vector<CallRef> calls;
     int callsInFrame = 0;
@@ -425,12 +425,11 @@ void RandomClientsTest::PressPlay() {
         5s, 500ms);
 }
 
-void RandomClientsTest::Play(uint32_t seed) {
-    random.seed(seed);
+void RandomClientsTest::Play() {
     Platform::Current().hasWebSocket = Draw(8) > 0;
     players = std::vector<Player>(1 + Draw(3));
     for (Player& player : players) {
-        player.id = Format("{0}-{1}", seed, &player - players.data());
+        player.id = ToText(&player - players.data());
         Start(player);
         RunUntil([&] { return player.cloud->IsLoggedIn(); });
         player.guestId = player.UserId();
@@ -466,7 +465,7 @@ void RandomClientsTest::Play(uint32_t seed) {
         },
         11s, 500ms);  // a socket tries again after 10 s at most
     PressPlay();
-    for (int second = 0; second < 17; ++second) Advance(1s);  // until the last lost answer has been given up
+    for (int second = 0; second < 21; ++second) Advance(1s);  // until the last late answer has come over HTTP
     for (const CallRef& call : calls)
         EXPECT_TRUE(call->ends == 1 || (call->isDropped && !call->isTask))
             << call->name << (call->isTask ? " as a task" : "") << " has ended " << call->ends << " times";
@@ -510,17 +509,8 @@ void RandomClientsTest::CheckEverythingWorks(Player& player) {
     for (const KvPair& pair : stored) EXPECT_EQ(store.Get(pair.Key), pair.Value);
 }
 
-TEST_F(RandomClientsTest, EveryCallEndsAndAllWorksAgainAfterTroubles) {
-    for (int seed = 0; seed < SeedCount(3) && !HasFailure(); ++seed) {
-        SCOPED_TRACE(seed);
-        try {
-            Play(seed);
-        } catch (const Exception& error) {
-            FAIL() << error.Message();
-        }
-        ClearLog();
-    }
-}
+TEST_P(RandomClientsTest, EveryCallEndsAndAllWorksAgainAfterTroubles) { Play(); }
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomClientsTest, testing::Range(0, SeedCount(3)));
 
 }  // namespace
 }  // namespace tessary

@@ -83,7 +83,7 @@ void AuthClient::Dispose() {
     if (isIdFromPool_) UniqueIdPool::Release(projectId_, uniqueId_);
     onConnect_.Reset();
     onConnectionClosed_.Reset();
-    for (TaskOwner* tasks : {&logins_, &automaticLogin_, &refreshes_}) tasks->DropTasks();
+    for (TaskOwner* tasks : {&logins_, &automaticLogins_, &refreshes_}) tasks->DropTasks();
 }
 
 void AuthClient::SavePrefs(const LoginRequest* guestToRemember) {
@@ -99,39 +99,44 @@ void AuthClient::SavePrefs(const LoginRequest* guestToRemember) {
 
 // Logging in and out.
 
-Task<LoginResult> AuthClient::LoginAsGuest() { return Login(NewGuest()); }
+Task<LoginResult> AuthClient::LoginAsGuest() { return Login(logins_, NewGuest()); }
 
 Task<LoginResult> AuthClient::LoginWithPassword(std::string username, std::string password, bool autoSignup) {
-    return Login({LoginType::Password, std::move(username), std::move(password), autoSignup});
+    return Login(logins_, {LoginType::Password, std::move(username), std::move(password), autoSignup});
 }
 
 Task<LoginResult> AuthClient::LoginWithToken(tessary::SessionToken sessionToken) {
-    return Login({LoginType::SessionToken}, std::move(sessionToken));
+    return Login(logins_, {LoginType::SessionToken}, std::move(sessionToken));
 }
 
 void AuthClient::LoginForWaitingPlayer() {
     if (isLoggedIn_ || !onEveryConnect_ || disposal_.IsDisposed()) return;
     loginPeriod_ = WaitingPlayerLoginPeriod;
     wasThrownOut_ = false;
-    // A second login would end the session of the first, whose answer is due.
-    if (automaticAttempt_ && !automaticAttempt_->IsCompleted()) return;
-    std::invoke(onEveryConnect_, this);
+    const bool isRunning = automaticAttempt_ && !automaticAttempt_->IsCompleted();
+    (void)LoginAfter(isRunning ? ResponsePatience : TimeSpan::zero());
+}
+
+Task<> AuthClient::LoginAfter(TimeSpan pause) {
+    co_await OwnedBy(automaticLogins_);
+    co_await Delay(pause);
+    if (!isLoggedIn_) std::invoke(onEveryConnect_, this);
 }
 
 void AuthClient::LoginAutomatically() {
-    automaticLogin_.DropTasks();
-    automaticAttempt_.reset();  // its answer may have been lost with the socket
+    // Also drops an earlier login, because a late response to it would replace the session of the next one.
+    automaticLogins_.DropTasks();
     (void)RepeatGuestLogin();
 }
 
 Task<> AuthClient::RepeatGuestLogin() {
-    co_await OwnedBy(automaticLogin_);
+    co_await OwnedBy(automaticLogins_);
     for (;;) {
         // The socket may reconnect before the throttle allows another login.
         while (requests_->GetRequestCooldown(accountPath, "POST") > TimeSpan::zero())
             co_await requests_->Throttle().WaitForCooldown(accountPath, "POST");
         if (isLoggedIn_ || wasThrownOut_ || !requests_->IsReady()) co_return;
-        automaticAttempt_ = Login(AutomaticGuest());
+        automaticAttempt_ = Login(automaticLogins_, AutomaticGuest());
         const LoginResult result = co_await *automaticAttempt_;
         if (result == Result::Success) co_return;
         co_await Delay(loginPeriod_);
@@ -145,8 +150,8 @@ LoginRequest AuthClient::AutomaticGuest() const {
     return {LoginType::Guest, stored.Username, stored.GuestPassword, /*Autosignup*/ true};
 }
 
-Task<LoginResult> AuthClient::Login(LoginRequest request, tessary::SessionToken token) {
-    co_await OwnedBy(logins_);
+Task<LoginResult> AuthClient::Login(TaskOwner& owner, LoginRequest request, tessary::SessionToken token) {
+    co_await OwnedBy(owner);
     if (isLoggedIn_)
         co_return Fail(Result::AlreadyLoggedIn,
                        {ErrorType::AlreadyLoggedIn, "You have to call Logout before attempting to log in again."});
@@ -251,6 +256,7 @@ LoginResult AuthClient::FailAndWarn(Result type, const LoginError& error) {
 void AuthClient::Logout() {
     if (!std::exchange(isLoggedIn_, false)) return;
     const auto self = shared_from_this();
+    automaticLogins_.DropTasks();  // a late response must not log the player in again
     sessionToken_ = {};
     OnLogout.Raise();
 }

@@ -25,6 +25,8 @@ public:
     static constexpr TimeSpan SimulatorRetryPeriod = std::chrono::minutes(1);
     static constexpr TimeSpan AutomaticLoginPeriod = std::chrono::seconds(10);
     static constexpr TimeSpan WaitingPlayerLoginPeriod = std::chrono::seconds(5);
+    /// How long a waiting player waits for the response to an earlier login, which may have been lost.
+    static constexpr TimeSpan ResponsePatience = std::chrono::seconds(3);
 
     /// Creates a player's client. Without a unique id, it takes one from the pool. The automatic login runs on every
     /// connect, uses the guest account that is stored for the id, and repeats until it succeeds. After another
@@ -58,9 +60,9 @@ public:
     Task<LoginResult> LoginWithPassword(std::string username, std::string password, bool autoSignup = false);
     Task<LoginResult> LoginWithToken(tessary::SessionToken sessionToken);
     void Logout();
-    /// Call it when a player begins to wait for the automatic login, also after a logout. The login then starts at once
-    /// if none is running, and repeats every 5 s instead of every 10 s until it succeeds. A client without an automatic
-    /// login ignores it.
+    /// Call it when a player begins to wait for the automatic login, also after a logout. The login then starts at
+    /// once. If an earlier one is running, that has 3 s to succeed before the new one replaces it. The login repeats
+    /// every 5 s instead of every 10 s until it succeeds. A client without an automatic login ignores it.
     void LoginForWaitingPlayer();
 
     /// Cancels the logins in progress.
@@ -72,10 +74,11 @@ private:
 
     using Action = void (AuthClient::*)();
     void OnEveryConnect(Action action);
+    Task<> LoginAfter(TimeSpan pause);
     void LoginAutomatically();
     Task<> RepeatGuestLogin();
     LoginRequest AutomaticGuest() const;
-    Task<LoginResult> Login(LoginRequest request, tessary::SessionToken token = {});
+    Task<LoginResult> Login(TaskOwner& owner, LoginRequest request, tessary::SessionToken token = {});
     Task<std::optional<LoginError>> WaitUntilConnected();
     Task<std::string> Send(const LoginRequest& request, const tessary::SessionToken& token, std::string requestName);
     LoginResult HandleLogin(const LoginRequest& request, const std::string& answer);
@@ -102,8 +105,8 @@ private:
     Refresh refresh_ = Refresh::NotStarted;
     Action onEveryConnect_ = nullptr;  ///< null without an automatic login
     Subscription onConnect_, onConnectionClosed_;
-    std::optional<Task<LoginResult>> automaticAttempt_;  ///< the newest of the automatic logins on this socket
-    TaskOwner logins_, automaticLogin_, refreshes_;
+    std::optional<Task<LoginResult>> automaticAttempt_;  ///< the newest of the automatic logins
+    TaskOwner logins_, automaticLogins_, refreshes_;
 };
 
 }  // namespace tessary
