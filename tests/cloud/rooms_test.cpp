@@ -103,6 +103,8 @@ TEST_F(RoomsTest, FetchesOfWorldsShareOneRequest) {
               "/worlds?rs_version=v4.5.6&schema_id=" + settings.schemaID + "&region=&sim_slug=");
 
     EXPECT_THAT(Await(worlds.FetchWorldsAsync("eu")), IsEmpty());
+    server->Run({.path = "/worlds", .body = "null"});
+    EXPECT_THAT(Await(worlds.FetchWorldsAsync("local")), IsEmpty());
     Platform::Current().running = RunningPlatform::WebGL;
     const WorldData world = Await(worlds.FetchWorldsAsync("local")).at(0);
     EXPECT_EQ(world.AuthToken, player->AuthClient().SessionToken().Serialize());
@@ -126,8 +128,6 @@ TEST_F(RoomsTest, AWorldAtAnotherAddressAcceptsTheSession) {
 
 TEST_F(RoomsTest, AnUnreadableListOfWorldsFailsEachFormInItsOwnWay) {
     const auto player = NewHastyPlayer();
-    server->Run({.path = "/worlds", .body = "null"});
-    EXPECT_THROW(Await(player->Worlds().FetchWorldsAsync()), WorldsResolverException);
     server->Run({.path = "/worlds", .times = 2, .body = R"([{"id":"x"}])"});
     EXPECT_THROW(Await(player->Worlds().FetchWorldsAsync()), WorldsResolverException);
     const auto wait = player->Worlds().WaitForFetchWorlds();

@@ -102,10 +102,9 @@ public:
     /// For engine routines to wait for. The wait also ends if the service is disposed or destroyed.
     WaitForPredicate WaitUntil(std::function<bool(const CloudCredentialsPair&)> holds) const;
 
-    /// The usual way to parse a response. "null" is an error, not an empty list.
+    /// The usual way to parse a response.
     template <class T>
     static T ReadRecord(const std::string& text) {
-        if (Trim(text) == "null") throw JsonException("The answer is null.");
         return TessaryJson::DeserializeObject<T>(text);
     }
     /// Sends a request. Set only its path and body: the method, name and session are added here.
