@@ -226,6 +226,20 @@ TEST_F(RoomsTest, BothFormsAtOnceListEachRoomAndRegionOnce) {
     EXPECT_EQ(rooms.GetFetchRoomsCooldown(), 1s);
 }
 
+TEST_F(RoomsTest, ALateListBringsNoOldRoomsBack) {
+    const auto player = NewHastyPlayer();
+    CloudRoomsService& rooms = RoomsOf(*player);
+    const RoomData room = Await(rooms.CreateRoomAsync());
+    server->Run({.path = "/rooms", .delayMs = 5000});
+    const auto late = rooms.FetchRoomsAsync();
+    Advance(4s);
+    Await(rooms.RemoveRoomAsync(room.UniqueId, room.Secret));
+    EXPECT_THAT(Await(rooms.FetchRoomsAsync()), IsEmpty());
+    Advance(1s);
+    EXPECT_THAT(Await(late), ElementsAre(room));
+    EXPECT_THAT(rooms.CachedRooms(), IsEmpty());
+}
+
 TEST_F(RoomsTest, AListenerOfTheCacheMayThrowOrDestroyTheService) {
     for (const int fatalChange : {1, 2}) {
         auto rooms = std::make_unique<CloudRoomsService>("local", NewPlayer()->Credentials());

@@ -84,12 +84,8 @@ void CloudRoomsService::SendMatch(const Tags& tags, Reply<RoomMatchResponse> rep
 void CloudRoomsService::HandleCreated(RoomData& room) {
     if (room.UniqueId == 0) throw JsonException("The answer holds no room.");
     room.Stamp(caller_.Settings(), caller_.SessionToken());
-    Cache({room});
-}
-
-/// Ignores a response that arrives after a logout, because the next player must not get the secrets in it.
-void CloudRoomsService::Cache(const Rooms& rooms) {
-    if (caller_.Auth().LoggedIn()) cache_.PopulateRooms(rooms);
+    // After a logout, the next player must not get the room's secret.
+    if (caller_.Auth().LoggedIn()) cache_.AddRoom(room);
 }
 
 void CloudRoomsService::SendFetch(const Tags& tags, Reply<Rooms> reply) {
@@ -98,7 +94,6 @@ void CloudRoomsService::SendFetch(const Tags& tags, Reply<Rooms> reply) {
         Rooms rooms = TessaryJson::DeserializeObject<RoomFetchResponse>(text).Rooms;
         const std::string given = SimulatorUtility::AuthToken();
         for (RoomData& room : rooms) room.Stamp(caller_.Settings(), given.empty() ? caller_.SessionToken() : given);
-        Cache(rooms);
         return rooms;
     };
     caller_.Call<Rooms>(fetchRoomsCall, {.path = roomsPath + queryOf(region_, tags, caller_.Settings().simulatorSlug)},

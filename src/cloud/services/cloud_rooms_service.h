@@ -36,7 +36,6 @@ private:
     void SendMatch(const Tags& tags, Reply<RoomMatchResponse> reply);
     void SendUnlist(uint64_t uniqueID, const std::string& secret, Reply<std::string> reply);
     void HandleCreated(RoomData& room);
-    void Cache(const Rooms& rooms);
     TimeSpan CooldownOf(std::string_view method) const;
 
     const std::string region_;

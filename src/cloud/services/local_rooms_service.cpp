@@ -158,7 +158,6 @@ void ReplicationServerRoomsService::SendFetch(const Tags& tags, Reply<Rooms> rep
             RoomData room{item.ID, item.UniqueID, host_, item.MaxClients, item.ConnectionCount, item.KVP, item.Tags};
             if (room.HasTags(tags)) rooms.push_back(std::move(room));
         }
-        cache_.PopulateRooms(rooms);
         return rooms;
     };
     Call<Rooms>(getLocalRoomsCall, "/get", {}, std::move(reply), read);

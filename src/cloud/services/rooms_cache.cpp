@@ -16,6 +16,7 @@ const RoomData* RoomsCache::Find(uint64_t id) const {
 bool RoomsCache::ClearRooms() {
     const Epoch::Watch life(life_);
     rooms_.clear();
+    ++clearCount_;
     RaiseUpdated();
     return !life.HasEnded();
 }

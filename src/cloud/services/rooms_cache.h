@@ -26,6 +26,7 @@ public:
 
     /// Returns false if a listener has destroyed the cache.
     bool ClearRooms();
+    int32_t ClearCount() const { return clearCount_; }  ///< changes whenever the cache is cleared
     void AddRoom(const RoomData& room) { PopulateRooms({room}); }
     void PopulateRooms(const Rooms& rooms);
     void RemoveRoom(uint64_t id);  ///< removes the room that Find returns
@@ -35,6 +36,7 @@ private:
 
     const std::string endpoint_;
     Rooms rooms_;
+    int32_t clearCount_ = 0;
     Epoch life_;
 };
 

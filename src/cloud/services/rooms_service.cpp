@@ -31,7 +31,13 @@ Task<IRoomsService::Rooms> IRoomsService::FetchRoomsAsync(const Tags& tags) {
 
 void IRoomsService::Fetch(const Tags& tags, Reply<Rooms> reply) {
     flight_.Run(std::move(reply), SessionToken(), Join(tags, ","), [this, tags](Reply<Rooms> shared) {
-        if (cache_.ClearRooms()) SendFetch(tags, std::move(shared));
+        if (!cache_.ClearRooms()) return;
+        // A late response must neither bring back old rooms nor show those of one player to the next.
+        const auto fillCache = [this, shared, clears = cache_.ClearCount()](const RequestResponse<Rooms>& response) {
+            if (response.IsSuccess() && cache_.ClearCount() == clears) cache_.PopulateRooms(response.Result);
+            shared(response);
+        };
+        SendFetch(tags, {fillCache, shared.isTask});
     });
 }
 

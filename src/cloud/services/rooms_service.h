@@ -54,9 +54,10 @@ protected:
     explicit IRoomsService(std::string endpoint);
     void Fetch(const Tags& tags, Reply<Rooms> reply);
 
-    // Each updates the cache, as the last step before it replies.
+    // The first two update the cache, as the last step before they reply.
     virtual void SendRemove(uint64_t uniqueID, const std::string& secret, Reply<std::string> reply) = 0;
     virtual void SendCreate(const RoomCreationOptions& options, Reply<RoomData> reply) = 0;
+    /// Replies with rooms only while the service exists.
     virtual void SendFetch(const Tags& tags, Reply<Rooms> reply) = 0;
     virtual std::string SessionToken() const { return {}; }  ///< empty for a server without sessions
 
