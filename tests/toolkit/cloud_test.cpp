@@ -57,6 +57,7 @@ TEST_F(BridgeCloudTest, TwoGuestsMeetInTheFirstWorldOfTheList) {
 
     PlayUntil([&] { return anna->IsConnected() && bert->IsConnected(); });
     PlayUntil([&] { return server->WorldServer()->FindRoom(0)->ClientCount() == 2; });
+    EXPECT_EQ(anna->Client()->LastEndpointData().rsVersion, settings.versionInfo->engine);
     EXPECT_EQ(CountInLog("Warning") + CountInLog("Error"), 0u) << LogText();
 }
 

@@ -52,6 +52,9 @@ TEST_F(SimulatorTest, OptionsAndTheirDefaults) {
               "Type:Rooms Region:eu IP:10.0.0.1 Port:7000 RoomId:5 UniqueRoomId:18446744073709551615 WorldId:6 "
               "HttpsServerPort:8 AuthToken:not null");
     EXPECT_TRUE(SimulatorUtility::IsCloudSimulator());
+
+    Start({"--tessary-play-region", "eu", "--tessary-region", "us"});
+    EXPECT_EQ(SimulatorUtility::Region(), "us");
 }
 
 TEST_F(SimulatorTest, ARepeatedOptionIsLoggedAndTheFirstValueStays) {
