@@ -166,6 +166,7 @@ private:
         if (!client) return;
         if (!client->IsConnected()) connectedAt_ = Now();
         const bool isBadStart = hasBadStarts_ && Now() < connectedAt_ + 5;
+        if (isBadStart && (client->IsConnected() || client->IsAttemptingToConnect())) lastBadStart_ = Now();
         const auto draw = [&] { return isCutOff_ || (isBadStart && random.NextDouble() < 0.75) ? 1.0f : 0.0f; };
         client->DebugSetNetworkCondition({.sendDropRate = draw(), .receiveDropRate = draw()});
     }
@@ -202,20 +203,22 @@ private:
             {"The account has no user name.", {Identity}},
             {"Incorrect username or password.", {Guess}},
             {"This address has an account already.", {Accounts}}};
-        constexpr double memory = 30;  // in seconds, of a client whose requests time out one after the other
+        // In seconds. The requests of a client may time out one after the other.
+        constexpr double memory = 30, memoryOfBadStart = 5;
         const auto isCause = [&](Cause cause) {
             return std::ranges::any_of(causes, [&](const auto& entry) {
                 return text.starts_with(entry.first) && std::ranges::count(entry.second, cause) > 0;
             });
         };
-        return (hasBadStarts_ && isCause(Network)) || std::ranges::any_of(troubles, [&](const Trouble& trouble) {
+        return (lastBadStart_ > Now() - memoryOfBadStart && isCause(Network)) ||
+               std::ranges::any_of(troubles, [&](const Trouble& trouble) {
                    return (trouble.isOn || trouble.lastSeen > Now() - memory) && isCause(trouble.cause);
                });
     }
 
     const bool hasBadStarts_ = random.NextInteger(0, 2) == 0;  ///< whether each connection begins on a bad network
     bool isCutOff_ = false;
-    double connectedAt_ = 0;
+    double connectedAt_ = 0, lastBadStart_ = 0;
     std::shared_ptr<CloudService> secondGame_;
     double silentSince_ = Now();
     std::string lastText_;
