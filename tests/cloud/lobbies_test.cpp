@@ -473,46 +473,44 @@ TEST_F(LobbiesTest, AListenerMayThrowLogOutOrDestroyTheService) {
 }
 
 /// Whatever the players do at once, and whatever garbage one of them sends, each session ends up as the server's lobby.
-TEST_F(LobbiesTest, RandomVisitsEndInAgreement) {
+class RandomLobbiesTest : public LobbiesTest, public testing::WithParamInterface<int> {};
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomLobbiesTest, testing::Range(0, SeedCount(3)));
+
+TEST_P(RandomLobbiesTest, AllVisitsEndInAgreement) {
     const Member members[] = {NewMember(), NewMember(), NewMember(), NewMember()}, vandal = NewMember();
-    for (int seed = 0; seed < SeedCount(3); ++seed) {
-        SCOPED_TRACE(seed);
-        std::mt19937 random(seed);
-        const auto any = [&](const auto& list) { return list[random() % std::size(list)]; };
-        for (int step = 0; step < 60; ++step) {
-            const Member member = any(members);
-            const CloudAttributes change{{ToText(random() % 3), static_cast<int64_t>(random() % 100)}};
-            const std::vector<Session> sessions = member->GetLobbySessions();
-            const Session session = sessions.empty() ? nullptr : any(sessions);
-            const auto actions = session ? session->LobbyOwnerActions() : nullptr;
-            const auto deed = session ? random() % 8 : 0;
-            if (deed < 2)
-                member->FindOrCreateLobby({}, {.Tag = ToText(random() % 2), .PlayerAttributes = change}, nullptr);
-            if (deed == 2) session->LeaveLobby(nullptr);
-            if (deed == 3) session->RefreshLobby(nullptr);
-            if (deed == 4) session->AddOrUpdateMyAttributes(change, nullptr);
-            if (deed == 5 && actions) actions->AddOrUpdateLobbyAttributes(change, nullptr);
-            if (const Member other = any(members); deed == 6 && actions && other.id != member.id)
-                actions->KickPlayer({other.id}, nullptr);
-            if (deed == 7) {
-                auto request = any(Requests("/lobbies"));
-                if (!request.body.empty()) request.body[random() % request.body.size()] = any("{}[]\",:-09ne");
-                if (request.target.ends_with("/match")) request.target = "/lobbies/search";
-                const TextResponse response = Ask(*vandal.cloud, request.method, request.target, request.body);
-                const auto* refusal = response.FailureAs<RequestException>();
-                EXPECT_TRUE(!refusal || refusal->HttpStatusCode / 100 == 4) << request.target << request.body;
-            }
-            if (random() % 3 == 0) Frame();
+    std::mt19937 random(GetParam());
+    const auto any = [&](const auto& list) { return list[random() % std::size(list)]; };
+    for (int step = 0; step < 60; ++step) {
+        const Member member = any(members);
+        const CloudAttributes change{{ToText(random() % 3), static_cast<int64_t>(random() % 100)}};
+        const std::vector<Session> sessions = member->GetLobbySessions();
+        const Session session = sessions.empty() ? nullptr : any(sessions);
+        const auto actions = session ? session->LobbyOwnerActions() : nullptr;
+        const auto deed = session ? random() % 8 : 0;
+        if (deed < 2) member->FindOrCreateLobby({}, {.Tag = ToText(random() % 2), .PlayerAttributes = change}, nullptr);
+        if (deed == 2) session->LeaveLobby(nullptr);
+        if (deed == 3) session->RefreshLobby(nullptr);
+        if (deed == 4) session->AddOrUpdateMyAttributes(change, nullptr);
+        if (deed == 5 && actions) actions->AddOrUpdateLobbyAttributes(change, nullptr);
+        if (const Member other = any(members); deed == 6 && actions && other.id != member.id)
+            actions->KickPlayer({other.id}, nullptr);
+        if (deed == 7) {
+            auto request = any(Requests("/lobbies"));
+            if (!request.body.empty()) request.body[random() % request.body.size()] = any("{}[]\",:-09ne");
+            if (request.target.ends_with("/match")) request.target = "/lobbies/search";
+            const TextResponse response = Ask(*vandal.cloud, request.method, request.target, request.body);
+            const auto* refusal = response.FailureAs<RequestException>();
+            EXPECT_TRUE(!refusal || refusal->HttpStatusCode / 100 == 4) << request.target << request.body;
         }
-        Settle();
-        for (const Member& member : members)
-            for (const Session& session : member->GetLobbySessions()) {
-                const LobbyData& lobby = session->LobbyData();
-                EXPECT_EQ(TessaryJson::SerializeObject(lobby), Ask(*member.cloud, "GET", LobbyPath(lobby.Id)).Result);
-                EXPECT_EQ(bool(session->LobbyOwnerActions()), lobby.OwnerId == member.id);
-            }
-        if (HasFailure()) return;
+        if (random() % 3 == 0) Frame();
     }
+    Settle();
+    for (const Member& member : members)
+        for (const Session& session : member->GetLobbySessions()) {
+            const LobbyData& lobby = session->LobbyData();
+            EXPECT_EQ(TessaryJson::SerializeObject(lobby), Ask(*member.cloud, "GET", LobbyPath(lobby.Id)).Result);
+            EXPECT_EQ(bool(session->LobbyOwnerActions()), lobby.OwnerId == member.id);
+        }
     EXPECT_EQ(CountInLog("ResourceLeak"), 0u);
 }
 
