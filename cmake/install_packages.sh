@@ -1,5 +1,7 @@
 # Sourced by ./test, ./play and .ci/run. Installs missing packages from Debian and npm.
-packages=(g++ cmake ninja-build libboost1.81-dev nlohmann-json3-dev libssl-dev libglm-dev libgtest-dev libgmock-dev
+boost=libboost-dev
+! grep -q '^VERSION_CODENAME=bookworm' /etc/os-release || boost=libboost1.81-dev  # the other is too old there
+packages=(g++ cmake ninja-build $boost nlohmann-json3-dev libssl-dev libglm-dev libgtest-dev libgmock-dev
     libbenchmark-dev libbullet-dev liblua5.4-dev pkgconf ccache mold
     libsdl2-dev libepoxy-dev libpng-dev libgl1 libegl1 libegl-mesa0 libglx-mesa0 libgl1-mesa-dri
     libimgui-dev fonts-quicksand libopenal-dev curl libcurl4-openssl-dev)

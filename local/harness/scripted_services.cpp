@@ -132,7 +132,8 @@ HttpResponse ScriptedServices::Work(const std::string& operation, const std::str
     } else if (request["message"]["email"] == "") {
         return ScriptedRefusal(400, "InvalidParameterException", "Type an e-mail address first.");
     } else if (const Json& account = request["message"];
-               passwords_.emplace(account["email"], account["pwd"]).first->second != account["pwd"]) {
+               passwords_.emplace(account["email"], account["pwd"]).first->second !=
+               account["pwd"].get<std::string>()) {
         return ScriptedRefusal(409, "UsernameExistsException", "This address has an account already.");
     }
     return {200, answer.dump()};
