@@ -20,6 +20,7 @@
 #include "packages/animals/damageable.h"
 #include "packages/animals/runtime_set.h"
 #include "packages/camera_rig.h"
+#include "packages/dialogue/dialogue.h"
 #include "packages/dice.h"
 #include "toolkit/sync/tessary_sync.h"
 
