@@ -9,27 +9,34 @@ packages+=("${extra_packages[@]}")  # set by the sourcing script, if it needs mo
 # Debian's Node cannot be installed beside another one.
 command -v node >/dev/null || packages+=(nodejs)
 command -v npm >/dev/null || packages+=(npm ca-certificates)
+
+# Runs a command silently. If it fails, prints the end of its output and the advice, and ends the script.
+install_or_advise() {  # advice, command
+    local advice=$1 log
+    shift
+    log=$(mktemp)
+    "$@" >"$log" 2>&1 || { tail -n 5 "$log"; printf '\n%s\nThe whole output is in %s\n' "$advice" "$log"; exit 1; }
+    rm -f "$log"
+}
+
 missing=()
 for package in "${packages[@]}"; do
     dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q '^install ok installed$' || missing+=("$package")
 done
 if [ ${#missing[@]} -gt 0 ]; then
-    echo "installing ${missing[*]}"
+    echo "Installing ${missing[*]} with all that they need. This can take some minutes."
+    by_hand="apt-get update && apt-get install -y --no-install-recommends ${missing[*]}"
     as_root=
     [ "$(id -u)" = 0 ] || as_root=sudo
-    log=$(mktemp)
-    { $as_root apt-get update -qq &&
-        DEBIAN_FRONTEND=noninteractive $as_root apt-get install -y -qq --no-install-recommends "${missing[@]}"; } \
-        >"$log" 2>&1 || { cat "$log"; echo "could not install ${missing[*]}"; exit 1; }
-    rm -f "$log"
+    install_or_advise "The packages could not be installed. Check the network, or run this as root and then start again:
+$by_hand" $as_root env DEBIAN_FRONTEND=noninteractive sh -c "$by_hand"
 fi
 
 # The emulators behind the player service. The copy of the lock file shows what was installed last.
 services=local/player_services
 if ! cmp -s $services/package-lock.json $services/node_modules/.installed; then
-    echo "installing the packages of $services"
-    log=$(mktemp)
-    (cd $services && npm ci) >"$log" 2>&1 || { cat "$log"; echo "could not install the packages of $services"; exit 1; }
+    echo "Installing the packages of $services"
+    install_or_advise "The packages of $services could not be installed from npm. Check the network, then start again." \
+        npm ci --prefix $services --fetch-retry-mintimeout 1000 --fetch-retry-maxtimeout 5000
     cp $services/package-lock.json $services/node_modules/.installed
-    rm -f "$log"
 fi
