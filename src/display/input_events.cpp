@@ -7,9 +7,14 @@
 namespace tessary::engine {
 namespace {
 
+/// Returns None for a sign in the position of a letter that the layout has elsewhere: on a Dvorak keyboard, the comma
+/// is in the position of W.
 Key KeyOf(const SDL_Keysym& symbol) {
     if (symbol.sym >= SDLK_a && symbol.sym <= SDLK_z)
         return static_cast<Key>(static_cast<int32_t>(Key::A) + symbol.sym - SDLK_a);
+    const bool isSign = symbol.sym < 0x80, isInPlaceOfLetter = symbol.scancode <= SDL_SCANCODE_Z;
+    if (isSign && isInPlaceOfLetter && SDL_GetScancodeFromKey(SDLK_a + (symbol.scancode - SDL_SCANCODE_A)))
+        return Key::None;
     return static_cast<Key>(symbol.scancode);
 }
 
@@ -51,6 +56,7 @@ void InputEvents::ReportKey(const SDL_KeyboardEvent& event) {
     const int32_t place = event.keysym.scancode;
     if (place <= 0 || place >= keyCount) return;
     if (held_[place] == Key::None) held_[place] = KeyOf(event.keysym);
+    if (held_[place] == Key::None) return;
     input_.ReportKey(held_[place], event.type == SDL_KEYDOWN);
     if (event.type == SDL_KEYUP) held_[place] = Key::None;
 }

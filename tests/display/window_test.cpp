@@ -151,7 +151,7 @@ TEST_F(WindowTest, EachKindOfGrassShowsInTheMeadow) {
 TEST_F(WindowTest, KeysPointerTextAndFingersReachTheInput) {
     Open();
     const Input& input = engine->Get<Input>();
-    Send({{.key = {.type = SDL_KEYDOWN, .keysym = {SDL_SCANCODE_W}}},
+    Send({{.key = {.type = SDL_KEYDOWN, .keysym = {SDL_SCANCODE_W, SDLK_w}}},
           {.key = {.type = SDL_KEYDOWN, .keysym = {SDL_SCANCODE_AUDIOPLAY}}},
           {.text = {.type = SDL_TEXTINPUT, .text = "é"}},
           {.button = {.type = SDL_MOUSEBUTTONDOWN, .button = SDL_BUTTON_RIGHT, .x = 40, .y = 0}}});
@@ -177,10 +177,11 @@ TEST_F(WindowTest, LettersAreReadByLabelAndOtherKeysByPosition) {
     const auto key = [](uint32_t type, SDL_Scancode place, SDL_Keycode label) {
         return SDL_Event{.key = {.type = type, .keysym = {place, label}}};
     };
-    // A French keyboard, and a Russian letter.
+    // A French keyboard, a Russian letter, and the comma of a Dvorak keyboard.
     Send({key(SDL_KEYDOWN, SDL_SCANCODE_Z, SDLK_w), key(SDL_KEYDOWN, SDL_SCANCODE_1, SDLK_AMPERSAND),
-          key(SDL_KEYDOWN, SDL_SCANCODE_D, 0x432)});
+          key(SDL_KEYDOWN, SDL_SCANCODE_D, 0x432), key(SDL_KEYDOWN, SDL_SCANCODE_X, SDLK_COMMA)});
     EXPECT_TRUE(keys.IsHeld(Key::W) && keys.IsHeld(Key::Alpha1) && keys.IsHeld(Key::D) && !keys.IsHeld(Key::Z));
+    EXPECT_FALSE(keys.IsHeld(Key::X) || keys.IsHeld(Key::None));
     Send({key(SDL_KEYUP, SDL_SCANCODE_Z, SDLK_z)});
     EXPECT_FALSE(keys.IsHeld(Key::W)) << "although the layout has changed while the key was held";
 }
