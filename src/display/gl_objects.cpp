@@ -69,4 +69,11 @@ void Framebuffer::CopyTo(GLuint other) const {
     glBindFramebuffer(GL_FRAMEBUFFER, other);
 }
 
+double PictureTimer::Stop() {
+    glEndQuery(GL_TIME_ELAPSED);
+    GLuint64 nanoseconds = 0;
+    if (pictures_++ > 0) glGetQueryObjectui64v(queries_[pictures_ % 2], GL_QUERY_RESULT, &nanoseconds);
+    return static_cast<double>(nanoseconds) / 1e9;
+}
+
 }  // namespace tessary::engine

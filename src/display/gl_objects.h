@@ -44,4 +44,19 @@ private:
     glm::ivec2 size_{0, 0};
 };
 
+/// Measures how long the graphics device draws each picture. It does not wait for the picture that was just drawn, so
+/// that the next frame can begin meanwhile.
+class PictureTimer {
+public:
+    PictureTimer() { glGenQueries(2, queries_); }
+
+    void Start() { glBeginQuery(GL_TIME_ELAPSED, queries_[pictures_ % 2]); }
+    /// Returns the seconds that the picture before this one took, or 0 for the first.
+    double Stop();
+
+private:
+    GLuint queries_[2];
+    unsigned pictures_ = 0;
+};
+
 }  // namespace tessary::engine

@@ -9,7 +9,6 @@
 #include "display/world/world_painter.h"
 #include "engine/engine.h"
 #include "engine_extras/input.h"
-#include "foundation/clock.h"
 #include "foundation/log/unhandled.h"
 #include "foundation/platform.h"
 
@@ -27,6 +26,7 @@ struct Window::Parts {
     InputEvents events;
     Framebuffer picture{0};
     WorldPainter world;
+    PictureTimer timer;
     QualityKeeper qualityKeeper;
 };
 
@@ -81,12 +81,12 @@ void Window::BeginFrame() {
 
 void Window::EndFrame() {
     if (parts_->isOffscreen) return;
-    SystemStopwatch drawing;
-    drawing.Start();
+    MakeCurrent();
+    if (!isOpen_) return;
+    parts_->timer.Start();
     Draw();
     if (!isOpen_) return;
-    glFinish();  // a graphics card is still drawing here
-    parts_->qualityKeeper.NotePicture(static_cast<double>(drawing.ElapsedMilliseconds()) / 1000, quality);
+    parts_->qualityKeeper.NotePicture(parts_->timer.Stop(), quality);
     // The rest is not counted, because it may wait for the screen, and for a long time if the window is hidden.
     parts_->picture.CopyTo(0);
     parts_->context.Present();
