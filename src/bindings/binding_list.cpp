@@ -47,9 +47,9 @@ Binding& BindingList::Append(std::shared_ptr<Binding> binding) {
     for (int twin = 0; binding->guid.empty(); ++twin) {
         const std::string_view owner =
             binding->component ? binding->component->GetClass().fullName : std::string_view();
-        std::string guid = SHA1Hash(Format("{0}.{1}{2} {3}", owner, binding->name, binding->signature, twin));
-        guid.resize(32);
-        if (std::ranges::find(entries_, guid, &Binding::guid) == entries_.end()) binding->guid = std::move(guid);
+        const std::string guid =
+            SHA1Hash(Format("{0}.{1}{2} {3}", owner, binding->name, binding->signature, twin)).substr(0, 32);
+        if (std::ranges::find(entries_, guid, &Binding::guid) == entries_.end()) binding->guid = guid;
     }
     MarkChanged();
     return *entries_.emplace_back(std::move(binding));

@@ -175,8 +175,11 @@ void Load(T& value, const Json& json, const ContentReader& reader) {
     } else if constexpr (Described<T>) {
         LoadMembers(&value, DescriptionOf<T>::Get(), json, reader);
     } else if constexpr (JsonOptional<T>) {
-        value.reset();
-        if (!isNone) Load(value.emplace(), json, reader);
+        if (isNone) {
+            value.reset();
+        } else {
+            Load(value.emplace(), json, reader);
+        }
     } else if constexpr (JsonMap<T>) {
         value.clear();
         ForEachMember(json, [&](const std::string& name, const Json& member) { Load(value[name], member, reader); });
@@ -245,8 +248,11 @@ void Copy(T& to, const T& from, const ObjectMap& copies) {
     } else if constexpr (Described<T>) {
         CopyMembers(&to, &from, DescriptionOf<T>::Get(), copies);
     } else if constexpr (JsonOptional<T>) {
-        to.reset();
-        if (from) Copy(to.emplace(), *from, copies);
+        if (from) {
+            Copy(to.emplace(), *from, copies);
+        } else {
+            to.reset();
+        }
     } else if constexpr (JsonMap<T>) {
         to.clear();
         for (const auto& [key, value] : from) Copy(to[key], value, copies);
