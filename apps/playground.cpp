@@ -276,10 +276,12 @@ int main() {
         arguments.insert(arguments.end(), {"--frames", ToText(frames)});
         if (!showsAvatars && !Program::IsStopping()) {
             isWalkthrough |= !HasScreen();
-            Say("{0}",
-                isWalkthrough
-                    ? "New players play their first day by themselves: four minutes, or until Ctrl+C."
-                    : "Type any e-mail address and press Play. W A S D walk, the right mouse button turns the camera.");
+            if (isWalkthrough) {
+                Say("New players play their first day by themselves: {0}, or until Ctrl+C.",
+                    seconds > 0 && seconds < 240 ? Format("{0} seconds", seconds) : "four minutes");
+            } else {
+                Say("Type any e-mail address and press Play. W A S D walk, the right mouse button turns the camera.");
+            }
         }
         const std::chrono::duration<double> limit(seconds > 0 ? std::min(seconds, 1e9) : 1e9);
         const Clock::time_point end = Clock::now() + std::chrono::duration_cast<Clock::duration>(limit);
