@@ -1,22 +1,29 @@
 # Sourced by ./play and ./test.
 
-# Builds targets of a preset: with progress on a terminal, and without a word when there is nothing to do.
+# Builds targets of a preset: with progress, and without a word when there is nothing to do.
 build() {  # preset, targets
-    local preset=$1
+    local preset=$1 log=build/$1.log
     shift
     mkdir -p build
-    cmake --preset "$preset" >"build/$preset.log" || { cat "build/$preset.log"; exit 1; }
+    # CMake refuses a build folder that was moved or copied with the project.
+    cmake --preset "$preset" >"$log" 2>&1 ||
+        { grep -q 'is different than the directory' "$log" && cmake --preset "$preset" --fresh >"$log" 2>&1; } ||
+        { cat "$log"; exit 1; }
     cmake --build --preset "$preset" --target "$@" | {
-        local line isBuilding=
+        local line percent shown=
         while IFS= read -r line; do
-            case $line in
-                '[0/'* | 'ninja: no work to do.') ;;
-                '['[0-9]*)
-                    [ -n "$isBuilding" ] || echo "Building; the first time this takes a few minutes."
-                    isBuilding=yes
-                    [ ! -t 1 ] || printf '%s\r' "${line%%]*}]" ;;
-                *) echo "$line" ;;
-            esac
+            if [[ ! $line =~ ^\[([0-9]+)/([0-9]+)\]\  ]]; then
+                [ "$line" = 'ninja: no work to do.' ] || echo "$line"
+            elif [ "${BASH_REMATCH[1]}" != 0 ]; then
+                percent=$((100 * BASH_REMATCH[1] / BASH_REMATCH[2]))
+                [ -n "$shown" ] || echo "Building; the first time this takes a few minutes."
+                if [ -t 1 ]; then
+                    printf '%s %%\r' "$percent"
+                elif [ "${shown:-0}" -lt $((percent / 10)) ]; then
+                    echo "$percent %"
+                fi
+                shown=$((percent / 10))
+            fi
         done
         [ ! -t 1 ] || printf '\e[K'
     }
