@@ -125,8 +125,8 @@ void GvlDialogueSync::RegisterFunctions() {
         return LuaValue();
     });
     add("Rotate", [](auto& self, auto given) {
-        const engine::Transform& reference = ObjectNamed(self.GetEngine(), TextArgument(given, 1)).GetTransform();
-        ObjectNamed(self.GetEngine(), TextArgument(given, 0)).GetTransform().SetRotation(reference.Rotation());
+        const Quaternion rotation = ObjectNamed(self.GetEngine(), TextArgument(given, 1)).GetTransform().Rotation();
+        ObjectNamed(self.GetEngine(), TextArgument(given, 0)).GetTransform().SetRotation(rotation);
         return LuaValue();
     });
 }
