@@ -18,12 +18,6 @@
 namespace tessary {
 namespace {
 
-std::string NewUniqueId() {
-    std::string id = NewGuid();
-    for (const size_t at : {8, 13, 18, 23}) id.insert(at, 1, '-');
-    return id;
-}
-
 engine::Routine ReleaseInNextFrame(engine::Ref<TessarySync> sync) {
     co_await engine::NextFrame();
     if (sync) sync->ReleaseInstance();
@@ -178,7 +172,7 @@ void TessarySync::ConnectToBridge() {
     bridge_->objects.Add(*this, placeAtBridge_);
     if (!IsUnique()) return;
     if (const std::string id = bridge_->UniquenessManager()->GetUniqueId(); !id.empty()) SetManualUniqueId(id);
-    if (tessaryUUID_.empty()) tessaryUUID_ = NewUniqueId();
+    if (tessaryUUID_.empty()) tessaryUUID_ = NewHyphenatedGuid();
 }
 
 void TessarySync::HandleConnected() {
