@@ -16,7 +16,7 @@ constexpr size_t lobbyAttributeOctets = 2048, playerAttributeOctets = 256;
 [[noreturn]] void RefuseLobbyAction() { throw ApiError(403, ErrorCode::LobbyActionNotAllowed); }
 
 size_t CountCharacters(const std::optional<std::string>& text) {
-    return text ? std::ranges::count_if(*text, [](char octet) { return (octet & 0xC0) != 0x80; }) : 0;
+    return text ? std::ranges::count_if(*text, BeginsCharacter) : 0;
 }
 
 bool IsValidAttribute(const CloudAttribute& attribute) {

@@ -145,5 +145,7 @@ std::string Join(const Range& values, std::string_view separator) {
 /// once for each text from a peer.
 std::string ToValidUtf8(std::string_view text);
 bool IsValidUtf8(std::string_view text);
+/// Whether the octet is the first one of a character in UTF-8. The others begin with the bits 10.
+constexpr bool BeginsCharacter(char octet) { return (octet & 0xC0) != 0x80; }
 
 }  // namespace tessary

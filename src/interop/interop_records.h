@@ -11,6 +11,7 @@
 #include "foundation/net/entity.h"
 #include "foundation/net/ids.h"
 #include "foundation/net/simulation_frame.h"
+#include "foundation/text.h"
 #include "foundation/vectors.h"
 
 /// The fixed-layout structs in which this client exchanges data with a native replication core. A boolean is one byte,
@@ -182,7 +183,7 @@ struct InteropText {
     /// Cuts a text that is too long, at a character boundary.
     explicit InteropText(std::string_view text) {
         size_t length = std::min(text.size(), Size - 1);
-        while (length < text.size() && length > 0 && (text[length] & 0xC0) == 0x80) --length;
+        while (length < text.size() && length > 0 && !BeginsCharacter(text[length])) --length;
         text.copy(octets, length);
     }
     /// Returns the text up to the zero octet or, if that is missing, to the end of the array.

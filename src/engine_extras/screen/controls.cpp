@@ -12,8 +12,6 @@ namespace {
 
 constexpr std::string_view secretDot = "\u2022";
 
-bool BeginsCharacter(char octet) { return (octet & 0xC0) != 0x80; }
-
 /// Returns the start of the character that contains this octet.
 size_t CharacterAt(std::string_view text, size_t place) {
     while (place > 0 && place < text.size() && !BeginsCharacter(text[place])) --place;

@@ -56,7 +56,7 @@ Task<IdentityService::Attributes> AttributesOf(Task<Json> call) {
 std::string ToAscii(std::string_view text) {
     std::string ascii;
     for (const char octet : ToValidUtf8(text))
-        if ((octet & 0xC0) != 0x80) ascii += octet & 0x80 ? '?' : octet;
+        if (BeginsCharacter(octet)) ascii += octet & 0x80 ? '?' : octet;
     return ascii;
 }
 

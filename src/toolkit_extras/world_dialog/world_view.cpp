@@ -20,9 +20,8 @@ const engine::ClassInfo& ConnectDialogWorldView::Class() {
 }
 
 std::string ConnectDialogWorldView::TruncateName(std::string_view name, size_t maxLength) {
-    // Do not cut within a character. In UTF-8, the octets that continue one begin with the bits 10.
     for (size_t i = 0, characters = 0; i < name.size(); ++i)
-        if ((name[i] & 0xC0) != 0x80 && characters++ == maxLength) return std::string(name.substr(0, i)) + "...";
+        if (BeginsCharacter(name[i]) && characters++ == maxLength) return std::string(name.substr(0, i)) + "...";
     return std::string(name);
 }
 

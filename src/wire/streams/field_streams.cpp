@@ -7,10 +7,7 @@ namespace tessary {
 /// Returns the length of a text in UTF-16 units: two for a character of four octets, otherwise one.
 static size_t CountUtf16Units(std::string_view utf8) {
     size_t units = 0;
-    for (const char c : utf8) {
-        const auto octet = static_cast<uint8_t>(c);
-        units += octet >= 0xF0 ? 2 : (octet & 0xC0) != 0x80;
-    }
+    for (const char octet : utf8) units += static_cast<uint8_t>(octet) >= 0xF0 ? 2 : BeginsCharacter(octet);
     return units;
 }
 
