@@ -15,7 +15,7 @@ constexpr size_t maxWaitingMessages = 2000;  // from one client, for entities th
 void Clean(ComponentChanges& components) {
     components.Drop(FindComponent("Connection").id);  // only the server creates or changes connections
     if (const auto position = components.TryGet(receivedPosition);
-        position && !Vector3d(position->x, position->y, position->z).IsWithinRange(std::numeric_limits<float>::max()))
+        position && !Vector3d(*position).IsWithinRange(std::numeric_limits<float>::max()))
         components.DropUpdate(receivedPosition.type->id);
     for (ComponentRecord& record : components.Updates())
         if (const auto* frame = record.GetMinSimulationFrame(); frame && frame->Frame == 0)

@@ -475,10 +475,9 @@ bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) c
     for (size_t i = 0; i < interest.queries.Count(); ++i) {
         const ComponentChanges& query = Find(interest.queries.At(i))->State();
         if (const ComponentRecord* area = query.Find(areaQuery)) {
-            const Vector3 center = area->Get(queryCenter);
+            const Vector3d center(area->Get(queryCenter));
             const double radius = area->Get(queryRadius);
-            const Vector3d way =
-                entity.TopPosition() - participant.View().FloatingOrigin() - Vector3d(center.x, center.y, center.z);
+            const Vector3d way = entity.TopPosition() - participant.View().FloatingOrigin() - center;
             if (way.x * way.x + way.y * way.y + way.z * way.z <= radius * radius) return true;
         }
         const ComponentRecord* wanted = query.Find(tagQuery);

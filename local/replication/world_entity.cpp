@@ -34,7 +34,7 @@ void WorldEntity::Apply(ComponentChanges& changes, const Vector3d& origin, Clien
         changes_.push_back({time, type, fields, sender});
     }
     if (const auto value = changes.TryGet(positionField))
-        position = Vector3d(value->x, value->y, value->z) + (HasParent() ? Vector3d() : origin);
+        position = Vector3d(*value) + (HasParent() ? Vector3d() : origin);
 }
 
 Entity WorldEntity::LinkedEntity() const { return state_.TryGet(linkField).value_or(Entity::InvalidAbsolute); }
@@ -70,7 +70,7 @@ WorldEntity::Place WorldEntity::PlaceInWorld(int depth) const {
     const Quaternion rotation = state_.TryGet(linkRotation).value_or(neutral.rotation) * above.rotation;
     const Vector3 scale = above.scale + state_.TryGet(linkScale).value_or(Vector3(0));
     const Vector3 way = state_.TryGet(linkPosition).value_or(Vector3(0)) + rotation * (scale * ClampToFloats(position));
-    const Place place{above.position + Vector3d(way.x, way.y, way.z), rotation * own.rotation, scale * own.scale};
+    const Place place{above.position + Vector3d(way), rotation * own.rotation, scale * own.scale};
     return place.position.IsWithinRange(std::numeric_limits<float>::max()) ? place : own;
 }
 

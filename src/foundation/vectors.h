@@ -38,6 +38,7 @@ struct Vector3d {
 
     constexpr Vector3d() = default;
     constexpr Vector3d(double x, double y, double z) : x(x), y(y), z(z) {}
+    constexpr explicit Vector3d(const Vector3& v) : x(v.x), y(v.y), z(v.z) {}
     friend constexpr Vector3d operator+(const Vector3d& a, const Vector3d& b) {
         return {a.x + b.x, a.y + b.y, a.z + b.z};
     }

@@ -157,9 +157,7 @@ void TestClient::Learn(Entity entity, const ComponentChanges& changes) {
     const Vector3 value = *moved + changes.FloatingOriginDelta;
     const ComponentRecord* link = known.components.Find(parent.type->id);
     const bool isChild = link && link->Get(parent).IsValid();
-    const Vector3 local = *moved;
-    known.place =
-        isChild ? Vector3d(local.x, local.y, local.z) : Vector3d(value.x, value.y, value.z) + core->GetFloatingOrigin();
+    known.place = isChild ? Vector3d(*moved) : Vector3d(value) + core->GetFloatingOrigin();
 }
 
 World::World(ServerSettings settings) : settings_(std::move(settings)) {

@@ -49,7 +49,7 @@ public:
     void CollectReferences(ReferenceResolver& resolver) override { buffer_.CollectReferences(resolver); }
     void ShiftOrigin(const Vector3& shift) override {
         buffer_.ShiftOrigin(shift);
-        originShift_ = originShift_ + Vector3d(shift.x, shift.y, shift.z);
+        originShift_ = originShift_ + Vector3d(shift);
     }
     void FlushBuffer(const ReferenceResolver& resolver, IReceivedDataHandler& handler) override;
     size_t WaitingCount() const override { return buffer_.Count(); }

@@ -74,7 +74,7 @@ void InConnection::SetFloatingOrigin(const Vector3d& origin) {
 Vector3d InConnection::OriginOf(const ComponentChanges& changes) const {
     // The delta has single precision, so it only corrects the exact origin of the last payload.
     const Vector3 correction = changes.FloatingOriginDelta - FloatingOriginDelta();
-    return receivedOrigin_ + Vector3d(correction.x, correction.y, correction.z);
+    return receivedOrigin_ + Vector3d(correction);
 }
 
 void InConnection::Flush() {

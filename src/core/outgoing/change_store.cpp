@@ -178,9 +178,8 @@ void ChangeStore::ShiftPositions(const Vector3d& shift, const std::function<bool
     VisitUpdates([&](Entity entity, ComponentChanges& changes) {
         for (ComponentRecord& record : changes.Updates()) {
             if (&record.Type() != position.type || !isShifted(entity)) continue;
-            const Vector3 old = record.Get(position);
-            record.SetUnmarked(position, ClampToFloats(Vector3d(old.x, old.y, old.z) + shift),
-                               record.GetFrame(position));
+            const Vector3d old(record.Get(position));
+            record.SetUnmarked(position, ClampToFloats(old + shift), record.GetFrame(position));
         }
     });
 }

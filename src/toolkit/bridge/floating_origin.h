@@ -11,8 +11,6 @@ namespace tessary {
 class ClientCore;
 class EntitiesManager;
 
-inline Vector3d ToVector3d(const Vector3& vector) { return {vector.x, vector.y, vector.z}; }
-
 struct FloatingOriginShiftArgs {
     Vector3d OldOrigin, NewOrigin;
     Vector3d Delta() const { return NewOrigin - OldOrigin; }

@@ -123,9 +123,7 @@ public:
     // The setters return false if not connected; see FloatingOriginManager.
     bool SetFloatingOrigin(const Vector3d& newOrigin);
     bool TranslateFloatingOrigin(const Vector3d& translation);
-    bool TranslateFloatingOrigin(const Vector3& translation) {
-        return TranslateFloatingOrigin(ToVector3d(translation));
-    }
+    bool TranslateFloatingOrigin(const Vector3& translation) { return TranslateFloatingOrigin(Vector3d(translation)); }
     Vector3d GetFloatingOrigin() const;
 
     // Scenes.

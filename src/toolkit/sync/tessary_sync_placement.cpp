@@ -119,7 +119,7 @@ bool TessarySync::ShiftOrigin(const Vector3d& delta) {
     if (ValueBinding* position = updater_->Members().Find(PlacementPart::Position))
         position->ShiftSamples(delta.ToCoreVector3());
     const bool hasBody = syncRigidbody_ || syncRigidbody2D_;
-    const Vector3 shifted = (ToVector3d(hasBody ? BodyPosition() : GetTransform().Position()) - delta).ToCoreVector3();
+    const Vector3 shifted = (Vector3d(hasBody ? BodyPosition() : GetTransform().Position()) - delta).ToCoreVector3();
     GetTransform().SetPosition(shifted);
     // Setting the position of a body is not interpolated, and cancels a move that was requested before the shift.
     if (hasBody) PlaceBody(shifted);
