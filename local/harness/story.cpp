@@ -1,6 +1,5 @@
 #include "local/harness/story.h"
 
-#include "foundation/numbers.h"
 #include "local/harness/visitor.h"
 
 namespace tessary::game {
@@ -94,11 +93,7 @@ std::string PlayOn(Visitor& visitor) {
         return Format("The trainer has seen where they live: {0}.", Join(seen, ", "));
     }
 
-    const std::string bag = visitor.LookIntoTheBag();
-    int apples = 0;
-    for (const std::string_view item : Split(bag, ','))
-        if (const std::string_view name = "Apple "; Trim(item).starts_with(name))
-            apples = ParseInteger<int>(Trim(item).substr(name.size())).value_or(apples);
+    const int32_t apples = visitor.LookIntoTheBag().AmountOf("Apple");
     if (visitor.SeesAMarkOver("Shopkeeper") || (apples < 2 && std::stoi(visitor.Read("Trainer/coinsText")) >= 5)) {
         visitor.VisitTheShop();
         return Format("The trainer goes to the shop. The bag holds: {0}.", visitor.LookIntoTheBag());

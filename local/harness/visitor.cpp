@@ -61,6 +61,11 @@ std::vector<Vector2> WayAlongPaths(const engine::Terrain& land, const Vector2& f
 
 }  // namespace
 
+int32_t Bag::AmountOf(std::string_view name) const {
+    const auto item = std::ranges::find(items, name, &Item::name);
+    return item == items.end() ? 0 : item->amount;
+}
+
 Visitor::Visitor(engine::Engine& engine, std::function<void()> runFrame)
     : engine_(engine), runFrame_(runFrame), hands_(engine, std::move(runFrame)) {}
 
@@ -250,18 +255,19 @@ bool Visitor::OpenTheChest() {
     return true;
 }
 
-std::string Visitor::LookIntoTheBag() {
+Bag Visitor::LookIntoTheBag() {
     const std::string details = "InventoryManager/Panel/Details/";
     const auto slot = [](size_t i) { return Format("InventoryManager/Panel/Items/Grid/Slot {0}", i); };
     Press("mobileCanvas/Bag");
     onScene("bag");
-    std::vector<std::string> items;
-    while (Sees(slot(items.size()))) {
-        Press(slot(items.size()));
-        items.push_back(Read(details + "Text") + " " + Read(details + "Item/BottomText"));
+    Bag bag;
+    while (Sees(slot(bag.items.size()))) {
+        Press(slot(bag.items.size()));
+        bag.items.push_back(
+            {Read(details + "Text"), ParseInteger<int32_t>(Read(details + "Item/BottomText")).value_or(0)});
     }
     Press("InventoryManager/Panel/Close");
-    return Join(items, ", ");
+    return bag;
 }
 
 engine::SceneObject& Visitor::At(std::string_view path) const {

@@ -2,11 +2,26 @@
 
 #include <functional>
 #include <string>
+#include <vector>
 
+#include "foundation/text.h"
 #include "local/harness/foes.h"
 #include "local/harness/hands.h"
 
 namespace tessary::game {
+
+/// The names and amounts of a player's items, in the order of the bag.
+struct Bag {
+    struct Item {
+        std::string name;
+        int32_t amount;
+        std::string ToString() const { return Format("{0} {1}", name, amount); }
+    };
+    std::vector<Item> items;
+
+    int32_t AmountOf(std::string_view name) const;  ///< 0 if the bag has none
+    std::string ToString() const { return Join(items, ", "); }
+};
 
 /// A scripted player for the scene Client. Like a person, it reads labels and positions and uses the keys and the
 /// pointer; it does not call the game's code. Each step runs frames until it is done, and throws `TimeoutException` if
@@ -56,8 +71,7 @@ public:
     void FetchTheApple();
     /// Call this on the road. Returns whether the chest had something in it.
     bool OpenTheChest();
-    /// Returns the contents of the bag, such as "Apple 2, Gem 1".
-    std::string LookIntoTheBag();
+    Bag LookIntoTheBag();
 
     // Reading the screen and the world. Paths are relative to the canvas.
 

@@ -103,12 +103,12 @@ protected:
         });
         ComeToRest();
 
-        const std::string items = player->LookIntoTheBag();
+        const std::string items = player->LookIntoTheBag().ToString();
         EXPECT_THAT(items, testing::Not(testing::HasSubstr("-")));
         const std::vector<std::string> texts = Texts();
         Enter();
         ComeToRest();
-        EXPECT_EQ(player->LookIntoTheBag(), items);
+        EXPECT_EQ(player->LookIntoTheBag().ToString(), items);
         EXPECT_EQ(Texts(), texts) << "the record differs from what the player saw";
         // A report may name a creature that was destroyed while the report was in flight.
         EXPECT_THAT(TakeProblems(), testing::Each(testing::AnyOf(testing::HasSubstr("could not upload"),

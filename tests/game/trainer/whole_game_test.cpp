@@ -44,9 +44,9 @@ TEST_F(WholeGame, ProgressSurvivesARestartOfTheGameServer) {
 
     player->BuyAnApple();
     player->WaitToRead("NotificationManager/QuestNotif/Text_Title", "Quest Completed!");
-    EXPECT_EQ(player->LookIntoTheBag(), "Apple 1");
+    EXPECT_EQ(player->LookIntoTheBag().ToString(), "Apple 1");
     player->Feed();
-    EXPECT_EQ(player->LookIntoTheBag(), "Apple 0");
+    EXPECT_EQ(player->LookIntoTheBag().ToString(), "Apple 0");
 
     player->UseTouch();
     player->WinAFight();
@@ -66,7 +66,7 @@ TEST_F(WholeGame, ProgressSurvivesARestartOfTheGameServer) {
     EXPECT_LT(DistanceToCompanion(), 6);
     EXPECT_EQ(player->Read("Trainer/coinsText"), coins);
     EXPECT_EQ(player->Read("Companion/companionLevelText"), "2");
-    EXPECT_EQ(player->LookIntoTheBag(), "Apple 1");
+    EXPECT_EQ(player->LookIntoTheBag().ToString(), "Apple 1");
     EXPECT_FALSE(player->Sees("mobileCanvas/Quest Tracker") || player->Sees("NotificationManager/QuestNotif"));
     EXPECT_TRUE(player->SeesAMarkOver("Guide")) << "the praise has not been heard yet";
     EXPECT_EQ(Told(player->At("Sign In/Password/passwordInput").Get<engine::TextField>()->text), 0u);
@@ -85,7 +85,7 @@ TEST_F(PlayTest, APlayerCanFinishAllQuests) {
     std::string story;
     for (int deeds = 0; deeds < 20 && Told("-> Success") < 3; ++deeds) story += PlayOn(*player) + "\n";
     EXPECT_EQ(Told("-> Success"), 3u) << story;
-    EXPECT_THAT(player->LookIntoTheBag(),
+    EXPECT_THAT(player->LookIntoTheBag().ToString(),
                 testing::AllOf(testing::HasSubstr("GrovSense 1"), testing::HasSubstr("Blueprint Part"),
                                testing::HasSubstr("Gift Box 1")))
         << story;
