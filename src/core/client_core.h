@@ -50,7 +50,13 @@ struct ClientOptions {
 };
 
 /// The client of a replication server. Through it a game connects, shares its entities and receives those of other
-/// peers. Call UpdateReceiving and UpdateSending once per frame. Main thread only.
+/// peers. Main thread only. Each frame needs these calls:
+///
+///     MainThreadQueue::Instance().Drain();  // otherwise a host name is never resolved; an Engine calls it itself
+///     client->NetworkTime().Step(seconds);  // otherwise the shared simulation frame stands still
+///     client->UpdateReceiving();
+///     // ... the game's changes
+///     client->UpdateSending();
 ///
 /// A handler of any event may disconnect, reconnect, destroy entities or release the client; nothing from the old
 /// connection is delivered afterwards. If a handler throws, the exception is logged and the client continues; only the
