@@ -326,5 +326,13 @@ TEST_F(ProgramsTest, PeersMeetOnAServerThatTheLauncherHasStarted) {
     EXPECT_EQ(exitCode, 0);
 }
 
+TEST_F(ProgramsTest, TwoJoinExamplesSeeEachOthersBall) {
+    const auto [server, port] = LaunchOnFreePorts();
+    const Terminal anna = Run("join-example", {"--port", ToText(port)});
+    const Terminal ben = Run("join-example", {"--port", ToText(port)});
+    EXPECT_TRUE(anna.Prints("Ball, at (1, 0, 2)."));
+    EXPECT_TRUE(ben.Prints("Ball, at (1, 0, 2)."));
+}
+
 }  // namespace
 }  // namespace tessary
