@@ -176,9 +176,12 @@ public:
         story.Reset();
     }
     engine::Dialogue& Story() const { return engine_.Get<engine::Dialogue>(); }
-    bool HasFinished() const {
-        return std::ranges::all_of(engine_.assets.Load<engine::DialogueDatabase>("dialogue/Story")->quests,
-                                   [&](const auto& quest) { return Story().QuestState(quest.title) == "Success"; });
+    /// Whether all quests have succeeded. If not, the result names the first that has not.
+    testing::AssertionResult HasFinished() const {
+        for (const auto& quest : engine_.assets.Load<engine::DialogueDatabase>("dialogue/Story")->quests)
+            if (const std::string state = Story().QuestState(quest.title); state != "Success")
+                return testing::AssertionFailure() << "The quest \"" << quest.title << "\" is still " << state << ".";
+        return testing::AssertionSuccess();
     }
 
     void Visit(const char* place) {
