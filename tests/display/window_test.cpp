@@ -3,6 +3,7 @@
 #include <SDL2/SDL.h>
 #include <epoxy/gl.h>
 
+#include "display/gl_objects.h"
 #include "engine_extras/input.h"
 #include "engine_extras/looks/figure.h"
 #include "engine_extras/looks/renderer.h"
@@ -221,6 +222,21 @@ TEST_F(WindowTest, EdgesAreSmoothWithAndWithoutMultisampling) {
         window.quality.hasMultisampling = hasMultisampling;
         EXPECT_GT(std::ranges::count_if(window.TakePicture().pixels, isBetweenBallAndSky), 20) << hasMultisampling;
     }
+}
+
+TEST_F(WindowTest, TheTimeOfAPictureIsKnownOnePictureLater) {
+    Window& window = Open();
+    AddBall();
+    PictureTimer timer;
+    const auto draw = [&](int times) {
+        timer.Start();
+        for (int i = 0; i < times; ++i) window.Draw();
+        return timer.Stop();
+    };
+    EXPECT_EQ(draw(9), 0);
+    const double timeOfNine = draw(0), timeOfNone = draw(0);
+    EXPECT_GT(timeOfNine, timeOfNone);
+    EXPECT_EQ(glGetError(), GLenum{GL_NO_ERROR});
 }
 
 TEST_F(WindowTest, QualityDropsStepByStepAndNeverReturns) {
