@@ -129,7 +129,6 @@ public:
 
     bool isInBattle() const { return isBattle_; }
     void RefreshGrovlinStats();
-    void SwitchCameraTarget(bool toMainTarget, float delay);
     void SendFloatingSpheresToCompanionExpUI(ObjectRef from);
     void CreateTravelingSpheres(const Vector3& worldPosition, ObjectRef targetUI, int32_t count);
     /// Disables a button for five seconds, and shows the remaining time on its child "Time Slider".
@@ -162,6 +161,10 @@ public:
     float sphereTravelTime = 1;
     int32_t poolSize = 20;
     engine::StoredEvent<> OnFloatingSpheresSent, OnFloatingSpheresReceived;
+
+    // ---- The camera in a battle: trainer_battle_camera.cpp
+
+    void SwitchCameraTarget(bool toMainTarget, float delay);
 
     // ---- Talk and story: trainer_talking.cpp
 
