@@ -112,7 +112,7 @@ void FillTouch(const Page& page) {
         if (const auto sign = control->Find("Key")) sign->GetObject().SetActive(false);
 }
 
-void FillNotices(const Page& page) {
+void FillLevelUp(const Page& page) {
     FillPlates(page);
     page.Show("mobileCanvas");
     page.Write("levelUpPanel/LevelUp_Badge/LevelUpBadge/Level Text", "7");
@@ -120,6 +120,12 @@ void FillNotices(const Page& page) {
     page.Write("levelUpPanel/RewardItem/Defence/Text", "+0.5 DEF");
     page.Write("levelUpPanel/RewardItem/Health/Text", "+20.0 HP");
     page.Write("levelUpPanel/RewardItem/Mana/Text", "+20.0 MP");
+    page.Write("Alert", "The guide has news for you");
+}
+
+void FillNotices(const Page& page) {
+    FillPlates(page);
+    page.Show("mobileCanvas");
     page.Write("NotificationManager/ItemNotif/Text_Title", "New item");
     page.Write("NotificationManager/ItemNotif/Text_Value", "1 Apple");
     page.Write("NotificationManager/QuestNotif/Text_Title", "Quest Completed!");
@@ -191,6 +197,7 @@ void FillPopup(const Page& page) {
 constexpr ScreenShow shows[] = {
     {"play", "screens/Client", "day", FillPlay},
     {"battle", "screens/Client", "fight", FillBattle},
+    {"level_up", "screens/Client", "day", FillLevelUp},
     {"notices", "screens/Client", "day", FillNotices},
     {"bag", "screens/Client", "day", FillBag},
     {"talk", "screens/Client", "creatures", FillTalk},

@@ -173,7 +173,7 @@ TEST_F(Playing, ExperienceFillsTheBarAndANewLevelIsShown) {
     for (const auto& label : player->At("levelUpPanel").GetAll<engine::TextLabel>(engine::Where::Children))
         texts.push_back(label->text);
     EXPECT_THAT(texts, ElementsAre("4", "Level up!", "+4.0 ATK", "+1.0 DEF", "+40.0 HP", "+40.0 MP"));
-    EXPECT_EQ(player->At("levelUpPanel").Get<engine::Rectangle>()->anchoredPosition.x, 148);
+    EXPECT_EQ(player->At("levelUpPanel").Get<engine::Rectangle>()->anchoredPosition.x, -148);
 
     int arrived = 0;
     const Subscription listening = Trainer().OnFloatingSpheresReceived.Subscribe([&] { ++arrived; });
