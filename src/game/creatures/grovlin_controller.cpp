@@ -354,7 +354,7 @@ void GrovlinController::AddExp(int32_t newExp) {
     if (hasRisen) {
         level = LevelOf(exp);
         Note("[gvl] level up: {0}", level);
-        UpdateLevelText();
+        ApplyLevel();
     }
     if (!player->Get<TessarySync>()) return;
     Note("[gvl] sending updateCompanionExp: {0}", Name());
@@ -364,13 +364,18 @@ void GrovlinController::AddExp(int32_t newExp) {
 void GrovlinController::SetExp(int32_t initExp) {
     exp = initExp;
     level = LevelOf(exp);
+    ApplyLevel();
+    if (PartOf<TessarySync>(player))
+        Tell<&MPlayerController::UpdateCompanionExp>(player->Get<MPlayerController>(), exp, false);
+}
+
+/// Health and Mana keep their values, unless they exceed the new maxima.
+void GrovlinController::ApplyLevel() {
     UpdateLevelText();
     std::vector<std::string> changes;
     ScaleStats(changes);
     ScaleWeapons(changes);
     Note("[{0}] Level {1} | Modified: {2}", Name(), level, Join(changes, ", "));
-    if (PartOf<TessarySync>(player))
-        Tell<&MPlayerController::UpdateCompanionExp>(player->Get<MPlayerController>(), exp, false);
 }
 
 void GrovlinController::UpdateLevelText() {

@@ -109,7 +109,7 @@ public:
     virtual void SetPlayerTarget();
     virtual void SetPlayerTargetAndFollow();
     virtual void DestroyGrovlin(float time);
-    /// Sets the total experience. The level may rise, but the stats change only when the creature is spawned again.
+    /// Sets the total experience. The level may rise, and with it the maxima of Health and Mana, and the damage.
     virtual void AddExp(int32_t newExp);
 
     // Orders and level: grovlin_controller.cpp
@@ -201,6 +201,7 @@ private:
     void RunConditions();
     void ReplayTriggers();
     void RaiseRemoteEvents(int32_t mode, engine::StoredEvent<> RemoteEvent::*event);
+    void ApplyLevel();
     void ScaleStats(std::vector<std::string>& changes);
     void ScaleWeapons(std::vector<std::string>& changes);
     void SetPace(float multiplier);

@@ -32,9 +32,14 @@ Ref<SceneObject> CreatureMeant(const Ref<TessarySync>& sync, const Ref<SceneObje
     return sync ? Ref(sync->GetObject()) : local;
 }
 
+/// Returns the stat with the maximum that the creature's level gives it, or null.
 engine::Stat* StatNamed(const Ref<SceneObject>& creature, std::string_view name) {
     const Ref<engine::Stats> stats = PartOf<engine::Stats>(creature);
-    return stats ? stats->Find(name) : nullptr;
+    const Ref<GrovlinController> brain = PartOf<GrovlinController>(creature);
+    engine::Stat* const stat = stats ? stats->Find(name) : nullptr;
+    if (stat && brain && name == "Health") stat->maximum = brain->maxHealth;
+    if (stat && brain && name == "Mana") stat->maximum = brain->maxMana;
+    return stat;
 }
 
 /// Returns a random offset in x and y, each of up to `reach` in either direction.
@@ -79,9 +84,6 @@ void MPlayerController::AddStat(Ref<TessarySync> syncObj, const std::string& sta
     engine::Stat* const stat = StatNamed(creature, statName);
     if (!stat) return;
     const bool isMana = statName == "Mana";
-    if (const Ref<GrovlinController> brain = creature->Get<GrovlinController>();
-        brain && (isMana || statName == "Health"))
-        stat->maximum = isMana ? brain->maxMana : brain->maxHealth;
     const float before = stat->value;
     stat->Change(engine::StatChange::Set, value);
     if (syncObj && !syncObj->HasStateAuthority() && stat->value == before) stat->onChanged.Raise(value);
@@ -148,6 +150,7 @@ engine::Routine MPlayerController::ShowLevelUpPanel() {
     co_await engine::Seconds(1);
     Show(levelUpPanel, false);  // restarts a panel that is still visible
     Show(levelUpPanel, true);
+    RefreshGrovlinStats();  // because the maxima have grown
     PlaySound(GetObject(), "SFX/level-up");
 }
 

@@ -71,13 +71,16 @@ TEST_F(CreatureTest, TheLevelScalesTheInitialValues) {
 
 TEST_F(CreatureTest, ExperienceRaisesTheLevelOfACompanionAndNeverLowersIt) {
     const Creature sprig = AddCompanion({0, 0, 1}, 3), wild = AddDummy();
+    Set(sprig, "Health", 40);
     for (const int32_t exp : {30, 64, 1, INT32_MIN}) {
         sprig->AddExp(exp);
         wild->AddExp(exp);
     }
     EXPECT_THAT(TakeHeard(), ElementsAre("exp 30 False", "exp 64 True", "exp 1 False", "exp -2147483648 False"));
     EXPECT_EQ(ChildAt(sprig->GetObject(), "Internal Components/Name/lvl")->Get<engine::TextLabel>()->text, "lvl. 4");
-    EXPECT_FLOAT_EQ(sprig->maxHealth, 120);
+    EXPECT_FLOAT_EQ(sprig->maxHealth, 130);
+    EXPECT_FLOAT_EQ(FindAround<engine::AttackTrigger>(sprig->GetObject())->damage.modifier.maximum, 14 * 1.3f);
+    EXPECT_EQ(sprig->Health(), 40) << "a new level neither heals nor hurts";
     EXPECT_EQ(wild->exp, 1);
 }
 

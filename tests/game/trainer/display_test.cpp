@@ -175,6 +175,9 @@ TEST_F(Playing, ExperienceFillsTheBarAndANewLevelIsShown) {
     EXPECT_THAT(texts, ElementsAre("4", "Level up!", "+4.0 ATK", "+1.0 DEF", "+40.0 HP", "+40.0 MP"));
     EXPECT_EQ(player->At("levelUpPanel").Get<engine::Rectangle>()->anchoredPosition.x, -148);
 
+    gameServer->scenes.FindByName("Sprig")->Get<GrovlinController>()->AddExp(8);
+    player->Rest(3);
+    EXPECT_NEAR(Bar("Companion/Health"), 1 / 1.1f, 0.01f) << "the new level has raised the maximum";
     int arrived = 0;
     const Subscription listening = Trainer().OnFloatingSpheresReceived.Subscribe([&] { ++arrived; });
     Trainer().SendFloatingSpheresToCompanionExpUI(game->scenes.FindByName("Guide"));
