@@ -207,7 +207,7 @@ Routine FollowState::Run(Ref<AIBrain> brain) {
 
 void FollowState::Recover(GrovlinController& creature) const {
     if (const auto stats = creature.GetObject().Get<engine::Stats>())
-        stats->Apply({engine::Stat::Mana, engine::StatChange::Add, mana});
+        stats->Apply({engine::Stat::Mana, engine::StatChange::Add, mana * creature.maxMana});
     if (creature.Health() < mostHealth) creature.RegenerateHealth(std::min(health, mostHealth - creature.Health()));
 }
 

@@ -128,12 +128,15 @@ engine::Routine GrovlinController::BattleMakeDecision() {
 
     IRandom& dice = GetEngine().Get<engine::Dice>();
     const std::vector<MoveOption> options = OptionsOf(moves);
+    const int32_t order = nextMove;
     const MoveChoice choice =
         ChooseMove(options, moveConditions, AsFighter(), nextMove, GetEngine().clock.Time(), dice);
     if (choice.isFallback)
         EngineConsole::Warning(
             Format("No available moves meet conditions or aren't on cooldown for {0}. Using basic attack.", Name()));
 
+    if (const Move& chosen = *moves[choice.chosen]; chosen.Id == order && static_cast<float>(chosen.Energy) > Mana())
+        SendNotifToPlayer(Format("{0} has too little Mana for {1}...", grovlinName, chosen.Name));
     std::optional<size_t> affordable;
     while (!(affordable = ChooseAffordable(options, choice, Mana(), dice))) {
         co_await engine::Seconds(secondsToWaitForMana);

@@ -167,6 +167,22 @@ TEST_F(CreatureTest, ASpecialMoveCostsManaOnceAndCoolsDown) {
     EXPECT_EQ(service->statReports, 3 + std::ranges::count_if(trainer->heard, testing::Matches(StartsWith("hit"))));
 }
 
+TEST_F(CreatureTest, AnOrderWithoutEnoughManaSaysSoAndRestRestoresIt) {
+    const Creature sprig = AddCompanion({0, 0, 1}, 10);
+    AddDummy();
+    Set(sprig, "Mana", 14);
+    sprig->AttackNow(seedShot);
+    Pass(1);
+    EXPECT_THAT(TakeHeard(),
+                testing::IsSupersetOf({"Sprig has too little Mana for Seed Shot...", "move Neutral Sprig Tackle"}));
+    Pass(6);
+    EXPECT_THAT(TakeHeard(), testing::Not(testing::Contains(HasSubstr("too little")))) << "only an order";
+    Set(sprig, "Mana", 0);
+    sprig->SetPlayerTargetAndFollow();
+    Pass(35);
+    EXPECT_EQ(sprig->Mana(), sprig->maxMana);
+}
+
 TEST_F(CreatureTest, RepeatedOrdersDoNotSpeedUpAttacks) {
     const Creature sprig = AddCompanion();
     AddDummy();
