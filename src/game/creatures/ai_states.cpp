@@ -19,7 +19,7 @@ namespace {
 constexpr double secondsToReachFoe = 1, secondsToReachFood = 15;
 /// How long a wild creature rests if it could not reach its foe, which can then escape.
 constexpr double secondsToCatchBreath = 0.6;
-constexpr double secondsBetweenLooks = 0.5;
+constexpr double secondsBetweenLooks = 0.5, secondsToRecoverAtHome = 50;
 constexpr float distanceToFood = 0.7f, reachOfSmell = 10;
 constexpr float speedOfBackingAway = 2.5f;
 
@@ -219,6 +219,7 @@ const engine::ClassInfo& GoHomeState::Class() {
 Routine GoHomeState::Run(Ref<AIBrain> brain) {
     const Actor actor(*brain);
     const Ref<engine::AIState> patrol = StateAt(*brain, states::patrol);
+    const auto shareRecovered = static_cast<float>(secondsBetweenLooks / secondsToRecoverAtHome);
     // Repeat this, because any peer can set a target that is not a creature, which stops the walk.
     while (actor) {
         actor.control->SetTarget(nullptr, false);
@@ -228,6 +229,8 @@ Routine GoHomeState::Run(Ref<AIBrain> brain) {
         if (patrol && brain->target) walk.emplace(*brain, patrol->Run(brain));
         do {
             co_await engine::Seconds(secondsBetweenLooks);
+            if (actor && actor.creature->Health() < actor.creature->maxHealth)
+                actor.creature->RegenerateHealth(actor.creature->maxHealth * shareRecovered);
         } while (actor && actor.control->IsFollowing());
     }
 }

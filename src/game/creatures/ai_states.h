@@ -65,7 +65,8 @@ private:
     void Recover(GrovlinController& creature) const;
 };
 
-/// Clears the target, and patrols from the first way point of the creature's spawner.
+/// Clears the target, patrols from the first way point of the creature's spawner, and recovers all Health within a
+/// minute.
 struct GoHomeState : engine::AIState {
     static const engine::ClassInfo& Class();
     engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;

@@ -232,6 +232,9 @@ TEST_F(CreatureTest, AFoeGoesHomeAfterACompanionEscapes) {
     EXPECT_THAT(TakeHeard(), Contains("peace"));
     EXPECT_TRUE(sprig->BattleState && !foe->BattleState);
     ASSERT_TRUE(PassUntil([&] { return DistanceOf(*foe, *spawner) < 4 && DistanceOf(*sprig, *trainer) < 2; }));
+    Set(foe, "Health", 1);
+    Pass(55);
+    EXPECT_EQ(foe->Health(), 100) << "at home it recovers";
     Hit(foe, 1, sprig->GetObject());
     EXPECT_EQ(StateOf(foe), "In Fight");
 }
