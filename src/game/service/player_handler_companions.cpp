@@ -193,8 +193,8 @@ void PlayerHandler::UpdateGrovlinStats(engine::Ref<engine::SceneObject> gvl) {
     const std::optional<float> health = StatOfCreature(*gvl, "Health"), mana = StatOfCreature(*gvl, "Mana");
     if (!health || !mana) return;
     const float healthToStore = *health < 0.01f ? 1 : *health;  // so that the companion is alive when it returns
-    if (!player.record->SetFloat(PlayerRecord::Health, healthToStore)) return;
-    player.record->SetFloat(PlayerRecord::Mana, *mana);
+    const bool hasChanged = player.record->SetFloat(PlayerRecord::Health, healthToStore);
+    if (!player.record->SetFloat(PlayerRecord::Mana, *mana) && !hasChanged) return;
     log("[UpdateGrovlinStats] Updating gvl hp: {0}", healthToStore);
 }
 

@@ -459,8 +459,10 @@ TEST_F(PlayerServiceTest, ACompanionIsRestoredFromTheRecord) {
     EXPECT_EQ(RecordOf("ben@x").Integer(PlayerRecord::Experience), INT32_MAX);
 
     StatOf(companion, "Health").value = 0;
-    StatOf(companion, "Mana").value = 7;
-    service->UpdateGrovlinStats(companion->GetObject());
+    for (const float mana : {90.0f, 7.0f}) {
+        StatOf(companion, "Mana").value = mana;
+        service->UpdateGrovlinStats(companion->GetObject());
+    }
     service->AddGvlExp(SyncOf(companion), 3, 9, true);
     EXPECT_THAT(service->playerInfo.Save(), HasSubstr(R"("companion.exp":94,"companion.hp":1.0,"companion.mp":7.0)"));
 
