@@ -66,9 +66,9 @@ engine::Routine CoolDown(Ref<engine::Control> button, Ref<engine::Slider> slider
 
 void MPlayerController::SetBattleUI() {
     OnBattleStart.Raise();
-    isBattle_ = true;
+    const bool hasBegun = !std::exchange(isBattle_, true);  // a companion sends this in each round
     RefreshUI();
-    if (companion && IsOwn()) SwitchCameraTarget(false, 0);
+    if (hasBegun && companion && IsOwn()) SwitchCameraTarget(false, 0);
 }
 
 void MPlayerController::ClearBattleUI(bool avoidEvents) {

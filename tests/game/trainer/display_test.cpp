@@ -128,6 +128,7 @@ TEST_F(Playing, TheBattleCameraShowsAFoeUntilItIsSixteenMetresAway) {
     const auto& view = *FindAround<engine::CameraTarget>(Trainer().companion);
     for (const auto& [distance, span] : {std::pair{15.5f, 15.5f}, {16.5f, 0.0f}, {14.5f, 0.0f}, {13.5f, 13.5f}}) {
         foe.GetTransform().SetPosition(companion.GetTransform().Position() + Vector3(distance, 0, 0));
+        Command<&MPlayerController::SetBattleUI>();  // each round sends it
         player->Rest(4);
         EXPECT_NEAR(view.span, span, 0.5f) << distance;
     }
@@ -174,10 +175,10 @@ TEST_F(Playing, ExperienceFillsTheBarAndANewLevelIsShown) {
         texts.push_back(label->text);
     EXPECT_THAT(texts, ElementsAre("4", "Level up!", "+4.0 ATK", "+1.0 DEF", "+40.0 HP", "+40.0 MP"));
     EXPECT_EQ(player->At("levelUpPanel").Get<engine::Rectangle>()->anchoredPosition.x, -148);
-
     gameServer->scenes.FindByName("Sprig")->Get<GrovlinController>()->AddExp(8);
     player->Rest(3);
     EXPECT_NEAR(Bar("Companion/Health"), 1 / 1.1f, 0.01f) << "the new level has raised the maximum";
+
     int arrived = 0;
     const Subscription listening = Trainer().OnFloatingSpheresReceived.Subscribe([&] { ++arrived; });
     Trainer().SendFloatingSpheresToCompanionExpUI(game->scenes.FindByName("Guide"));
