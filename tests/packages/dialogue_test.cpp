@@ -227,16 +227,35 @@ TEST_F(Talk, ASequenceRunsItsCommandsOnTimeAndSkipsFaultyOnes) {
     EXPECT_EQ(Shown("Alert"), "");
 }
 
-TEST_F(Talk, TheCameraCommandShowsBothSpeakers) {
+TEST_F(Talk, TheCameraCommandShowsBothSpeakersFromTheNearerSide) {
+    struct Case {
+        Vector3 eye;
+        float gap;
+        int side;  ///< on which side of the speaker the listener is seen
+    };
     Camera& camera = engine->Create("Camera").Add<Camera>();
-    camera.GetTransform().SetPosition({9, 3, 9});
-    Approach();
-    dialogue->PlaySequence("Camera(OTS Left2,Vivi,1.0); None()@600;");
-    RunFrames(12, 0.1);
-    const Vector3 guide = camera.WorldToScreen({0, 1.2f, 2}), player = camera.WorldToScreen({0, 1.2f, 0});
-    EXPECT_NEAR(guide.x, 480, 100);
-    EXPECT_THAT(player.x - guide.x, testing::AllOf(testing::Gt(100), testing::Lt(400)));
-    EXPECT_THAT(guide.y, testing::AllOf(testing::Gt(200), testing::Lt(450))) << "above the speech";
+    for (const auto& [eye, gap, side] : {Case{{9, 3, 9}, 2, 1},
+                                         {{-9, 3, 9}, 2, -1},
+                                         {{0, 2.5f, -6.6f}, 2, 1},
+                                         {{-1, 2, 5}, 2, -1},
+                                         {{9, 3, 9}, 0.8f, 1}}) {
+        SCOPED_TRACE(ToText(eye));
+        const Vector3 speaker(0, 1.2f, gap), listener(0, 1.2f, 0);
+        dialogue->EndConversation();
+        Named("Guide").GetTransform().SetPosition({0, 0, gap});
+        camera.GetTransform().SetPosition(eye);
+        Approach();
+        dialogue->PlaySequence("Camera(OTS Left2,Vivi,1.0); None()@600;");
+        for (int i = 0; i < 12; ++i) {
+            RunFrames(1, 0.1);
+            for (const Vector3& head : {speaker, listener})
+                EXPECT_GT(glm::distance(camera.GetTransform().Position(), head), 0.9f);
+        }
+        const Vector3 guide = camera.WorldToScreen(speaker), player = camera.WorldToScreen(listener);
+        EXPECT_NEAR(guide.x, 480, 120);
+        EXPECT_THAT((player.x - guide.x) * side, testing::AllOf(testing::Gt(100), testing::Lt(400)));
+        EXPECT_THAT(guide.y, testing::AllOf(testing::Gt(200), testing::Lt(450))) << "above the speech";
+    }
 }
 
 }  // namespace

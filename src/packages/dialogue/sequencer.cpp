@@ -10,6 +10,7 @@ namespace {
 
 // The shot over a shoulder, in metres. It aims low, because the speech panel covers the lower part of the window.
 constexpr float shotBehind = 2.6f, shotBeside = 2.4f, shotHeight = 1.8f, shotAimHeight = 0.75f;
+constexpr float usualDistance = 2.5f, widthOfHead = 0.8f;
 
 /// Removes the first argument from the list and returns it.
 std::string_view TakeArgument(std::string_view& arguments) {
@@ -135,9 +136,14 @@ void Sequencer::Aim(std::string_view arguments) {
     const Ref<Transform> other = subject == speech.listener ? speech.actor : speech.listener;
     const Vector3 seen = subject->Position(), shoulder = other ? other->Position() : seen + subject->Forward() * 2.0f;
     const Vector3 ahead = Normalized({seen.x - shoulder.x, 0, seen.z - shoulder.z}), left(ahead.z, 0, -ahead.x);
-    const Shot wanted{shoulder - ahead * shotBehind + left * side * shotBeside + Vector3(0, shotHeight, 0),
-                      glm::mix(shoulder, seen, 0.7f) + Vector3(0, shotAimHeight, 0)};
     const Vector3 eye = camera->GetTransform().Position();
+    // Stay on the side on which the camera is, because a glide to the other side could lead through a head.
+    const float aside = glm::dot(eye - shoulder, left);
+    const float beside = std::abs(aside) > widthOfHead ? std::copysign(shotBeside, aside) : side * shotBeside;
+    // The closer they stand, the more the view comes from the side, or the near head would hide the other one.
+    const float behind = shotBehind * std::min(glm::distance(seen, shoulder) / usualDistance, 1.0f);
+    const Shot wanted{shoulder - ahead * behind + left * beside + Vector3(0, shotHeight, 0),
+                      glm::mix(shoulder, seen, 0.7f) + Vector3(0, shotAimHeight, 0)};
     glide_ = Glide{{eye, eye + camera->GetTransform().Forward() * glm::distance(eye, wanted.aim)}, wanted, seconds};
 }
 

@@ -18,7 +18,8 @@ class Dialogue;
 ///     Fade(stay,1)  Fade(unstay,1)   the screen goes dark, or clear again, in so many seconds
 ///     SetVariable(Alert,Hello)       a number, true, false or else a text
 ///     ShowAlert(4.5)                 the variable "Alert", for so many seconds
-///     Camera(OTS Left,Vivi,1)        glides to look at that object, else at the speaker, over the listener's shoulder
+///     Camera(OTS Left,Vivi,1)        glides to look at that object, else at the speaker, over the listener's shoulder:
+///                                    this one, unless the camera is already on the other side
 ///     Continue()  None()
 ///
 /// Commands run after the routines of a frame, never inside Play. An invalid command is reported to the console and
