@@ -99,6 +99,10 @@ std::string PlayOn(Visitor& visitor) {
         return Format("The trainer goes to the shop. The bag holds: {0}.", visitor.LookIntoTheBag());
     }
 
+    if (apples == 0 && visitor.Health() < 0.5f) {
+        visitor.TakeAnAppleFromTheTree();
+        return "The trainer runs into the fruit tree, and an apple falls.";
+    }
     if (visitor.Health() < 0.7f) {
         if (apples > 0) visitor.Feed();
         visitor.Rest(apples > 0 ? 5 : 20);

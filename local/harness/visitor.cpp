@@ -225,7 +225,7 @@ std::string Visitor::PickUpTheDrop() {
             if (glm::distance(place, here) > 28) continue;
             WalkTo(place, 2.5f);
             onScene("drop");
-            WalkTo(place, 0.8f);
+            if (drop) WalkTo(PlaceOf(*drop), 0.8f);  // on a slope it slides
             if (!isCoins && drop) Press("mobileCanvas/takeItemButton");
             WaitFor("the drop to be taken", [&] { return !drop; });
             Rest(0.5);
@@ -240,6 +240,23 @@ void Visitor::FetchTheApple() {
     WalkTo({517.5f, 477.5f}, 1.5f);
     WaitFor("the Take button", [&] { return Sees("mobileCanvas/takeItemButton"); });
     onScene("apple");
+    Press("mobileCanvas/takeItemButton");
+    WaitToRead("NotificationManager/ItemNotif/Text_Value", "1 Apple");
+}
+
+void Visitor::TakeAnAppleFromTheTree() {
+    const Vector2 tree = PlaceOf("FruitTree");
+    FollowTheRoadTo(tree - Vector2(0, 4));
+    WaitFor(
+        "an apple to fall",
+        [&] {
+            WalkTo(tree, 1);
+            hands_.Press(engine::Key::Space);
+            Rest(2);
+            return Sees("mobileCanvas/takeItemButton");
+        },
+        90);
+    onScene("tree");
     Press("mobileCanvas/takeItemButton");
     WaitToRead("NotificationManager/ItemNotif/Text_Value", "1 Apple");
 }

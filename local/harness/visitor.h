@@ -69,6 +69,8 @@ public:
     std::string PickUpTheDrop();
     /// Walks from the meadow to the tree beyond it, and takes the apple there.
     void FetchTheApple();
+    /// Slides into the tree beside the guide until an apple falls, and takes it.
+    void TakeAnAppleFromTheTree();
     /// Call this on the road. Returns whether the chest had something in it.
     bool OpenTheChest();
     Bag LookIntoTheBag();
