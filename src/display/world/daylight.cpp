@@ -27,13 +27,13 @@ struct HourRow {
 // clang-format off
 const HourRow hourRows[] = {
     // hour  sun               sky               ground            horizon          zenith      glow                fog     stars
-    {5,     {0x5A6CB0, .62f}, {0x4A5A9C, .85f}, {0x2F3A66, .8f},  {0x46559A, .8f}, {0x1B2350}, {.07f, .07f, .13f}, .0062f, 1},
+    {5,     {0x6C7EC4, 1.05f}, {0x4A5A9C, 1.2f}, {0x2F3A66, 1.1f},  {0x46559A, .8f}, {0x1B2350}, {.07f, .07f, .13f}, .0062f, 1},
     {6.5f,  {0xFFC9A0, .7f},  {0xB7A6D8, .6f},  {0x8F7A80, .5f},  {0xF7D3C0},      {0x8FB4DC}, {.25f, .10f, .02f}, .006f,  0},
     {9,     {0xFFEFCF, .86f}, {0xC6D8F4, .56f}, {0xD0C8A0, .5f},  {0xDDF0F2},      {0x74BDE4}, {.10f, .07f, .02f}, .0042f, 0},
     {12,    {0xFFEFCF, .74f}, {0xC6D8F4, .56f}, {0xD0C8A0, .5f},  {0xDDF0F2},      {0x74BDE4}, {.10f, .07f, .02f}, .0042f, 0},
     {16,    {0xFFEFCF, .86f}, {0xC6D8F4, .56f}, {0xD0C8A0, .5f},  {0xDDF0F2},      {0x74BDE4}, {.10f, .07f, .02f}, .0042f, 0},
     {18.2f, {0xFFA878, .8f},  {0xA99CDC, .62f}, {0x8A7490, .56f}, {0xDDAAC0},      {0x6C78BE}, {.40f, .20f, .03f}, .0052f, .06f},
-    {20,    {0x5A6CB0, .62f}, {0x4A5A9C, .85f}, {0x2F3A66, .8f},  {0x46559A, .8f}, {0x1B2350}, {.07f, .07f, .13f}, .0062f, 1}};
+    {20,    {0x6C7EC4, 1.05f}, {0x4A5A9C, 1.2f}, {0x2F3A66, 1.1f},  {0x46559A, .8f}, {0x1B2350}, {.07f, .07f, .13f}, .0062f, 1}};
 // clang-format on
 
 }  // namespace
