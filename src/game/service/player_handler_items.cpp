@@ -13,7 +13,7 @@ namespace tessary::game {
 namespace {
 
 constexpr ptrdiff_t maxDropsOfAccount = 10, maxDropsInWorld = 100;
-constexpr size_t maxNameLength = 20;  ///< because clients choose the name, and long replies delay those to others
+constexpr size_t maxNameLength = 28;  ///< because clients choose the name, and long replies delay those to others
 
 /// Whether the item's id is valid. An entry with an invalid id would make each later sign-in of the player fail.
 bool MayBeStored(const std::string& itemId) {
