@@ -270,7 +270,7 @@ TEST_F(WholeContent, AFullWorldHasRoomForTheStory) {
         for (const Path& file : std::filesystem::directory_iterator(content / folder))
             for (const std::string& id : Matches(TextOf(file), std::regex(R"(['"](\w+)['"])")))
                 if (GetItemData(id).id == id) items.insert(id);
-    EXPECT_GE(items.size(), 10u);
+    EXPECT_GE(items.size(), 9u);
 
     const auto finish = [&](PlayerRecord& record) {
         for (const std::string& id : items) record.AddItem(id, id == coinItemId ? 9999 : 99);

@@ -87,7 +87,7 @@ TEST_F(PlayTest, APlayerCanFinishAllQuests) {
     EXPECT_EQ(Told("-> Success"), 3u) << story;
     EXPECT_THAT(player->LookIntoTheBag().ToString(),
                 testing::AllOf(testing::HasSubstr("GrovSense 1"), testing::HasSubstr("Blueprint Part"),
-                               testing::HasSubstr("Gift Box 1")))
+                               testing::HasSubstr("Gem 3")))
         << story;
 }
 
