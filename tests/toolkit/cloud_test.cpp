@@ -2,6 +2,7 @@
 #include "cloud/services/lobbies/lobbies_service.h"
 #include "cloud/services/lobbies/lobby_session.h"
 #include "cloud/services/worlds_service.h"
+#include "core/client_core.h"
 #include "engine/engine.h"
 #include "local/harness/simulated_connections.h"
 #include "local/replication/server.h"

@@ -7,6 +7,7 @@
 #include "game/service/deployment_settings.h"
 #include "game/service/identity_service.h"
 #include "game/service/snapshot_table.h"
+#include "game/service_commands.h"
 #include "game/trainer/trainer.h"
 #include "packages/animals/animal_controller.h"
 #include "toolkit/bridge/tessary_bridge.h"
