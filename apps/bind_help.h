@@ -2,7 +2,8 @@
 
 namespace tessary {
 
-/// The help text of --bind, for the programs that run a replication server.
+// The help texts of options that all programs with a replication server have.
+
 inline constexpr char bindHelp[] =
     "the address to listen on. Open it only to players you trust:\n"
     "anyone who has content/settings/development.json can sign a simulator's\n"
@@ -11,5 +12,9 @@ inline constexpr char bindHelp[] =
     "Accounts are free, so one person can fill a world. A world holds about 20\n"
     "walking players at the full update rate, about 100 at a lower rate, and\n"
     "about 1,100 accounts";
+
+inline constexpr char extraFrequencyHelp[] =
+    "packets per second that each client may get in addition to the regular\n"
+    "20, while its changes do not fit into these. 0 saves uplink in a crowd";
 
 }  // namespace tessary

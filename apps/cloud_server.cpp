@@ -52,6 +52,7 @@ int main() {
         .Option("--world-port N", "the world's port (default: as in runtime.json)", settings.worldPort)
         .Option("--port N", "the cloud's port; with 0 the system chooses all ports", settings.port)
         .Option("--any-game-ports", "let the system choose the ports of the world and the rooms", takesAnyGamePorts)
+        .Option("--extra-frequency N", extraFrequencyHelp, settings.maxExtraFrequency)
         .Option("--data FOLDER", "where accounts and their data are stored", data)
         .Option("--session-seconds N", "the lifetime of a session", sessionSeconds, 1);
     return program.CatchStopSignals().Run([&] {

@@ -63,6 +63,7 @@ void AddOptions(Program& program, local::ServerSettings& settings, std::vector<s
         .Option("--udp-port N", "the port for players, also used for TCP", settings.udpPort)
         .Option("--api-port N", "the port of the HTTP API", settings.apiPort)
         .Option("--send-frequency N", "packets sent per second", settings.sendFrequency)
+        .Option("--extra-frequency N", extraFrequencyHelp, settings.maxExtraFrequency)
         .Option("--recv-frequency N", "packets received per second", settings.receiveFrequency)
         .Option("--disconnect-timeout MS", "drop a client that is silent this long",
                 MillisecondsInto(settings.disconnectTimeout))

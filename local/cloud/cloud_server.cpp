@@ -60,6 +60,7 @@ void CloudServer::StartReplicationServers() {
                                                               .bind = settings_.bind,
                                                               .udpPort = port,
                                                               .apiPort = apiPort,
+                                                              .maxExtraFrequency = settings_.maxExtraFrequency,
                                                               .schemaId = settings_.schemaId,
                                                               .secret = settings_.secret},
                                                logger_, clock_);

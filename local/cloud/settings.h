@@ -5,6 +5,7 @@
 #include <string>
 
 #include "foundation/text.h"
+#include "local/replication/settings.h"
 
 namespace tessary::local {
 
@@ -17,6 +18,7 @@ struct CloudServerSettings {
     uint16_t port = 0;
     /// The ports of its replication servers.
     uint16_t worldPort = 0, worldApiPort = 0, roomsPort = 0, roomsApiPort = 0;
+    uint8_t maxExtraFrequency = ServerSettings().maxExtraFrequency;  ///< of these servers
     std::filesystem::path dataPath;  ///< the folder for the accounts
 
     std::string runtimeKey, schemaId;  ///< the values that clients must send

@@ -18,6 +18,7 @@ ClientConnection::ClientConnection(std::unique_ptr<IClientLink> link, const Opti
       logger_(logger.With<ClientConnection>().WithArg("client", options_.clientId)),
       ombry_(Logger()),  // a logger would receive every invalid packet
       cadence_(options.sendFrequency),
+      congestion_(options.sendFrequency, options.maxExtraFrequency),
       pool_(Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(PacketSize); })
                 .WithReturnAction(&OutOctetStream::Reset)
                 .Prefill(2)
@@ -41,9 +42,19 @@ void ClientConnection::Refuse(ConnectionCloseReason reason) {
 }
 
 void ClientConnection::Send(OutPacket packet) {
-    outgoing_.OnPacketSent(packet);
     const DateTime now = clock_->UtcNow();
-    cadence_.Advance(now - lastSent_);
+    uint8_t frequency = options_.sendFrequency;
+    if (packet.IsReliable && packet.SequenceId == ombry_.OutgoingSequenceId()) {
+        const bool isFull = packet.Stream->Position() >= PacketSize * 7 / 8;  // so some changes did not fit
+        frequency = congestion_.OnSent(packet.SequenceId, isFull, ombry_.NumberOfPacketsPending(), now);
+    }
+    outgoing_.OnPacketSent(packet);
+    if (frequency == options_.sendFrequency) {
+        cadence_.SetFrequency(frequency);
+        cadence_.Advance(now - lastSent_);
+    } else {
+        cadence_.Restart(frequency);
+    }
     lastSent_ = now;
     link_->Send(std::move(packet.Stream));
 }
@@ -73,6 +84,7 @@ bool ClientConnection::ReadHeaders(InOctetStream& packet) {
     OmbryHeader header;
     DeliveryReports reports;
     if (!ombry_.ReadHeader(packet, header, reports)) return false;
+    if (!reports.IsEmpty()) congestion_.OnAcknowledged(reports, lastHeard_);
     if (header.isReliable && !std::exchange(isEstablished_, true)) lastAcknowledged_ = lastHeard_;
     for (const DeliveryInfo& info : reports) {
         if (info.WasDelivered) lastAcknowledged_ = lastHeard_;

@@ -6,6 +6,7 @@
 
 #include "foundation/clock.h"
 #include "local/replication/client_link.h"
+#include "local/replication/congestion_control.h"
 #include "local/replication/rate_limiter.h"
 #include "local/replication/simulation_clock.h"
 #include "wire/kestin.h"
@@ -23,7 +24,7 @@ public:
 
     struct Options {
         tessary::ClientID clientId;
-        uint8_t sendFrequency, receiveFrequency;
+        uint8_t sendFrequency, maxExtraFrequency, receiveFrequency;
         TimeSpan disconnectTimeout;
         bool debugStreams;
     };
@@ -79,6 +80,7 @@ private:
     Ombry ombry_;
     OutgoingPackets outgoing_{ombry_};
     SendCadence cadence_;
+    CongestionControl congestion_;
     std::shared_ptr<Pool<OutOctetStream>> pool_;
     DateTime lastSent_, lastHeard_, lastAcknowledged_;
     RateLimiter packetLimiter_, warningLimiter_;

@@ -198,8 +198,13 @@ std::optional<Server::Client> Server::Enter(InOctetStream& packet, const Room* r
                   .scene = info->Scene,
                   .roomId = room->Settings().id,
                   .session = session};
-    const ClientConnection::Options options{client.id, settings_.sendFrequency, settings_.receiveFrequency,
-                                            room->Settings().disconnectTimeout, room->Settings().debugStreams};
+    const ClientConnection::Options options{
+        .clientId = client.id,
+        .sendFrequency = settings_.sendFrequency,
+        .maxExtraFrequency = settings_.maxExtraFrequency,
+        .receiveFrequency = info->IsSimulator ? settings_.simulatorFrequency : settings_.receiveFrequency,
+        .disconnectTimeout = room->Settings().disconnectTimeout,
+        .debugStreams = room->Settings().debugStreams};
     client.entering = std::make_unique<ClientConnection>(std::move(link), options, frames_, clock_, logger_);
     client.entering->Accept();
     return client;

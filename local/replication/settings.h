@@ -16,8 +16,11 @@ struct ServerSettings {
     std::string bind = "127.0.0.1";
     uint16_t udpPort = 0;  ///< TCP listens on the same number; 0 lets the system choose
     uint16_t apiPort = 0;
-    uint8_t sendFrequency = 20;     ///< packets per second to each client
-    uint8_t receiveFrequency = 20;  ///< packets per second that a client may send
+    uint8_t sendFrequency = 20;       ///< packets per second to each client
+    uint8_t maxExtraFrequency = 100;  ///< more packets per second to a client whose changes do not fit into these
+    uint8_t receiveFrequency = 20;    ///< packets per second that a client may send
+    /// The same for a simulator: one packet for each of its frames, because it owns what all players see.
+    uint8_t simulatorFrequency = 60;
     TimeSpan disconnectTimeout = std::chrono::seconds(6);
     bool debugStreams = false;                    ///< whether payloads to clients contain debugging tags
     std::optional<TimeSpan> autoShutdownTimeout;  ///< the server ends after this time without a client

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <array>
+
+#include "wire/ombry.h"
+
+namespace tessary::local {
+
+/// Decides how fast packets may follow each other to one client. While its changes fit into the regular packets, it
+/// gets no others. Otherwise more are sent, evenly spaced, as long as the acknowledgements show that the client's link
+/// carries them. They never take so much of the acknowledgement window that a regular packet has to wait.
+class CongestionControl {
+public:
+    /// Both in packets per second. Without extra packets, the regular frequency never changes.
+    CongestionControl(uint8_t regular, uint8_t maxExtra);
+
+    /// Records a new reliable packet and returns the send frequency until the next one. `unacknowledged` includes it.
+    uint8_t OnSent(SequenceId packet, bool isFull, size_t unacknowledged, DateTime now);
+    /// Call it for each header that acknowledges new packets.
+    void OnAcknowledged(const DeliveryReports& reports, DateTime now);
+
+private:
+    bool IsCongested(const DeliveryReports& reports, DateTime now);
+    double Window() const;
+
+    const uint8_t regular_;
+    const double highest_;
+    double frequency_;  ///< what the link carries, as far as it has been tried
+    bool isMoreNeeded_ = false;
+    std::array<DateTime, SequenceId::MaxRange> sentAt_{};
+    TimeSpan shortestRoundTrip_ = TimeSpan::max(), lastRoundTrip_{};
+    uint64_t lost_ = 0;  ///< one bit for each of the last 64 packets
+};
+
+}  // namespace tessary::local

@@ -1,0 +1,168 @@
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <random>
+
+#include "local/harness/settable_clock.h"
+#include "local/replication/client_connection.h"
+#include "tests/support/transport_support.h"
+
+namespace tessary::local {
+namespace {
+
+using std::chrono::milliseconds;
+
+struct Conditions {
+    double packetsPerSecond = 1000;  ///< what the link carries
+    size_t queue = 50;               ///< packets that may wait; further ones are lost
+    TimeSpan roundTrip = milliseconds(40);
+    double loss = 0;
+    TimeSpan frame = milliseconds(16);  ///< of the client, which acknowledges in 20 frames a second at most
+};
+
+/// A client in a crowd: the server fills every packet for it. The packets pass a simulated link.
+class CrowdedClient {
+public:
+    explicit CrowdedClient(const Conditions& conditions, uint8_t maxExtra = 100)
+        : conditions(conditions),
+          server_(std::make_unique<Link>(*this),
+                  {.clientId = ClientID(1),
+                   .sendFrequency = 20,
+                   .maxExtraFrequency = maxExtra,
+                   .receiveFrequency = 20,
+                   .disconnectTimeout = std::chrono::seconds(6),
+                   .debugStreams = false},
+                  SimulationClock(clock_), clock_, Logger()) {
+        ombry_.Connected = true;
+    }
+
+    /// Also resets the results.
+    void Run(double seconds) {
+        received = sent = 0;
+        longestQueueing = longestGap = {};
+        for (const DateTime end = clock_->now + milliseconds(static_cast<int>(seconds * 1000)); clock_->now < end;) {
+            clock_->now += milliseconds(2);
+            for (; !acknowledgements_.empty() && acknowledgements_.front().at <= clock_->now;
+                 acknowledgements_.pop_front()) {
+                PooledInStream packet = inPool_->Rent();
+                packet->ResetAndWrite(acknowledgements_.front().octets);
+                server_.HandlePacket(std::move(packet), payloads_);
+            }
+            if (server_.CanSend()) {
+                OutPacket packet = server_.CreatePacket(true);
+                packet.Stream->Seek(packet.Stream->Capacity());
+                server_.Send(std::move(packet));
+            }
+            server_.Update();
+            if (clock_->now >= nextFrame_) RunFrame();
+        }
+    }
+
+    Conditions conditions;
+    int sent = 0, received = 0;
+    TimeSpan longestQueueing{}, longestGap{};  ///< the waiting time on the link; the time between two sent packets
+
+private:
+    struct Packet {
+        OctetList octets;
+        DateTime at;
+    };
+    struct Link final : IClientLink {
+        explicit Link(CrowdedClient& client) : client(client) {}
+        uint32_t HeaderSize() const override { return 0; }
+        void Send(PooledOutStream packet) override { client.Carry(packet->Written()); }
+        std::string ToString() const override { return "a simulated link"; }
+        CrowdedClient& client;
+    };
+
+    void Carry(Octets octets) {
+        const DateTime now = clock_->now;
+        ++sent;
+        longestGap = std::max(longestGap, now - std::exchange(lastSent_, now));
+        const auto duration =
+            std::chrono::duration_cast<TimeSpan>(std::chrono::duration<double>(1 / conditions.packetsPerSecond));
+        isFreeAt_ = std::max(isFreeAt_, now);
+        const TimeSpan queueing = isFreeAt_ - now;
+        if (queueing >= duration * static_cast<int64_t>(conditions.queue)) return;
+        longestQueueing = std::max(longestQueueing, queueing);
+        isFreeAt_ += duration;
+        if (std::uniform_real_distribution<>()(random_) >= conditions.loss)
+            packets_.push_back({{octets.begin(), octets.end()}, isFreeAt_ + conditions.roundTrip / 2});
+    }
+
+    void RunFrame() {
+        nextFrame_ = clock_->now + conditions.frame;
+        for (; !packets_.empty() && packets_.front().at <= clock_->now; packets_.pop_front()) {
+            OmbryHeader header;
+            DeliveryReports reports;
+            InOctetStream packet(packets_.front().octets);
+            received += ombry_.ReadHeader(packet, header, reports);
+        }
+        if (clock_->now < nextSlot_) return;
+        nextSlot_ = std::max(nextSlot_ + milliseconds(50), clock_->now);
+        const OutPacket packet = outgoing_.Create(*pool_, 0, Ack{});
+        outgoing_.OnPacketSent(packet);
+        const Octets octets = packet.Stream->Written();
+        acknowledgements_.push_back({{octets.begin(), octets.end()}, clock_->now + conditions.roundTrip / 2});
+    }
+
+    const std::shared_ptr<SettableClock> clock_ = std::make_shared<SettableClock>();
+    ClientConnection server_;
+    Ombry ombry_{Logger()};
+    OutgoingPackets outgoing_{ombry_};
+    const std::shared_ptr<Pool<OutOctetStream>> pool_ =
+        Pool<OutOctetStream>::Builder([] { return std::make_unique<OutOctetStream>(64); })
+            .WithReturnAction(&OutOctetStream::Reset)
+            .Prefill(1)
+            .Build();
+    const std::shared_ptr<Pool<InOctetStream>> inPool_ = MakeReceivePool();
+    std::deque<Packet> packets_, acknowledgements_;
+    std::vector<PooledInStream> payloads_;
+    std::mt19937 random_;
+    DateTime isFreeAt_, nextFrame_, nextSlot_, lastSent_ = clock_->now;
+};
+
+TEST(Congestion, ExtraPacketsUseWhatTheLinkCarries) {
+    const struct {
+        const char* link;
+        Conditions conditions;
+        int leastReceived, longestQueueing;  ///< packets per second, milliseconds
+    } cases[] = {
+        {"fast", {}, 95, 5},
+        {"half as fast", {.packetsPerSecond = 50}, 35, 90},
+        {"hardly fast enough for the regular packets", {.packetsPerSecond = 24}, 20, 90},
+        {"a small queue", {.packetsPerSecond = 95, .queue = 3}, 80, 35},
+        {"lossy", {.loss = 0.05}, 90, 5},
+        {"long", {.roundTrip = milliseconds(300)}, 55, 5},
+        {"ten frames a second", {.frame = milliseconds(100)}, 95, 5},
+    };
+    for (const auto& [link, conditions, leastReceived, longestQueueing] : cases) {
+        CrowdedClient client(conditions);
+        client.Run(15);
+        client.Run(20);
+        EXPECT_GE(client.received, 20 * leastReceived) << link;
+        EXPECT_LE(client.longestQueueing / milliseconds(1), longestQueueing) << link;
+        EXPECT_LE(client.longestGap, milliseconds(52)) << link;
+    }
+}
+
+TEST(Congestion, ALinkThatBecomesSlowerSoonHasAShortQueueAgain) {
+    CrowdedClient client({.packetsPerSecond = 95});
+    client.Run(15);
+    client.conditions.packetsPerSecond = 24;
+    client.Run(3);
+    EXPECT_LE(client.longestQueueing, milliseconds(500));
+    client.Run(5);
+    EXPECT_LE(client.longestQueueing, milliseconds(100));
+}
+
+TEST(Congestion, WithoutExtraPacketsTheFrequencyIsConstant) {
+    CrowdedClient client({}, 0);
+    client.Run(1);
+    client.Run(10);
+    EXPECT_EQ(client.sent, 200);
+    EXPECT_LE(client.longestGap, milliseconds(50));
+}
+
+}  // namespace
+}  // namespace tessary::local
