@@ -8,10 +8,10 @@
 #include "schema/registry.h"
 #include "wire/transports/transport_factory.h"
 
-/// A world of 50 clients with 20 moving entities each, at 20 packets per second in each direction, over real sockets.
-/// An iteration is a tenth of a second of that world, in a time of its own, and only the server's part of it is timed:
-/// it looks for work every 2 ms, as the program does. "core" is the share of a core that the server takes; "octets" go
-/// to each client in a second; "memory" is what the server holds.
+/// A world of clients with moving entities over real sockets. An iteration is a tenth of a second of that world, in a
+/// time of its own, and only the server's part of it is timed: it looks for work every 2 ms, as the program does.
+/// "core" is the share of a core that the server takes; "octets" go to each client in a second; "memory" is what the
+/// server holds; "late" is how many milliseconds ago the positions were sent that a client has, on average.
 namespace tessary::local {
 namespace {
 
@@ -27,8 +27,7 @@ struct Client {
 
 class World {
 public:
-    World(int clients, int entitiesOfEach) {
-        ServerSettings settings;
+    World(int clients, int entitiesOfEach, ServerSettings settings = {}) {
         settings.schemaId = Definition::schemaId;
         settings.secret = secret;
         TrackMemory([&] { server_ = std::make_unique<Server>(settings, Logger(), clock_); });
@@ -40,6 +39,10 @@ public:
         Run(std::chrono::seconds(10));  // until every client has every entity
         serverTime = {};
         isWarm_ = true;
+        witness_ =
+            clients_.front().core->OnEntityUpdated.Subscribe([this](Entity entity, IncomingEntityUpdate& update) {
+                if (const auto moved = update.Components.TryGet(position)) seen_[entity] = moved->x;
+            });
     }
 
     /// The server's time until one more client has everything.
@@ -77,7 +80,7 @@ public:
                 });
             }
             for (Client& client : clients_) {
-                client.core->NetworkTime().Step(std::chrono::duration<double>(clock_->now - start_).count());
+                client.core->NetworkTime().Step(Seconds());
                 client.core->UpdateReceiving();
                 for (const Entity entity : client.entities) client.core->UpdateComponents(entity, Move());
                 client.core->UpdateSending();
@@ -85,6 +88,13 @@ public:
                 octets += client.core->Stats().FetchSimpleInStats().OctetTotalSize;
             }
         }
+    }
+
+    /// The average age of the positions that the first client has.
+    std::chrono::duration<double> Lateness() const {
+        double sum = 0;
+        for (const auto& [entity, time] : seen_) sum += Seconds() - time;
+        return std::chrono::duration<double>(sum / static_cast<double>(std::max<size_t>(seen_.Count(), 1)));
     }
 
     std::chrono::steady_clock::duration serverTime{};
@@ -106,9 +116,10 @@ private:
         endpoint.schemaId = Definition::schemaId;
         clients_.back().core->Connect(endpoint);
     }
-    /// A step of a walker, as records that the client takes over.
+    double Seconds() const { return std::chrono::duration<double>(clock_->now - start_).count(); }
+    /// A step of a walker, as records that the client takes over. The position tells the time.
     std::span<ComponentRecord> Move() {
-        const float step = static_cast<float>(++steps_);
+        const auto step = static_cast<float>(Seconds());
         const AbsoluteSimulationFrame frame = clients_.front().core->NetworkTime().ClientSimulationFrame();
         records_.clear();
         records_.emplace_back(FindComponent("WorldPosition")).Set(position, {step, 0, step}, frame);
@@ -130,28 +141,48 @@ private:
     std::unique_ptr<Server> server_;
     std::vector<Client> clients_;
     std::vector<ComponentRecord> records_;
-    int64_t steps_ = 0;
+    EntityMap<double> seen_;  // by the first client
+    Subscription witness_;
     int32_t frame_ = 0;
     bool isWarm_ = false;
 };
 
-void ServerWithFiftyClients(benchmark::State& state) {
-    World world(clientCount, entityCount);
+void Measure(benchmark::State& state, World& world, int clients) {
     world.octets = 0;
     constexpr auto span = std::chrono::milliseconds(96);
-    std::chrono::duration<double> server{}, simulated{};
+    std::chrono::duration<double> server{}, simulated{}, lateness{};
     for (auto _ : state) {
         world.serverTime = {};
         world.Run(span);
         server += world.serverTime;
         simulated += span;
+        lateness += world.Lateness();
         state.SetIterationTime(std::chrono::duration<double>(world.serverTime).count());
     }
     state.counters["core"] = server / simulated;
-    state.counters["octets"] = static_cast<double>(world.octets) / clientCount / simulated.count();
+    state.counters["octets"] = static_cast<double>(world.octets) / clients / simulated.count();
     state.counters["memory"] = static_cast<double>(world.memory);
+    state.counters["late"] = 1000 * lateness.count() / static_cast<double>(state.iterations());
+}
+
+/// Each client gets 20 packets per second.
+void ServerWithFiftyClients(benchmark::State& state) {
+    World world(clientCount, entityCount, {.maxExtraFrequency = 0});
+    Measure(state, world, clientCount);
 }
 BENCHMARK(ServerWithFiftyClients)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// Players with a trainer and a companion each, without extra packets and with them.
+void Crowd(benchmark::State& state) {
+    const auto players = static_cast<int>(state.range(0));
+    World world(players, 2, {.maxExtraFrequency = static_cast<uint8_t>(state.range(1))});
+    Measure(state, world, players);
+}
+BENCHMARK(Crowd)
+    ->ArgNames({"players", "extra"})
+    ->ArgsProduct({{8, 30, 100, 200}, {0, 100}})
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 /// "entity" is the server's time for each entity that the newcomer is sent: it stays the same as the room grows.
 void JoinARoom(benchmark::State& state) {

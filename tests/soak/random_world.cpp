@@ -105,12 +105,14 @@ public:
     void Play() {
         worstLoss_ = 0.1f * static_cast<float>(Below(5));
         hasQueries_ = OneIn(3);
+        const bool isCrowded = OneIn(10);
         for (size_t count = 2 + Below(4); count > 0; --count) Join();
         while (Now() < busySeconds && faults_.empty()) {
             ComeAndGo();
             for (Player* player : Present()) {
                 ChangeNetwork(*player);
                 while (player->Core().IsConnected() && OneIn(4)) Act(*player);
+                if (isCrowded && player->Core().IsConnected()) Crowd(*player);
             }
             world_.Run(0.01);
         }
@@ -120,6 +122,7 @@ public:
         isQuiet_ = true;
         for (Player* player : Present()) {
             player->client.network->Lose(0);
+            player->client.network->Narrow({});
             if (player->query.IsValid()) player->client.Destroy(player->query);
         }
         world_.Run(quietSeconds);
@@ -169,9 +172,16 @@ private:
         player.delay = OneIn(3) ? 0 : 0.2f * Share();
         player.isShortSighted = hasQueries_ && OneIn(2);
         player.client.network->Seed(random_());
+        LinkCapacity link;
+        if (transport == TransportType::UDPOnly && !isQuiet_ && OneIn(3)) {
+            link.octetsPerSecond = 32'000. + 1000 * static_cast<double>(Below(100));
+            link.queue = 2'000 + Below(static_cast<size_t>(link.octetsPerSecond));
+        }
+        player.client.network->Narrow(link);
         Listen(player);
         player.Core().Connect(world_.Endpoint());
-        Tell(0, "player {0} joins with a loss of {1} and a delay of {2}", player.name, player.loss, player.delay);
+        Tell(0, "player {0} joins with a loss of {1}, a delay of {2} and {3} octets per second", player.name,
+             player.loss, player.delay, link.octetsPerSecond);
         return player;
     }
 
@@ -308,6 +318,17 @@ private:
             Destroy(player, own);
         } else {
             ReferToAFlash(player, own);
+        }
+    }
+
+    /// Moves many entities, so that the changes do not fit into the regular packets.
+    void Crowd(Player& player) {
+        if (OneIn(10)) Create(player);
+        for (int i = 0; i < 10; ++i) {
+            const Entity own = Pick(player, true);
+            if (!own.IsValid() || !player.Core().CanSendUpdates(own)) continue;
+            player.client.Update(own, Component(position, {static_cast<float>(AnyValue()), 0, 0}));
+            Note(player, own, "moves");
         }
     }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <deque>
 #include <map>
 #include <random>
 
@@ -26,6 +27,48 @@ IPEndpoint RandomLoopbackAddress() {
                         static_cast<uint8_t>(host >> 16)}};
 }
 
+/// Also simulates a limited capacity: received packets wait for each other.
+class NarrowLink final : public TransportConditioner {
+public:
+    NarrowLink(std::shared_ptr<ITransport> transport, std::shared_ptr<Configuration> configuration,
+               std::shared_ptr<const LinkCapacity> capacity, std::shared_ptr<const IDateTimeProvider> clock)
+        : TransportConditioner(std::move(transport), std::move(configuration), clock),
+          capacity_(std::move(capacity)),
+          clock_(std::move(clock)) {}
+
+    void Receive(std::vector<ReceivedPacket>& buffer) override {
+        const auto self = weak_from_this().lock();  // because a handler may release this transport
+        std::vector<ReceivedPacket> arrived;
+        TransportConditioner::Receive(arrived);
+        const DateTime now = clock_->UtcNow();
+        for (ReceivedPacket& packet : arrived) Carry(std::move(packet), now);
+        for (; !waiting_.empty() && waiting_.front().arrival <= now; waiting_.pop_front())
+            buffer.push_back(std::move(waiting_.front().packet));
+    }
+
+private:
+    struct Waiting {
+        ReceivedPacket packet;
+        DateTime arrival;
+    };
+
+    void Carry(ReceivedPacket packet, DateTime now) {
+        isFreeAt_ = std::max(isFreeAt_, now);
+        if (const double rate = capacity_->octetsPerSecond; rate > 0) {
+            const std::chrono::duration<double> queueing = isFreeAt_ - now;
+            if (queueing.count() * rate > static_cast<double>(capacity_->queue)) return;
+            const std::chrono::duration<double> duration(packet.stream->Length() / rate);
+            isFreeAt_ += std::chrono::duration_cast<TimeSpan>(duration);
+        }
+        waiting_.push_back({std::move(packet), isFreeAt_});
+    }
+
+    const std::shared_ptr<const LinkCapacity> capacity_;
+    const std::shared_ptr<const IDateTimeProvider> clock_;
+    std::deque<Waiting> waiting_;
+    DateTime isFreeAt_;
+};
+
 class ConditionedNetwork final : public TestNetwork {
 public:
     ConditionedNetwork(TransportType type, std::shared_ptr<SettableClock> clock)
@@ -34,7 +77,7 @@ public:
                                        const Logger& logger) override {
         const std::shared_ptr<ITransport> transport = inner_.Create(mtu, std::move(stats), logger);
         if (auto* udp = dynamic_cast<UdpTransport*>(transport.get())) udp->SetLocalEndpoint(RandomLoopbackAddress());
-        return std::make_shared<TransportConditioner>(transport, settings_, clock_);
+        return std::make_shared<NarrowLink>(transport, settings_, capacity_, clock_);
     }
     void Seed(uint64_t seed) override {
         settings_->Change([&](auto& settings) { settings.Random = std::make_shared<SystemRandom>(seed); });
@@ -42,10 +85,12 @@ public:
     void Lose(float rate, float delaySeconds) override {
         settings_->Change([&](auto& settings) { settings.Conditions = {delaySeconds, rate, delaySeconds, rate}; });
     }
+    void Narrow(const LinkCapacity& capacity) override { *capacity_ = capacity; }
 
 private:
     DefaultTransportFactory inner_;
     std::shared_ptr<SettableClock> clock_;
+    std::shared_ptr<LinkCapacity> capacity_ = std::make_shared<LinkCapacity>();
     std::shared_ptr<TransportConditioner::Configuration> settings_ =
         std::make_shared<TransportConditioner::Configuration>();
 };

@@ -25,12 +25,20 @@ inline CommandRecord Say(std::string_view text) {
 
 class Server;
 
+/// The capacity of a link from the server to a client.
+struct LinkCapacity {
+    double octetsPerSecond = 0;  ///< 0 for no limit
+    size_t queue = 0;            ///< octets that may wait; the link drops further packets
+};
+
 /// Creates transports that can simulate a bad network, reproducibly from a seed.
 class TestNetwork : public ITransportFactory {
 public:
     virtual void Seed(uint64_t seed) = 0;
     /// Sets the share of lost packets and the delay, in each direction.
     virtual void Lose(float rate, float delaySeconds = 0) = 0;
+    /// Limits what the link carries. Use it only with UDP.
+    virtual void Narrow(const LinkCapacity& capacity) = 0;
 };
 
 /// A client that records what it knows of each entity, including its own. Test entities carry a number, which
