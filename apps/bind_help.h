@@ -9,12 +9,11 @@ inline constexpr char bindHelp[] =
     "anyone who has content/settings/development.json can sign a simulator's\n"
     "token, bypass all rules for players and receive their sign-ins. The limits\n"
     "apply per connection, so about 30 cheating connections delay responses.\n"
-    "Accounts are free, so one person can fill a world. A world holds about 20\n"
-    "walking players at the full update rate, about 100 at a lower rate, and\n"
-    "about 1,100 accounts";
+    "Accounts are free, so one person can fill a world. A world holds about 100\n"
+    "walking players and about 1,100 accounts";
 
 inline constexpr char extraFrequencyHelp[] =
-    "packets per second that each client may get in addition to the regular\n"
-    "20, while its changes do not fit into these. 0 saves uplink in a crowd";
+    "how many more packets per second a client may get in a crowd. 100 walking\n"
+    "players need an uplink of 100 Mbit/s, or of 20 Mbit/s with 0";
 
 }  // namespace tessary
