@@ -52,7 +52,9 @@ public:
     /// Sends a packet if the send slot is still free, so that acknowledgements do not stop.
     void Update();
 
-    bool CanSend() const override { return isEstablished_ && ombry_.CanSend() && IsSlotFree(); }
+    bool CanSend() const override {
+        return isEstablished_ && ombry_.CanSend() && IsSlotFree() && !congestion_.IsPausing();
+    }
     bool UseDebugStreams() const override { return options_.debugStreams; }
     OutPacket CreatePacket(bool reliable) override { return outgoing_.Create(*pool_, link_->HeaderSize(), reliable); }
     void Send(OutPacket packet) override;

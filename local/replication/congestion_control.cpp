@@ -13,6 +13,7 @@ constexpr TimeSpan maxQueueing = std::chrono::milliseconds(50);
 // A client that shows ten frames a second acknowledges only that often.
 constexpr std::chrono::duration<double> longestAcknowledgementInterval = std::chrono::milliseconds(100);
 constexpr double maxWindow = 24;  // of 32 places; the regular packets need the others
+constexpr int maxPauses = 12;     // about as many extra packets can wait on a link that has become slower
 
 }  // namespace
 
@@ -22,7 +23,14 @@ CongestionControl::CongestionControl(uint8_t regular, uint8_t maxExtra)
 uint8_t CongestionControl::OnSent(SequenceId packet, bool isFull, size_t unacknowledged, DateTime now) {
     sentAt_[packet.Value()] = now;
     isMoreNeeded_ = isFull;
+    hasPaused_ = IsPausing();
+    pausesLeft_ -= hasPaused_;
     return isFull && static_cast<double>(unacknowledged) < Window() ? static_cast<uint8_t>(frequency_) : regular_;
+}
+
+/// The regular packets alone can fill a link that has become slower. They would keep the queue of the extra ones.
+bool CongestionControl::IsPausing() const {
+    return !hasPaused_ && pausesLeft_ > 0 && lastRoundTrip_ - shortestRoundTrip_ > maxQueueing;
 }
 
 /// Returns how many packets may be in flight before the next extra one. If a link becomes slower, no more than these
@@ -34,6 +42,7 @@ double CongestionControl::Window() const {
 
 void CongestionControl::OnAcknowledged(const DeliveryReports& reports, DateTime now) {
     if (IsCongested(reports, now)) {
+        if (frequency_ >= regular_ + 1) pausesLeft_ = maxPauses;
         frequency_ = std::max<double>(frequency_ * decrease, regular_);
     } else if (isMoreNeeded_) {
         frequency_ = std::min(frequency_ * increase, highest_);

@@ -16,6 +16,8 @@ public:
 
     /// Records a new reliable packet and returns the send frequency until the next one. `unacknowledged` includes it.
     uint8_t OnSent(SequenceId packet, bool isFull, size_t unacknowledged, DateTime now);
+    /// Whether the next packet must be empty, so that a queue on the link gets shorter. Never true for two in a row.
+    bool IsPausing() const;
     /// Call it for each header that acknowledges new packets.
     void OnAcknowledged(const DeliveryReports& reports, DateTime now);
 
@@ -26,7 +28,8 @@ private:
     const uint8_t regular_;
     const double highest_;
     double frequency_;  ///< what the link carries, as far as it has been tried
-    bool isMoreNeeded_ = false;
+    bool isMoreNeeded_ = false, hasPaused_ = false;
+    int pausesLeft_ = 0;
     std::array<DateTime, SequenceId::MaxRange> sentAt_{};
     TimeSpan shortestRoundTrip_ = TimeSpan::max(), lastRoundTrip_{};
     uint64_t lost_ = 0;  ///< one bit for each of the last 64 packets

@@ -13,7 +13,7 @@ namespace {
 using std::chrono::milliseconds;
 
 struct Conditions {
-    double packetsPerSecond = 1000;  ///< what the link carries
+    double packetsPerSecond = 1000;  ///< full ones that the link carries
     size_t queue = 50;               ///< packets that may wait; further ones are lost
     TimeSpan roundTrip = milliseconds(40);
     double loss = 0;
@@ -79,13 +79,12 @@ private:
         const DateTime now = clock_->now;
         ++sent;
         longestGap = std::max(longestGap, now - std::exchange(lastSent_, now));
-        const auto duration =
-            std::chrono::duration_cast<TimeSpan>(std::chrono::duration<double>(1 / conditions.packetsPerSecond));
+        const std::chrono::duration<double> perPacket(1 / conditions.packetsPerSecond);
         isFreeAt_ = std::max(isFreeAt_, now);
         const TimeSpan queueing = isFreeAt_ - now;
-        if (queueing >= duration * static_cast<int64_t>(conditions.queue)) return;
+        if (queueing >= perPacket * conditions.queue) return;
         longestQueueing = std::max(longestQueueing, queueing);
-        isFreeAt_ += duration;
+        isFreeAt_ += std::chrono::duration_cast<TimeSpan>(perPacket * octets.size() / ClientConnection::PacketSize);
         if (std::uniform_real_distribution<>()(random_) >= conditions.loss)
             packets_.push_back({{octets.begin(), octets.end()}, isFreeAt_ + conditions.roundTrip / 2});
     }
@@ -146,14 +145,16 @@ TEST(Congestion, ExtraPacketsUseWhatTheLinkCarries) {
     }
 }
 
-TEST(Congestion, ALinkThatBecomesSlowerSoonHasAShortQueueAgain) {
-    CrowdedClient client({.packetsPerSecond = 95});
-    client.Run(15);
-    client.conditions.packetsPerSecond = 24;
-    client.Run(3);
-    EXPECT_LE(client.longestQueueing, milliseconds(500));
-    client.Run(5);
-    EXPECT_LE(client.longestQueueing, milliseconds(100));
+TEST(Congestion, ALinkThatBecomesSlowerSoonHasNoQueue) {
+    for (int start = 10; start < 20; ++start) {
+        CrowdedClient client({.packetsPerSecond = 95});
+        client.Run(start);
+        client.conditions.packetsPerSecond = 24;
+        client.Run(1);
+        EXPECT_LE(client.longestQueueing, milliseconds(450)) << start;
+        client.Run(3);
+        EXPECT_LE(client.longestQueueing, milliseconds(100)) << start;
+    }
 }
 
 TEST(Congestion, WithoutExtraPacketsTheFrequencyIsConstant) {
