@@ -64,7 +64,7 @@ void AddOptions(Program& program, local::ServerSettings& settings, std::vector<s
         .Option("--api-port N", "the port of the HTTP API", settings.apiPort)
         .Option("--send-frequency N", "packets sent per second", settings.sendFrequency)
         .Option("--extra-frequency N", extraFrequencyHelp, settings.maxExtraFrequency)
-        .Option("--recv-frequency N", "packets received per second", settings.receiveFrequency)
+        .Option("--recv-frequency N", "packets received per second from each player", settings.receiveFrequency)
         .Option("--disconnect-timeout MS", "drop a client that is silent this long",
                 MillisecondsInto(settings.disconnectTimeout))
         .Option("--auto-shutdown-timeout-ms MS", "exit after this time without a client",

@@ -42,7 +42,7 @@ double CongestionControl::Window() const {
 
 void CongestionControl::OnAcknowledged(const DeliveryReports& reports, DateTime now) {
     if (IsCongested(reports, now)) {
-        if (frequency_ >= regular_ + 1) pausesLeft_ = maxPauses;
+        if (frequency_ > 1.5 * regular_) pausesLeft_ = maxPauses;  // a few extra packets leave no long queue
         frequency_ = std::max<double>(frequency_ * decrease, regular_);
     } else if (isMoreNeeded_) {
         frequency_ = std::min(frequency_ * increase, highest_);
