@@ -19,7 +19,7 @@ struct CloudServerSettings {
     /// The ports of its replication servers.
     uint16_t worldPort = 0, worldApiPort = 0, roomsPort = 0, roomsApiPort = 0;
     uint8_t maxExtraFrequency = ServerSettings().maxExtraFrequency;  ///< of these servers
-    std::filesystem::path dataPath;  ///< the folder for the accounts
+    std::filesystem::path dataPath;                                  ///< the folder for the accounts
 
     std::string runtimeKey, schemaId;  ///< the values that clients must send
     std::string secret;                ///< the secret of local development, for scripts and for the replication servers
