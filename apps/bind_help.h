@@ -10,7 +10,7 @@ inline constexpr char bindHelp[] =
     "token, bypass all rules for players and receive their sign-ins. The limits\n"
     "apply per connection, so about 30 cheating connections delay responses.\n"
     "Accounts are free, so one person can fill a world. A world holds about 100\n"
-    "walking players and about 1,100 accounts";
+    "walking players and about 750 accounts";
 
 inline constexpr char extraFrequencyHelp[] =
     "how many more packets per second a client may get in a crowd. 100 walking\n"
