@@ -43,18 +43,12 @@ void ClientConnection::Refuse(ConnectionCloseReason reason) {
 
 void ClientConnection::Send(OutPacket packet) {
     const DateTime now = clock_->UtcNow();
-    uint8_t frequency = options_.sendFrequency;
+    cadence_.Advance(now - lastSent_);
     if (packet.IsReliable && packet.SequenceId == ombry_.OutgoingSequenceId()) {
         const bool isFull = packet.Stream->Position() >= PacketSize * 7 / 8;  // so some changes did not fit
-        frequency = congestion_.OnSent(packet.SequenceId, isFull, ombry_.NumberOfPacketsPending(), now);
+        cadence_.Hurry(congestion_.OnSent(packet.SequenceId, isFull, ombry_.NumberOfPacketsPending(), now));
     }
     outgoing_.OnPacketSent(packet);
-    if (frequency == options_.sendFrequency) {
-        cadence_.SetFrequency(frequency);
-        cadence_.Advance(now - lastSent_);
-    } else {
-        cadence_.Restart(frequency);
-    }
     lastSent_ = now;
     link_->Send(std::move(packet.Stream));
 }

@@ -12,20 +12,22 @@ constexpr TimeSpan maxQueueing = std::chrono::milliseconds(50);
 
 // A client that shows ten frames a second acknowledges only that often.
 constexpr std::chrono::duration<double> longestAcknowledgementInterval = std::chrono::milliseconds(100);
-constexpr double maxWindow = 24;  // of 32 places; the regular packets need the others
-constexpr int maxPauses = 12;     // about as many extra packets can wait on a link that has become slower
+constexpr double maxWindow = 24;             // of 32 places; the regular packets need the others
+constexpr int maxPauses = 12;                // about as many extra packets can wait on a link that has become slower
+constexpr int acknowledgementsAtRest = 200;  // about ten seconds
 
 }  // namespace
 
 CongestionControl::CongestionControl(uint8_t regular, uint8_t maxExtra)
     : regular_(regular), highest_(std::min(regular + maxExtra, UINT8_MAX)), frequency_(regular) {}
 
-uint8_t CongestionControl::OnSent(SequenceId packet, bool isFull, size_t unacknowledged, DateTime now) {
+TimeSpan CongestionControl::OnSent(SequenceId packet, bool isFull, size_t unacknowledged, DateTime now) {
     sentAt_[packet.Value()] = now;
     isMoreNeeded_ = isFull;
     hasPaused_ = IsPausing();
     pausesLeft_ -= hasPaused_;
-    return isFull && static_cast<double>(unacknowledged) < Window() ? static_cast<uint8_t>(frequency_) : regular_;
+    if (!isFull || static_cast<double>(unacknowledged) >= Window()) return TimeSpan::max();
+    return TimeSpan(std::chrono::seconds(1)) / static_cast<int>(frequency_);
 }
 
 /// The regular packets alone can fill a link that has become slower. They would keep the queue of the extra ones.
@@ -42,8 +44,15 @@ double CongestionControl::Window() const {
 
 void CongestionControl::OnAcknowledged(const DeliveryReports& reports, DateTime now) {
     if (IsCongested(reports, now)) {
-        if (frequency_ > 1.5 * regular_) pausesLeft_ = maxPauses;  // a few extra packets leave no long queue
+        if (frequency_ > 1.5 * regular_) {
+            pausesLeft_ = maxPauses;
+        } else if (frequency_ >= regular_ + 1) {
+            // The link hardly carries the regular packets. They would be slow to clear the queue of another attempt.
+            restLeft_ = acknowledgementsAtRest;
+        }
         frequency_ = std::max<double>(frequency_ * decrease, regular_);
+    } else if (restLeft_ > 0) {
+        --restLeft_;
     } else if (isMoreNeeded_) {
         frequency_ = std::min(frequency_ * increase, highest_);
     }

@@ -14,8 +14,9 @@ public:
     /// Both in packets per second. Without extra packets, the regular frequency never changes.
     CongestionControl(uint8_t regular, uint8_t maxExtra);
 
-    /// Records a new reliable packet and returns the send frequency until the next one. `unacknowledged` includes it.
-    uint8_t OnSent(SequenceId packet, bool isFull, size_t unacknowledged, DateTime now);
+    /// Records a new reliable packet, which `unacknowledged` includes. Returns the time after which the next one may
+    /// follow, even before its regular slot.
+    TimeSpan OnSent(SequenceId packet, bool isFull, size_t unacknowledged, DateTime now);
     /// Whether the next packet must be empty, so that a queue on the link gets shorter. Never true for two in a row.
     bool IsPausing() const;
     /// Call it for each header that acknowledges new packets.
@@ -29,7 +30,8 @@ private:
     const double highest_;
     double frequency_;  ///< what the link carries, as far as it has been tried
     bool isMoreNeeded_ = false, hasPaused_ = false;
-    int pausesLeft_ = 0;
+    int pausesLeft_ = 0;  ///< packets that may still be empty
+    int restLeft_ = 0;    ///< acknowledgements until more extra packets are tried
     std::array<DateTime, SequenceId::MaxRange> sentAt_{};
     TimeSpan shortestRoundTrip_ = TimeSpan::max(), lastRoundTrip_{};
     uint64_t lost_ = 0;  ///< one bit for each of the last 64 packets

@@ -202,7 +202,8 @@ std::optional<Server::Client> Server::Enter(InOctetStream& packet, const Room* r
         .clientId = client.id,
         .sendFrequency = settings_.sendFrequency,
         .maxExtraFrequency = settings_.maxExtraFrequency,
-        .receiveFrequency = info->IsSimulator ? settings_.simulatorFrequency : settings_.receiveFrequency,
+        .receiveFrequency = info->IsSimulator ? std::max(settings_.simulatorFrequency, settings_.receiveFrequency)
+                                              : settings_.receiveFrequency,
         .disconnectTimeout = room->Settings().disconnectTimeout,
         .debugStreams = room->Settings().debugStreams};
     client.entering = std::make_unique<ClientConnection>(std::move(link), options, frames_, clock_, logger_);

@@ -20,20 +20,15 @@ public:
     bool IsDue(TimeSpan sinceLastPacket) const { return sinceLastPacket >= next_; }
     /// Allows the next packet to be sent at once.
     void Reset() { next_ = TimeSpan::zero(); }
-    /// Schedules the next slot a whole interval after the packet that is sent now, however late that is.
-    void Restart(uint8_t packetsPerSecond) {
-        SetFrequency(packetsPerSecond);
-        next_ = Interval();
-    }
     /// Schedules the next slot when a packet is sent. After a gap of two slots, the schedule starts again.
     void Advance(TimeSpan sinceLastPacket) {
-        const TimeSpan interval = Interval();
+        const TimeSpan interval = TimeSpan(std::chrono::seconds(1)) / frequency_;
         next_ = sinceLastPacket < 2 * interval ? interval - (sinceLastPacket - next_) % interval : TimeSpan::zero();
     }
+    /// Brings the next slot forward, so that it comes no later than this time after the last packet.
+    void Hurry(TimeSpan sinceLastPacket) { next_ = std::min(next_, sinceLastPacket); }
 
 private:
-    TimeSpan Interval() const { return TimeSpan(std::chrono::seconds(1)) / frequency_; }
-
     uint8_t frequency_;
     TimeSpan next_{};  // time from the last packet to the next slot
 };

@@ -62,7 +62,8 @@ public:
     void Logout();
     /// Call it when a player begins to wait for the automatic login, also after a logout. The login then starts at
     /// once. If an earlier one is running, that has 3 s to succeed before the new one replaces it. The login repeats
-    /// every 5 s instead of every 10 s until it succeeds. A client without an automatic login ignores it.
+    /// every 5 s instead of every 10 s until it succeeds. A client without an automatic login ignores it. Do not call
+    /// it again while the player waits, because a slow login would then be replaced again and again.
     void LoginForWaitingPlayer();
 
     /// Cancels the logins in progress.

@@ -17,7 +17,8 @@ struct Conditions {
     size_t queue = 50;               ///< packets that may wait; further ones are lost
     TimeSpan roundTrip = milliseconds(40);
     double loss = 0;
-    TimeSpan frame = milliseconds(16);  ///< of the client, which acknowledges in 20 frames a second at most
+    TimeSpan frame = milliseconds(16);      ///< of the client, which acknowledges in 20 frames a second at most
+    TimeSpan serverStep = milliseconds(2);  ///< how often the server looks for work
 };
 
 /// A client in a crowd: the server fills every packet for it. The packets pass a simulated link.
@@ -41,7 +42,7 @@ public:
         received = sent = 0;
         longestQueueing = longestGap = {};
         for (const DateTime end = clock_->now + milliseconds(static_cast<int>(seconds * 1000)); clock_->now < end;) {
-            clock_->now += milliseconds(2);
+            clock_->now += conditions.serverStep;
             for (; !acknowledgements_.empty() && acknowledgements_.front().at <= clock_->now;
                  acknowledgements_.pop_front()) {
                 PooledInStream packet = inPool_->Rent();
@@ -142,6 +143,21 @@ TEST(Congestion, ExtraPacketsUseWhatTheLinkCarries) {
         EXPECT_GE(client.received, 20 * leastReceived) << link;
         EXPECT_LE(client.longestQueueing / milliseconds(1), longestQueueing) << link;
         EXPECT_LE(client.longestGap, milliseconds(52)) << link;
+    }
+}
+
+TEST(Congestion, ALinkThatJustCarriesTheRegularPacketsKeepsAShortQueue) {
+    CrowdedClient client({.packetsPerSecond = 20.5});
+    client.Run(500);
+    client.Run(100);
+    EXPECT_LE(client.longestQueueing, milliseconds(150));
+}
+
+TEST(Congestion, ABusyServerSendsNoFewerPacketsToALossyLink) {
+    for (const int step : {15, 20, 30, 40}) {
+        CrowdedClient client({.loss = 0.2, .serverStep = milliseconds(step)});
+        client.Run(30);
+        EXPECT_GE(client.sent, 30 * 20 - 1) << step;
     }
 }
 
