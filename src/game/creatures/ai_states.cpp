@@ -87,6 +87,12 @@ Ref<engine::Transform> OwnFood(const GrovlinController& eater, float within = IN
     return trainer ? NearestFood(trainer->food, eater.GetTransform(), within) : nullptr;
 }
 
+/// Adds to a stat without a report to the trainers, who receive the values when a battle begins.
+void Restore(GrovlinController& creature, int32_t stat, float amount) {
+    if (const auto stats = creature.GetObject().Get<engine::Stats>())
+        stats->Apply({stat, engine::StatChange::Add, amount});
+}
+
 }  // namespace
 
 const engine::ClassInfo& FightState::Class() {
@@ -206,8 +212,7 @@ Routine FollowState::Run(Ref<AIBrain> brain) {
 }
 
 void FollowState::Recover(GrovlinController& creature) const {
-    if (const auto stats = creature.GetObject().Get<engine::Stats>())
-        stats->Apply({engine::Stat::Mana, engine::StatChange::Add, mana * creature.maxMana});
+    Restore(creature, engine::Stat::Mana, mana * creature.maxMana);
     if (creature.Health() < mostHealth) creature.RegenerateHealth(std::min(health, mostHealth - creature.Health()));
 }
 
@@ -229,8 +234,8 @@ Routine GoHomeState::Run(Ref<AIBrain> brain) {
         if (patrol && brain->target) walk.emplace(*brain, patrol->Run(brain));
         do {
             co_await engine::Seconds(secondsBetweenLooks);
-            if (actor && actor.creature->Health() < actor.creature->maxHealth)
-                actor.creature->RegenerateHealth(actor.creature->maxHealth * shareRecovered);
+            if (actor && !actor.creature->IsDead())
+                Restore(*actor.creature, engine::Stat::Health, actor.creature->maxHealth * shareRecovered);
         } while (actor && actor.control->IsFollowing());
     }
 }
