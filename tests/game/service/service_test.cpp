@@ -294,17 +294,19 @@ TEST_F(PlayerServiceTest, LongRecordsAndFloodsDelayOnlyTheirPlayers) {
     Serve(Format(R"({"anna@x":{0},"ben@x":{1}})", RecordWithVariables(39), RecordWithVariables(599)));
     const Visitor anna = Arrive(), ben = Arrive(), leaver = Arrive(), cleo = Enter("cleo@x", ConnectionType::Simulator);
     for (int i = 0; i < 600; ++i) cleo.Buy(std::string(60, 'x'), 0, 1);
-    for (const Visitor& visitor : {leaver, ben}) {
+    const auto receivePartOfRecord = [&](const Visitor& visitor) {
         visitor.Send<&PlayerHandler::PlayerLogin>(visitor.Object(), "ben@x", servicePassword);
-        Run(0.5);
-    }
+        Run(0.3);
+        EXPECT_THAT(visitor.trainer->heard.size(), AllOf(testing::Gt(0u), testing::Lt(601u)));
+    };
+    receivePartOfRecord(leaver);
+    Stop(*leaver.game);
+    receivePartOfRecord(ben);
     anna.Send<&PlayerHandler::PlayerLogin>(anna.Object(), "anna@x", servicePassword);
     Run(0.7);
     EXPECT_THAT(anna.TakeHeard(), AllOf(SizeIs(41), Contains("in 1,2,3 anna 0x0")));
     EXPECT_LT(cleo.trainer->heard.size(), 1200u);
 
-    EXPECT_THAT(leaver.trainer->heard.size(), AllOf(testing::Gt(0u), testing::Lt(601u)));
-    Stop(*leaver.game);
     ASSERT_TRUE(RunUntil([&] { return ben.trainer->heard.size() == 601 && cleo.trainer->heard.size() == 1200; }));
     std::vector<std::string> all{"item coin1 '' 10 False"};
     for (int i = 0; i < 599; ++i) all.push_back(Format("quest v{0}=", i));
