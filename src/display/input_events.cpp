@@ -7,13 +7,13 @@
 namespace tessary::engine {
 namespace {
 
-/// Returns None for a sign in the position of a letter that the layout has elsewhere: on a Dvorak keyboard, the comma
-/// is in the position of W.
+/// Returns None for a sign or an accented letter in the position of a letter that the layout has elsewhere: on a Dvorak
+/// keyboard, the comma is in the position of W. Letters of other alphabets are read by their position.
 Key KeyOf(const SDL_Keysym& symbol) {
     if (symbol.sym >= SDLK_a && symbol.sym <= SDLK_z)
         return static_cast<Key>(static_cast<int32_t>(Key::A) + symbol.sym - SDLK_a);
-    const bool isSign = symbol.sym < 0x80, isInPlaceOfLetter = symbol.scancode <= SDL_SCANCODE_Z;
-    if (isSign && isInPlaceOfLetter && SDL_GetScancodeFromKey(SDLK_a + (symbol.scancode - SDL_SCANCODE_A)))
+    const bool isWestern = symbol.sym < 0x100, isInPlaceOfLetter = symbol.scancode <= SDL_SCANCODE_Z;
+    if (isWestern && isInPlaceOfLetter && SDL_GetScancodeFromKey(SDLK_a + (symbol.scancode - SDL_SCANCODE_A)))
         return Key::None;
     return static_cast<Key>(symbol.scancode);
 }
