@@ -76,7 +76,7 @@ void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& signedIn) {
 
 void PlayerHandler::FinishWelcome(ConnectedPlayer& player) {
     const PlayerRecord& record = playerInfo.FindOrAdd(player.email);
-    const float aside = metresAside[(connectedPlayers_.size() - 1) % std::size(metresAside)];
+    const float aside = metresAside[signInCount_++ % std::size(metresAside)];
     const Vector3 start = record.Position().value_or(getPlayerSpawnPoint(record) + Vector3(0, 0, aside));
     player.signInTime = GetEngine().clock.Time();
     const auto address = player.attributes.find("address");

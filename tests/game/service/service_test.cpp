@@ -190,10 +190,13 @@ TEST_F(PlayerServiceTest, NewPlayersGetCoinsAndKnownOnesTheirRecord) {
     const Visitor anna = Arrive();
     EXPECT_THAT(SignIn(anna, "anna@x"), ElementsAre("item coin1 '' 10 False", "in 420,1.98,465 anna 0x0"));
     EXPECT_THAT(SignIn(anna, "ben@x"), ElementsAre("error This trainer is signed in already."));
-    EXPECT_THAT(SignIn(Arrive(), "ben@x"), ElementsAre("item apple1 '' 2 False", "item coin1 '' -5 False",
-                                                       "quest var#a=12", "quest quest#B=Active", "in 1.5,2,3 ben 0x0"));
+    const Visitor ben = Arrive();
+    EXPECT_THAT(SignIn(ben, "ben@x"), ElementsAre("item apple1 '' 2 False", "item coin1 '' -5 False", "quest var#a=12",
+                                                  "quest quest#B=Active", "in 1.5,2,3 ben 0x0"));
     Run();
     EXPECT_EQ(RecordOf("ben@x").Position(), Vector3(1.5f, 2, 3)) << "the trainer has had no time to go there";
+    Stop(*ben.game);
+    Run();
     services.Answer("GetUser", 200, R"({"UserAttributes": [{"Name": "custom:username", "Value": "old"},
         {"Name": "address", "Value": "0xC1"}, {"Name": "custom:username", "Value": "Cleo"}]})");
     EXPECT_THAT(SignIn(Arrive(), "cleo@x"), ElementsAre("item gem1 '' 1 False", "item coin1 '' 10 False",
