@@ -10,7 +10,7 @@ namespace {
 
 TEST(PlatformTest, FindsTheContentOfTheRepositoryAndItsDevelopmentSecret) {
     EXPECT_TRUE(std::filesystem::exists(Platform::Current().contentPath.parent_path() / "CMakePresets.json"));
-    EXPECT_EQ(DevelopmentSettings::Load().LocalDevelopmentSecret.size(), 17u);
+    EXPECT_NE(DevelopmentSettings::Load().LocalDevelopmentSecret, "");
     EXPECT_THROW(DevelopmentSettings::Load("nowhere.json"), IOException);
 }
 

@@ -1,7 +1,9 @@
 #include <future>
+#include <nlohmann/json.hpp>
 
 #include "cloud/game_services.h"
 #include "cloud/services/storage/cloud_storage.h"
+#include "foundation/files.h"
 #include "foundation/platform.h"
 #include "foundation/tasks/process.h"
 #include "tests/support/cloud_fixture.h"
@@ -17,7 +19,8 @@ protected:
     CloudProgramsTest() {
         StopServer();
         StartProcess();
-        settings.runtimeKey = "local-development";
+        const Json project = Json::parse(ReadFile(Platform::Current().contentPath / "settings/runtime.json"));
+        settings.runtimeKey = project["runtimeKey"].get<std::string>();
         settings.playApiEndpoint = Format("http://localhost:{0}{1}", port, local::CloudServer::ApiPath);
         settings.OnEnable();
     }
