@@ -126,7 +126,11 @@ const engine::ClassInfo& MoveState::Class() {
 
 Routine MoveState::Run(Ref<AIBrain> brain) {
     const Actor actor(*brain);
-    const auto isInReach = [&] { return reach <= 0 || actor.control->DistanceToTarget() <= reach; };
+    // A tiny target never comes into reach, because the distance counts in sizes.
+    const auto isInReach = [&] {
+        const engine::AIControl& control = *actor.control;
+        return reach <= 0 || control.DistanceToTarget() <= reach || (control.IsFollowing() && control.HasArrived());
+    };
     if (actor && !isInReach()) {
         actor.control->SetTarget(actor.control->target, true);
         co_await actor.Until(isInReach, secondsToReachFoe);

@@ -336,6 +336,13 @@ TEST_F(CreatureTest, NoOrderMakesACreatureIdleForEver) {
     EXPECT_FALSE(sprig || wild);
 }
 
+TEST_F(CreatureTest, ACompanionReachesATinyFoe) {
+    AddDummy({4, 0, 0})->GetTransform().SetLocalScale(Vector3(0.05f));
+    const Creature sprig = AddCompanion();
+    sprig->AttackNow();
+    EXPECT_TRUE(PassUntil([&] { return sprig->Animal->IsAttacking(); }, 5));
+}
+
 TEST_F(CreatureTest, CreaturesCrossFencesToReachTheirGoals) {
     AddFence(5);
     const auto spawner = AddSpawner({12, 0, 20});
