@@ -233,6 +233,18 @@ TEST_F(Animals, AnAnimalLeavesHillsAndFallsWithoutGround) {
     EXPECT_NEAR(deep.GetTransform().Position().y, -110, 0.5);
 }
 
+TEST_F(Animals, AnAnimalPlacedALittleBelowASlopeCanClimbIt) {
+    SceneObject& animal = Put({0, 5, 14});
+    AnimalController& controller = *animal.Get<AnimalController>();
+    const auto place = [&] { return animal.GetTransform().Position(); };
+    Pass(1);
+    controller.Teleport(place() - Vector3(0, 0.449f, 0));  // its knees are just above the ground
+    controller.inputAxis = {0, 1};
+    Pass(1);
+    EXPECT_GT(place().z, 17);
+    EXPECT_NEAR(place().y, terrain->Height(place().x, place().z), 0.06);
+}
+
 TEST_F(Animals, ThePlayerSteersRelativeToTheCamera) {
     SceneObject& animal = Put({0, 0, 0});
     AnimalInput& input = animal.Add<AnimalInput>();

@@ -267,9 +267,9 @@ Vector3 AnimalController::AlongWalls(const Vector3& from, Vector3 step) const {
 
 /// Lifts the position out of the ground. An animal that is placed inside a hill would fall for ever.
 Vector3 AnimalController::OutOfTheGround(const Vector3& feet) const {
-    if (FindScenery(feet + skyward * stepHeight, feet - skyward * longestDrop).collider) return feet;
-    const RayHit above = FindScenery(feet + skyward * deepestBurial, feet);
-    return above.collider ? above.point : feet;
+    RayHit ground = FindScenery(feet + skyward * stepHeight, feet - skyward * longestDrop);
+    if (!ground.collider) ground = FindScenery(feet + skyward * deepestBurial, feet);
+    return ground.collider && ground.point.y > feet.y ? ground.point : feet;
 }
 
 Vector3 AnimalController::OnTheGround(Vector3 feet, float seconds) {
