@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "foundation/errors.h"
+#include "foundation/files.h"
 #include "foundation/settings/development_settings.h"
 
 namespace tessary {
@@ -10,7 +11,9 @@ namespace {
 
 TEST(PlatformTest, FindsTheContentOfTheRepositoryAndItsDevelopmentSecret) {
     EXPECT_TRUE(std::filesystem::exists(Platform::Current().contentPath.parent_path() / "CMakePresets.json"));
-    EXPECT_NE(DevelopmentSettings::Load().LocalDevelopmentSecret, "");
+    const std::string secret = DevelopmentSettings::Load().LocalDevelopmentSecret;
+    EXPECT_NE(ReadFile(DevelopmentSettings::DefaultPath()).find("\"LocalDevelopmentSecret\": \"" + secret + '"'),
+              std::string::npos);
     EXPECT_THROW(DevelopmentSettings::Load("nowhere.json"), IOException);
 }
 
