@@ -6,7 +6,6 @@
 #include "game/trainer/trainer.h"
 #include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
-#include "packages/animals/stats.h"
 
 namespace tessary::game {
 
@@ -85,12 +84,6 @@ Ref<engine::Transform> NearestFood(std::span<const Ref<engine::SceneObject>> obj
 Ref<engine::Transform> OwnFood(const GrovlinController& eater, float within = INFINITY) {
     const Ref<MPlayerController> trainer = PartOf<MPlayerController>(eater.player);
     return trainer ? NearestFood(trainer->food, eater.GetTransform(), within) : nullptr;
-}
-
-/// Adds to a stat without a report to the trainers, who receive the values when a battle begins.
-void Restore(GrovlinController& creature, int32_t stat, float amount) {
-    if (const auto stats = creature.GetObject().Get<engine::Stats>())
-        stats->Apply({stat, engine::StatChange::Add, amount});
 }
 
 }  // namespace
@@ -216,7 +209,7 @@ Routine FollowState::Run(Ref<AIBrain> brain) {
 }
 
 void FollowState::Recover(GrovlinController& creature) const {
-    Restore(creature, engine::Stat::Mana, mana * creature.maxMana);
+    creature.AddTo("Mana", mana * creature.maxMana);
     if (creature.Health() < mostHealth) creature.RegenerateHealth(std::min(health, mostHealth - creature.Health()));
 }
 
@@ -239,7 +232,7 @@ Routine GoHomeState::Run(Ref<AIBrain> brain) {
         do {
             co_await engine::Seconds(secondsBetweenLooks);
             if (actor && !actor.creature->IsDead())
-                Restore(*actor.creature, engine::Stat::Health, actor.creature->maxHealth * shareRecovered);
+                actor.creature->AddTo("Health", actor.creature->maxHealth * shareRecovered);
         } while (actor && actor.control->IsFollowing());
     }
 }

@@ -131,6 +131,8 @@ public:
     void EatFood();
     void DoneEating();
     void RegenerateHealth(float amount);
+    /// Adds to a stat without a report to the trainers, who receive the values when a battle begins.
+    void AddTo(std::string_view stat, float amount);
     void GrovlinDefaultState();
     void ResetPatrolWayPoint();
     void SetActiveAfter(SceneRef obj, bool active, float seconds);
@@ -191,7 +193,6 @@ private:
     SceneRef Target();
     engine::Stat* FindStat(std::string_view name);
     float ValueOf(std::string_view stat);
-    void AddTo(std::string_view stat, float amount);
     /// Plays a state. Every end of a fight except death calls it, so it also removes the battle from the trainer's
     /// screen.
     void Play(const engine::Ref<engine::AIState>& state);
