@@ -164,11 +164,8 @@ void TestCloud::Advance(TimeSpan span) {
 
 TimeSpan TestCloud::AdvanceUntil(const std::function<bool()>& holds, TimeSpan limit, TimeSpan step) {
     const DateTime start = clock->now;
-    for (Settle(); !holds(); Settle()) {
-        if (clock->now - start >= limit)
-            throw TimeoutException("The condition did not become true in time.\n" + LogText());
-        clock->now += step;
-    }
+    for (Settle(); !holds() && clock->now - start < limit; Settle()) clock->now += step;
+    RunUntil(holds);  // because the system repeats a lost connection request only after a second of real time
     return clock->now - start;
 }
 
