@@ -465,7 +465,8 @@ void RandomClientsTest::Play() {
         },
         11s, 500ms);  // a socket tries again after 10 s at most
     PressPlay();
-    for (int second = 0; second < 21; ++second) Advance(1s);  // until the last late answer has come over HTTP
+    // Until the last call has ended. Matchmaking takes 5 s, and over HTTP its response may be 20 s late.
+    for (int second = 0; second < 26; ++second) Advance(1s);
     for (const CallRef& call : calls)
         EXPECT_TRUE(call->ends == 1 || (call->isDropped && !call->isTask))
             << call->name << (call->isTask ? " as a task" : "") << " has ended " << call->ends << " times";
@@ -490,11 +491,13 @@ void RandomClientsTest::CheckEverythingWorks(Player& player) {
 
     for (const Session& session : player.Sessions()) {
         session->RefreshLobby(nullptr);
+        Settle();  // before a lobby's room, which nobody has joined, ends
+        if (!session->IsDisposed()) {
+            EXPECT_EQ(TessaryJson::SerializeObject(session->LobbyData()),
+                      Ask(*player.cloud, "GET", LobbyPath(session->LobbyData().Id)).Result);
+        }
         Advance(2s);
     }
-    for (const Session& session : player.Sessions())
-        EXPECT_EQ(TessaryJson::SerializeObject(session->LobbyData()),
-                  Ask(*player.cloud, "GET", LobbyPath(session->LobbyData().Id)).Result);
     for (const Session& session : player.Sessions()) Await(session->LeaveLobbyAsync());
     EXPECT_TRUE(player.Sessions().empty());
     Await(player.Lobbies().FindLobbiesAsync());
