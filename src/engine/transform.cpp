@@ -57,7 +57,8 @@ void Transform::SetPosition(const Vector3& position) {
 }
 
 void Transform::SetRotation(const Quaternion& rotation) {
-    localRotation_ = parent_ ? glm::conjugate(parent_->Rotation()) * rotation : rotation;
+    // The conjugate is the inverse only for a length of 1. Otherwise errors would grow with each change of a parent.
+    localRotation_ = parent_ ? glm::normalize(glm::conjugate(parent_->Rotation()) * rotation) : rotation;
 }
 
 Vector3 Transform::ToWorld(const Vector3& point) const {

@@ -111,6 +111,20 @@ TEST_F(SceneObjects, AChildKeepsItsSizeUnderARotatedAndScaledParent) {
     }
 }
 
+TEST_F(SceneObjects, ManyChangesOfParentsDistortNothing) {
+    Transform& cart = engine->Create("Cart").GetTransform();
+    Transform& box = engine->Create("Box").GetTransform();
+    cart.SetEulerAngles({10, 20, 30});
+    box.SetEulerAngles({50, 60, 70});
+    const Vector3 ahead = box.Forward();
+    for (int i = 0; i < 1000; ++i) {
+        Transform &child = i % 2 ? cart : box, &parent = i % 2 ? box : cart;
+        child.SetParent(parent);
+        child.SetParent(nullptr);
+    }
+    EXPECT_LT(glm::distance(box.Forward(), ahead), 0.001f);
+}
+
 TEST_F(SceneObjects, AnObjectCannotBecomeItsOwnParent) {
     Transform& top = engine->Create("Top").GetTransform();
     Transform& middle = engine->Create("Middle").GetTransform();
