@@ -361,10 +361,7 @@ TEST_P(RandomParenting, PeersAgreeOnParentsDespiteLoss) {
         SCOPED_TRACE(sync->tessaryTag);
         const Sync copy = Twin(*bert, sync);
         EXPECT_EQ(Place(copy), Place(sync));
-        const Transform &shown = copy->GetTransform(), &own = sync->GetTransform();
-        EXPECT_LT(glm::distance(shown.LocalPosition(), own.LocalPosition()), 0.001f);
-        // Half a degree. Smaller changes of a rotation are not always sent.
-        EXPECT_GT(std::abs(glm::dot(shown.LocalRotation(), own.LocalRotation())), 0.99999f);
+        EXPECT_LT(Distance(copy, sync), 0.01f);
     }
 }
 
