@@ -137,6 +137,9 @@ std::optional<size_t> ChooseAffordable(std::span<const MoveOption> moves, const 
 }
 
 float StrengthAt(int32_t level) { return 1 + 0.1f * static_cast<float>(level - 1); }
-float VulnerabilityAt(int32_t level) { return 1 - 0.05f * static_cast<float>(level - 1); }
+float VulnerabilityAt(int32_t level) {
+    constexpr float least = 0.1f;  // with 0, creatures above level 20 could never end a fight
+    return std::max(least, 1 - 0.05f * static_cast<float>(level - 1));
+}
 
 }  // namespace tessary::game

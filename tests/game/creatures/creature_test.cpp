@@ -62,7 +62,7 @@ TEST_F(CreatureTest, TheLevelScalesTheInitialValues) {
     EXPECT_FLOAT_EQ(FindAround<engine::AttackTrigger>(sprig->GetObject())->damage.modifier.maximum, 16.8f);
     EXPECT_THAT(TakeHeard(), ElementsAre("exp 27 False"));
 
-    for (const auto& [level, health] : {std::pair{3, 91}, {21, 100}, {30, 100}}) {
+    for (const auto& [level, health] : {std::pair{3, 91}, {19, 99}, {21, 99}, {100, 99}}) {
         const Creature creature = Add("Mossback", {9, 0, 9}, level);
         Hit(creature, 10);
         EXPECT_NEAR(creature->Health(), health, 1e-4) << level;
