@@ -245,6 +245,33 @@ TEST_F(WholeContent, TheStoryCanBeFinishedFromAnyState) {
     }
 }
 
+TEST_F(WholeContent, TheGuideShowsTheWayToEachAcceptedQuest) {
+    engine::Engine& engine = *AddGame().engine;
+    engine.scenes.LoadNow("Client");
+    engine::Dialogue& story = engine.Get<engine::Dialogue>();
+    const auto textsAfter = [&](std::string_view answer) {
+        story.StartConversation(engine.assets.Load<engine::Conversation>("dialogue/Guide"));
+        const std::vector<std::string>& offered = story.GetSpeech().responses;
+        story.Respond(std::ranges::find(offered, answer) - offered.begin());
+        std::string texts;
+        for (; story.IsTalking() && texts.size() < 1000; story.Continue()) texts += story.GetSpeech().text;
+        return texts;
+    };
+    const auto places = testing::HasSubstr("burr patch"), hollow = testing::HasSubstr("dark hollow");
+    const char* const question = "Where should we go?";
+    story.Set("main.progress", int64_t{3});
+    for (const char* quest : {"New Places", "The Lost Armor"}) story.SetQuestState(quest, "Grantable");
+
+    EXPECT_THAT(textsAfter("Where are they?"), testing::AllOf(places, testing::Not(hollow)));
+    EXPECT_THAT(textsAfter("We will"), testing::AllOf(hollow, testing::Not(places)));
+    EXPECT_THAT(textsAfter(question), testing::AllOf(places, hollow));
+    story.SetQuestState("The Lost Armor", "Success");
+    EXPECT_THAT(textsAfter(question), testing::AllOf(places, testing::Not(hollow)));
+    story.SetQuestState("New Places", "Success");
+    story.SetQuestState("The Lost Armor", "Active");
+    EXPECT_THAT(textsAfter(question), testing::AllOf(hollow, testing::Not(places)));
+}
+
 /// In a world that is full of accounts, everybody can finish everything.
 TEST_F(WholeContent, AFullWorldHasRoomForTheStory) {
     engine::Engine& engine = *AddGame().engine;
