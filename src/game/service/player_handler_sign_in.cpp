@@ -12,8 +12,9 @@ namespace tessary::game {
 namespace {
 
 constexpr int32_t firstCoins = 10;
-/// Where new players start, beside the spawn point, so that those who arrive together can see each other.
-constexpr float metresAside[] = {0, 1.5f, -1.5f, 3, -3};
+/// Where new players start, beside the spawn point, so that those who arrive together see each other, the guide and all
+/// companions, each of which stands 1.3 m to the left of its trainer.
+constexpr float metresAside[] = {0, -2.6f, 3.9f, -5.2f, 6.5f};
 
 }  // namespace
 

@@ -200,7 +200,7 @@ TEST_F(PlayerServiceTest, NewPlayersGetCoinsAndKnownOnesTheirRecord) {
     services.Answer("GetUser", 200, R"({"UserAttributes": [{"Name": "custom:username", "Value": "old"},
         {"Name": "address", "Value": "0xC1"}, {"Name": "custom:username", "Value": "Cleo"}]})");
     EXPECT_THAT(SignIn(Arrive(), "cleo@x"), ElementsAre("item gem1 '' 1 False", "item coin1 '' 10 False",
-                                                        "quest var#main.progress=4", "in 203,-300,18.5 Cleo 0xC1"))
+                                                        "quest var#main.progress=4", "in 203,-300,23.9 Cleo 0xC1"))
         << "beside the spawn point, where another new player may stand";
 }
 
