@@ -27,7 +27,7 @@ constexpr std::string_view screenFont = "/usr/share/fonts/truetype/quicksand/Qui
 /// Metres from the camera. A label in the world starts to shrink at the first distance, and fades until the second. A
 /// level is therefore readable at the range of an order: 30 m from a trainer who is 7 m from the camera.
 constexpr float labelsShrinkAt = 12, labelsEndAt = 42;
-constexpr float widestLabel = 180;
+constexpr float widestLabel = 180, labelGap = 12;
 
 /// The look of a box in pixels: that of its Image, changed by the state of its control.
 struct BoxLook {
@@ -176,7 +176,7 @@ void ScreenPainter::AddWorldLabel(const TextLabel& label, const Camera& camera, 
     const Vector3 place = camera.WorldToScreen(label.GetTransform().Position());
     if (!(place.z > camera.nearClip && place.z < labelsEndAt)) return;
     const float scale = engine_.Get<Screen>().PixelsPerUnit() * std::clamp(labelsShrinkAt / place.z, 0.8f, 1.0f);
-    const float width = std::min(lettering_.WidthOf(brush, label, scale), widestLabel * scale);
+    const float width = std::min(lettering_.WidthOf(brush, label, scale), widestLabel * scale) + labelGap * scale;
     const Ref<Transform> parent = label.GetTransform().Parent();
     const TextLabel* name = parent ? parent->GetObject().Get<TextLabel>().OrNull() : nullptr;
     if (name && name->text.empty()) name = nullptr;

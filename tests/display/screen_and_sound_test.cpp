@@ -178,7 +178,7 @@ TEST_F(PaintedScreens, ALabelBehindANearerOneIsLeftOut) {
     levelBelow.SetParent(farther);
     levelBelow.GetObject().Get<TextLabel>()->offset = {0, -40};
     addLabel(red, {0, 0, 8});
-    for (const float x : {0.0f, 0.4f}) {
+    for (const float x : {0.0f, 0.4f, 0.6f}) {
         farther.SetPosition({x, 0, 9});
         Look();
         EXPECT_GT(Count(red), 50);
