@@ -120,7 +120,6 @@ void FillLevelUp(const Page& page) {
     page.Write("levelUpPanel/RewardItem/Defence/Text", "+0.5 DEF");
     page.Write("levelUpPanel/RewardItem/Health/Text", "+20.0 HP");
     page.Write("levelUpPanel/RewardItem/Mana/Text", "+20.0 MP");
-    page.Write("Alert", "The guide has news for you");
 }
 
 void FillNotices(const Page& page) {

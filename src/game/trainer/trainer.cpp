@@ -134,7 +134,8 @@ const engine::ClassInfo& MPlayerController::Class() {
             .Method<&Self::ContinueDialogue>("ContinueDialogue")
             .Method<&Self::OnStartConversationAnimation>("OnStartConversationAnimation", "actor")
             .Method<&Self::OnEndConversationAnimation>("OnEndConversationAnimation", "actor")
-            .Method<&Self::IncrementMainProgress>("IncrementMainProgress", "condition");
+            .Method<&Self::IncrementMainProgress>("IncrementMainProgress", "condition")
+            .Method<&Self::Announce>("Announce", "text");
     return info;
 }
 

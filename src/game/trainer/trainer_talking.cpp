@@ -90,4 +90,18 @@ void MPlayerController::IncrementMainProgress(const std::string& condition) {
     dialogue.Set(variable, int64_t{SaturateAdd(progress, 1)});
 }
 
+void MPlayerController::Announce(const std::string& text) { StartSequence(AlertWhenFree(text)); }
+
+/// Waits at least five seconds, because the level-up panel and the notices of items appear only after the event.
+engine::Routine MPlayerController::AlertWhenFree(std::string text) {
+    const engine::Dialogue& dialogue = GetEngine().Get<engine::Dialogue>();
+    const engine::Clock& clock = GetEngine().clock;
+    co_await engine::Until([&] { return !dialogue.IsTalking(); });
+    co_await engine::Until([&, earliest = clock.Time() + 5] {
+        const bool isBusy = isBattle_ || hasLostCompanion_ || (levelUpPanel && levelUpPanel->IsActive());
+        return dialogue.IsTalking() || (clock.Time() >= earliest && !isBusy);
+    });
+    if (!dialogue.IsTalking()) ShowAlert(text, 4);
+}
+
 }  // namespace tessary::game

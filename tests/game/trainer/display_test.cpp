@@ -190,6 +190,36 @@ TEST_F(Playing, ExperienceFillsTheBarAndANewLevelIsShown) {
     EXPECT_FALSE(player->Sees("levelUpPanel"));
 }
 
+TEST_F(Playing, NewsWaitsUntilThePlayerHasTimeForIt) {
+    const auto waitFor = [&](const char* news) {
+        player->WaitFor(news, [&] { return player->Read("Alert") == news; });
+        EXPECT_FALSE(player->Sees("levelUpPanel") || player->Sees("Fade") || Trainer().isInBattle()) << news;
+    };
+    GrovlinController& sprig = *gameServer->scenes.FindByName("Sprig")->Get<GrovlinController>();
+    Story().Set("main.progress", int64_t{3});
+    sprig.AddExp(27);
+    player->Rest(3);
+    sprig.AddExp(64);
+    waitFor("The guide has news for you");
+
+    Command<&MPlayerController::SetBattleUI>();
+    Trainer().Announce("Victory");
+    player->Rest(6);
+    EXPECT_EQ(player->Read("Alert"), "");
+    Command<&MPlayerController::ClearBattleUI>(false);
+    waitFor("Victory");
+
+    Trainer().Announce("Comfort");
+    Command<&MPlayerController::CompanionDied>(Vector3(424, 2, 465));
+    waitFor("Comfort");
+
+    Trainer().Announce("Old news");
+    player->TalkTo("Guide");
+    player->Press("Dialogue/Response 3");
+    player->Rest(6);
+    EXPECT_EQ(player->Read("Alert"), "");
+}
+
 TEST_F(Playing, AChestGivesAllItsItemsAndTheBagDescribesThem) {
     player->Press("mobileCanvas/Bag");
     EXPECT_EQ(player->Read("InventoryManager/Panel/Items/Empty"), "Your bag is empty.");
