@@ -96,9 +96,13 @@ async function startEmulators() {
     replaceFile(this.path, this.serialize(data));
   };
   // The table would answer before the disk has a row, and a power failure would cost what the system still holds.
-  const store = require('level').Level.prototype;
-  const { put } = store;
-  store.put = function (key, value) { return put.call(this, key, value, { sync: true }); };
+  const { Level } = require('level');
+  const { put } = Level.prototype;
+  Level.prototype.put = function (key, value) { return put.call(this, key, value, { sync: true }); };
+  // If the table's emulator cannot open its files, it does not say why.
+  const files = new Level('table');
+  await files.open().catch(({ cause }) => { throw new Error(`${path.resolve('table')}: ${cause.message}`); });
+  await files.close();
   const { application } = await require('cognito-local').createDefaultServer(require('pino')({ enabled: false }));
   const servers = [[table, require('dynalite')({ path: 'table', createTableMs: 0 })], [identity, http.createServer(application)]];
   for (const [{ socket }, server] of servers) {

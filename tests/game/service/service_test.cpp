@@ -966,6 +966,14 @@ TEST_F(LocalPlayerServicesTest, ANewRequestCompletesAnUnconfirmedAccount) {
     EXPECT_THAT(SignIn(Arrive(), "dora@x"), testing::Contains(StartsWith("in ")));
 }
 
+TEST_F(LocalPlayerServicesTest, ADamagedTableIsReported) {
+    StartServices();
+    local.reset();
+    ReplaceFile(Folder() / "services/table/CURRENT", "damaged");
+    EXPECT_THAT([&] { StartServices(); },
+                testing::ThrowsMessage<IOException>(HasSubstr("services/table: Corruption: CURRENT")));
+}
+
 TEST_F(LocalPlayerServicesTest, RefuseHostileRequestsAndKeepServing) {
     StartServices();
     EXPECT_THAT(Post("/accounts", AccountRequest("dora@x"), "Origin: https://example.com"), testing::EndsWith("403"));
