@@ -112,14 +112,15 @@ async function startEmulators() {
 }
 
 async function makeTable() {
-  if (!(await call(table, 'ListTables', {})).TableNames.includes('gvl')) {
-    await call(table, 'CreateTable', {
-      TableName: 'gvl',
-      AttributeDefinitions: [{ AttributeName: 'tableName', AttributeType: 'S' }, { AttributeName: 'ts', AttributeType: 'N' }],
-      KeySchema: [{ AttributeName: 'tableName', KeyType: 'HASH' }, { AttributeName: 'ts', KeyType: 'RANGE' }],
-      BillingMode: 'PAY_PER_REQUEST',
-    });
-  }
+  // To look for the table first, the emulator would read every row that was ever stored.
+  await call(table, 'CreateTable', {
+    TableName: 'gvl',
+    AttributeDefinitions: [{ AttributeName: 'tableName', AttributeType: 'S' }, { AttributeName: 'ts', AttributeType: 'N' }],
+    KeySchema: [{ AttributeName: 'tableName', KeyType: 'HASH' }, { AttributeName: 'ts', KeyType: 'RANGE' }],
+    BillingMode: 'PAY_PER_REQUEST',
+  }).catch((error) => {
+    if (!error.type?.endsWith('#ResourceInUseException')) throw error;
+  });
   while ((await call(table, 'DescribeTable', { TableName: 'gvl' })).Table.TableStatus !== 'ACTIVE') {
     await promisify(setTimeout)(5);
   }
