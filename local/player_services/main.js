@@ -93,7 +93,13 @@ async function startEmulators() {
   // each sign-in, which nobody uses, and read and write all of them at the next.
   require('stormdb').localFileEngine.prototype.write = async function (data) {
     for (const user of Object.values(data.Users ?? {})) user.RefreshTokens = [];
-    replaceFile(this.path, this.serialize(data));
+    try {
+      replaceFile(this.path, this.serialize(data));
+    } catch (error) {
+      console.log(`! ${path.resolve(this.path)}: ${error.message}`); // the emulator's answer has no reason
+      Object.assign(data, this.read()); // or each sign-in would try to store this change too, and fail
+      throw error;
+    }
   };
   // The table would answer before the disk has a row, and a power failure would cost what the system still holds.
   const { Level } = require('level');

@@ -966,6 +966,17 @@ TEST_F(LocalPlayerServicesTest, ANewRequestCompletesAnUnconfirmedAccount) {
     EXPECT_THAT(SignIn(Arrive(), "dora@x"), testing::Contains(StartsWith("in ")));
 }
 
+TEST_F(LocalPlayerServicesTest, AnAccountThatCannotBeStoredKeepsNobodyElseOut) {
+    StartServices();
+    RequestAccount("dora@x");
+    const std::filesystem::directory_iterator accounts(Folder() / "services/.cognito/db");
+    for (const std::filesystem::path& file : std::vector<std::filesystem::path>(begin(accounts), end(accounts)))
+        std::filesystem::create_directory(file.string() + ".new");  // cannot be written, as on a full disk
+    EXPECT_THAT(RequestAccount("emil@x"), testing::EndsWith("500"));
+    Serve();
+    EXPECT_THAT(SignIn(Arrive(), "dora@x"), testing::Contains(StartsWith("in ")));
+}
+
 TEST_F(LocalPlayerServicesTest, ADamagedTableIsReported) {
     StartServices();
     local.reset();
