@@ -1,14 +1,19 @@
-# Sourced by ./play and ./test.
+# Sourced by ./play, ./test and .ci/run.
+
+configure() {  # preset
+    local log=build/$1.log
+    mkdir -p build
+    # CMake refuses a build folder that was moved or copied with the project.
+    cmake --preset "$1" >"$log" 2>&1 ||
+        { grep -q 'is different than the directory' "$log" && cmake --preset "$1" --fresh >"$log" 2>&1; } ||
+        { cat "$log"; exit 1; }
+}
 
 # Builds targets of a preset: with progress, and without a word when there is nothing to do.
 build() {  # preset, targets
-    local preset=$1 log=build/$1.log
+    local preset=$1
     shift
-    mkdir -p build
-    # CMake refuses a build folder that was moved or copied with the project.
-    cmake --preset "$preset" >"$log" 2>&1 ||
-        { grep -q 'is different than the directory' "$log" && cmake --preset "$preset" --fresh >"$log" 2>&1; } ||
-        { cat "$log"; exit 1; }
+    configure "$preset"
     cmake --build --preset "$preset" --target "$@" | {
         local line percent shown=
         while IFS= read -r line; do
