@@ -125,7 +125,7 @@ TEST(CompoundTransportTest, FallsBackOnlyAfterAnEarlyTimeout) {
         transport.Open({}, {});
         if (c.anyPacket) primary->arriving = {{1}};
         std::vector<ReceivedPacket> received;
-        transport.Receive(received);
+        for (int frame = 0; frame < 2; ++frame) transport.Receive(received);
         clock->now += c.afterOpen;
         primary->OnError.Raise(c.error);
         EXPECT_EQ(errors, c.isPassedOn);
