@@ -136,7 +136,8 @@ protected:
     }
     void Simulate(int64_t frame) override {
         for (const Connection& client : AllClients())
-            state.Move(client->ClientId, client->Sync()->Input()->GetInteger("move", frame), frame);
+            if (client->Type == ConnectionType::Client)  // a game server has no inputs
+                state.Move(client->ClientId, client->Sync()->Input()->GetInteger("move", frame), frame);
         if (const engine::Ref<TessarySync> cart = Cart())
             state.Move(ClientID::Server, cart->Input()->GetInteger("move", frame), frame);
         if (keepsHistory) history[frame] = state;

@@ -45,7 +45,8 @@ struct TroubledRace final : Race {
     void OnPauseChange(bool isPaused) override { pauses += isPaused; }
     /// Reads the inputs outside the simulation, as a display does.
     void OnLateUpdate() override {
-        for (size_t player = 0; player < AllClients().size(); ++player) InputOf(player).GetInteger("move");
+        for (const Connection& client : AllClients())
+            if (client->Type == ConnectionType::Client) client->Sync()->Input()->GetInteger("move");
     }
 
     TessaryInput& InputOf(size_t player) const { return *AllClients().at(player)->Sync()->Input(); }
@@ -69,16 +70,18 @@ protected:
         WriteContent("project", R"({"preloaded": ["registry"]})");
     }
 
+    /// Adds a player, who is not connected.
+    TestGame& AddPlayer() {
+        TestGame& game = AddGame();
+        Race::RegisterScript(*game.engine);
+        game.bridge->ClientConnectionEntry = game.Config("racer");
+        races.push_back(&game.bridge->GetObject().Add<TroubledRace>());
+        races.back()->chance.seed(static_cast<uint32_t>(chance()));
+        RunFrame();  // the race must start before its bridge connects
+        return game;
+    }
     void Enter(size_t players) {
-        while (races.size() < players) {
-            TestGame& game = AddGame();
-            Race::RegisterScript(*game.engine);
-            game.bridge->ClientConnectionEntry = game.Config("racer");
-            races.push_back(&game.bridge->GetObject().Add<TroubledRace>());
-            races.back()->chance.seed(static_cast<uint32_t>(chance()));
-            RunFrame();  // the race must start before its bridge connects
-            Connect(game);
-        }
+        while (races.size() < players) Connect(AddPlayer());
         Run(1);
         for (const Race* race : races) ASSERT_EQ(race->AllClients().size(), players);
     }

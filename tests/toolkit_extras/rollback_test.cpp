@@ -107,13 +107,15 @@ TEST_F(RollbackTest, InputsForInvalidFramesAreIgnored) {
     ExpectAgreement();
 }
 
-TEST_F(RollbackTest, NobodyWaitsForAClientThatOnlyWatches) {
+TEST_F(RollbackTest, NobodyWaitsForAWatcherOrAGameServer) {
     Enter(2);
     Move(true);
-    for (int round = 0; round < 3; ++round) {
-        local::TestClient& watcher = JoinPlain();
+    for (const ConnectionType type : {ConnectionType::Client, ConnectionType::Client, ConnectionType::Simulator}) {
+        ClientCore& watcher = *world->AddClient().core;
+        watcher.Connect(Endpoint(type), {}, type);
         Run(3);
-        watcher.core->Disconnect();
+        EXPECT_EQ(races[0]->AllClients().size(), 3u);
+        watcher.Disconnect();
     }
     ExpectAgreement();
     for (const TroubledRace* race : races) EXPECT_EQ(race->pauses, 0);

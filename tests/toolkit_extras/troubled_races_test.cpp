@@ -67,10 +67,11 @@ protected:
         players.push_back({game, race});
     }
 
-    /// Lets a client that takes no part in the race come or go.
+    /// Lets a watcher or a game server, which takes no part in the race, come or go.
     void ChangeWatchers() {
         ClientCore& watcher = *world->clients[chance() % world->clients.size()]->core;
-        watcher.IsDisconnected() ? watcher.Connect(world->Endpoint()) : watcher.Disconnect();
+        const ConnectionType type = Draw() ? ConnectionType::Client : ConnectionType::Simulator;
+        watcher.IsDisconnected() ? watcher.Connect(Endpoint(type), {}, type) : watcher.Disconnect();
     }
 
     std::vector<Player*> Present() {

@@ -48,8 +48,9 @@ protected:
 
     ClientCore* TessaryClient() const;
     const Connection& LocalClient() const { return localClient_; }
-    const std::vector<Connection>& AllClients() const { return allClients_; }  ///< sorted by client id
-    Connection TryGetClient(ClientID clientId) const;                          ///< null if there is none
+    /// Returns all connections, sorted by client id. Those of game servers usually have no object, and so no inputs.
+    const std::vector<Connection>& AllClients() const { return allClients_; }
+    Connection TryGetClient(ClientID clientId) const;  ///< null if there is none
     float FixedTimeStep() const;
     int64_t CurrentSimulationFrame() const;
     bool SimulationEnabled() const;
