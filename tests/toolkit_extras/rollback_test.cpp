@@ -121,6 +121,16 @@ TEST_F(RollbackTest, NobodyWaitsForAWatcherOrAGameServer) {
     for (const TroubledRace* race : races) EXPECT_EQ(race->pauses, 0);
 }
 
+TEST_F(RollbackTest, TheFirstMovesOfANewPlayerMayBeLate) {
+    Enter(2);
+    TestGame& late = AddPlayer();
+    late.network->Lose(0, 0.1f);
+    races[2]->isMoving = true;
+    Connect(late);
+    Run(3);
+    ExpectAgreement();
+}
+
 TEST_F(RollbackTest, AChangeOfSceneKeepsTheOtherPlayers) {
     Enter(2);
     subscriptions.Listen(games[0]->bridge->ClientConnections()->OnDestroyed,
