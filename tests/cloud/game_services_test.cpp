@@ -100,10 +100,10 @@ TEST_F(KvStoreTest, PairsStayWithTheirPlayer) {
     auth.Logout();
     store.Set("late", "1");
     Advance(2s);
-    // Two logins under way: the second answer replaces the player of the first.
+    // Two logins under way: the second one replaces the player of the first.
     server->Run({.path = "/session", .delayMs = 500});
-    const Task<LoginResult> slow = auth.LoginWithToken(other);
-    Await(auth.LoginAsGuest());
+    const Task<LoginResult> first = auth.LoginAsGuest(), slow = auth.LoginWithToken(other);
+    Await(first);
     EXPECT_EQ(store.Get("late"), std::nullopt);
     store.Set("b", "2");
     bool hasLoggedOut = false;

@@ -326,6 +326,69 @@ TEST_F(LoginTest, AWaitingPlayerReplacesALoginWhoseAnswerIsLate) {
     EXPECT_EQ(Probe(*client), 200);
 }
 
+TEST_F(LoginTest, ALateAutomaticLoginChangesNothing) {
+    for (const int32_t status : {0, 500}) {
+        for (const bool logsOut : {false, true}) {
+            SCOPED_TRACE(Format("status {0}, logs out {1}", status, logsOut));
+            events.clear();
+            const size_t before = Requests("/account").size();
+            server->Run({.path = "/account", .status = status, .delayMs = 5000});
+            const auto client = Watched(/*autoLoginAsGuest*/ true);
+            RunUntil([&] { return Requests("/account").size() > before; });
+            Advance(2s);
+            const LoginResult anna = Await(client->AuthClient().LoginWithPassword("Anna", "sesame", true));
+            if (logsOut) client->AuthClient().Logout();
+            Advance(4s);
+            Advance(11s);
+            EXPECT_EQ(Join(events, " "), logsOut ? "in out" : "in");
+            EXPECT_EQ(client->AuthClient().UserId(), anna.UserId);
+            EXPECT_EQ(Probe(*client), logsOut ? 401 : 200);
+        }
+    }
+}
+
+TEST_F(LoginTest, TheLastOfSeveralLoginsCounts) {
+    const struct {
+        const char *first, *second;
+        int32_t firstDelay, secondDelay;
+        bool logsOut;
+        Result ofFirst;
+    } cases[] = {
+        {"Anna", "Ben", 5000, 0, false, Result::AlreadyLoggedIn},
+        {"Anna", "Anna", 5000, 0, false, Result::AlreadyLoggedIn},  // the second has ended the session of the first
+        {"Anna", "Ben", 5000, 0, true, Result::AlreadyLoggedIn},
+        {"Anna", "Ben", 3000, 3000, false, Result::Success},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        const auto client = NewClient();
+        RunUntil([&] { return client->IsConnectedToCloud(); });
+        AuthClient& auth = client->AuthClient();
+        server->Run({.path = "/account", .delayMs = c.firstDelay});
+        const Task<LoginResult> first = auth.LoginWithPassword(c.first, "sesame", true);
+        Advance(2s);
+        server->Run({.path = "/account", .delayMs = c.secondDelay});
+        const Task<LoginResult> second = auth.LoginWithPassword(c.second, "sesame", true);
+        AdvanceUntil([&] { return second.IsCompleted(); });
+        if (c.logsOut) auth.Logout();
+        AdvanceUntil([&] { return first.IsCompleted(); });
+        EXPECT_EQ(first.Result(), c.ofFirst);
+        EXPECT_EQ(auth.UserId(), second.Result().UserId);
+        EXPECT_EQ(Probe(*client), c.logsOut ? 401 : 200);
+    }
+
+    // It also replaces a guest who was logged in automatically in the meantime.
+    server->Run({.path = "/account", .status = 500});
+    const auto client = Watched(/*autoLoginAsGuest*/ true);
+    RunUntil([&] { return !events.empty(); });
+    Advance(2s);
+    server->Run({.path = "/account", .delayMs = 12'000});
+    const Task<LoginResult> slow = client->AuthClient().LoginWithPassword("Anna", "sesame");
+    AdvanceUntil([&] { return slow.IsCompleted(); });
+    EXPECT_THAT(events, ElementsAre("ServerError", "in", "out", "in"));
+    EXPECT_EQ(client->AuthClient().UserId(), slow.Result().UserId);
+}
+
 TEST_F(LoginTest, ASessionOutlivesTheServerButNotItsTime) {
     const auto player = NewPlayer();
     StopServer();

@@ -120,13 +120,13 @@ void AuthClient::LoginForWaitingPlayer() {
 Task<> AuthClient::LoginAfter(TimeSpan pause) {
     co_await OwnedBy(automaticLogins_);
     co_await Delay(pause);
-    if (!isLoggedIn_) std::invoke(onEveryConnect_, this);
+    std::invoke(onEveryConnect_, this);
 }
 
 void AuthClient::LoginAutomatically() {
     // Also drops an earlier login, because a late response to it would replace the session of the next one.
     automaticLogins_.DropTasks();
-    (void)RepeatGuestLogin();
+    if (!isLoggedIn_) (void)RepeatGuestLogin();
 }
 
 Task<> AuthClient::RepeatGuestLogin() {
@@ -135,10 +135,9 @@ Task<> AuthClient::RepeatGuestLogin() {
         // The socket may reconnect before the throttle allows another login.
         while (requests_->GetRequestCooldown(accountPath, "POST") > TimeSpan::zero())
             co_await requests_->Throttle().WaitForCooldown(accountPath, "POST");
-        if (isLoggedIn_ || wasThrownOut_ || !requests_->IsReady()) co_return;
+        if (wasThrownOut_ || !requests_->IsReady()) co_return;
         automaticAttempt_ = Login(automaticLogins_, AutomaticGuest());
-        const LoginResult result = co_await *automaticAttempt_;
-        if (result == Result::Success) co_return;
+        co_await *automaticAttempt_;
         co_await Delay(loginPeriod_);
     }
 }
@@ -156,6 +155,7 @@ Task<LoginResult> AuthClient::Login(TaskOwner& owner, LoginRequest request, tess
         co_return Fail(Result::AlreadyLoggedIn,
                        {ErrorType::AlreadyLoggedIn, "You have to call Logout before attempting to log in again."});
     wasThrownOut_ = false;
+    const int32_t number = &owner == &logins_ ? ++loginCount_ : newestLogin_;
     if (!requests_->IsReady() && requests_->HasSocket()) {
         const std::optional<LoginError> error = co_await WaitUntilConnected();
         if (error) co_return FailAndWarn(Result::ServerError, *error);
@@ -177,7 +177,7 @@ Task<LoginResult> AuthClient::Login(TaskOwner& owner, LoginRequest request, tess
         result.ErrorMessage = failure.UserMessage;
         co_return result;
     }
-    co_return HandleLogin(request, answer);
+    co_return HandleLogin(request, answer, number);
 }
 
 Task<std::optional<LoginError>> AuthClient::WaitUntilConnected() {
@@ -210,7 +210,7 @@ Task<std::string> AuthClient::Send(const LoginRequest& request, const tessary::S
     return sent;
 }
 
-LoginResult AuthClient::HandleLogin(const LoginRequest& request, const std::string& answer) {
+LoginResult AuthClient::HandleLogin(const LoginRequest& request, const std::string& answer, int32_t number) {
     const auto self = shared_from_this();
     LoginResponse response;
     try {
@@ -224,8 +224,14 @@ LoginResult AuthClient::HandleLogin(const LoginRequest& request, const std::stri
     if (response.SessionToken.empty())
         return FailAndWarn(Result::InvalidResponse, LoginError::Create(ErrorType::InvalidResponse));
 
-    // Two logins may be in progress at once. The services must discard the first player's data before the second login.
+    // Several logins may be in progress at once. The response to an earlier one may be late, and its session may have
+    // ended.
+    if (number < newestLogin_)
+        return Fail(Result::AlreadyLoggedIn, {ErrorType::AlreadyLoggedIn, "A later login has already succeeded."});
+    // The services must discard the first player's data before the second login.
     if (response.UserId != user_.UserId) GuardedCall("AuthClient", [this] { Logout(); });
+    automaticLogins_.DropTasks();  // a late response must not replace this session
+    newestLogin_ = number;
     isLoggedIn_ = true;
     loginPeriod_ = AutomaticLoginPeriod;
     sessionToken_ = tessary::SessionToken(response.SessionToken);
@@ -256,7 +262,6 @@ LoginResult AuthClient::FailAndWarn(Result type, const LoginError& error) {
 void AuthClient::Logout() {
     if (!std::exchange(isLoggedIn_, false)) return;
     const auto self = shared_from_this();
-    automaticLogins_.DropTasks();  // a late response must not log the player in again
     sessionToken_ = {};
     OnLogout.Raise();
 }
@@ -301,7 +306,7 @@ Task<> AuthClient::RefreshPeriodically() {
             } else {
                 const std::string answer = co_await Send(renewal, sessionToken_, "AuthClient.RefreshSessionToken");
                 const auto self = shared_from_this();
-                const bool hasSucceeded = HandleLogin(renewal, answer) == Result::Success;
+                const bool hasSucceeded = HandleLogin(renewal, answer, newestLogin_) == Result::Success;
                 if (!hasSucceeded) pause = SimulatorRetryPeriod;
                 if (hasSucceeded && refresh_ == Refresh::Trying) refresh_ = Refresh::Succeeded;
             }

@@ -55,7 +55,8 @@ public:
     const tessary::SessionToken& SessionToken() const { return sessionToken_; }
     const UserGuid& UniqueID() const { return uniqueId_; }
 
-    // These wait until the socket has connected or failed. Without a socket, they use HTTP.
+    // These wait until the socket has connected or failed. Without a socket, they use HTTP. If one succeeds, those that
+    // began earlier fail with AlreadyLoggedIn, and the automatic login ends.
     Task<LoginResult> LoginAsGuest();  ///< creates a new guest account
     Task<LoginResult> LoginWithPassword(std::string username, std::string password, bool autoSignup = false);
     Task<LoginResult> LoginWithToken(tessary::SessionToken sessionToken);
@@ -82,7 +83,7 @@ private:
     Task<LoginResult> Login(TaskOwner& owner, LoginRequest request, tessary::SessionToken token = {});
     Task<std::optional<LoginError>> WaitUntilConnected();
     Task<std::string> Send(const LoginRequest& request, const tessary::SessionToken& token, std::string requestName);
-    LoginResult HandleLogin(const LoginRequest& request, const std::string& answer);
+    LoginResult HandleLogin(const LoginRequest& request, const std::string& answer, int32_t number);
     LoginResult Fail(Result type, const LoginError& error);
     LoginResult FailAndWarn(Result type, const LoginError& error);
     Task<> HandleConnectionClosed(std::string body);
@@ -102,12 +103,15 @@ private:
     tessary::User user_;
     const LoginRequest newGuest_;  ///< the same for each attempt, because a login may succeed and its response get lost
     TimeSpan loginPeriod_ = AutomaticLoginPeriod;
+    int32_t loginCount_ = 0;   ///< how many logins the game has begun, without the automatic ones
+    int32_t newestLogin_ = 0;  ///< the number of the latest of them that has succeeded
     bool isIdFromPool_ = false, isLoggedIn_ = false, wasThrownOut_ = false, remembersGuests_ = true;
     Refresh refresh_ = Refresh::NotStarted;
     Action onEveryConnect_ = nullptr;  ///< null without an automatic login
     Subscription onConnect_, onConnectionClosed_;
     std::optional<Task<LoginResult>> automaticAttempt_;  ///< the newest of the automatic logins
-    TaskOwner logins_, automaticLogins_, refreshes_;
+    TaskOwner logins_, refreshes_;
+    TaskOwner automaticLogins_;  ///< has no tasks while somebody is logged in
 };
 
 }  // namespace tessary
