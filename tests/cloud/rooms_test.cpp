@@ -240,6 +240,33 @@ TEST_F(RoomsTest, ALateListBringsNoOldRoomsBack) {
     EXPECT_THAT(rooms.CachedRooms(), IsEmpty());
 }
 
+TEST_F(RoomsTest, AListUndoesNoChangeSinceItsRequest) {
+    const auto player = NewPlayer();
+    CloudRoomsService& rooms = RoomsOf(*player);
+    const RoomData first = Await(rooms.CreateRoomAsync());
+    Advance(2s);
+    const RoomData second = Await(rooms.CreateRoomAsync());
+    Advance(2s);
+    server->Run({.method = "GET", .path = "/rooms", .delayMs = 2000});
+    const Task<Rooms> list = rooms.FetchRoomsAsync();
+    Settle();
+    Await(rooms.RemoveRoomAsync(first.UniqueId, first.Secret));
+    const RoomData third = Await(rooms.CreateRoomAsync());
+    Advance(2s);
+    EXPECT_THAT(IdsOf(Await(list)), ElementsAre(first.UniqueId, second.UniqueId));
+    EXPECT_THAT(IdsOf(rooms.CachedRooms()), ElementsAre(third.UniqueId, second.UniqueId));
+
+    // Nor does the response that is kept for throttled requests.
+    const auto fetch = [&] { return IdsOf(Await(rooms.FetchRoomsAsync())); };
+    EXPECT_THAT(fetch(), ElementsAre(second.UniqueId, third.UniqueId));
+    Await(rooms.RemoveRoomAsync(second.UniqueId, second.Secret));
+    EXPECT_THAT(fetch(), ElementsAre(third.UniqueId));
+    const RoomData fourth = Await(rooms.CreateRoomAsync());
+    EXPECT_THAT(fetch(), ElementsAre(third.UniqueId, fourth.UniqueId));
+    Await(rooms.UnlistRoomAsync(third.UniqueId, third.Secret));
+    EXPECT_THAT(fetch(), ElementsAre(fourth.UniqueId));
+}
+
 TEST_F(RoomsTest, AListenerOfTheCacheMayThrowOrDestroyTheService) {
     for (const int fatalChange : {1, 2}) {
         auto rooms = std::make_unique<CloudRoomsService>("local", NewPlayer()->Credentials());

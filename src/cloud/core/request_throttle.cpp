@@ -57,6 +57,11 @@ std::optional<std::string> RequestThrottle::KeptAnswer(const CloudRequest& reque
     return entries_.at(ThrottleKey(request.path, request.method)).answer;
 }
 
+void RequestThrottle::ForgetPath(std::string_view path, std::string_view method) {
+    const std::string key = ThrottleKey(path, method);
+    std::erase_if(entries_, [&](const auto& entry) { return PathOf(entry.first) == key; });
+}
+
 void RequestThrottle::ForgetOldPaths() {
     const DateTime now = Updater::UtcNow();
     if (now < nextSweep_) return;

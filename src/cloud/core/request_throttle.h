@@ -36,6 +36,8 @@ public:
     /// Returns the cached response for a request that has to wait, or none.
     std::optional<std::string> KeptAnswer(const CloudRequest& request) const;
 
+    /// Lets the next request to this path pass, with any query, because a change has outdated the cached responses.
+    void ForgetPath(std::string_view path, std::string_view method);
     void ForgetOldPaths();
     size_t PathCount() const { return entries_.size(); }
 

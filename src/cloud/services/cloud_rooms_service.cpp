@@ -36,6 +36,8 @@ CloudRoomsService::CloudRoomsService(std::string region, std::optional<CloudCred
       // The next player must not get the secrets of this one's rooms.
       onLogout_(caller_.Auth().OnLogout.Subscribe([this] { cache_.ClearRooms(); })) {}
 
+void CloudRoomsService::ForgetLists() const { caller_.Requests().Throttle().ForgetPath(roomsPath, "GET"); }
+
 TimeSpan CloudRoomsService::CooldownOf(std::string_view method) const {
     return caller_.Requests().GetRequestCooldown(roomsPath, method);
 }
@@ -84,6 +86,7 @@ void CloudRoomsService::SendMatch(const Tags& tags, Reply<RoomMatchResponse> rep
 void CloudRoomsService::HandleCreated(RoomData& room) {
     if (room.UniqueId == 0) throw JsonException("The answer holds no room.");
     room.Stamp(caller_.Settings(), caller_.SessionToken());
+    ForgetLists();
     // After a logout, the next player must not get the room's secret.
     if (caller_.Auth().LoggedIn()) cache_.AddRoom(room);
 }
@@ -103,6 +106,7 @@ void CloudRoomsService::SendFetch(const Tags& tags, Reply<Rooms> reply) {
 void CloudRoomsService::SendRemove(uint64_t uniqueID, const std::string& secret, Reply<std::string> reply) {
     const std::string room = Format("{0}/{1}/", roomsPath, uniqueID);
     const auto read = [this, uniqueID](const std::string& text) {
+        ForgetLists();
         cache_.RemoveRoom(uniqueID);
         return text;
     };
@@ -111,10 +115,14 @@ void CloudRoomsService::SendRemove(uint64_t uniqueID, const std::string& secret,
 }
 
 void CloudRoomsService::SendUnlist(uint64_t uniqueID, const std::string& secret, Reply<std::string> reply) {
+    const auto read = [this](const std::string& text) {
+        ForgetLists();
+        return text;
+    };
     caller_.Call<std::string>(unlistRoomCall,
                               {.path = Format("{0}/{1}/unlist", roomsPath, uniqueID),
                                .body = TessaryJson::SerializeObject(RoomUnlistRequest{secret})},
-                              std::move(reply), KeepText);
+                              std::move(reply), read);
 }
 
 }  // namespace tessary

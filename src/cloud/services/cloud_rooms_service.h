@@ -36,6 +36,7 @@ private:
     void SendMatch(const Tags& tags, Reply<RoomMatchResponse> reply);
     void SendUnlist(uint64_t uniqueID, const std::string& secret, Reply<std::string> reply);
     void HandleCreated(RoomData& room);
+    void ForgetLists() const;  ///< the cached responses do not contain a change that has just succeeded
     TimeSpan CooldownOf(std::string_view method) const;
 
     const std::string region_;

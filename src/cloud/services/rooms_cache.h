@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -27,7 +28,8 @@ public:
     /// Returns false if a listener has destroyed the cache.
     bool ClearRooms();
     int32_t ClearCount() const { return clearCount_; }  ///< changes whenever the cache is cleared
-    void AddRoom(const RoomData& room) { PopulateRooms({room}); }
+    void AddRoom(const RoomData& room);
+    /// Adds the rooms of a fetched list, except those that have been removed since the fetch began.
     void PopulateRooms(const Rooms& rooms);
     void RemoveRoom(uint64_t id);  ///< removes the room that Find returns
 
@@ -36,6 +38,7 @@ private:
 
     const std::string endpoint_;
     Rooms rooms_;
+    std::set<uint64_t> removed_;  ///< the unique ids of rooms that were removed since the last clear
     int32_t clearCount_ = 0;
     Epoch life_;
 };
