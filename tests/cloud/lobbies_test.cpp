@@ -255,6 +255,18 @@ TEST_F(LobbiesTest, RefreshesDuringTheCooldownShareTheNextResponse) {
     EXPECT_THROW(Await(waiting), OperationCanceledException);
 }
 
+TEST_F(LobbiesTest, ALateRefreshDoesNotUndoALeave) {
+    const Member anna = NewMember();
+    const Session session = Await(anna->CreateLobbyAsync({}));
+    server->Run({.method = "GET", .path = "/lobbies", .delayMs = 3000});
+    const Task<LobbyData> late = anna->RefreshLobbyAsync(session->LobbyData().Id);
+    Settle();
+    Await(session->LeaveLobbyAsync());
+    Advance(3s);
+    EXPECT_THAT(Await(late).Players(), SizeIs(1));
+    EXPECT_THAT(anna->GetLobbySessions(), IsEmpty());
+}
+
 TEST_F(LobbiesTest, AnIdOfDotsCannotChangeThePath) {
     const Member anna = NewMember();
     const Session session = Await(anna->CreateLobbyAsync({}));

@@ -163,9 +163,10 @@ Task<> LobbiesService::RefreshAfterCooldown(std::string lobbyId) {
 }
 
 void LobbiesService::SendRefresh(const std::string& lobbyId, Reply<LobbyData> reply) {
-    const auto read = [this](const std::string& text) {
+    const auto read = [this, wasMember = bool(FindActiveSession(lobbyId))](const std::string& text) {
         const LobbyData lobby = DeserializeLobbyData(text);
-        if (lobby.FindPlayer(caller_.Auth().UserId())) CreateActiveLobbySession(lobby);
+        const bool hasLeft = wasMember && !FindActiveSession(lobby.Id);  // since the request
+        if (lobby.FindPlayer(caller_.Auth().UserId()) && !hasLeft) CreateActiveLobbySession(lobby);
         return lobby;
     };
     const auto onAnswer = [this, lobbyId, reply](const RequestResponse<LobbyData>& response) {
