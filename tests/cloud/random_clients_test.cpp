@@ -1,4 +1,5 @@
 #include <random>
+#include <set>
 
 #include "cloud/core/matchmaker_client.h"
 #include "cloud/game_services.h"
@@ -29,7 +30,10 @@ protected:
         std::string id;  ///< of the identity on the device
         std::shared_ptr<CloudService> cloud;
         std::unique_ptr<ReplicationServerRoomsService> localRooms;
-        std::string guestId;  ///< of the account that is remembered for the identity
+        std::string guestId;         ///< of the account that is remembered for the identity
+        std::string chosenId;        ///< of the account that the game has logged in, until the player is logged out
+        int newestLogin = 0;         ///< the number of the last login of the game that has succeeded
+        std::set<uint64_t> removed;  ///< the unique ids of the rooms that the player has removed
         bool isRefused = false;
         Subscriptions listening;
 
@@ -67,12 +71,16 @@ protected:
         player.cloud = NewClient(/*autoLoginAsGuest*/ true, player.id);
         player.localRooms = std::make_unique<ReplicationServerRoomsService>();
         player.isRefused = false;
+        player.listening.Listen(player.Auth().OnError, [&](const LoginError& error) {
+            if (error.Type == ErrorType::ConcurrentConnection) player.chosenId.clear();
+        });
         player.listening.Listen(player.cloud->RequestFactory().OnWebSocketParametersNotValid(),
                                 [&](const std::string&) { player.isRefused = true; });
     }
     void Stop(Player& player) {
         for (const CallRef& call : calls) call->isDropped |= call->player == &player && call->ends == 0;
         player.listening.Reset();
+        player.chosenId.clear();
         player.cloud = nullptr;
         player.localRooms = nullptr;
     }
@@ -81,19 +89,25 @@ protected:
         if (player.isRefused) Start(player);
         player.Auth().LoginForWaitingPlayer();
     }
+    static void LogOut(Player& player) {
+        player.chosenId.clear();
+        player.Auth().Logout();
+    }
 
     // The calls.
 
     /// Makes the call in one of its two forms. Its callback may make it again after a failure, or destroy the service.
     template <class T, class InCallback, class AsTask>
-    void Make(Player& player, const char* name, InCallback inCallback, AsTask asTask) {
+    void Make(Player& player, const char* name, InCallback inCallback, AsTask asTask,
+              std::function<void()> onSuccess = {}) {
         const CallRef call = Begin(player, name, /*isTask*/ Draw(2) == 0);
         const size_t next = Draw(20);
         const auto onEnd = [=, this, &player](const ExceptionRef& failure) {
             End(*call, failure);
+            if (onSuccess && !failure) onSuccess();
             if (!isTroubled || call->isDropped) return;
             if (next == 0) Start(player);
-            if (next > 13 && failure) Make<T>(player, name, inCallback, asTask);
+            if (next > 13 && failure) Make<T>(player, name, inCallback, asTask, onSuccess);
         };
         if (call->isTask) {
             (void)Watch(asTask(player), onEnd);
@@ -105,6 +119,18 @@ protected:
     void MakeTask(Player& player, const char* name, AsTask asTask) {
         const CallRef call = Begin(player, name, /*isTask*/ true);
         (void)Watch(asTask(player), [=, this](const ExceptionRef& failure) { End(*call, failure); });
+    }
+    /// Makes a login of the game. Once it has succeeded, only a later one or a logout may change the account.
+    template <class AsTask>
+    void MakeLogin(Player& player, const char* name, AsTask asTask) {
+        MakeTask(player, name, [=, this](Player& player) { return FollowLogin(player, ++loginCount, asTask(player)); });
+    }
+    static Task<> FollowLogin(Player& player, int number, Task<LoginResult> login) {
+        const LoginResult result = co_await login;
+        if (result != Result::Success) co_return;
+        EXPECT_GT(number, player.newestLogin);
+        player.newestLogin = number;
+        player.chosenId = result.UserId;
     }
     /// Continues at once if the task has already ended, as game code does.
     template <class T, class OnEnd>
@@ -138,8 +164,13 @@ protected:
                 << failure->Message();
         }
     }
-    /// Checks that the player has no data of another account.
+    /// Checks that the player is in the account that the game has chosen, and has no data of another one.
     void CheckOwners(const Player& player) {
+        for (const RoomData& room : player.Rooms().CachedRooms())
+            EXPECT_FALSE(player.removed.contains(room.UniqueId)) << "room that has been removed";
+        if (!player.chosenId.empty()) {
+            EXPECT_EQ(player.UserId(), player.chosenId);
+        }
         if (!player.Auth().LoggedIn()) return;
         for (const RoomData& room : player.Rooms().CachedRooms())
             EXPECT_TRUE(room.Secret.empty() || room.RoomName() == player.UserId()) << "room of another player";
@@ -160,7 +191,7 @@ protected:
     std::mt19937 random{static_cast<uint32_t>(GetParam())};
     std::vector<Player> players;
     std::vector<CallRef> calls;
-    int callsInFrame = 0;
+    int callsInFrame = 0, loginCount = 0;
     bool isTroubled = false, sendsGarbage = false;
 };
 
@@ -184,16 +215,17 @@ std::vector<RandomClientsTest::Deed> RandomClientsTest::Operations() {
     const auto objectId = [this] { return StorageObjectId("mine", Draw(3)); };
 
     return {
-        [this](Player& p) { MakeTask(p, "login", [](Player& p) { return p.Auth().LoginAsGuest(); }); },
+        [this](Player& p) { MakeLogin(p, "login", [](Player& p) { return p.Auth().LoginAsGuest(); }); },
         [this](Player& p) {
-            MakeTask(p, "login with password", [](Player& p) {
+            MakeLogin(p, "login with password", [](Player& p) {
                 return p.Auth().LoginWithPassword("name" + p.id, "sesame", /*autoSignup*/ true);
             });
         },
         [this](Player& p) {
-            MakeTask(p, "login with token", [](Player& p) { return p.Auth().LoginWithToken(p.Auth().SessionToken()); });
+            MakeLogin(p, "login with token",
+                      [](Player& p) { return p.Auth().LoginWithToken(p.Auth().SessionToken()); });
         },
-        [](Player& p) { p.Auth().Logout(); },
+        [](Player& p) { LogOut(p); },
         [this](Player& p) { Start(p); },
         [this](Player& p) { LogIn(p); },
         [this](Player& p) {
@@ -239,9 +271,15 @@ std::vector<RandomClientsTest::Deed> RandomClientsTest::Operations() {
                 [=](Player& p) { return p.Rooms().UnlistRoomAsync(room.UniqueId, room.Secret); });
         }),
         withRoom([this](Player& p, const RoomData& room) {
+            // A game may refresh its list just before or after.
+            if (Draw(2) == 0) p.Rooms().FetchRooms(nullptr);
             Make<std::string>(
                 p, "remove room", [=](Player& p, auto done) { p.Rooms().RemoveRoom(room.UniqueId, room.Secret, done); },
-                [=](Player& p) { return p.Rooms().RemoveRoomAsync(room.UniqueId, room.Secret); });
+                [=](Player& p) { return p.Rooms().RemoveRoomAsync(room.UniqueId, room.Secret); },
+                [=, this, &p] {
+                    if (!sendsGarbage) p.removed.insert(room.UniqueId);  // otherwise it may still exist
+                    if (Draw(2) == 0) p.Rooms().FetchRooms(nullptr);
+                });
         }),
         [this](Player& p) {
             Make<RoomData>(
@@ -417,7 +455,7 @@ void RandomClientsTest::EndTroubles() {
 void RandomClientsTest::PressPlay() {
     for (Player& player : players) {
         const bool isRefused = !Ask(*player.cloud, "GET", "/rooms").IsSuccess();
-        if (isRefused || player.UserId() != player.guestId) player.Auth().Logout();
+        if (isRefused || player.UserId() != player.guestId) LogOut(player);
         LogIn(player);
     }
     AdvanceUntil(
