@@ -342,18 +342,21 @@ TEST_F(RoomsTest, ALocalServerNeedsNoCloud) {
 
 TEST_F(RoomsTest, ALocalRemovalEndsTheRightRoom) {
     ReplicationServerRoomsService rooms;
-    // They get the ids 1 to 4, and two of the unique ids look like the first of those.
-    for (const int32_t uniqueId : {900, 1, 0x10001, 901}) {
+    const auto create = [&](int32_t uniqueId) {
         SelfHostedRoomCreationOptions options;
         options.UniqueId = uniqueId;
         Await(rooms.CreateRoomAsync(options));
-    }
+    };
+    // They get the ids 1 to 4, and two of the unique ids look like the first of those.
+    for (const int32_t uniqueId : {900, 1, 0x10001, 901}) create(uniqueId);
     for (const uint64_t id : {1, 0x10001, 4}) Await(rooms.RemoveRoomAsync(id, ""));
     EXPECT_THAT(IdsOf(rooms.CachedRooms()), ElementsAre(900));
     EXPECT_THAT(IdsOf(Await(rooms.FetchRoomsAsync())), ElementsAre(900));
 
     Await(rooms.RemoveRoomAsync(0x20001, ""));  // unknown, so its low bits count
     EXPECT_FALSE(server->RoomServer().FindRoom(1));
+    create(0x20001);
+    EXPECT_THAT(IdsOf(rooms.CachedRooms()), testing::Contains(0x20001));
 }
 
 }  // namespace
