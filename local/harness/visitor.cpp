@@ -226,8 +226,11 @@ std::string Visitor::PickUpTheDrop() {
             WalkTo(place, 2.5f);
             onScene("drop");
             if (drop) WalkTo(PlaceOf(*drop), 0.8f);  // on a slope it slides
-            if (!isCoins && drop) Press("mobileCanvas/takeItemButton");
-            WaitFor("the drop to be taken", [&] { return !drop; });
+            WaitFor("the drop to be taken", [&] {
+                // Another item may be in reach, and is taken first.
+                if (!isCoins && Sees("mobileCanvas/takeItemButton")) Press("mobileCanvas/takeItemButton");
+                return !drop;
+            });
             Rest(0.5);
             const std::string item = Read("NotificationManager/ItemNotif/Text_Value");
             return isCoins ? "some coins" : item.empty() ? "something" : item;
