@@ -25,18 +25,23 @@ int Join(uint16_t port) {
 
     engine.scenes.Create("Meadow");
     TessaryBridge& bridge = engine.Create("Bridge").Add<TessaryBridge>();
+    bridge.Listen(bridge.onConnected, [](auto) { Say("Joined the world. Start another program to see its ball."); });
+    bridge.Listen(bridge.onConnectionError, [&](auto, const ConnectionException& error) {
+        Say("No connection to the server: {0}.", error.Message());
+        engine.Quit();
+    });
     bridge.Listen(bridge.onNetworkEntityCreated, [](auto, const NetworkEntityState& entity) {
         Say("There is another {0}, at {1}.", entity.Sync->Name(), entity.Sync->GetTransform().Position());
     });
     bridge.JoinWorld(WorldData::GetLocalWorld("127.0.0.1"));
     ball->GetInstance({.bridge = bridge, .position = {1, 0, 2}});
     engine.Run();
-    return 0;
+    return 1;  // it runs until the connection fails
 }
 
 int main() {
     uint16_t port = 32001;
     Program program("Joins the world of a local replication server and shares a ball.");
-    program.Option("--port N", "the server's port", port);
+    program.Option("--port N", "the server's port", port, 1);
     return program.Run([&] { return Join(port); });
 }

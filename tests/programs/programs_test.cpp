@@ -329,9 +329,12 @@ TEST_F(ProgramsTest, PeersMeetOnAServerThatTheLauncherHasStarted) {
 TEST_F(ProgramsTest, TwoJoinExamplesSeeEachOthersBall) {
     const auto [server, port] = LaunchOnFreePorts();
     const Terminal anna = Run("join-example", {"--port", ToText(port)});
+    EXPECT_TRUE(anna.Prints("Joined the world."));
     const Terminal ben = Run("join-example", {"--port", ToText(port)});
     EXPECT_TRUE(anna.Prints("Ball, at (1, 0, 2)."));
     EXPECT_TRUE(ben.Prints("Ball, at (1, 0, 2)."));
+    server->Stop(60'000);
+    EXPECT_TRUE(ben.Prints("No connection to the server"));
 }
 
 }  // namespace
