@@ -11,16 +11,7 @@ namespace tessary::game {
 namespace {
 
 constexpr size_t snapshotBudget = 409'000;  ///< of the 409,600 bytes of a row, which has other attributes too
-constexpr size_t sizeOfNumbers = 109;       ///< position and stats, with their keys
 constexpr size_t largestSize = 8000;        ///< limits the time to send a record at sign-in, and the cost of a change
-
-/// Returns the size to which a record may always grow.
-size_t OwnRoomOf(const PlayerRecord& record) {
-    constexpr size_t quotes = 2;  // around the address
-    return record.Email().size() + quotes + sizeOfNumbers + roomForQuestsAndItems;
-}
-
-size_t ReservedFor(const PlayerRecord& record) { return std::max(record.Size(), OwnRoomOf(record)); }
 
 bool IsStoredFloat(const Json& json) { return json.is_number() && std::isfinite(json.get<float>()); }
 bool IsStoredInteger(const Json& json) {
@@ -36,16 +27,40 @@ bool IsStoredTextList(const Json& json) {
 struct KnownKey {
     std::string_view key, tag;
     bool (*fits)(const Json&);
+    std::string_view longest = {};  ///< the longest text of a position or number, whose room is always reserved
 };
 constexpr KnownKey knownKeys[] = {
-    {PlayerRecord::Place, "floatList", IsStoredPlace},   {PlayerRecord::Items, "strList", IsStoredTextList},
-    {PlayerRecord::Quests, "strList", IsStoredTextList}, {PlayerRecord::Health, "float", IsStoredFloat},
-    {PlayerRecord::Mana, "float", IsStoredFloat},        {PlayerRecord::Experience, "int", IsStoredInteger},
+    {PlayerRecord::Place, "floatList", IsStoredPlace, "[-998.99,-998.99,-998.99]"},
+    {PlayerRecord::Health, "float", IsStoredFloat, "-998.99"},
+    {PlayerRecord::Mana, "float", IsStoredFloat, "-998.99"},
+    {PlayerRecord::Experience, "int", IsStoredInteger, "-2147483648"},
+    {PlayerRecord::Items, "strList", IsStoredTextList},
+    {PlayerRecord::Quests, "strList", IsStoredTextList},
 };
+
+bool IsNumber(std::string_view key) {
+    return std::ranges::any_of(knownKeys, [&](auto& each) { return each.key == key && !each.longest.empty(); });
+}
+
+/// The size of a record without its address and lists.
+constexpr size_t sizeOfNumbers = [] {
+    size_t size = 3;  // a colon and two braces
+    for (const KnownKey& known : knownKeys)
+        if (!known.longest.empty()) size += known.key.size() + known.longest.size() + 4;  // two quotes, colon, comma
+    return size;
+}();
+
+/// Returns the size to which a record may always grow.
+size_t OwnRoomOf(const PlayerRecord& record) {
+    constexpr size_t quotes = 2;  // around the address
+    return record.Email().size() + quotes + sizeOfNumbers + roomForQuestsAndItems;
+}
+
+size_t ReservedFor(const PlayerRecord& record) { return std::max(record.Size(), OwnRoomOf(record)); }
 
 void CheckRecord(const std::string& email, const Json& record) {
     if (!record.is_object()) throw JsonException(Format("The record of {0} is not an object", email));
-    for (const auto& [key, tag, fits] : knownKeys)
+    for (const auto& [key, tag, fits, longest] : knownKeys)
         if (const auto value = record.find(key); value != record.end() && !fits(*value))
             throw JsonException(Format("\"{0}\" in the record of {1} is not a valid {2}", key, email, tag));
 }
@@ -76,7 +91,7 @@ size_t PlayerRecord::Size() const {
     std::string text;
     WriteJson(text, std::string_view(email_));
     for (const auto& [key, value] : json_->get_ref<const Json::object_t&>()) {
-        if (key == Place || key == Health || key == Mana || key == Experience) continue;
+        if (IsNumber(key)) continue;
         text += ',';
         WriteJson(text, std::string_view(key));
         text += ':';
@@ -91,6 +106,7 @@ const Json* PlayerRecord::Find(std::string_view key) const {
 }
 
 bool PlayerRecord::Store(std::string_view key, Json value) {
+    if (!IsNumber(key)) throw ArgumentException(Format("\"{0}\" needs a row in knownKeys.", key), "key");
     Json& stored = (*json_)[std::string(key)];
     if (stored == value) return false;
     stored = std::move(value);

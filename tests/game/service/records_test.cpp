@@ -62,6 +62,7 @@ TEST(PlayerRecordsTest, NoPositionOrStatNeedsMoreThanTheirRoom) {
         largest = std::max(largest, records.Save().size());
     }
     EXPECT_EQ(largest, record.Size() + 1);  // braces around all records, but no comma after the last one
+    EXPECT_THROW(record.SetInteger("hat", 1), ArgumentException) << "no room is reserved for it";
 }
 
 TEST(PlayerRecordsTest, AnInvalidSnapshotChangesNothing) {
