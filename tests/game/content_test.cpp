@@ -13,6 +13,7 @@
 #include "game/find.h"
 #include "game/items/item_database.h"
 #include "game/screen/pictures.h"
+#include "game/service/companion_rules.h"
 #include "game/service/player_records.h"
 #include "game/trainer/dialogue_sync.h"
 #include "game/world/cones.h"
@@ -229,6 +230,12 @@ private:
 TEST_F(WholeContent, TheStoryCanBeFinishedFromAnyState) {
     engine::Engine& engine = *AddGame().engine;
     engine.scenes.LoadNow("Client");
+    PlayerRecords records;
+    PlayerRecord& record = records.FindOrAdd("anna@x");
+    subscriptions.Listen(engine.Get<engine::Dialogue>().onVariableChanged, [&](const std::string& name, auto& value) {
+        record.SetValue(PlayerRecord::Quests, "var#" + name, engine::LuaText(value));
+        EXPECT_EQ(getPlayerSpawnPoint(record), spawnSpots[0]) << name << " leads to an island without a way back";
+    });
     for (uint64_t seed = 1; seed <= 40 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         StoryPlayer player(engine, seed);

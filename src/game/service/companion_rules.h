@@ -9,6 +9,8 @@ namespace tessary::game {
 
 class PlayerRecord;
 
+/// The last two are islands 300 m below the land, and nothing leads back from them. While the story's `main.progress`
+/// is 4 to 8, players whose companion falls come back there.
 inline constexpr Vector3 spawnSpots[] = {{420, 1.98f, 465}, {203, -300, 20}, {788, -300, 11}};
 
 /// Returns where a trainer spawns at this point of the story, also after the companion's death. Logs its choice.
