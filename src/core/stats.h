@@ -22,7 +22,8 @@ struct SimpleStats {
     friend bool operator==(const SimpleStats&, const SimpleStats&) = default;
 };
 
-/// Counts traffic and publishes one snapshot per frame. Transports count from their own threads.
+/// Counts traffic and publishes one snapshot per frame. Packets are counted on two threads, because the keep-alive
+/// sends on the network thread.
 class Stats final : public ITrafficCounter {
 public:
     /// These return the snapshots of the last flush.
