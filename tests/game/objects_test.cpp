@@ -117,8 +117,9 @@ TEST_F(GameObjectsTest, NoClientCanCreateASecondService) {
     Run();
     forger.Update(trainer, Component(assetId, NetworkIdOf(templates::playerService)));
     Run();
-    for (const TestGame* game : {&server, &anna, &AddPlayer()})
-        EXPECT_EQ(game->All(templates::playerService).size(), 1u);
+    TestGame& late = AddPlayer();
+    Run();
+    for (const TestGame* game : {&server, &anna, &late}) EXPECT_EQ(game->All(templates::playerService).size(), 1u);
     EXPECT_THAT(TakeProblems(), testing::Contains(HasSubstr("may not create a player service")));
 }
 
