@@ -1,3 +1,5 @@
+#include <random>
+
 #include "bindings/marks.h"
 #include "engine/describe.h"
 #include "local/replication/server.h"
@@ -324,7 +326,7 @@ TEST_F(EntitiesTest, AUniqueObjectOfTwoScenesBecomesOneEntity) {
     for (const Case& c : {Case{Replace, -1, true},
                           {Replace, 0, true},
                           {Replace, 5, true},
-                          {Destroy, -1, true},
+                          {Destroy, -1, false},
                           {Destroy, 0, true},
                           {Destroy, 5, false}}) {
         SCOPED_TRACE(Format("{0} {1}", c.strategy, c.framesAfterDestroy));
@@ -342,8 +344,10 @@ TEST_F(EntitiesTest, AUniqueObjectOfTwoScenesBecomesOneEntity) {
             ASSERT_TRUE(RunUntil([&] { return !bert.bridge->Client()->EntityExists(own); }));
         }
         for (int i = 0; i < c.framesAfterDestroy; ++i) RunFrame();
-        provider.Deliver();
-        Run();
+        for (int i = 0; i < 2; ++i) {  // the template is loaded again after waiting for the destroy
+            provider.Deliver();
+            Run();
+        }
         ASSERT_THAT(PlacesOf(bert.All("gate", engine::Inactive::Include)), ElementsAre(7));
         EXPECT_EQ(bert.First("gate") == gate, c.staysTheObject);
         EXPECT_FALSE(bert.First("gate")->HasStateAuthority());
@@ -352,18 +356,112 @@ TEST_F(EntitiesTest, AUniqueObjectOfTwoScenesBecomesOneEntity) {
     }
 }
 
-TEST_F(EntitiesTest, AnAbandonedUniqueObjectOutlivesADestroyedRival) {
+TEST_F(EntitiesTest, ANewUniqueObjectOutlivesADestroyedRival) {
     AddTemplate("gate", {.sync = R"("uniquenessType": "NoDuplicates", "lifetimeType": "Persistent")"});
     TestGame &anna = Join(), &bert = Join();
-    for (const TestGame* game : {&anna, &bert}) game->bridge->UniquenessManager()->RegisterUniqueId("north");
+    LateProvider& provider = LateProvider::Install(bert.Config("gate"));
     bert.network->Lose(0, 0.2f);
-    const Sync rival = anna.Spawn("gate");
-    Run(0.15);
-    bert.Spawn("gate")->AbandonAuthority();
-    Run(0.05);
-    engine::DestroyNow(rival->GetObject());  // Bert has received it, but the server has not received his gate.
-    Run(2);
-    for (const TestGame* game : {&anna, &bert}) EXPECT_THAT(game->All("gate"), SizeIs(1));
+    size_t count = 0;
+    for (const bool isAbandoned : {false, true}) {
+        // The template is loaded before or after the server has confirmed Bert's gate.
+        for (const double secondsToLoad : {0.25, 0.5}) {
+            SCOPED_TRACE(Format("{0} {1}", isAbandoned, secondsToLoad));
+            for (const TestGame* game : {&anna, &bert})
+                game->bridge->UniquenessManager()->RegisterUniqueId(ToText(count));
+            const Sync rival = anna.Spawn("gate");
+            Run(0.15);
+            const Sync gate = bert.Spawn("gate");
+            if (isAbandoned) gate->AbandonAuthority();
+            Run(0.05);
+            engine::DestroyNow(rival->GetObject());  // Bert still receives it, but the server never had both
+            Run(secondsToLoad);
+            provider.Deliver();
+            Run(2);
+            ++count;
+            for (const TestGame* game : {&anna, &bert}) EXPECT_THAT(game->All("gate"), SizeIs(count));
+        }
+    }
+}
+
+/// Three peers compete for one unique object over a bad network, in short rounds that each end in agreement.
+class RandomRivalsTest : public EntitiesTest, public testing::WithParamInterface<int> {
+protected:
+    bool OneIn(size_t count) { return random_() % count == 0; }
+    TestGame& AnyGame() { return *games[random_() % games.size()]; }
+    void Worsen(const TestGame& game) {
+        game.network->Lose(0.1f * static_cast<float>(random_() % 4), 0.05f * static_cast<float>(random_() % 4));
+    }
+    static bool Owns(const Sync& gate) { return gate && gate->EntityState() && gate->HasStateAuthority(); }
+
+    std::mt19937 random_{static_cast<uint32_t>(GetParam())};
+};
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomRivalsTest, testing::Range(0, SeedCount()));
+
+TEST_P(RandomRivalsTest, PeersAgreeOnTheUniqueObject) {
+    const bool isPersistent = OneIn(2), loadsLate = OneIn(2);
+    AddUniqueTemplate(std::string(isPersistent ? R"(, "lifetimeType": "Persistent")" : "") +
+                      (OneIn(2) ? R"(, "replacementStrategy": "Destroy")" : ""));
+    std::vector<LateProvider*> providers;
+    for (int i = 0; i < 3; ++i) {
+        const TestGame& game = Join();
+        if (loadsLate) providers.push_back(&LateProvider::Install(game.Config("gate")));
+    }
+    const auto spawn = [&](const TestGame& game, const Sync&) {
+        const Sync gate = game.Spawn("gate");
+        if (!Owns(gate)) return;
+        gate->tessaryTag = ToText(random_() % 1000);
+        if (isPersistent && OneIn(3)) gate->AbandonAuthority();
+    };
+    std::vector<std::function<void(TestGame&, const Sync&)>> deeds = {
+        [&](TestGame& game, const Sync&) {
+            game.network->Lose(0);  // otherwise the others may have to wait for the timeout
+            game.bridge->Disconnect();
+            game.bridge->Reconnect();
+            Worsen(game);
+        },
+        [](auto&, const Sync& gate) {
+            gate->IsOrphaned() ? gate->Adopt() : gate->RequestAuthority(AuthorityType::Full);
+        },
+        [&](auto&, const Sync& gate) { gate->TransferAuthority(AnyGame().bridge->ClientID()); },
+        [](auto&, const Sync& gate) { gate->AbandonAuthority(); },
+        [](auto&, const Sync& gate) {
+            if (Owns(gate)) gate->ReleaseInstance();
+        },
+        [](auto&, const Sync& gate) {
+            if (Owns(gate)) engine::DestroyNow(gate->GetObject());
+        },
+    };
+    std::erase_if(deeds, [&](const auto&) { return OneIn(2); });
+    deeds.emplace_back(spawn);
+
+    for (int round = 0; round < 20 && !HasFailure(); ++round) {
+        for (const auto& game : games) Worsen(*game);
+        for (int frame = 0; frame < 60; ++frame) {
+            for (LateProvider* provider : providers)
+                if (OneIn(20)) provider->Deliver();
+            RunFrame();
+            TestGame& game = AnyGame();
+            const Sync gate = game.First("gate");
+            if (OneIn(4)) (gate && gate->EntityState() ? deeds[random_() % deeds.size()] : spawn)(game, gate);
+        }
+        for (const auto& game : games) game->network->Lose(0);
+        for (int i = 0; i < 5; ++i) {
+            Run();
+            for (LateProvider* provider : providers) provider->Deliver();
+        }
+        std::vector<std::string> seen;
+        size_t owners = 0;
+        for (const auto& game : games) {
+            std::string& all = seen.emplace_back();
+            for (const Sync& gate : game->All("gate")) {
+                all += Format("gate {0} {1} ", gate->tessaryTag, gate->IsSynchronizedWithNetwork());
+                owners += gate->HasStateAuthority();
+            }
+        }
+        EXPECT_THAT(seen, testing::Each(seen.front())) << "round " << round;
+        EXPECT_LE(owners, 1u);
+    }
+    TakeProblems();  // not every request is possible
 }
 
 TEST_F(EntitiesTest, ANewUniqueObjectTakesItsWaitingEntity) {

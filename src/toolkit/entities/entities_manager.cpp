@@ -69,7 +69,7 @@ void EntitiesManager::Forget(Entity entity) {
     const Record record = records_.Take(entity);
     if (!record) return;
     Unbind(*record);
-    ReleaseChildren(*record);
+    std::ranges::move(record->children, std::back_inserter(toRetry_));
 }
 
 std::vector<EntitiesManager::State> EntitiesManager::NetworkEntities() {
@@ -111,11 +111,6 @@ EntitiesManager::Binding EntitiesManager::SyncNetworkEntityState(TessarySync& sy
     // If the object is a duplicate, the entity has not been bound yet and continues to wait.
     if (bridge_.UniquenessManager()->RegisterUniqueTessarySyncAndDestroyIfDuplicate(sync, uniqueId)) return {};
     if (!record) record = CreateEntity(sync, uniqueId);
-    // A unique object gives up its own entity for the older one of another peer.
-    if (const State old = sync.EntityState()) {
-        DestroyAuthorityNetworkEntityState(old);
-        old->Sync = {};
-    }
     Bind(*record, sync);
     return {record->state};
 }
@@ -145,7 +140,7 @@ void EntitiesManager::Bind(EntityRecord& record, TessarySync& sync) {
     senders_.Add(sync.Updater(), record.amongSenders);
     JoinLoops(record);
     if (sync.HasInput()) bridge_.InputManager()->AddInput(*sync.Input());
-    ReleaseChildren(record);
+    if (!record.children.empty()) releasedChildren_.push_back(std::exchange(record.children, {}));
 }
 
 void EntitiesManager::JoinLoops(EntityRecord& record) {
@@ -327,7 +322,7 @@ void EntitiesManager::HandleDisconnected() {
     Discard(waitingByAssetId_);
     Discard(waitingByUniqueId_);
     Discard(releasedChildren_);
-    Discard(earlyChildren_);
+    Discard(toRetry_);
     connectionEntityID_ = Entity::InvalidRelative;
 
     for (const State& state : states) {

@@ -134,7 +134,6 @@ private:
     void MakeObject(const Record& record, TessarySync& prefab, SpawnInfo info);
     bool DelayInstantiationDependingOnParent(const Record& child, Entity parent);
     bool DelayInstantiationDependingOnRival(const Record& record, const std::string& uniqueId);
-    void ReleaseChildren(EntityRecord& parent);
     void Queue(const Record& record, bool byUniqueId);
     void StopWaiting(EntityRecord& record);
     Record FindWaitingEntity(const std::string& assetId, const std::string& uniqueId);
@@ -151,7 +150,7 @@ private:
     std::unordered_map<std::string, std::deque<Waiting>> waitingByAssetId_;  ///< may contain some that no longer wait
     std::unordered_map<std::string, Waiting> waitingByUniqueId_;
     std::vector<std::vector<Waiting>> releasedChildren_;  ///< one list for each parent; Update takes the last
-    std::vector<Waiting> earlyChildren_;                  ///< their parents may still arrive in this Receive
+    std::vector<Waiting> toRetry_;  ///< their parent may arrive in this Receive, or what they waited for has ended
     size_t heldCommandCount_ = 0;
     Entity connectionEntityID_;
     Subscriptions subscriptions_;

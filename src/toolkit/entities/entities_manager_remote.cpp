@@ -67,7 +67,7 @@ void EntitiesManager::StartInstantiation(const Record& record, IncomingEntityUpd
     record->creation = std::make_shared<IncomingEntityUpdate>(std::move(update));
     if (info->clientId) return LoadConnectionTemplate(record, *info->clientId, *info->connectionType);
     const bool isBeforeParent = info->connectedEntity.IsValid() && !client_.EntityExists(info->connectedEntity);
-    if (isBeforeParent && !info->isFromGroup) return earlyChildren_.push_back(record);
+    if (isBeforeParent && !info->isFromGroup) return toRetry_.push_back(record);
     LoadTemplate(record);
 }
 
@@ -177,18 +177,14 @@ bool EntitiesManager::DelayInstantiationDependingOnParent(const Record& child, E
     return true;
 }
 
-/// Waits while the unique object has an entity that this peer is giving away. The server keeps only one of the two
-/// entities. If it kept the other, this peer would have no object for it.
+/// Waits while the unique object has another entity. The server has destroyed one of the two, but this peer cannot know
+/// which one until the destroy arrives.
 bool EntitiesManager::DelayInstantiationDependingOnRival(const Record& record, const std::string& uniqueId) {
     const engine::Ref<TessarySync> holder = bridge_.UniquenessManager()->TryGetUniqueObject(uniqueId);
-    if (!holder || !client_.IsEntityInAuthTransfer(holder->EntityID())) return false;
-    EntityRecord* const rival = Find(holder->EntityID());
-    if (rival) rival->children.push_back(record);
-    return rival;
-}
-
-void EntitiesManager::ReleaseChildren(EntityRecord& parent) {
-    if (!parent.children.empty()) releasedChildren_.push_back(std::exchange(parent.children, {}));
+    EntityRecord* const rival = holder ? Find(holder->EntityID()) : nullptr;
+    if (!rival || rival->state != holder->EntityState()) return false;
+    rival->children.push_back(record);
+    return true;
 }
 
 bool EntitiesManager::HasLostGroup(const EntityRecord& child) const {
@@ -210,7 +206,7 @@ void EntitiesManager::DestroyChildrenWithoutGroup() {
 
 void EntitiesManager::Update() {
     DestroyChildrenWithoutGroup();
-    LoadTemplates(std::exchange(earlyChildren_, {}));
+    LoadTemplates(std::exchange(toRetry_, {}));
     // Skip destroyed children, because a peer can create and destroy them faster than Update is called.
     std::erase_if(releasedChildren_,
                   [](const auto& children) { return std::ranges::all_of(children, &Waiting::expired); });
