@@ -321,11 +321,13 @@ TEST_F(Changes, UpdatesWaitForTheirReferences) {
         grandchild(40011, 0, Entity::Relative);
     Create(child, Component(parent, missing));
     Create(grandchild, Component(parent, child));
+    Update(goat, Component(parent, missing));
+    Update(lamb, Component(parent, goat));
     Deliver(Send());
-    EXPECT_TRUE(receiver.Log.empty());
+    EXPECT_EQ(receiver.Log, (Lines{"Update 40000"}));  // the goat is known, although its own update waits
     Create(missing, Component(number, 1));
     Deliver(Send());
-    EXPECT_EQ(receiver.Log.size(), 3u);
+    EXPECT_EQ(receiver.Log.size(), 4u);
     EXPECT_EQ(receiver.Log[0], "Create 40009");
 }
 

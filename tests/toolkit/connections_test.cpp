@@ -143,7 +143,7 @@ TEST_F(ConnectionsTest, AClientWithoutItsObjectCanStillChangeTheScene) {
 }
 
 TEST_F(ConnectionsTest, MessagesGoToTheObjectsOfConnections) {
-    TestGame &anna = JoinWithBadges(), &bert = JoinWithBadges(), &simulator = JoinWithBadges(ConnectionType::Simulator);
+    TestGame &simulator = JoinWithBadges(ConnectionType::Simulator), &anna = JoinWithBadges(), &bert = JoinWithBadges();
     const auto authority = MessageTarget::AuthorityOnly;
     EXPECT_TRUE(Of(anna).SendMessage<Badge>("Poke", bert.bridge->ClientID(), authority, {1}));
     EXPECT_TRUE(Of(anna).GetMine()->SendClientMessage<Badge>("Poke", authority, {10}));

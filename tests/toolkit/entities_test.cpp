@@ -92,7 +92,9 @@ struct LateListener : engine::Component {
 
 TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
     engine::RegisterClasses({&LateListener::Class()});
-    AddTemplate("lamb", {.components = R"({"class": "Test.LateListener"})"});
+    AddTemplate("lamb", {.sync = R"("bindings": [{"component": "lamb:Tessary.Toolkit.TessarySync",
+                                                  "name": "tessaryPosition"}])",
+                         .components = R"({"class": "Test.LateListener"})"});
     TestGame &anna = Join(), &bert = Join();
     LateProvider& provider = LateProvider::Install(bert.Config("lamb"));
     const Sync lamb = anna.Spawn("lamb", {10, 0, 0});
@@ -101,6 +103,7 @@ TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
         lamb->tessaryTag = word;
         lamb->SendCommand<&LateListener::Receive>(lamb->GetObject().Get<LateListener>(), MessageTarget::Other, word);
     }
+    lamb->GetTransform().SetPosition({20, 0, 0});
     Run();
     lamb->TransferAuthority(bert.bridge->ClientID());
     Run();
@@ -108,7 +111,7 @@ TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
     EXPECT_THAT(bert.All("lamb"), IsEmpty());
 
     provider.Deliver();
-    EXPECT_THAT(PlacesOf(bert.All("lamb")), ElementsAre(6));
+    EXPECT_THAT(PlacesOf(bert.All("lamb")), ElementsAre(16));
     EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->received, ElementsAre("two one", "two two"));
     EXPECT_TRUE(bert.First("lamb")->IsSynchronizedWithNetwork());
     EXPECT_TRUE(bert.First("lamb")->HasStateAuthority());

@@ -119,6 +119,7 @@ TEST_F(ParentingTest, ACopyKeepsItsPositionWhenItsParentChanges) {
 TEST_F(ParentingTest, AChildFollowsItsParentForLateJoinersToo) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), gem = Spawn(*anna, "gem", {3, 0, 0});
     Attach(gem, cart, "Arm");
+    Run();
     bert->bridge->SetFloatingOrigin({100, 0, 0});
     Run();
     cart->GetTransform().SetPosition({20, 0, 0});
