@@ -8,7 +8,8 @@ namespace tessary::local {
 
 /// Decides how fast packets may follow each other to one client. While its changes fit into the regular packets, it
 /// gets no others. Otherwise more are sent, evenly spaced, as long as the acknowledgements show that the client's link
-/// carries them. They never take so much of the acknowledgement window that a regular packet has to wait.
+/// carries them. They leave a quarter of the acknowledgement window to the regular packets, which have to wait only if
+/// the client is silent for about half a second.
 class CongestionControl {
 public:
     /// Both in packets per second. Without extra packets, the regular frequency never changes.
@@ -18,23 +19,22 @@ public:
     /// follow, even before its regular slot.
     TimeSpan OnSent(SequenceId packet, bool isFull, size_t unacknowledged, DateTime now);
     /// Whether the next packet must be empty, so that a queue on the link gets shorter. Never true for two in a row.
-    bool IsPausing() const;
+    bool IsPausing() const { return wasFull_ && queueAge_ > 0; }
     /// Call it for each header that acknowledges new packets.
     void OnAcknowledged(const DeliveryReports& reports, DateTime now);
 
 private:
-    bool IsCongested(const DeliveryReports& reports, DateTime now);
-    double Window() const;
+    bool HasQueue(TimeSpan roundTrip);
+    TimeSpan Interval() const { return TimeSpan(std::chrono::seconds(1)) / static_cast<int>(frequency_); }
 
-    const uint8_t regular_;
-    const double highest_;
+    const double regular_, highest_;
     double frequency_;  ///< what the link carries, as far as it has been tried
-    bool isMoreNeeded_ = false, hasPaused_ = false;
-    int pausesLeft_ = 0;  ///< packets that may still be empty
-    int restLeft_ = 0;    ///< acknowledgements until more extra packets are tried
+    bool wasFull_ = false;
+    int queueAge_ = 0;  ///< acknowledgements since packets began to queue on the link
     std::array<DateTime, SequenceId::MaxRange> sentAt_{};
     TimeSpan shortestRoundTrip_ = TimeSpan::max(), lastRoundTrip_{};
-    uint64_t lost_ = 0;  ///< one bit for each of the last 64 packets
+    TimeSpan delay_{}, variation_{};  ///< the smaller of two round trips, and how much it changes on average
+    uint64_t lost_ = 0;               ///< one bit for each of the last 64 packets
 };
 
 }  // namespace tessary::local

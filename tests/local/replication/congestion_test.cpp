@@ -16,6 +16,7 @@ struct Conditions {
     double packetsPerSecond = 1000;  ///< full ones that the link carries
     size_t queue = 50;               ///< packets that may wait; further ones are lost
     TimeSpan roundTrip = milliseconds(40);
+    TimeSpan jitter{};  ///< by which a packet may be late, in each direction
     double loss = 0;
     TimeSpan frame = milliseconds(16);      ///< of the client, which acknowledges in 20 frames a second at most
     TimeSpan serverStep = milliseconds(2);  ///< how often the server looks for work
@@ -24,8 +25,11 @@ struct Conditions {
 /// A client in a crowd: the server fills every packet for it. The packets pass a simulated link.
 class CrowdedClient {
 public:
-    explicit CrowdedClient(const Conditions& conditions, uint8_t maxExtra = 100)
+    /// A client with a neighbour shares its link, and runs with it.
+    explicit CrowdedClient(const Conditions& conditions, uint8_t maxExtra = 100, CrowdedClient* neighbour = nullptr)
         : conditions(conditions),
+          clock_(neighbour ? neighbour->clock_ : std::make_shared<SettableClock>()),
+          isFreeAt_(neighbour ? neighbour->isFreeAt_ : std::make_shared<DateTime>()),
           server_(std::make_unique<Link>(*this),
                   {.clientId = ClientID(1),
                    .sendFrequency = 20,
@@ -35,32 +39,24 @@ public:
                    .debugStreams = false},
                   SimulationClock(clock_), clock_, Logger()) {
         ombry_.Connected = true;
+        if (neighbour) neighbour->clients_.push_back(this);
     }
 
     /// Also resets the results.
     void Run(double seconds) {
-        received = sent = 0;
-        longestQueueing = longestGap = {};
+        for (CrowdedClient* client : clients_) {
+            client->received = client->sent = 0;
+            client->longestQueueing = client->longestGap = {};
+        }
         for (const DateTime end = clock_->now + milliseconds(static_cast<int>(seconds * 1000)); clock_->now < end;) {
             clock_->now += conditions.serverStep;
-            for (; !acknowledgements_.empty() && acknowledgements_.front().at <= clock_->now;
-                 acknowledgements_.pop_front()) {
-                PooledInStream packet = inPool_->Rent();
-                packet->ResetAndWrite(acknowledgements_.front().octets);
-                server_.HandlePacket(std::move(packet), payloads_);
-            }
-            if (server_.CanSend()) {
-                OutPacket packet = server_.CreatePacket(true);
-                packet.Stream->Seek(packet.Stream->Capacity());
-                server_.Send(std::move(packet));
-            }
-            server_.Update();
-            if (clock_->now >= nextFrame_) RunFrame();
+            for (CrowdedClient* client : clients_) client->Step();
         }
     }
 
     Conditions conditions;
     int sent = 0, received = 0;
+    bool hasEmptyPair = false;                 ///< whether two empty packets have ever followed each other
     TimeSpan longestQueueing{}, longestGap{};  ///< the waiting time on the link; the time between two sent packets
 
 private:
@@ -76,18 +72,42 @@ private:
         CrowdedClient& client;
     };
 
+    void Step() {
+        for (; !acknowledgements_.empty() && acknowledgements_.front().at <= clock_->now;
+             acknowledgements_.pop_front()) {
+            PooledInStream packet = inPool_->Rent();
+            packet->ResetAndWrite(acknowledgements_.front().octets);
+            server_.HandlePacket(std::move(packet), payloads_);
+        }
+        if (server_.CanSend()) {
+            OutPacket packet = server_.CreatePacket(true);
+            packet.Stream->Seek(packet.Stream->Capacity());
+            server_.Send(std::move(packet));
+        }
+        server_.Update();
+        if (clock_->now >= nextFrame_) RunFrame();
+    }
+
     void Carry(Octets octets) {
         const DateTime now = clock_->now;
         ++sent;
+        const bool isEmpty = octets.size() < 100;
+        hasEmptyPair |= std::exchange(wasEmpty_, isEmpty) && isEmpty;
         longestGap = std::max(longestGap, now - std::exchange(lastSent_, now));
         const std::chrono::duration<double> perPacket(1 / conditions.packetsPerSecond);
-        isFreeAt_ = std::max(isFreeAt_, now);
-        const TimeSpan queueing = isFreeAt_ - now;
+        *isFreeAt_ = std::max(*isFreeAt_, now);
+        const TimeSpan queueing = *isFreeAt_ - now;
         if (queueing >= perPacket * conditions.queue) return;
         longestQueueing = std::max(longestQueueing, queueing);
-        isFreeAt_ += std::chrono::duration_cast<TimeSpan>(perPacket * octets.size() / ClientConnection::PacketSize);
-        if (std::uniform_real_distribution<>()(random_) >= conditions.loss)
-            packets_.push_back({{octets.begin(), octets.end()}, isFreeAt_ + conditions.roundTrip / 2});
+        *isFreeAt_ += std::chrono::duration_cast<TimeSpan>(perPacket * octets.size() / ClientConnection::PacketSize);
+        if (std::uniform_real_distribution<>()(random_) >= conditions.loss) Deliver(octets, *isFreeAt_, packets_);
+    }
+
+    /// Jitter never changes the order of the packets.
+    void Deliver(Octets octets, DateTime sent, std::deque<Packet>& to) {
+        const TimeSpan jitter(std::uniform_int_distribution<int64_t>(0, conditions.jitter.count())(random_));
+        const DateTime at = sent + conditions.roundTrip / 2 + jitter;
+        to.push_back({{octets.begin(), octets.end()}, to.empty() ? at : std::max(at, to.back().at)});
     }
 
     void RunFrame() {
@@ -102,11 +122,12 @@ private:
         nextSlot_ = std::max(nextSlot_ + milliseconds(50), clock_->now);
         const OutPacket packet = outgoing_.Create(*pool_, 0, Ack{});
         outgoing_.OnPacketSent(packet);
-        const Octets octets = packet.Stream->Written();
-        acknowledgements_.push_back({{octets.begin(), octets.end()}, clock_->now + conditions.roundTrip / 2});
+        Deliver(packet.Stream->Written(), clock_->now, acknowledgements_);
     }
 
-    const std::shared_ptr<SettableClock> clock_ = std::make_shared<SettableClock>();
+    const std::shared_ptr<SettableClock> clock_;
+    const std::shared_ptr<DateTime> isFreeAt_;      ///< the link
+    std::vector<CrowdedClient*> clients_ = {this};  ///< behind the same link
     ClientConnection server_;
     Ombry ombry_{Logger()};
     OutgoingPackets outgoing_{ombry_};
@@ -119,7 +140,8 @@ private:
     std::deque<Packet> packets_, acknowledgements_;
     std::vector<PooledInStream> payloads_;
     std::mt19937 random_;
-    DateTime isFreeAt_, nextFrame_, nextSlot_, lastSent_ = clock_->now;
+    DateTime nextFrame_, nextSlot_, lastSent_ = clock_->now;
+    bool wasEmpty_ = false;
 };
 
 TEST(Congestion, ExtraPacketsUseWhatTheLinkCarries) {
@@ -130,11 +152,12 @@ TEST(Congestion, ExtraPacketsUseWhatTheLinkCarries) {
     } cases[] = {
         {"fast", {}, 95, 5},
         {"half as fast", {.packetsPerSecond = 50}, 35, 90},
-        {"hardly fast enough for the regular packets", {.packetsPerSecond = 24}, 20, 90},
-        {"a small queue", {.packetsPerSecond = 95, .queue = 3}, 80, 35},
+        {"hardly fast enough for the regular packets", {.packetsPerSecond = 24}, 20, 110},
+        {"a small queue", {.packetsPerSecond = 95, .queue = 3}, 76, 35},
         {"lossy", {.loss = 0.05}, 90, 5},
         {"long", {.roundTrip = milliseconds(300)}, 55, 5},
         {"ten frames a second", {.frame = milliseconds(100)}, 95, 5},
+        {"jitter", {.jitter = milliseconds(60)}, 80, 5},
     };
     for (const auto& [link, conditions, leastReceived, longestQueueing] : cases) {
         CrowdedClient client(conditions);
@@ -143,6 +166,22 @@ TEST(Congestion, ExtraPacketsUseWhatTheLinkCarries) {
         EXPECT_GE(client.received, 20 * leastReceived) << link;
         EXPECT_LE(client.longestQueueing / milliseconds(1), longestQueueing) << link;
         EXPECT_LE(client.longestGap, milliseconds(52)) << link;
+        EXPECT_FALSE(client.hasEmptyPair) << link;
+    }
+}
+
+TEST(Congestion, ClientsBehindOneLinkGetEqualShares) {
+    const Conditions conditions{.packetsPerSecond = 140};
+    CrowdedClient anna(conditions);
+    anna.Run(5);
+    CrowdedClient bert(conditions, 100, &anna);
+    anna.Run(5);
+    CrowdedClient cleo(conditions, 100, &anna);
+    anna.Run(30);
+    anna.Run(60);
+    for (const CrowdedClient* client : {&anna, &bert, &cleo}) {
+        EXPECT_GE(client->received, 60 * 38);
+        EXPECT_LE(client->received, 60 * 50);
     }
 }
 
