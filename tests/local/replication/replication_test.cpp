@@ -264,6 +264,32 @@ TEST(ReplicationServerTest, AnIdleClientStillReceivesTheFrame) {
     EXPECT_GT(clock.ServerSimulationFrame().Frame, before + 60);
 }
 
+TEST(ReplicationServerTest, GameServersSendSixtyPacketsASecond) {
+    World world;
+    TestClient &anna = world.Join(), &gameServer = world.AddClient();
+    gameServer.core->Connect(world.Endpoint(), {}, ConnectionType::Simulator);
+    ASSERT_TRUE(world.RunUntil([&] { return gameServer.core->IsConnected(); }));
+    EXPECT_EQ(gameServer.core->SendFrequency(), 60);
+    EXPECT_EQ(anna.core->SendFrequency(), 20);
+}
+
+TEST(ReplicationServerTest, ACrowdGetsExtraPackets) {
+    World world;
+    TestClient &anna = world.Join(), &ben = world.Join();
+    std::vector<Entity> crowd;
+    for (int32_t i = 1; i <= 100; ++i) crowd.push_back(anna.Create(i));
+    const auto receivedWhileAllWalk = [&](int32_t seconds) {
+        for (int32_t frame = 0; frame < 60 * seconds; ++frame) {
+            for (const Entity entity : crowd) anna.Update(entity, Component(position, {frame, 0, 0}));
+            world.Run(0.01);
+        }
+        ben.core->Stats().Flush(seconds, seconds);
+        return ben.core->Stats().FetchSimpleInStats().PacketCount;
+    };
+    receivedWhileAllWalk(6);
+    EXPECT_GE(receivedWhileAllWalk(2), 2 * 25);
+}
+
 void TellOfSceneLoad(TestClient& client) {
     const auto connection = std::ranges::find_if(
         client.entities, [](const auto& entry) { return entry.value.components.Contains(Type("Connection")); });
