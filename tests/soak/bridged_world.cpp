@@ -3,6 +3,7 @@
 #include <random>
 
 #include "engine/describe.h"
+#include "tests/soak/seeds.h"
 #include "tests/support/network_fixture.h"
 #include "tests/support/world.h"
 
@@ -47,7 +48,7 @@ public:
         AddKind("post", R"("preserveChildren": true, "authorityTransferType": "NotTransferable")");
         AddKind("crate", R"("preserveChildren": true)");
         AddKind("sack", R"("authorityTransferType": "Request")");
-        for (size_t peer = 0; peer < PeerCount; ++peer) Join();
+        for (size_t peer = 0; peer < PeerCount; ++peer) Join().network->Narrow({.jitter = JitterOf(seed)});
         for (size_t peer = 0; peer < Wanderer; ++peer) Make(peer, "post");
         Run();
     }

@@ -6,6 +6,7 @@
 #include "engine_extras/classes.h"
 #include "engine_extras/physics/rigidbody.h"
 #include "local/replication/server.h"
+#include "tests/soak/seeds.h"
 #include "tests/support/network_fixture.h"
 #include "tests/support/world.h"
 #include "toolkit/entities/uniqueness_manager.h"
@@ -330,6 +331,7 @@ private:
             bridge.networkPrefix.clear();
         });
         game.network->Seed(plan_.seed * 10 + peer);
+        game.network->Narrow({.jitter = JitterOf(plan_.seed)});
         if (!plan_.badge.empty()) game.bridge->ClientConnectionEntry = game.Config(plan_.badge);
         subscriptions.Listen(game.engine->Get<Wakes>(), [this, peer](Freight& freight) {
             Watch(peer, freight);

@@ -177,11 +177,12 @@ private:
             link.octetsPerSecond = 32'000. + 1000 * static_cast<double>(Below(100));
             link.queue = 2'000 + Below(static_cast<size_t>(link.octetsPerSecond));
         }
+        if (!isQuiet_ && OneIn(3)) link.jitter = 0.15 * Share();
         player.client.network->Narrow(link);
         Listen(player);
         player.Core().Connect(world_.Endpoint());
-        Tell(0, "player {0} joins with a loss of {1}, a delay of {2} and {3} octets per second", player.name,
-             player.loss, player.delay, link.octetsPerSecond);
+        Tell(0, "player {0} joins with a loss of {1}, a delay of {2}, a jitter of {3} and {4} octets per second",
+             player.name, player.loss, player.delay, link.jitter, link.octetsPerSecond);
         return player;
     }
 

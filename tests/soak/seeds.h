@@ -44,4 +44,8 @@ inline int PlaySeeds(Program& program, const std::function<void(uint32_t seed)>&
     });
 }
 
+/// Returns the jitter of the links in a random world, in seconds. Most worlds have none, also those that the tests play
+/// because they found rare faults.
+inline double JitterOf(uint32_t seed) { return seed % 6 == 3 ? 0.1 : 0; }
+
 }  // namespace tessary

@@ -27,7 +27,7 @@ IPEndpoint RandomLoopbackAddress() {
                         static_cast<uint8_t>(host >> 16)}};
 }
 
-/// Also simulates a limited capacity: received packets wait for each other.
+/// Also simulates a limited capacity and jitter: received packets wait for each other.
 class NarrowLink final : public TransportConditioner {
 public:
     NarrowLink(std::shared_ptr<ITransport> transport, std::shared_ptr<Configuration> configuration,
@@ -60,12 +60,16 @@ private:
             const std::chrono::duration<double> duration(packet.stream->Length() / rate);
             isFreeAt_ += std::chrono::duration_cast<TimeSpan>(duration);
         }
-        waiting_.push_back({std::move(packet), isFreeAt_});
+        const std::chrono::duration<double> lateness(std::uniform_real_distribution<>(0, capacity_->jitter)(random_));
+        const DateTime arrival = isFreeAt_ + std::chrono::duration_cast<TimeSpan>(lateness);
+        waiting_.push_back(
+            {std::move(packet), waiting_.empty() ? arrival : std::max(arrival, waiting_.back().arrival)});
     }
 
     const std::shared_ptr<const LinkCapacity> capacity_;
     const std::shared_ptr<const IDateTimeProvider> clock_;
     std::deque<Waiting> waiting_;
+    std::minstd_rand random_;
     DateTime isFreeAt_;
 };
 

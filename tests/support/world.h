@@ -25,10 +25,11 @@ inline CommandRecord Say(std::string_view text) {
 
 class Server;
 
-/// The capacity of a link from the server to a client.
+/// The capacity of a link from the server to a client, and how much its delay varies.
 struct LinkCapacity {
     double octetsPerSecond = 0;  ///< 0 for no limit
     size_t queue = 0;            ///< octets that may wait; the link drops further packets
+    double jitter = 0;           ///< the most seconds by which a packet is late
 };
 
 /// Creates transports that can simulate a bad network, reproducibly from a seed.
@@ -37,7 +38,7 @@ public:
     virtual void Seed(uint64_t seed) = 0;
     /// Sets the share of lost packets and the delay, in each direction.
     virtual void Lose(float rate, float delaySeconds = 0) = 0;
-    /// Limits what the link carries. Use it only with UDP.
+    /// Limits what the link carries, which works only with UDP, and sets its jitter.
     virtual void Narrow(const LinkCapacity& capacity) = 0;
 };
 
