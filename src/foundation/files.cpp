@@ -60,7 +60,14 @@ void KeepBackup(const std::string& path) {
 }  // namespace
 
 std::string ReadFile(const std::filesystem::path& path) {
+    std::optional<std::string> content = ReadFileIfExists(path);
+    if (!content) Fail("open", path);
+    return *std::move(content);
+}
+
+std::optional<std::string> ReadFileIfExists(const std::filesystem::path& path) {
     const Descriptor file(path, O_RDONLY);
+    if (file < 0 && errno == ENOENT) return {};
     if (file < 0) Fail("open", path);
     std::string content;
     char buffer[16384];

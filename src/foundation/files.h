@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -8,6 +9,8 @@
 namespace tessary {
 
 std::string ReadFile(const std::filesystem::path& path);
+/// Returns none if there is no such file. A file that cannot be read is a failure.
+std::optional<std::string> ReadFileIfExists(const std::filesystem::path& path);
 
 /// Replaces the file atomically: the previous content stays until the new content is on the disk. Only the owner may
 /// read the new file. With keepBackup, the previous content is kept beside it with the extension ".bak".

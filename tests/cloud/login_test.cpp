@@ -12,6 +12,7 @@
 #include "foundation/settings/simulator.h"
 #include "foundation/tasks/main_thread.h"
 #include "tests/support/cloud_fixture.h"
+#include "tests/support/failing_disk.h"
 #include "web/http_client.h"
 
 namespace tessary {
@@ -220,6 +221,18 @@ TEST_F(LoginTest, AnIdIsReservedWhileItsProcessRuns) {
     EXPECT_EQ(Prefs::GetString("Tessary.Projp.UniqueIdPool"), Format(R"(["{0}","{1}"])", its, mine));
     EXPECT_NE(mine, its);
     EXPECT_EQ(UniqueIdPool::Get("p").Serialize(), its);
+}
+
+TEST_F(LoginTest, IdsThatCannotBeReadAreNotReplaced) {
+    const UserGuid id = UniqueIdPool::Get("p");
+    const FailingDisk disk;
+    disk.Hide("prefs.bin");
+    ForgetTheDevice();
+    EXPECT_NE(UniqueIdPool::Get("p"), id);
+    disk.Show("prefs.bin");
+    Prefs::Save();
+    ForgetTheDevice();
+    EXPECT_EQ(UniqueIdPool::Get("p"), id);
 }
 
 TEST_F(LoginTest, StoredIdsThatAreNoListCountAsNone) {

@@ -79,7 +79,7 @@ private:
         TryLock(id);
         WarnOfStorageFailure([&] {
             Prefs::SetString(key_, TessaryJson::SerializeObject(all_));
-            Prefs::Save();
+            Prefs::SaveOrForget(key_);
         });
         return UserGuid(id);
     }

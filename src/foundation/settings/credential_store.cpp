@@ -25,11 +25,13 @@ std::string RandomOctets(size_t count) {
     return octets;
 }
 
+std::filesystem::path CipherKeyPath() { return Platform::Current().persistentDataPath / "credentials.key"; }
+
 std::string LoadOrMakeCipherKey() {
-    const std::filesystem::path path = Platform::Current().persistentDataPath / "credentials.key";
+    const std::filesystem::path path = CipherKeyPath();
     // Without the lock, two processes that start for the first time could create different keys.
     const FileLock lock(path.string() + ".lock");
-    std::string key = std::filesystem::exists(path) ? ReadFile(path) : std::string();
+    std::string key = ReadFileIfExists(path).value_or("");
     if (key.size() != cipherKeySize) ReplaceFile(path, key = RandomOctets(cipherKeySize));
     return key;
 }
@@ -37,16 +39,16 @@ std::string LoadOrMakeCipherKey() {
 enum class CipherDirection { Open = 0, Seal = 1 };
 
 /// Encrypts or decrypts the text in place. Encryption writes the tag, and decryption checks it.
-bool RunCipher(CipherDirection direction, std::string_view name, std::string_view nonce, std::string& tag,
-               std::string& text) {
-    const std::string key = LoadOrMakeCipherKey();
+bool RunCipher(CipherDirection direction, const std::string& key, std::string_view name, std::string_view nonce,
+               std::string& tag, std::string& text) {
     const std::unique_ptr<EVP_CIPHER_CTX, decltype(&::EVP_CIPHER_CTX_free)> owned(::EVP_CIPHER_CTX_new(),
                                                                                   ::EVP_CIPHER_CTX_free);
     EVP_CIPHER_CTX* cipher = owned.get();
     const bool seals = direction == CipherDirection::Seal;
     auto* octets = reinterpret_cast<uint8_t*>(text.data());
     int count = 0;
-    return cipher && ::EVP_CipherInit_ex(cipher, ::EVP_aes_256_gcm(), nullptr, OctetsOf(key), OctetsOf(nonce), seals) &&
+    return key.size() == cipherKeySize && cipher &&
+           ::EVP_CipherInit_ex(cipher, ::EVP_aes_256_gcm(), nullptr, OctetsOf(key), OctetsOf(nonce), seals) &&
            ::EVP_CipherUpdate(cipher, nullptr, &count, OctetsOf(name), static_cast<int>(name.size())) &&
            ::EVP_CipherUpdate(cipher, octets, &count, octets, static_cast<int>(text.size())) &&
            (seals || ::EVP_CIPHER_CTX_ctrl(cipher, EVP_CTRL_GCM_SET_TAG, tagSize, tag.data()) > 0) &&
@@ -59,7 +61,7 @@ bool RunCipher(CipherDirection direction, std::string_view name, std::string_vie
 void CredentialStore::SetString(const std::string& key, std::string_view secret) {
     const std::string nonce = RandomOctets(nonceSize);
     std::string tag(tagSize, '\0'), text(secret);
-    if (!RunCipher(CipherDirection::Seal, key, nonce, tag, text))
+    if (!RunCipher(CipherDirection::Seal, LoadOrMakeCipherKey(), key, nonce, tag, text))
         throw IOException("A credential cannot be encrypted.");
     Prefs::SetString(key, ToBase64(nonce + tag + text));
 }
@@ -69,8 +71,11 @@ std::optional<std::string> CredentialStore::GetString(const std::string& key) {
         const std::string stored = FromBase64(Prefs::GetString(key, ""));
         if (stored.size() < nonceSize + tagSize) return {};
         std::string tag = stored.substr(nonceSize, tagSize), text = stored.substr(nonceSize + tagSize);
-        if (RunCipher(CipherDirection::Open, key, stored.substr(0, nonceSize), tag, text)) return text;
+        // Takes no lock, because that needs write access.
+        if (RunCipher(CipherDirection::Open, ReadFile(CipherKeyPath()), key, stored.substr(0, nonceSize), tag, text))
+            return text;
     } catch (const FormatException&) {
+    } catch (const IOException&) {
     }
     return {};
 }

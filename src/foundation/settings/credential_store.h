@@ -12,7 +12,8 @@ namespace tessary {
 struct CredentialStore {
     /// Stores a secret. Throws an IOException if the encryption key cannot be saved.
     static void SetString(const std::string& key, std::string_view secret);
-    /// Returns a secret. Returns none if the value was changed, moved to another key or written on another device.
+    /// Returns a secret. Returns none if the value was changed, moved to another key or written on another device, or
+    /// if the encryption key cannot be read.
     static std::optional<std::string> GetString(const std::string& key);
 };
 

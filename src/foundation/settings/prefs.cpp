@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "foundation/errors.h"
 #include "foundation/file_lock.h"
 #include "foundation/files.h"
 #include "foundation/json.h"
@@ -42,7 +43,11 @@ void IPrefsImplementation::PrefsObject::DescribeJson(JsonRecord& json) {
 FilePrefs::FilePrefs(std::filesystem::path prefsFilePath) : prefsFilePath_(std::move(prefsFilePath)) {
     std::error_code ignored;  // Save reports a folder that cannot be used
     if (prefsFilePath_.has_parent_path()) std::filesystem::create_directories(prefsFilePath_.parent_path(), ignored);
-    Reload();
+    try {
+        Reload();
+    } catch (const IOException&) {
+        // Everything works without the stored values. Save reads them again, so it cannot replace them unread.
+    }
 }
 
 FilePrefs::FilePrefs() : FilePrefs(Platform::Current().applicationPath / "Prefs/prefs.bin") {}
@@ -60,12 +65,20 @@ bool FilePrefs::Save() {
     return !prefsByKey_.empty();
 }
 
+void FilePrefs::SaveOrForget(const std::string& key) {
+    try {
+        Save();
+    } catch (...) {
+        if (unsavedKeys_.erase(key) > 0) prefsByKey_.erase(key);
+        throw;
+    }
+}
+
 void FilePrefs::Reload() {
     std::map<std::string, PrefsObject> stored;
-    std::error_code ignored;
     try {
-        if (std::filesystem::exists(prefsFilePath_, ignored))
-            TessaryJson::DeserializeObject(Mask(ReadFile(prefsFilePath_)), stored);
+        if (auto content = ReadFileIfExists(prefsFilePath_))
+            TessaryJson::DeserializeObject(Mask(*std::move(content)), stored);
     } catch (const JsonSyntaxException&) {
         return;  // keep the values in memory
     }

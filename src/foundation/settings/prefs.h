@@ -21,6 +21,9 @@ public:
     /// Writes the changes to the disk. Changes that are not saved are lost. Returns false if there was nothing to
     /// write.
     virtual bool Save() = 0;
+    /// Saves all changes. If that fails, drops the change of this key before it throws, because a later Save could
+    /// replace what another process has stored meanwhile. The next Reload restores the stored value.
+    virtual void SaveOrForget(const std::string& /*key*/) { Save(); }
     /// Reads the values that other processes have saved. Keeps unsaved changes.
     virtual void Reload() {}
     virtual void DeleteAll() = 0;
@@ -68,15 +71,16 @@ private:
 /// secrets before you store them.
 class FilePrefs final : public IPrefsImplementation {
 public:
-    /// Creates the file's folder and reads the file. An invalid file counts as empty, and so does one in a folder that
-    /// cannot be used.
+    /// Creates the file's folder and reads the file. A file that is invalid or cannot be read counts as empty.
     explicit FilePrefs(std::filesystem::path prefsFilePath);
     FilePrefs();  ///< uses the folder "Prefs" beside the program
 
     /// Writes the file, and keeps its previous content with the extension ".bak". An empty store deletes the file. A
     /// failure does not change it. Several processes may share the file, because each writes only the keys that it has
-    /// changed.
+    /// changed. Throws an IOException if the file cannot be read or written.
     bool Save() override;
+    void SaveOrForget(const std::string& key) override;
+    /// Throws an IOException if the file exists but cannot be read.
     void Reload() override;
     void DeleteAll() override;
     void DeleteKey(const std::string& key) override;
@@ -115,6 +119,7 @@ struct Prefs {
     static void ResetPoolInOrvel() { SetImplementation(nullptr); }
 
     static bool Save() { return Implementation().Save(); }
+    static void SaveOrForget(const std::string& key) { Implementation().SaveOrForget(key); }
     static void Reload() { Implementation().Reload(); }
     static void DeleteAll() { Implementation().DeleteAll(); }
     static void DeleteKey(const std::string& key) { Implementation().DeleteKey(key); }

@@ -14,6 +14,7 @@
 #include "foundation/json.h"
 #include "foundation/platform.h"
 #include "foundation/settings/credential_store.h"
+#include "tests/support/failing_disk.h"
 
 namespace tessary {
 namespace {
@@ -126,6 +127,22 @@ TEST_F(PrefsFile, AnUnusableFolderFailsOnlyTheSave) {
     EXPECT_THROW(prefs.Save(), IOException);
 }
 
+TEST_F(PrefsFile, AnUnreadableFileCountsAsEmptyAndIsNotReplaced) {
+    SaveText("first");
+    const FailingDisk disk(path_.parent_path());
+    disk.Hide("prefs.bin");
+    FilePrefs prefs(path_);
+    EXPECT_FALSE(prefs.HasKey("name"));
+    prefs.SetInt("one", 1);
+    EXPECT_THROW(prefs.Save(), IOException);
+    EXPECT_THROW(prefs.Reload(), IOException);
+
+    disk.Show("prefs.bin");
+    prefs.Save();
+    EXPECT_EQ(LoadText(path_), "first");
+    EXPECT_EQ(FilePrefs(path_).GetInt("one"), 1);
+}
+
 TEST_F(PrefsFile, DamagedFile) {
     SaveText("first");
     const std::string good = ReadFile(path_);
@@ -173,6 +190,10 @@ TEST_F(PrefsFile, CredentialsAreBoundToTheirKeyAndDevice) {
     CredentialStore::SetString("cut", "open sesame");
     Prefs::SetString("cut", Prefs::GetString("cut", "").substr(0, 44));
     for (const char* key : {"moved", "plain", "cut", "missing"}) EXPECT_FALSE(CredentialStore::GetString(key)) << key;
+
+    fs::remove(folder_ / "credentials.key.lock");
+    EXPECT_EQ(CredentialStore::GetString("password"), "open sesame");
+    EXPECT_FALSE(fs::exists(folder_ / "credentials.key.lock")) << "reading needs write access";
     fs::remove(folder_ / "credentials.key");
     EXPECT_FALSE(CredentialStore::GetString("password"));
     Prefs::ResetPoolInOrvel();
