@@ -57,6 +57,11 @@ void ScriptedServices::AddAccount(const std::string& email, const std::string& p
     passwords_[email] = password;
 }
 
+bool ScriptedServices::HasAccount(const std::string& email) const {
+    const std::lock_guard guard(lock_);
+    return passwords_.contains(email);
+}
+
 void ScriptedServices::AddSnapshot(const std::string& data, int64_t timestamp) {
     const std::lock_guard guard(lock_);
     rows_[timestamp] = data;

@@ -27,6 +27,7 @@ public:
 
     /// Adds an account. Its user name is the part of the address before the "@".
     void AddAccount(const std::string& email, const std::string& password);
+    bool HasAccount(const std::string& email) const;
     /// Adds a row to the table, with the text of all records.
     void AddSnapshot(const std::string& data, int64_t timestamp = 1);
     /// Returns the text of the newest row, or an empty text.

@@ -29,7 +29,7 @@ namespace {
 
 const char* const emailKey = "email";
 const char* const passwordKey = "password";  ///< the key under which earlier versions stored the password unencrypted
-const char* const protectedPasswordKey = "protected.password";
+const char* const protectedPasswordKey = "protected.password";  ///< the password of the stored address
 const char* const sessionEnd = "Your session has ended. Press Play to begin another.";
 constexpr double patience = 4;  ///< the seconds of waiting after which the player is shown the reason
 
@@ -63,9 +63,48 @@ void ShowGroupOf(const Ref<SceneObject>& input, bool isShown) {
     if (const auto group = input ? input->GetTransform().Parent() : nullptr) Show(group->GetObject(), isShown);
 }
 
-/// Stores the account on the device. If that fails, only logs a warning, because the player can still sign in.
+/// Returns the key under which the device keeps the password of any address. Each has its own, so that no account can
+/// replace another one's.
+std::string PasswordKeyOf(const std::string& email) { return Format("{0}.{1}", protectedPasswordKey, email); }
+
+/// Returns the password that the device has for the address, or an empty text.
+std::string StoredPassword(const std::string& email) {
+    const std::string storedEmail = Prefs::GetString(emailKey, "");
+    std::optional<std::string> password;
+    // Earlier versions stored a new password with an empty address until the account existed.
+    if (storedEmail == email || storedEmail.empty()) password = CredentialStore::GetString(protectedPasswordKey);
+    if (!password) password = CredentialStore::GetString(PasswordKeyOf(email));
+    return password.value_or("");
+}
+
+/// Returns the password with which this device creates the account, or has created it. Throws if that password cannot
+/// be stored first, because nobody else knows it.
+std::string PasswordForNewAccount(const std::string& email) {
+    try {
+        Prefs::Reload();  // the file may have been unreadable before, or changed by another window
+        std::string password = StoredPassword(email);
+        if (!password.empty()) return password;
+        const std::string key = PasswordKeyOf(email);
+        if (Prefs::HasKey(key)) throw Exception("The stored password of this account cannot be read.");
+        password = NewHyphenatedGuid().substr(0, 10);
+        CredentialStore::SetString(key, password);
+        Prefs::SaveOrForget(key);
+        return password;
+    } catch (const IOException& error) {
+        EngineConsole::Warning("The account cannot be stored. " + error.Message());
+        // The screen has no room for the path.
+        throw Exception(Format("The account cannot be stored: {0}.", Trim(Split(error.Message(), ':').back())));
+    }
+}
+
+/// Stores the account with which the next start signs in. If that fails, only logs a warning, because the player can
+/// still sign in.
 void StoreSignIn(const std::string& email, const std::string& password) {
     try {
+        Prefs::Reload();  // throws if this could replace a password that cannot be read
+        // Keep the previous account's password under its address, because the player may not know it.
+        if (const auto previous = CredentialStore::GetString(protectedPasswordKey))
+            CredentialStore::SetString(PasswordKeyOf(Prefs::GetString(emailKey, "")), *previous);
         CredentialStore::SetString(protectedPasswordKey, password);
         Prefs::SetString(emailKey, email);
         Prefs::DeleteKey(passwordKey);
@@ -106,7 +145,8 @@ std::string RefusalIn(const HttpResponse& response) {
 void SignIn::LoadStored() {
     if (const auto plain = Prefs::GetString(passwordKey)) StoreSignIn(Prefs::GetString(emailKey, ""), *plain);
     const std::string storedEmail = Prefs::GetString(emailKey, "");
-    const std::string password = CredentialStore::GetString(protectedPasswordKey).value_or("");
+    const std::string password =
+        CredentialStore::GetString(protectedPasswordKey).value_or(Prefs::GetString(passwordKey, ""));
     trainer_.isCreateAccount = storedEmail.empty() || password.empty();
     trainer_.email = trainer_.isCreateAccount ? "" : storedEmail;
     if (!trainer_.isCreateAccount) EngineConsole::Log("setting email & pwd: " + trainer_.email);
@@ -310,7 +350,8 @@ engine::Routine SignIn::Run() {
         if (const ExceptionRef error = accountCreation_->Error()) co_return End(error->Message());
     }
     trainer_.email = AddressIn(trainer_.emailInput);
-    const std::string password = TextIn(trainer_.passwordInput);
+    std::string password = TextIn(trainer_.passwordInput);
+    if (password.empty()) password = StoredPassword(trainer_.email);  // which the player has never seen
     EngineConsole::Log("trying sending command: login: " + trainer_.email);
     while (!TrySendLogin(password)) {
         EngineConsole::Log("failed login, trying again... PlayerHandler not ready...");
@@ -326,13 +367,8 @@ Task<> SignIn::CreateAccount(std::string newEmail) {
     co_await OwnedBy(trainer_.GetTaskOwner());
     if (!MayCarryPassword(trainer_.accountCreationEndpoint))
         throw Exception("The account service's address is not encrypted.");
-    // Store the password before the request. If the response is lost, the account may exist nevertheless, and the next
-    // request must have the same password.
-    std::string password = CredentialStore::GetString(protectedPasswordKey).value_or("");
-    if (password.empty()) {
-        password = NewHyphenatedGuid().substr(0, 10);
-        StoreSignIn("", password);
-    }
+    // If the response is lost, the account may exist nevertheless, and the next request must have the same password.
+    const std::string password = PasswordForNewAccount(newEmail);
     HttpRequest request{.method = "POST", .target = trainer_.accountCreationEndpoint};
     request.headers.Set("Content-Type", "application/json");
     request.body = TessaryJson::SerializeObject(NewAccount{{newEmail, password}});

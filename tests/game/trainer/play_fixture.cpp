@@ -2,6 +2,8 @@
 
 #include <iostream>
 
+#include "foundation/settings/prefs.h"
+
 namespace tessary::game {
 
 PlayTest::PlayTest() : LocalGame(FrameSeconds) {
@@ -25,6 +27,12 @@ void PlayTest::StartPlaying() {
     StartGameServer();
     StartPlayer();
     player->SignIn("mira@example.com");
+}
+
+void PlayTest::StartPlayerProcess() {
+    game = nullptr;
+    Prefs::ResetPoolInOrvel();
+    StartPlayer();
 }
 
 engine::Ref<MPlayerController> PlayTest::TrainerAtServer() const {

@@ -4,6 +4,7 @@
 
 #include "local/harness/local_game.h"
 #include "local/harness/scripted_services.h"
+#include "tests/support/failing_disk.h"
 
 namespace tessary::game {
 
@@ -18,6 +19,8 @@ protected:
 
     /// Starts the game server and the player, who signs in with a new account.
     void StartPlaying();
+    /// Starts the player's game in a new process, which knows only what is on the disk.
+    void StartPlayerProcess();
 
     /// Returns the game server's copy of the player's trainer, to send commands to it.
     engine::Ref<MPlayerController> TrainerAtServer() const;
@@ -26,6 +29,7 @@ protected:
     std::vector<std::string> TakeProblems() { return std::exchange(problems_, {}); }
 
     ScriptedServices services;
+    const FailingDisk disk;
 
 private:
     size_t HeldAnswers() const override { return services.HeldCount(); }

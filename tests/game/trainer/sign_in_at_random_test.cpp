@@ -2,6 +2,7 @@
 #include "core/client_core.h"
 #include "engine_extras/screen/controls.h"
 #include "foundation/random.h"
+#include "foundation/settings/prefs.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/find.h"
 #include "game/service/player_handler.h"
@@ -17,11 +18,12 @@ namespace {
 
 using testing::HasSubstr;
 
-/// Plays one player's sign-ins while all services fail and come back. The player must always be playing, or be free to
-/// press Play, or read within 20 seconds what the game is waiting for. Each text must be true when it appears.
+/// Plays one player's sign-ins while all services and the device's disk fail and come back. The player must always be
+/// playing, or be free to press Play, or read within 20 seconds what the game is waiting for. Each text must be true
+/// when it appears.
 class SigningInAtRandom : public PlayTest, public testing::WithParamInterface<int> {
 protected:
-    enum Cause { Cloud, Session, Network, Accounts, Identity, Table, GameServer, Guess };
+    enum Cause { Cloud, Session, Network, Accounts, Identity, Table, GameServer, Guess, Disk };
     struct Trouble {
         Cause cause;
         std::function<void()> begin;
@@ -89,7 +91,10 @@ protected:
                 {Table, [this] { services.Answer("Query", 500), RestartGameServer(); }, mend},
                 {GameServer, [this] { KillGameServer(); }, [this] { RestartGameServer(); }},
                 {GameServer, [this] { RestartGameServer(); }},
-                {Guess, [this] { GuessThePassword(); }}};
+                {Guess, [this] { GuessThePassword(); }},
+                {Disk, [this] { disk.Fill(); }, [this] { disk.Free(); }},
+                {Disk, [this] { disk.Hide("prefs.bin"); }, [this] { disk.Show("prefs.bin"); }},
+                {Disk, [this] { disk.Hide("credentials.key"); }, [this] { disk.Show("credentials.key"); }}};
     }
     std::vector<Deed> AllDeeds() {
         return {[this] { PressIfUsable("manualLoginButton"); },
@@ -118,8 +123,9 @@ protected:
         StartGameServer();
     }
     void RestartPlayer() {
-        StartPlayer();
-        ++accountCount_;
+        if (random.NextInteger(0, 2) == 0) Prefs::ResetPoolInOrvel();  // a killed game saves nothing
+        StartPlayerProcess();
+        accountCount_ += random.NextInteger(0, 2);
     }
     void OpenTheGameTwice() {
         secondGame_ = NewClient(/*autoLoginAsGuest*/ true, CloudOfPlayer().AuthClient().UniqueID().Serialize());
@@ -135,8 +141,27 @@ protected:
     void PressPlay() {
         PressIfUsable("Sign In/backButton");
         if (Trainer().isCreateAccount && IsUsable("Sign In/Email/emailInput"))
-            Type("Sign In/Email/emailInput", Format("mira{0}@example.com", accountCount_));
+            Type("Sign In/Email/emailInput", Address(accountCount_));
         PressIfUsable("Sign In/connectButton");
+    }
+    static std::string Address(int account) { return Format("mira{0}@example.com", account); }
+    /// Signs in to each account that this device has created, without a password.
+    void VisitAllAccounts() {
+        for (int account = 0; account <= accountCount_; ++account) {
+            if (!services.HasAccount(Address(account))) continue;
+            lastBadStart_ = Now();
+            Bridge().Disconnect();
+            player->Rest(2);  // past the cloud's throttle
+            PressIfUsable("manualLoginButton");
+            Type("Sign In/Email/emailInput", Address(account));
+            GetIn([this] { PressIfUsable("Sign In/connectButton"); });
+        }
+    }
+    void GetIn(const Deed& press) {
+        press();
+        player->Rest(5);
+        if (player->Read("errorDialog/Text").starts_with("Your session has ended.")) press();
+        player->WaitFor("play", [&] { return Trainer().IsPlaying() && Trainer().companion; });
     }
     void Type(std::string_view path, std::string text) {
         player->At(path).Get<engine::TextField>()->text = std::move(text);
@@ -202,7 +227,9 @@ private:
             {"The account needs a new password.", {Identity}},
             {"The account has no user name.", {Identity}},
             {"Incorrect username or password.", {Guess}},
-            {"This address has an account already.", {Accounts}}};
+            {"This address has an account already.", {Accounts}},
+            {"The account cannot be stored", {Disk}},
+            {"The stored password of this account cannot be read.", {Disk}}};
         // In seconds. The requests of a client may time out one after the other.
         constexpr double memory = 30, memoryOfBadStart = 5;
         const auto isCause = [&](Cause cause) {
@@ -240,10 +267,8 @@ TEST_P(SigningInAtRandom, ThePlayerPlaysOrReadsWhatToDo) {
         if (trouble.isOn) Toggle(trouble);
     services.Mend();
     player->Rest(20);
-    PressPlay();
-    player->Rest(5);
-    if (player->Read("errorDialog/Text").starts_with("Your session has ended.")) PressPlay();
-    player->WaitFor("play", [&] { return Trainer().IsPlaying() && Trainer().companion; });
+    GetIn([this] { PressPlay(); });
+    VisitAllAccounts();
 
     Story().Run("BuyItem('gem1', 'Gem', 1, 1); Variable.steps = (Variable.steps or 0) + 1");
     player->Rest(7);  // longer than a bad start

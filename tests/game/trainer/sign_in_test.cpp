@@ -152,6 +152,50 @@ TEST_F(SigningIn, ANewAccountWorksEvenIfTheGameEndsDuringItsRequest) {
     player->SignIn("mira@example.com");
 }
 
+TEST_F(SigningIn, NoAccountIsCreatedBeforeItsPasswordIsStored) {
+    StartGameServer();
+    StartPlayer();
+    disk.Fill();
+    player->Fill("Sign In/Email/emailInput", "mira@example.com");
+    for (int i = 0; i < 2; ++i) EXPECT_THAT(Refusal(), HasSubstr("The account cannot be stored: "));
+    EXPECT_EQ(services.CountOf("accounts"), 0u);
+
+    disk.Free();
+    services.Hold("accounts");
+    player->Press("Sign In/connectButton");
+    player->WaitForServers("the request", [&] { return services.HeldCount() == 1; });
+    disk.Fill();  // so that the device does not remember the address
+    services.Mend();
+    player->WaitForPlay();
+    StartPlayerProcess();
+    EXPECT_TRUE(player->Sees("Sign In/Email"));
+    player->SignIn("mira@example.com");
+    TakeProblems();
+}
+
+TEST_F(SigningIn, APasswordThatCannotBeReadIsNotReplaced) {
+    services.AddAccount("ben@example.com", "sesame");
+    StartPlaying();
+    for (const char* file : {"prefs.bin", "credentials.key"}) {
+        disk.Hide(file);
+        StartPlayerProcess();
+        player->Fill("Sign In/Email/emailInput", "mira@example.com");
+        EXPECT_THAT(Refusal(), HasSubstr("cannot be"));
+        disk.Show(file);
+        player->SignIn();
+    }
+
+    disk.Hide("prefs.bin");
+    StartPlayerProcess();
+    disk.Show("prefs.bin");  // as if another window had stored its account meanwhile
+    player->Fill("Sign In/Email/emailInput", "ben@example.com");
+    EXPECT_EQ(Refusal(), "This address has an account already.");
+    StartPlayerProcess();
+    player->SignIn();
+    EXPECT_EQ(player->Read("Trainer/playerName"), "mira");
+    TakeProblems();
+}
+
 TEST_F(SigningIn, AWrongPasswordKeepsTheRememberedAccount) {
     StartPlaying();
     Bridge().Disconnect();
@@ -258,6 +302,12 @@ TEST_F(SigningIn, AccountsStaySeparateAfterALostConnection) {
     EXPECT_EQ(player->Read("Trainer/coinsText") + " " + player->Read("Trainer/gemsText"), "10 0");
     EXPECT_EQ(story.QuestState("First Steps"), "Unassigned");
     EXPECT_EQ(story.Get("clock"), engine::LuaValue());
+
+    Bridge().Disconnect();
+    WaitForRefusal();
+    TypeAccount("mira@example.com", "");  // whose password nobody knows
+    player->SignIn();
+    EXPECT_EQ(player->Read("Trainer/coinsText") + " " + player->Read("Trainer/gemsText"), "7 2");
 }
 
 TEST_F(SigningIn, ARestartOfTheGameServerClosesTheBagAndEndsItsAnswers) {
