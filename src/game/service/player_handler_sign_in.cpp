@@ -24,8 +24,10 @@ void PlayerHandler::PlayerLogin(engine::Ref<engine::SceneObject> trainer, const 
     if (!HasAuthority() || !identity_ || !sync) return;
     ConnectedPlayer player{
         .email = ToValidUtf8(email), .trainer = sync->GetObject().Get<MPlayerController>(), .sync = sync};
-    // Ignore a second sign-in. An error would disconnect the player, whom the first one is about to accept.
-    if (!player.trainer || signIns_.contains(sync->EntityID())) return;
+    // Ignore a second sign-in. An error would disconnect the player, whom the first one has accepted or is about to.
+    const auto connected = connectedPlayers_.find(sync->EntityID());
+    const bool isRepeated = connected != connectedPlayers_.end() && connected->second.email == player.email;
+    if (!player.trainer || isRepeated || signIns_.contains(sync->EntityID())) return;
     EngineConsole::Log("[server] starting login: " + ToPrintable(player.email));
     (void)SignIn(std::move(player), password, signIns_[sync->EntityID()].get_token());
 }

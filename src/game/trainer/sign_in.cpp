@@ -31,6 +31,9 @@ const char* const emailKey = "email";
 const char* const passwordKey = "password";  ///< the key under which earlier versions stored the password unencrypted
 const char* const protectedPasswordKey = "protected.password";  ///< the password of the stored address
 const char* const sessionEnd = "Your session has ended. Press Play to begin another.";
+/// The seconds after which a login without an answer is repeated. On a bad network, the world drops a command that
+/// names a trainer whose creation is late. The player service ignores a repetition.
+constexpr double loginPeriod = 10;
 constexpr double patience = 4;  ///< the seconds of waiting after which the player is shown the reason
 
 struct NewAccount {
@@ -353,12 +356,17 @@ engine::Routine SignIn::Run() {
     std::string password = TextIn(trainer_.passwordInput);
     if (password.empty()) password = StoredPassword(trainer_.email);  // which the player has never seen
     EngineConsole::Log("trying sending command: login: " + trainer_.email);
-    while (!TrySendLogin(password)) {
-        EngineConsole::Log("failed login, trying again... PlayerHandler not ready...");
-        co_await engine::Seconds(1);
-    }
     // Only an accepted password may replace the stored one, which the player has never seen.
-    while (stage_ != Stage::Playing) co_await engine::NextFrame();
+    for (double repeatAt = 0; stage_ != Stage::Playing; co_await engine::NextFrame()) {
+        const bool isReplaced = stage_ == Stage::Asked && !signedInAt_;  // OnUpdate signs in to the next service
+        if (isReplaced || trainer_.GetEngine().clock.Time() < repeatAt) continue;
+        if (TrySendLogin(password)) {
+            repeatAt = trainer_.GetEngine().clock.Time() + loginPeriod;
+        } else {
+            EngineConsole::Log("failed login, trying again... PlayerHandler not ready...");
+            co_await engine::Seconds(1);
+        }
+    }
     StoreSignIn(trainer_.email, password);
     ResetScreen();
 }

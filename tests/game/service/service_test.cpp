@@ -250,7 +250,7 @@ TEST_F(PlayerServiceTest, ASecondSignInToOneAccountCausesANotice) {
     EXPECT_EQ(first.trainer->notice + other.trainer->notice, "");
 }
 
-TEST_F(PlayerServiceTest, ASignInDuringAnotherIsIgnored) {
+TEST_F(PlayerServiceTest, ARepeatedSignInIsIgnored) {
     Serve();
     for (const char* operation : {"InitiateAuth", "GetUser"}) {
         const Visitor anna = Arrive(), ben = Arrive();
@@ -263,6 +263,8 @@ TEST_F(PlayerServiceTest, ASignInDuringAnotherIsIgnored) {
         Stop(*ben.game);
         Run();
         services.Mend();
+        Run();
+        anna.Send<&PlayerHandler::PlayerLogin>(anna.Object(), "anna@x", servicePassword);
         Run();
         EXPECT_THAT(anna.TakeHeard(), ElementsAre("item coin1 '' 10 False", StartsWith("in ")));
         EXPECT_EQ(service->ConnectedPlayerCount(), 1u);
