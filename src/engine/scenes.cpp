@@ -186,7 +186,7 @@ void Scenes::ContinueLoads() {
         state.progress = 0.9;
         if (state.mayActivate) Activate(state);
     }
-    std::erase_if(loads_, &SceneOperation::IsDone);
+    std::erase_if(loads_, std::mem_fn(&SceneOperation::IsDone));
 }
 
 void Scenes::Activate(SceneOperation::State& load) {
