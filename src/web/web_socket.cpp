@@ -1,6 +1,7 @@
 #include "web/web_socket.h"
 
 #include <boost/asio/io_context.hpp>
+#include <boost/beast/core/bind_handler.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http/empty_body.hpp>
 #include <boost/beast/websocket/stream.hpp>
