@@ -1,5 +1,6 @@
 #include "display/lettering.h"
 
+#include <backends/imgui_impl_opengl3.h>
 #include <imgui.h>
 #include <imgui_internal.h>
 
@@ -10,6 +11,28 @@
 #include "foundation/files.h"
 
 namespace tessary::engine {
+namespace {
+
+// From version 1.92, ImGui creates the glyphs of a font and its texture when they are needed, for any number of sizes.
+#if IMGUI_VERSION_NUM >= 19200
+using Glyphs = ImFontBaked;
+Glyphs& GlyphsOf(ImFont& font) { return *font.GetFontBaked(font.LegacySize); }
+float HeightOf(const Glyphs& glyphs) { return glyphs.Size; }
+constexpr float baseLineError = 0;
+void UpdateTexture(const ImFontAtlas&) {}
+#else
+using Glyphs = const ImFont;
+Glyphs& GlyphsOf(const ImFont& font) { return font; }
+float HeightOf(Glyphs& glyphs) { return glyphs.FontSize; }
+constexpr float baseLineError = 1;  // the atlas puts the base line one pixel too low
+void UpdateTexture(const ImFontAtlas& atlas) {
+    if (!atlas.TexID) return;  // the first frame creates it
+    ImGui_ImplOpenGL3_DestroyFontsTexture();
+    ImGui_ImplOpenGL3_CreateFontsTexture();
+}
+#endif
+
+}  // namespace
 
 /// One font at one size.
 struct Lettering::Pen {
@@ -17,7 +40,7 @@ struct Lettering::Pen {
     const ImFontGlyph& TakeGlyph(std::string_view& text) const {
         unsigned code = 0;
         text.remove_prefix(std::clamp<size_t>(ImTextCharFromUtf8(&code, text.begin(), text.end()), 1, text.size()));
-        return *font.FindGlyph(static_cast<ImWchar>(code));
+        return *glyphs.FindGlyph(static_cast<ImWchar>(code));
     }
 
     float WidthOf(std::string_view text) const {
@@ -43,7 +66,7 @@ struct Lettering::Pen {
 
     void Write(std::string_view text, Vector2 place, const Color& color) const {
         const uint32_t packed = brush.Pack(color);
-        place.y -= scale;  // the atlas puts the base line one pixel too low
+        place.y -= baseLineError * scale;
         while (!text.empty()) {
             const ImFontGlyph& glyph = TakeGlyph(text);
             if (glyph.Visible) {
@@ -68,10 +91,10 @@ struct Lettering::Pen {
     }
 
     const Brush& brush;
-    const ImFont& font;
+    Glyphs& glyphs;
     float size;  ///< in pixels
     float height = size * LineHeight;
-    float scale = height / font.FontSize;
+    float scale = height / HeightOf(glyphs);
 };
 
 Lettering::Lettering(const std::filesystem::path& fontFile) {
@@ -85,10 +108,10 @@ Lettering::Lettering(const std::filesystem::path& fontFile) {
     }
 }
 
-bool Lettering::Prepare(ImFontAtlas& atlas, float pixelsPerUnit) {
+void Lettering::Prepare(ImFontAtlas& atlas, float pixelsPerUnit) {
     pixelsPerUnit =
         std::clamp(pixelsPerUnit, 0.25f, 4.0f);  // beyond that, the texture would be too large for some drivers
-    if (std::exchange(pixelsPerUnit_, pixelsPerUnit) == pixelsPerUnit) return false;
+    if (std::exchange(pixelsPerUnit_, pixelsPerUnit) == pixelsPerUnit) return;
 
     static constexpr ImWchar latinAndPunctuation[] = {0x20, 0x17F, 0x2010, 0x2026, 0x20AC, 0x20AC, 0};
     atlas.Clear();
@@ -101,13 +124,13 @@ bool Lettering::Prepare(ImFontAtlas& atlas, float pixelsPerUnit) {
                                   : atlas.AddFontFromMemoryTTF(font_.data(), static_cast<int>(font_.size()),
                                                                config.SizePixels, &config, latinAndPunctuation);
     }
-    return true;
+    UpdateTexture(atlas);
 }
 
 Lettering::Pen Lettering::PenOf(const Brush& brush, float size) const {
     size_t index = 0;
     while (index + 1 < Sizes.size() && Sizes[index] * pixelsPerUnit_ < size * 0.99f) ++index;
-    return {brush, *fonts_[index], size};
+    return {brush, GlyphsOf(*fonts_[index]), size};
 }
 
 void Lettering::Break(const Pen& pen, std::string_view text, const Vector2& room) {

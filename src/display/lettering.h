@@ -20,8 +20,8 @@ public:
     /// Loads the font. If the file cannot be read, logs an error and uses a plain font.
     explicit Lettering(const std::filesystem::path& fontFile);
 
-    /// Creates the glyphs again if the size of a unit has changed. Returns whether it has.
-    bool Prepare(ImFontAtlas& atlas, float pixelsPerUnit);
+    /// Creates the glyphs again if the size of a unit has changed. Call it before a frame of ImGui.
+    void Prepare(ImFontAtlas& atlas, float pixelsPerUnit);
     /// The width in pixels of the text as a single line.
     float WidthOf(const Brush& brush, const TextLabel& label, float scale) const;
     void Write(const Brush& brush, const TextLabel& label, const PixelBox& box, float scale, bool showsCaret);

@@ -118,11 +118,7 @@ void ScreenPainter::Paint() {
     ImGui::SetCurrentContext(context_);
     ImGuiIO& io = ImGui::GetIO();
     io.DisplaySize = {windowSize_.x, windowSize_.y};
-    const bool hasTexture = io.Fonts->TexID != nullptr;
-    if (lettering_.Prepare(*io.Fonts, screen.PixelsPerUnit()) && hasTexture) {
-        ImGui_ImplOpenGL3_DestroyFontsTexture();
-        ImGui_ImplOpenGL3_CreateFontsTexture();
-    }
+    lettering_.Prepare(*io.Fonts, screen.PixelsPerUnit());
     ImGui_ImplOpenGL3_NewFrame();
     ImGui::NewFrame();
 
