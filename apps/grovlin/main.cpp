@@ -131,6 +131,9 @@ void WalkThrough(const std::string& name, double aside, double minutes, const st
     Window& window = engine.Get<Window>();
     if (!pictures.empty()) window.Open({.isOffscreen = true});
     Begin(engine, "Client", addresses);
+    // The first picture after a frame compiles the shaders, for so long that the world would disconnect the player.
+    engine.RunFrame(0);
+    window.Draw();
     auto last = std::chrono::steady_clock::now();
     int taken = 0;
     game::Visitor visitor(engine, [&] {
