@@ -64,6 +64,12 @@ protected:
         for (SDL_Event event : events) SDL_PushEvent(&event);
         RunFrames();
     }
+    /// From version 2.32.50, SDL 2 is a layer on top of SDL 3, which crashes if a program sends text.
+    static bool CanSendText() {
+        SDL_version sdl;
+        SDL_GetVersion(&sdl);
+        return std::tie(sdl.major, sdl.minor, sdl.patch) < std::tuple(2, 32, 50);
+    }
 };
 
 class GalleryTest : public WindowTest, public testing::WithParamInterface<std::string> {};
@@ -154,11 +160,13 @@ TEST_F(WindowTest, KeysPointerTextAndFingersReachTheInput) {
     const Input& input = engine->Get<Input>();
     Send({{.key = {.type = SDL_KEYDOWN, .keysym = {SDL_SCANCODE_W, SDLK_w}}},
           {.key = {.type = SDL_KEYDOWN, .keysym = {SDL_SCANCODE_AUDIOPLAY}}},
-          {.text = {.type = SDL_TEXTINPUT, .text = "é"}},
           {.button = {.type = SDL_MOUSEBUTTONDOWN, .button = SDL_BUTTON_RIGHT, .x = 40, .y = 0}}});
     EXPECT_TRUE(input.keys.WentDown(Key::W) && input.mouse.IsHeld(1) && !input.hasTouch);
-    EXPECT_EQ(input.strokes.back().text, "é");
     EXPECT_EQ(input.pointer, Vector2(40, 90));
+    if (CanSendText()) {
+        Send({{.text = {.type = SDL_TEXTINPUT, .text = "é"}}});
+        EXPECT_EQ(input.strokes.back().text, "é");
+    }
 
     Send({{.tfinger = {.type = SDL_FINGERDOWN, .fingerId = 7, .x = 0.5f, .y = 1}},
           {.tfinger = {.type = SDL_FINGERDOWN, .fingerId = 8}},
@@ -189,6 +197,7 @@ TEST_F(WindowTest, LettersAreReadByLabelAndOtherKeysByPosition) {
 }
 
 TEST_F(WindowTest, FastTypingKeepsItsOrderInSlowFrames) {
+    if (!CanSendText()) GTEST_SKIP() << "This version of SDL takes no text from a program.";
     Open();
     SceneObject& canvas = engine->Create("Canvas");
     EventSystem& events = canvas.Add<EventSystem>();
