@@ -257,10 +257,11 @@ engine::Routine SignIn::WaitForCloudService(int32_t waitTime) {
 void SignIn::OnWorldsFetched(const RequestResponse<std::vector<WorldData>>& response) {
     if (!response.IsSuccess()) {
         EngineConsole::Error("Error fetching Worlds: " + response.Exception->Message());
+        AuthClient& auth = bridge_->CloudService()->AuthClient();
         const auto* const refusal = response.FailureAs<RequestException>();
-        if (!refusal || refusal->StatusCode() != StatusCodes::Unauthorized) return End(cloudFailure);
-        bridge_->CloudService()->AuthClient().Logout();
-        return End(sessionEnd);
+        if (refusal && refusal->StatusCode() == StatusCodes::Unauthorized) auth.Logout();
+        // The session may also have ended while the request was under way.
+        return End(auth.LoggedIn() ? cloudFailure : sessionEnd);
     }
     hasWorlds_ = !response.Result.empty();
     if (!hasWorlds_) {

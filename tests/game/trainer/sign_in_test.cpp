@@ -94,8 +94,15 @@ TEST_F(SigningIn, FailingServicesDoNotCreateASecondAccount) {
     player->Rest(2);  // past the cloud's throttle
     server->Run({.path = "/worlds", .status = 500});
     EXPECT_EQ(Refusal(), "The cloud has failed. Press Play again.");
-    server->Run({.endSession = Bridge().CloudService()->AuthClient().UserId()});
+    AuthClient& auth = Bridge().CloudService()->AuthClient();
+    server->Run({.endSession = auth.UserId()});
     EXPECT_EQ(Refusal(), "Your session has ended. Press Play to begin another.");
+    server->Run({.path = "/worlds", .status = 500, .delayMs = 3000});
+    player->Press("Sign In/connectButton");
+    player->WaitForServers("the login", [&] { return auth.LoggedIn(); });
+    player->Rest(2);
+    server->Run({.push = "/connection/closed", .userId = auth.UserId()});
+    EXPECT_EQ(WaitForRefusal(), "Your session has ended. Press Play to begin another.");
     player->Rest(2);
     player->Press("Sign In/connectButton");
     player->WaitForServers("the join", [&] { return Bridge().IsConnecting(); });
