@@ -103,8 +103,13 @@ async function startEmulators() {
   };
   // The table would answer before the disk has a row, and a power failure would cost what the system still holds.
   const { Level } = require('level');
-  const { put } = Level.prototype;
+  const { get, put } = Level.prototype;
   Level.prototype.put = function (key, value) { return put.call(this, key, value, { sync: true }); };
+  // The emulator writes a new table as "CREATING" and then as "ACTIVE". After a kill between the two, it would wait for ever.
+  Level.prototype.get = async function (key, options) {
+    const value = await get.call(this, key, options);
+    return value?.TableStatus === 'CREATING' ? { ...value, TableStatus: 'ACTIVE' } : value;
+  };
   // If the table's emulator cannot open its files, it does not say why.
   const files = new Level('table');
   await files.open().catch(({ cause }) => { throw new Error(`${path.resolve('table')}: ${cause.message}`); });
@@ -127,9 +132,6 @@ async function makeTable() {
   }).catch((error) => {
     if (!error.type?.endsWith('#ResourceInUseException')) throw error;
   });
-  while ((await call(table, 'DescribeTable', { TableName: 'gvl' })).Table.TableStatus !== 'ACTIVE') {
-    await promisify(setTimeout)(5);
-  }
 }
 
 /** At the first start: a user pool, and secrets that exist nowhere else. */
