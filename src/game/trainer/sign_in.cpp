@@ -74,9 +74,10 @@ std::string PasswordKeyOf(const std::string& email) { return Format("{0}.{1}", p
 std::string StoredPassword(const std::string& email) {
     const std::string storedEmail = Prefs::GetString(emailKey, "");
     std::optional<std::string> password;
-    // Earlier versions stored a new password with an empty address until the account existed.
-    if (storedEmail == email || storedEmail.empty()) password = CredentialStore::GetString(protectedPasswordKey);
+    if (storedEmail == email) password = CredentialStore::GetString(protectedPasswordKey);
     if (!password) password = CredentialStore::GetString(PasswordKeyOf(email));
+    // Earlier versions stored a new password with an empty address until the account existed.
+    if (!password && storedEmail.empty()) password = CredentialStore::GetString(protectedPasswordKey);
     return password.value_or("");
 }
 
@@ -347,15 +348,17 @@ engine::Routine SignIn::Run() {
         co_await engine::NextFrame();  // because End must not run within the bridge's event
         co_return End("E-mail or password is too long: 63 letters at most.");
     }
-    if (trainer_.isCreateAccount) {
-        if (!IsCreatingAccount()) accountCreation_ = CreateAccount(AddressIn(trainer_.emailInput));
+    const auto needsPassword = [this] { return TextIn(trainer_.passwordInput).empty(); };
+    // The request of an earlier attempt may be for another address. If not, its answer fills in the password.
+    while (needsPassword() && IsCreatingAccount()) co_await engine::NextFrame();
+    if (needsPassword()) {
+        accountCreation_ = CreateAccount(AddressIn(trainer_.emailInput));
         do co_await engine::NextFrame();
         while (IsCreatingAccount());
         if (const ExceptionRef error = accountCreation_->Error()) co_return End(error->Message());
     }
     trainer_.email = AddressIn(trainer_.emailInput);
-    std::string password = TextIn(trainer_.passwordInput);
-    if (password.empty()) password = StoredPassword(trainer_.email);  // which the player has never seen
+    const std::string password = TextIn(trainer_.passwordInput);
     EngineConsole::Log("trying sending command: login: " + trainer_.email);
     // Only an accepted password may replace the stored one, which the player has never seen.
     for (double repeatAt = 0; stage_ != Stage::Playing; co_await engine::NextFrame()) {
@@ -390,8 +393,8 @@ Task<> SignIn::CreateAccount(std::string newEmail) {
     EngineConsole::Log("Account created successfully: " + answer);
     StoreSignIn(newEmail, password);
     // Meanwhile the attempt may have ended, and the player may be signing in to another account.
-    if (!std::exchange(trainer_.isCreateAccount, false)) co_return;
-    PutTextIn(trainer_.emailInput, newEmail);
+    if (!TextIn(trainer_.passwordInput).empty() || AddressIn(trainer_.emailInput) != newEmail) co_return;
+    trainer_.isCreateAccount = false;
     PutTextIn(trainer_.passwordInput, password);
 }
 

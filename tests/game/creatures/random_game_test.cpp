@@ -126,7 +126,6 @@ private:
         const Ref<MPlayerController> trainer = TrainerOf(game);
         trainer->emailInput->Get<engine::TextField>()->text = player.email;
         trainer->passwordInput->Get<engine::TextField>()->text = "secret";
-        trainer->isCreateAccount = false;
         game.Lose(lossRate, Draw(1'000'000));
         Connect(game);
         trainer->Login(game.bridge);

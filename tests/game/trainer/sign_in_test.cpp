@@ -217,6 +217,29 @@ TEST_F(SigningIn, AWrongPasswordKeepsTheRememberedAccount) {
     TakeProblems();
 }
 
+TEST_F(SigningIn, APlayerReturnsToAHostThatHasLostAllAccounts) {
+    Prefs::SetString("email", "mira@example.com");
+    Prefs::SetString("password", "sesame");
+    StartGameServer();
+    StartPlayer();
+    EXPECT_EQ(Refusal(), "Incorrect username or password.");
+
+    services.Hold("accounts");
+    TypeAccount("ben@example.com", "");
+    player->Rest(2);  // past the cloud's throttle
+    player->Press("Sign In/connectButton");
+    player->WaitForServers("the request", [&] { return services.HeldCount() == 1; });
+    Bridge().Disconnect();
+    WaitForRefusal();
+    TypeAccount("mira@example.com", "");
+    player->Press("Sign In/connectButton");
+    player->Rest(5);
+    services.Mend();
+    player->WaitForPlay();
+    EXPECT_EQ(player->Read("Trainer/playerName"), "mira");
+    TakeProblems();
+}
+
 TEST_F(SigningIn, BackReturnsFromTheManualLoginToTheFirstScreen) {
     const auto textsOnScreen = [&] {
         player->Rest(0.1);
