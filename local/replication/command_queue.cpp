@@ -4,10 +4,9 @@
 
 namespace tessary::local {
 
-void CommandQueue::Add(CommandRecord command, DateTime now) {
+void CommandQueue::Add(CommandRecord command, DateTime expires) {
     const ClientID sender(command.Sender);
-    const DateTime expires = sender == ClientID::Server ? DateTime::max() : now + ExpirableMessage::TimeToLive;
-    bySender_[sender].push_back({std::move(command), expires});
+    bySender_[sender].push_back({std::move(command), sender == ClientID::Server ? DateTime::max() : expires});
     ++count_;
 }
 

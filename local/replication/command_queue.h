@@ -24,11 +24,11 @@ public:
 
     bool IsEmpty() const { return count_ == 0; }
     bool IsFull() const { return count_ >= Capacity; }
-    void Add(CommandRecord command, DateTime now);
+    /// Adds a command, which is dropped if it cannot be sent before it expires. Those of the server never expire.
+    void Add(CommandRecord command, DateTime expires);
     /// Drops the queued commands of the client that sent the most.
     Dropped DropLoudestSender();
     /// Sends commands until about bitCount bits are used. Ordered commands of one sender never overtake each other.
-    /// Commands from clients are dropped if they cannot be sent within five seconds.
     void Release(size_t bitCount, DateTime now, const Send& send);
 
 private:

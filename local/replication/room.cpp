@@ -436,7 +436,9 @@ void Room::Send(Participant& receiver, CommandRecord command) {
         const auto [loudest, count] = commands.DropLoudestSender();
         if (Participant* sender = Find(loudest)) PlayerRules::HandleFullQueue(receiver, *sender, count);
     }
-    commands.Add(std::move(command), clock_->UtcNow());
+    // The receiver may be silent until the timeout, and then still needs the command.
+    const TimeSpan timeToLive = settings_.disconnectTimeout + std::chrono::seconds(4);
+    commands.Add(std::move(command), clock_->UtcNow() + timeToLive);
 }
 
 // Visibility.

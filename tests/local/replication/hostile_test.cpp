@@ -197,7 +197,7 @@ TEST(CommandQueueTest, CommandsOfClientsExpire) {
     for (const uint32_t sender : {0, 1}) {
         CommandRecord command = Say("");
         command.Sender = sender;
-        queue.Add(std::move(command), start);
+        queue.Add(std::move(command), start + std::chrono::seconds(5));
     }
     const auto offered = [&](int seconds) {
         std::string senders;
@@ -220,6 +220,18 @@ TEST_F(HostileTest, CommandsArriveAfterTheirNewEntities) {
             maker->core->SendCommand(Say("hello"), MessageTarget::Other, maker->Create(i));
     world.Run(3);
     EXPECT_EQ(std::ranges::count(ben.events, "hello"), 2 * 398);
+}
+
+TEST_F(HostileTest, ACommandOutlivesTheLongestSilenceOfItsReceiver) {
+    world.Agree();
+    ben.isFrozen = true;
+    anna.core->SendCommand(Say("welcome"), MessageTarget::Other, anna.Create(2));
+    world.Run(5.5);
+    ben.isFrozen = false;
+    ben.network->Lose(1);  // the packets that have waited, and with them the new entity
+    world.Run(0.01);
+    ben.network->Lose(0);
+    EXPECT_TRUE(world.RunUntil([&] { return ben.Has("welcome"); }));
 }
 
 TEST(HostileRoomTest, NobodyCanTakeAllEntityIds) {
