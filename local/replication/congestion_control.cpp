@@ -10,7 +10,9 @@ constexpr double increase = 0.15;         // with each full packet: from 20 to 1
 constexpr double decrease = 0.8;          // with each acknowledgement
 constexpr size_t maxUnacknowledged = 24;  // of 32; the regular packets need the others
 constexpr int maxLost = 6;                // of 64
-constexpr int maxQueueAge = 100;          // about five seconds
+// In acknowledgements, of which there are about 20 a second.
+constexpr int shortQueueAge = 4, longQueueAge = 60, maxQueueAge = 100;
+constexpr TimeSpan longQueue = std::chrono::milliseconds(250);
 
 }  // namespace
 
@@ -53,6 +55,14 @@ bool CongestionControl::HasQueue(TimeSpan roundTrip) {
     // If the empty packets do not help, the route has become longer, or others fill the link.
     if (++queueAge_ >= maxQueueAge) shortestRoundTrip_ = delay;
     return true;
+}
+
+/// Returns whether every second packet should be empty, which helps only if our own packets fill the link. If a queue
+/// outlasts its start, others probably fill it. But a long queue must get shorter nevertheless, and so must one whose
+/// delay will soon count as normal.
+bool CongestionControl::NeedsRelief() const {
+    const bool isNewOrOld = queueAge_ <= shortQueueAge || queueAge_ >= longQueueAge;
+    return queueAge_ > 0 && (isNewOrOld || delay_ - shortestRoundTrip_ > longQueue);
 }
 
 }  // namespace tessary::local

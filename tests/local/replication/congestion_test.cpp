@@ -45,7 +45,7 @@ public:
     /// Also resets the results.
     void Run(double seconds) {
         for (CrowdedClient* client : clients_) {
-            client->received = client->sent = 0;
+            client->received = client->sent = client->sentFull = 0;
             client->longestQueueing = client->longestGap = {};
         }
         for (const DateTime end = clock_->now + milliseconds(static_cast<int>(seconds * 1000)); clock_->now < end;) {
@@ -56,6 +56,7 @@ public:
 
     Conditions conditions;
     int sent = 0, received = 0;
+    int sentFull = 0;                          ///< of the sent packets, those that are not empty
     bool hasEmptyPair = false;                 ///< whether two empty packets have ever followed each other
     TimeSpan longestQueueing{}, longestGap{};  ///< the waiting time on the link; the time between two sent packets
 
@@ -92,6 +93,7 @@ private:
         const DateTime now = clock_->now;
         ++sent;
         const bool isEmpty = octets.size() < 100;
+        sentFull += !isEmpty;
         hasEmptyPair |= std::exchange(wasEmpty_, isEmpty) && isEmpty;
         longestGap = std::max(longestGap, now - std::exchange(lastSent_, now));
         const std::chrono::duration<double> perPacket(1 / conditions.packetsPerSecond);
@@ -209,6 +211,18 @@ TEST(Congestion, ALinkThatBecomesSlowerSoonHasNoQueue) {
         EXPECT_LE(client.longestQueueing, milliseconds(450)) << start;
         client.Run(3);
         EXPECT_LE(client.longestQueueing, milliseconds(100)) << start;
+    }
+}
+
+TEST(Congestion, AQueueThatOthersCauseLeavesMostPacketsFull) {
+    CrowdedClient client({});
+    client.Run(20);
+    for (int film = 0; film < 5; ++film) {
+        client.conditions.roundTrip = milliseconds(190);
+        client.Run(3);
+        EXPECT_GE(client.sentFull, 54) << film;
+        client.conditions.roundTrip = milliseconds(40);
+        client.Run(7);
     }
 }
 
