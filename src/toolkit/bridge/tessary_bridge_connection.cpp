@@ -84,7 +84,10 @@ void TessaryBridge::StartConnecting(EndpointData endpoint, tessary::ConnectionTy
 
 void TessaryBridge::HandleConnected() {
     const Epoch::Watch connection(connection_);
-    objects.Walk([](TessarySync& sync) { sync.HandleConnected(); });
+    objects.Walk([](TessarySync& sync) {
+        // A callback may have destroyed the object's parent, and so have bound the object already.
+        if (!sync.IsSynchronizedWithNetwork()) sync.HandleConnected();
+    });
     if (connection.HasEnded()) return;
     OnConnectedInternal.Raise(*this);
     if (connection.HasEnded()) return;
