@@ -77,7 +77,7 @@ ShapePainter::Body ShapePainter::BodyOf(const Transform* root, const FrameView& 
     body.toWorld *= Placed(offset.shift, FromEulerAngles(offset.turn), {1, 1, 1});
     body.figure = figure;
     body.presence = PresenceOf(body, *figure, view);
-    const float radius = figure->groundRadius * body.scale;
+    const float radius = figure->groundRadius * body.scale * body.presence;
     if (radius > 0 && view.seen.TouchesBall(feet, radius) && glm::distance(feet, view.eye) < farthestShape / 2)
         sprites.AddGroundDisc(*root, {body.toWorld[3].x, feet.y, body.toWorld[3].z}, radius);
     return body;
@@ -138,6 +138,7 @@ void ShapePainter::Add(const Renderer& renderer, const Body& body, const FrameVi
     if (shape->isFace) return;
     if (isSeen && hasOutline && pass != Yielding && radius > leastOutlined * body.scale)
         ListOf(*shape, detail, Outline).push_back(instance);
+    if (hasOutline && body.presence == 0) return;  // an invisible trainer; trees keep their shadows
     if (isShadowed && radius > leastCaster) ListOf(*shape, radius > 0.5f ? 2 : 3, Caster).push_back(instance);
 }
 
