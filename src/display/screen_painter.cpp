@@ -176,11 +176,12 @@ void ScreenPainter::AddWorldLabel(const TextLabel& label, const Camera& camera, 
     const Ref<Transform> parent = label.GetTransform().Parent();
     const TextLabel* name = parent ? parent->GetObject().Get<TextLabel>().OrNull() : nullptr;
     if (name && name->text.empty()) name = nullptr;
-    worldLabels_.push_back({&label,
-                            name,
-                            name ? camera.WorldToScreen(parent->Position()).z : place.z,
-                            scale,
-                            {Vector2(place) + label.offset * scale, {width, 0.75f * label.size * scale}}});
+    worldLabels_.push_back(
+        {&label,
+         name,
+         name ? camera.WorldToScreen(parent->Position()).z : place.z,
+         scale,
+         {Vector2(place) + label.offset * scale, {width, (0.75f * label.size + labelGap / 2) * scale}}});
 }
 
 void ScreenPainter::RemoveCoveredLabels(std::span<const ScreenElement> elements) {
