@@ -93,7 +93,7 @@ std::string PlayOn(Visitor& visitor) {
         return Format("The trainer has seen where they live: {0}.", Join(seen, ", "));
     }
 
-    const int32_t apples = visitor.LookIntoTheBag().AmountOf("Apple");
+    int32_t apples = visitor.LookIntoTheBag().AmountOf("Apple");
     if (visitor.SeesAMarkOver("Shopkeeper") || (apples < 2 && std::stoi(visitor.Read("Trainer/coinsText")) >= 5)) {
         visitor.VisitTheShop();
         return Format("The trainer goes to the shop. The bag holds: {0}.", visitor.LookIntoTheBag());
@@ -104,8 +104,9 @@ std::string PlayOn(Visitor& visitor) {
         return "The trainer runs into the fruit tree, and an apple falls.";
     }
     if (visitor.Health() < 0.7f) {
-        if (apples > 0) visitor.Feed();
-        visitor.Rest(apples > 0 ? 5 : 20);
+        const bool hasApple = apples > 0;
+        if (hasApple) visitor.Feed(), --apples;
+        visitor.Rest(hasApple ? 5 : 20);
     }
     const std::string level = visitor.Read("Companion/companionLevelText");
     const Foe* foe = foes;
