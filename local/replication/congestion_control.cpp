@@ -27,6 +27,13 @@ TimeSpan CongestionControl::OnSent(SequenceId packet, bool isFull, size_t unackn
     return Interval();
 }
 
+/// An empty packet helps only if our own packets fill the link. If a queue outlasts its start, others probably fill it.
+/// But a long queue must get shorter nevertheless, and so must one whose delay will soon count as normal.
+bool CongestionControl::IsPausing() const {
+    const bool isNewOrOld = queueAge_ <= shortQueueAge || queueAge_ >= longQueueAge;
+    return wasFull_ && queueAge_ > 0 && (isNewOrOld || delay_ - shortestRoundTrip_ > longQueue);
+}
+
 void CongestionControl::OnAcknowledged(const DeliveryReports& reports, DateTime now) {
     DateTime sent;
     for (const DeliveryInfo& report : reports) {
@@ -55,14 +62,6 @@ bool CongestionControl::HasQueue(TimeSpan roundTrip) {
     // If the empty packets do not help, the route has become longer, or others fill the link.
     if (++queueAge_ >= maxQueueAge) shortestRoundTrip_ = delay;
     return true;
-}
-
-/// Returns whether every second packet should be empty, which helps only if our own packets fill the link. If a queue
-/// outlasts its start, others probably fill it. But a long queue must get shorter nevertheless, and so must one whose
-/// delay will soon count as normal.
-bool CongestionControl::NeedsRelief() const {
-    const bool isNewOrOld = queueAge_ <= shortQueueAge || queueAge_ >= longQueueAge;
-    return queueAge_ > 0 && (isNewOrOld || delay_ - shortestRoundTrip_ > longQueue);
 }
 
 }  // namespace tessary::local

@@ -19,13 +19,12 @@ public:
     /// follow, even before its regular slot.
     TimeSpan OnSent(SequenceId packet, bool isFull, size_t unacknowledged, DateTime now);
     /// Whether the next packet must be empty, so that a queue on the link gets shorter. Never true for two in a row.
-    bool IsPausing() const { return wasFull_ && NeedsRelief(); }
+    bool IsPausing() const;
     /// Call it for each header that acknowledges new packets.
     void OnAcknowledged(const DeliveryReports& reports, DateTime now);
 
 private:
     bool HasQueue(TimeSpan roundTrip);
-    bool NeedsRelief() const;
     TimeSpan Interval() const { return TimeSpan(std::chrono::seconds(1)) / static_cast<int>(frequency_); }
 
     const double regular_, highest_;
