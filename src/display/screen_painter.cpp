@@ -173,15 +173,15 @@ void ScreenPainter::AddWorldLabel(const TextLabel& label, const Camera& camera, 
     if (!(place.z > camera.nearClip && place.z < labelsEndAt)) return;
     const float scale = engine_.Get<Screen>().PixelsPerUnit() * std::clamp(labelsShrinkAt / place.z, 0.8f, 1.0f);
     const float width = std::min(lettering_.WidthOf(brush, label, scale), widestLabel * scale) + labelGap * scale;
+    const float height = (0.75f * label.size + labelGap / 2) * scale;
     const Ref<Transform> parent = label.GetTransform().Parent();
     const TextLabel* name = parent ? parent->GetObject().Get<TextLabel>().OrNull() : nullptr;
     if (name && name->text.empty()) name = nullptr;
-    worldLabels_.push_back(
-        {&label,
-         name,
-         name ? camera.WorldToScreen(parent->Position()).z : place.z,
-         scale,
-         {Vector2(place) + label.offset * scale, {width, (0.75f * label.size + labelGap / 2) * scale}}});
+    worldLabels_.push_back({&label,
+                            name,
+                            name ? camera.WorldToScreen(parent->Position()).z : place.z,
+                            scale,
+                            {Vector2(place) + label.offset * scale, {width, height}}});
 }
 
 void ScreenPainter::RemoveCoveredLabels(std::span<const ScreenElement> elements) {
