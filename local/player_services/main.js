@@ -105,7 +105,8 @@ async function startEmulators() {
   const { Level } = require('level');
   const { get, put } = Level.prototype;
   Level.prototype.put = function (key, value) { return put.call(this, key, value, { sync: true }); };
-  // The emulator writes a new table as "CREATING" and then as "ACTIVE". After a kill between the two, it would wait for ever.
+  // The emulator writes a new table as "CREATING" and then as "ACTIVE". After a kill between the two, it
+  // would refuse the table for ever.
   Level.prototype.get = async function (key, options) {
     const value = await get.call(this, key, options);
     return value?.TableStatus === 'CREATING' ? { ...value, TableStatus: 'ACTIVE' } : value;
