@@ -40,13 +40,13 @@ struct DescriptionOf<tessary::AdvancedSettings> {
     }
 };
 
-/// Describes only the members that the game reads.
 template <>
 struct DescriptionOf<tessary::SchemaAsset> {
     static const ClassInfo& Get() {
         static const ClassInfo info = Describe<tessary::SchemaAsset>("Tessary.SchemaAsset")
                                           .Field<&tessary::SchemaAsset::raw>("raw")
-                                          .Field<&tessary::SchemaAsset::identifier>("identifier");
+                                          .Field<&tessary::SchemaAsset::identifier>("identifier")
+                                          .Field<&tessary::SchemaAsset::SchemaDefinition>("SchemaDefinition");
         return info;
     }
 };

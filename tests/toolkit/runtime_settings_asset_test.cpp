@@ -1,4 +1,7 @@
 #include "toolkit/runtime_settings_asset.h"
+
+#include <nlohmann/json.hpp>
+
 #include "foundation/platform.h"
 #include "tests/support/engine_fixture.h"
 
@@ -31,6 +34,27 @@ TEST_F(AssetFiles, TheRuntimeSettingsAreReadWithFormerNames) {
     EXPECT_THAT(engine->assets.LoadAll<Asset>("settings"), ElementsAre(Key("settings/runtime")));
     engine.reset();
     EXPECT_EQ(tessary::RuntimeSettings::InstanceUnsafe(), nullptr);
+}
+
+TEST_F(AssetFiles, TheDefinitionOfASchemaIsStored) {
+    const std::string schemas = R"([{"raw": "a", "identifier": "first", "SchemaDefinition": {"SchemaId": "92f8",
+        "ComponentDefinitions": [{"id": 18, "name": "Sheep", "bitMasks": "1", "members": [{"variableName": "wool",
+            "generatedVariableName": "Wool", "typeName": "Int", "generatedTypeName": "System.Int32", "bitMask": "1",
+            "fieldOffset": 4, "overrides": {"bits": "7"}}], "overrides": {}, "totalSize": 4, "baseComponentName": null,
+            "generatedByArchetype": true}],
+        "CommandDefinitions": [{"id": 7, "name": "Shear", "members": [], "routing": 2, "totalSize": 0}],
+        "ArchetypeDefinitions": [{"id": 1, "name": "_sheep", "lods": [{"level": 1, "items": [{"id": 19,
+            "baseComponentId": 18, "componentName": "Sheep", "fields": [{"fieldName": "wool", "overrides": {}}]}],
+            "distance": 10.5, "excludedComponentNames": ["Tag"]}]}],
+        "InputDefinitions": [{"id": 0, "name": "Whistle", "members": [], "totalSize": 1}]}},
+        {"raw": "b", "identifier": "second", "SchemaDefinition": null}])";
+    WriteContent("settings/runtime", R"({"class": "Tessary.RuntimeSettings", "schemas": )" + schemas + "}");
+    WriteContent("settings/misspelt", R"({"class": "Tessary.RuntimeSettings", "schemas": [{"SchemaDefiniton": {}}]})");
+    Restart();
+    const auto settings = engine->assets.LoadOrThrow<RuntimeSettingsAsset>("settings/runtime");
+    EXPECT_EQ(TessaryJson::SerializeObject(settings->schemas),
+              TessaryJson::SerializeObject(TessaryJson::DeserializeObject(schemas)));
+    EXPECT_THROW(engine->assets.LoadOrThrow<Asset>("settings/misspelt"), ContentException);
 }
 
 TEST_F(AssetFiles, TheGamesSettingsAreValid) {

@@ -13,11 +13,14 @@
 /// SchemaAsset::raw.
 namespace tessary {
 
+class JsonRecord;
+
 using DictionaryOfStringString = std::map<std::string, std::string>;
 
 struct BaseDefinition {
     int32_t id = 0;
     std::string name;
+    void DescribeJson(JsonRecord& json);
 };
 
 struct ComponentMemberDescription {
@@ -28,6 +31,7 @@ struct ComponentMemberDescription {
     std::string bitMask;
     int32_t fieldOffset = 0;
     DictionaryOfStringString overrides;
+    void DescribeJson(JsonRecord& json);
 };
 
 struct ComponentDefinition : BaseDefinition {
@@ -37,17 +41,20 @@ struct ComponentDefinition : BaseDefinition {
     int32_t totalSize = 0;
     std::optional<std::string> baseComponentName;
     bool generatedByArchetype = false;
+    void DescribeJson(JsonRecord& json);
 };
 
 struct CommandDefinition : BaseDefinition {
     std::vector<ComponentMemberDescription> members;
     MessageTarget routing = MessageTarget::All;
     int32_t totalSize = 0;
+    void DescribeJson(JsonRecord& json);
 };
 
 struct ArchetypeItemField {
     std::string fieldName;
     DictionaryOfStringString overrides;
+    void DescribeJson(JsonRecord& json);
 };
 
 struct ArchetypeItem {
@@ -55,6 +62,7 @@ struct ArchetypeItem {
     int32_t baseComponentId = 0;
     std::string componentName;
     std::vector<ArchetypeItemField> fields;
+    void DescribeJson(JsonRecord& json);
 };
 
 struct ArchetypeLOD {
@@ -62,15 +70,18 @@ struct ArchetypeLOD {
     std::vector<ArchetypeItem> items;
     float distance = 0;
     std::vector<std::string> excludedComponentNames;
+    void DescribeJson(JsonRecord& json);
 };
 
 struct ArchetypeDefinition : BaseDefinition {
     std::vector<ArchetypeLOD> lods;
+    void DescribeJson(JsonRecord& json);
 };
 
 struct InputDefinition : BaseDefinition {
     std::vector<ComponentMemberDescription> members;
     int32_t totalSize = 0;
+    void DescribeJson(JsonRecord& json);
 };
 
 struct SchemaDefinition {
@@ -79,12 +90,14 @@ struct SchemaDefinition {
     std::vector<CommandDefinition> CommandDefinitions;
     std::vector<ArchetypeDefinition> ArchetypeDefinitions;
     std::vector<InputDefinition> InputDefinitions;
+    void DescribeJson(JsonRecord& json);
 };
 
 struct SchemaAsset {
     std::string raw;  ///< the schema's source text
     std::string identifier;
-    tessary::SchemaDefinition SchemaDefinition;
+    std::optional<tessary::SchemaDefinition> SchemaDefinition;
+    void DescribeJson(JsonRecord& json);
 
     /// Compares the identifiers. A null asset counts as equal.
     int CompareTo(const SchemaAsset* other) const { return other ? identifier.compare(other->identifier) : 0; }
