@@ -66,6 +66,10 @@ std::vector<ComponentRecord> CreateInitialComponents(const TessarySync& sync, st
     return records;
 }
 
+ComponentRecord CreateArchetypeComponent(int32_t index, AbsoluteSimulationFrame frame) {
+    return RecordWith(FindField<int32_t>("ArchetypeComponent", "index"), index, frame);
+}
+
 void LeaveGroup(ClientCore& client, Entity entity, AbsoluteSimulationFrame frame) {
     UpdateOne(client, entity, RecordWith(fromGroup, false, frame));
 }

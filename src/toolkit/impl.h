@@ -26,6 +26,8 @@ uint32_t AssetId();
 /// Creates the initial components of an entity of this peer. The others follow with its first update.
 std::vector<ComponentRecord> CreateInitialComponents(const TessarySync& sync, std::string_view uuid, bool isFromGroup,
                                                      AbsoluteSimulationFrame frame);
+/// Names the entity's levels of detail by their index in Archetypes.
+ComponentRecord CreateArchetypeComponent(int32_t index, AbsoluteSimulationFrame frame);
 /// Reports to the server that the entity is no longer the child of a group, so that it gets an object of its own.
 void LeaveGroup(ClientCore& client, Entity entity, AbsoluteSimulationFrame frame);
 /// Whether the update says that the entity is not in a group. That is also true if it never was in one.

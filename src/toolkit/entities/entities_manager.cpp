@@ -122,10 +122,11 @@ bool EntitiesManager::DisableServerObjectIfClient(const TessarySync& sync) const
 
 EntitiesManager::Record EntitiesManager::CreateEntity(const TessarySync& sync, const std::string& uniqueId) {
     const bool isFromGroup = !uniqueId.empty() && sync.IsChildFromSyncGroup();
-    std::vector<ComponentRecord> components =
-        Impl::CreateInitialComponents(sync, uniqueId, isFromGroup, client_.NetworkTime().ClientSimulationFrame());
+    const AbsoluteSimulationFrame frame = client_.NetworkTime().ClientSimulationFrame();
+    std::vector<ComponentRecord> components = Impl::CreateInitialComponents(sync, uniqueId, isFromGroup, frame);
     if (const TessarySyncBaked* const script = sync.BakedScript(); script && sync.UsesLODsAtRuntime())
-        script->CreateEntity(sync.ArchetypeName());
+        if (auto archetype = script->CreateEntity(sync.ArchetypeName(), frame))
+            components.push_back(*std::move(archetype));
     const Record record = AddRecord(client_.CreateEntity(components));
     record->state = std::make_shared<NetworkEntityState>(record->entity, AuthorityType::Full, false, uniqueId);
     return record;

@@ -4,6 +4,8 @@
 #include "engine_extras/looks/animator.h"
 #include "interpolation/interpolation_settings.h"
 #include "schema/definition.h"
+#include "schema/project/archetypes.h"
+#include "toolkit/impl.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
@@ -165,10 +167,14 @@ void TessarySyncBaked::BakeBindings(TessarySync& sync) const {
     sync.bindings.MarkChanged();
 }
 
-void TessarySyncBaked::CreateEntity(std::string_view archetypeName) const {
+std::optional<ComponentRecord> TessarySyncBaked::CreateEntity(std::string_view archetypeName,
+                                                              AbsoluteSimulationFrame frame) const {
+    const auto found = Archetypes::IndexForName().find(archetypeName);
+    if (found != Archetypes::IndexForName().end()) return Impl::CreateArchetypeComponent(found->second, frame);
     Log::GetLogger(Name()).Warning(
         Warning::ToolkitBakedSyncCreateEntityMissingArchetype,
         Format("Unable to find archetype {0} in dictionary. Please, bake manually (tessary > Bake)", archetypeName));
+    return {};
 }
 
 // All scripts.

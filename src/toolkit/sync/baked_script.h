@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -8,7 +9,7 @@
 
 #include "engine/class_info.h"
 #include "engine/component.h"
-#include "schema/record/record_type.h"
+#include "schema/record/component_record.h"
 
 /// A baked script makes a template send its members and commands in the game's own records instead of generic ones. It
 /// consists of table rows that name classes, members and methods as strings. The game registers them once, at start-up.
@@ -85,8 +86,9 @@ public:
     /// Adds the missing bindings to an object or a template, and assigns the record fields to the value bindings. If a
     /// component or an animator parameter is missing, assigns none and throws an InvalidOperationException.
     void BakeBindings(TessarySync& sync) const;
-    /// Called for a new entity with levels of detail. Only logs a warning, because the schema has no archetypes.
-    void CreateEntity(std::string_view archetypeName) const;
+    /// Returns the component that names the levels of detail of a new entity. Logs a warning and returns none if the
+    /// schema has no such archetype.
+    std::optional<ComponentRecord> CreateEntity(std::string_view archetypeName, AbsoluteSimulationFrame frame) const;
 
 private:
     friend class BakedScripts;
