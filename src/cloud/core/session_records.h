@@ -114,3 +114,8 @@ struct LoginResult {
 };
 
 }  // namespace tessary
+
+template <class Tag>
+struct std::hash<tessary::OpaqueText<Tag>> {
+    size_t operator()(const tessary::OpaqueText<Tag>& text) const { return std::hash<std::string>()(text.Serialize()); }
+};

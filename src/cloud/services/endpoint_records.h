@@ -113,3 +113,8 @@ struct RoomData {
 };
 
 }  // namespace tessary
+
+template <>
+struct std::hash<tessary::RoomGuid> : std::hash<uint64_t> {};
+template <>
+struct std::hash<tessary::RoomLocalId> : std::hash<int32_t> {};

@@ -132,3 +132,16 @@ struct StorageItem {
 };
 
 }  // namespace tessary
+
+template <>
+struct std::hash<tessary::Key> {
+    size_t operator()(const tessary::Key& key) const { return std::hash<std::string>()(key.Content); }
+};
+template <>
+struct std::hash<tessary::Value> {
+    size_t operator()(const tessary::Value& value) const { return std::hash<std::string>()(value.Json()); }
+};
+template <>
+struct std::hash<tessary::StorageItem> {
+    size_t operator()(const tessary::StorageItem& item) const { return std::hash<std::string>()(item.ToString()); }
+};

@@ -28,3 +28,8 @@ struct StorageObjectId {
 using StorageObjectIds = std::vector<StorageObjectId>;
 
 }  // namespace tessary
+
+template <>
+struct std::hash<tessary::StorageObjectId> {
+    size_t operator()(const tessary::StorageObjectId& id) const { return std::hash<std::string>()(id.ToString()); }
+};
