@@ -10,8 +10,12 @@ void TcpTransport::Open(const EndpointData& endpoint, const ConnectionSettings& 
     server_ = AddressOf(endpoint);
     uniqueRoomId_ = endpoint.uniqueRoomId;
     silence_.Start(settings.DisconnectTimeout());
-    connecting_ = Socket(Socket::Kind::Stream, server_);
     state_ = TransportState::Opening;
+    try {
+        connecting_ = Socket(Socket::Kind::Stream, server_);
+    } catch (...) {  // such as too many open files
+        return OnError.Raise(ConnectionException("TCP connection failure", CurrentException()));
+    }
     if (const int error = connecting_.Connect(server_)) {
         connecting_.Close();
         RaiseFailure("TCP connection failure", error);
