@@ -61,7 +61,8 @@ public:
         const Account& account;
         std::string sessionToken;
     };
-    /// Hashes the password on another thread if that is slow.
+    /// Hashes the password on another thread if that is slow. Finish each login before you begin the next: two logins
+    /// with the same new name, begun together, would create two accounts.
     Login BeginLogin(const LoginRequest& request) const;
     /// Checks the password or creates the account, and replaces its sessions by a new one. Waits for the hash.
     SignedIn FinishLogin(Login login);

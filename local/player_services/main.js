@@ -89,8 +89,8 @@ async function isServed(socket) {
 async function startEmulators() {
   // A second start on another port would take the sockets of the first.
   if (await isServed(table.socket)) throw new Error(`Another game uses ${process.cwd()}. Set XDG_DATA_HOME to another folder.`);
-  // It would write its file in place, and a kill at that moment would cost all accounts. It would also keep a token of
-  // each sign-in, which nobody uses, and read and write all of them at the next.
+  // The identity emulator would write its file in place, and a kill at that moment would cost all accounts. It would
+  // also keep a token of each sign-in, which nobody uses, and read and write all of them at the next.
   require('stormdb').localFileEngine.prototype.write = async function (data) {
     for (const user of Object.values(data.Users ?? {})) user.RefreshTokens = [];
     try {

@@ -5,8 +5,8 @@
 namespace tessary::engine {
 
 /// Keeps the engine's time, in seconds. In each frame it advances through zero or more fixed steps and then to the time
-/// of the frame. During a fixed step, all getters except FrameUnscaledTime return the time of that step. Time never
-/// runs backwards.
+/// of the frame. During a fixed step, the getters return the time of that step, except FrameUnscaledTime and
+/// UnscaledDeltaTime, which stay those of the frame. Time never runs backwards.
 class Clock {
 public:
     Clock(double fixedTimeStep, double maximumDeltaTime)
@@ -29,7 +29,8 @@ public:
     /// Takes effect in the next frame. Anything but a positive number counts as 0.
     void SetTimeScale(double scale);
     double FixedTimeStep() const { return fixedTimeStep_; }
-    /// The most by which scaled time advances in one frame, so that fixed steps cannot pile up after a long one.
+    /// The most real seconds that a frame adds to scaled time, before the scale applies, so that fixed steps cannot
+    /// pile up after a long one.
     double MaximumDeltaTime() const { return maximumDeltaTime_; }
 
     int64_t FrameCount() const { return frameCount_; }  ///< 1 in the first frame

@@ -44,7 +44,8 @@ public:
     bool RunFrame(double seconds);
     /// Runs frames in real time, at the platform's target frame rate, until the game ends.
     void Run();
-    /// Ends the game after the running frame: calls OnQuit on all components, then destroys all objects and assets.
+    /// Ends the game after the running frame: calls OnQuit on all components that have woken, then destroys all
+    /// objects and assets.
     void Quit() { isQuitting_ = true; }
     bool IsRunning() const { return isRunning_; }
 

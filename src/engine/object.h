@@ -152,7 +152,7 @@ std::shared_ptr<T> KeepMemory(T& object) {
 
 }  // namespace tessary::engine
 
-/// Orders references by the object for which they were created, even if it has been destroyed.
+/// Hashed containers identify a reference by the object for which it was created, even if that has been destroyed.
 template <class T>
 struct std::hash<tessary::engine::Ref<T>> {
     size_t operator()(const tessary::engine::Ref<T>& ref) const noexcept {

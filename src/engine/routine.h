@@ -21,7 +21,8 @@ namespace tessary::engine {
 
 class Clock;
 
-/// What a routine waits for. The engine checks it once a frame, from the next frame on.
+/// What a routine waits for. The engine checks it each time it reaches the step, at DelayedTasks from the next frame
+/// on.
 class RoutineWait {
 public:
     enum class Step {

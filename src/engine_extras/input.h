@@ -9,9 +9,9 @@
 #include "engine_extras/key.h"
 #include "foundation/vectors.h"
 
-/// Input holds the state of the keyboard, the mouse and typed text: engine.Get<Input>(). A window, the terminal or a
-/// test reports input events. They take effect in the next frame, and the state stays constant for that whole frame,
-/// including its fixed steps.
+/// Input holds the state of the keyboard, the mouse and typed text: engine.Get<Input>(). A window or a test reports
+/// input events. They take effect in the next frame, and the state stays constant for that whole frame, including its
+/// fixed steps.
 namespace tessary::engine {
 
 class Engine;

@@ -24,8 +24,9 @@ public:
     RepeatingTimer() = default;
     RepeatingTimer(TimeSpan period, std::function<void()> tick);
 
-    /// The timer does not keep its owner alive, and stops when the owner is destroyed. During a call it shares
-    /// ownership, so the owner's destructor may run on the network thread.
+    /// The timer does not keep its owner alive. Without the owner it does nothing, but continues to wake the thread, so
+    /// the owner should also own the timer. During a call it shares ownership, so the owner's destructor may run on the
+    /// network thread.
     template <class Owner, class Tick>
     RepeatingTimer(TimeSpan period, std::weak_ptr<Owner> owner, Tick tick)
         : RepeatingTimer(period, [owner = std::move(owner), tick = std::move(tick)] {

@@ -40,9 +40,9 @@ struct ReceivedPacket {
     IPEndpoint from;
 };
 
-/// A transport carries whole packets between client and server. It reports failures only through OnError. Both events
-/// are raised only on the main thread, inside Open or Receive, so keep calling Receive while the transport opens. An
-/// event handler may close and destroy the transport.
+/// A transport carries whole packets between client and server. It reports network failures only through OnError. Both
+/// events are raised only on the main thread, inside Open or Receive, so keep calling Receive while the transport
+/// opens. An event handler may close and destroy the transport.
 class ITransport {
 public:
     virtual ~ITransport() = default;

@@ -7,7 +7,7 @@
 #include "wire/octets.h"
 
 /// The interface between a client that runs in a browser and the script of its page. All calls, in both directions, run
-/// on the page's single thread.
+/// on the page's main thread, except that the keep-alive calls WebSend on the network thread.
 namespace tessary {
 
 /// The page's report of a failed connection.

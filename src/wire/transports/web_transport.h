@@ -9,7 +9,7 @@
 
 namespace tessary {
 
-/// The transport of a client that runs in a browser. It passes whole packets to the page, on the page's single thread.
+/// The transport of a client that runs in a browser. It passes whole packets to the page.
 class WebTransport final : public ITransport {
 public:
     WebTransport(WebBridge bridge, std::shared_ptr<ITrafficCounter> stats, const Logger& logger);
@@ -36,7 +36,7 @@ private:
     const std::shared_ptr<Pool<InOctetStream>> streamPool_;
     TransportState state_ = TransportState::Closed;
     std::vector<ReceivedPacket> received_;
-    std::mutex sendLock_;  ///< the keep-alive sends from its own thread
+    std::mutex sendLock_;  ///< the keep-alive sends on the network thread
     int32_t interopId_ = -1;
 };
 

@@ -32,7 +32,7 @@ TEST(ConcurrentNetworkThreadTest, RunsWorkInOrderOnItsOwnThreadAndSurvivesExcept
     EXPECT_NE(reported.find("broken"), std::string::npos) << reported;
 }
 
-TEST(ConcurrentRepeatingTimerTest, StopsWithItsOwner) {
+TEST(ConcurrentRepeatingTimerTest, DoesNotKeepItsOwnerAlive) {
     struct Owner {
         std::atomic<int> ticks{0};
         std::latch third{3};
