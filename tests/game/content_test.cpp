@@ -212,6 +212,7 @@ public:
         for (int round = 0; round < 100 && !HasFinished(); ++round) {
             for (const char* person : people) TalkTo(person);
             for (const char* place : places) Visit(place);
+        FindOne<GvlDialogueSync>(engine_)->TrackQuestVariables();
         }
     }
     void LetTimePass() {

@@ -165,7 +165,7 @@ void GvlDialogueSync::OnQuestStateChange(const std::string& title) {
 }
 
 void GvlDialogueSync::ExecuteConditions() {
-    if (!IsActive()) return;
+    if (!IsActive() || !active) return;
     engine::Dialogue& story = Story();
     isEvaluating_ = true;
     for (const auto& [owner, condition, chunk] : watched_) {

@@ -23,9 +23,10 @@ public:
     void OnWake() override;
     void OnStart() override;
 
-    /// Starts to send changes. Call it only after the player service has sent the stored values.
+    /// Starts to send changes and to evaluate conditions. Call it only after the player service has sent the stored
+    /// values.
     void TrackQuestVariables();
-    /// Stops sending changes, and cancels the delayed events of conditions.
+    /// Stops both, and cancels the delayed events of conditions.
     void PauseTracking();
     /// Sends a change to the player service. The name is the key in the record, which begins with "var#" or "quest#".
     void OnVariableChanged(const std::string& variable, const std::string& value);
@@ -41,7 +42,7 @@ public:
 
     engine::Ref<engine::SceneObject> player;  ///< the trainer of this client
     std::vector<Condition> conditions;        ///< its own conditions, which are evaluated before those of the observers
-    bool active = false;                      ///< whether it sends changes
+    bool active = false;                      ///< whether it sends changes and evaluates conditions
 
 private:
     struct Watched {

@@ -202,6 +202,7 @@ void MPlayerController::EndSequences() {
     companion = nullptr;
     companionAuthority_.Reset();
     hasLostCompanion_ = false;
+    GetObject().tag.clear();
     for (engine::RoutineHandle& sequence : std::exchange(sequences_, {})) sequence.Stop();
 
     if (const auto fade = FindOne<ImageFadeOverTime>(GetEngine())) Show(fade->GetObject(), false);
@@ -239,7 +240,7 @@ void MPlayerController::LoginSuccess(const std::string& posStr, const std::strin
     SetText(playerNameFloat, name);
     SetText(playerLevel, "1");
     SetText(playerLevelFloat, "lvl. 1");
-    GetObject().layer = GetObject().tag = "Player";
+    GetObject().layer = "Player";
     try {
         Place(GvlSerializer::deserializeVector3(posStr));
     } catch (const FormatException&) {

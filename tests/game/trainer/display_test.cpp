@@ -14,6 +14,7 @@
 #include "game/screen/chest_controller.h"
 #include "game/screen/effects.h"
 #include "game/screen/move_banners.h"
+#include "game/service/player_handler.h"
 #include "game/service_commands.h"
 #include "game/trainer/dialogue_sync.h"
 #include "packages/animals/animal_controller.h"
@@ -441,6 +442,17 @@ TEST_F(Playing, LuaCanChangeStoredQuestVariables) {
     EXPECT_EQ(Story().QuestState("First Steps"), "Unassigned");
 }
 
+TEST_F(Playing, APlaceWhereThePlayerSignsInIsStoredAsVisited) {
+    Story().SetQuestState("New Places", "Active");
+    player->Rest(0.5);
+    PlayerRecord& record = *FindOne<PlayerHandler>(*gameServer)->playerInfo.Find("mira@example.com");
+    StartPlayer();
+    record.SetPosition({499, 0.92f, 513});
+    player->SignIn();
+    player->Rest(1.5);
+    EXPECT_EQ(record.Value(PlayerRecord::Quests, "var#places"), "[1]");
+}
+
 /// The player's scene alone.
 using Offline = PlayTest;
 
@@ -492,6 +504,9 @@ TEST_F(Offline, AFarCompanionIsBroughtBackToItsTrainer) {
         EXPECT_LT(glm::distance(companion.GetTransform().Position(), expected), 0.2f) << ToText(apart);
     }
     TakeProblems();  // it has no template, and so takes no commands
+    sync.ExecuteConditions();
+    player->Rest(0.1);
+    EXPECT_EQ(heard, "") << "the story is not restored yet";
 }
 
 TEST_F(Offline, AMovesSoundsAreShuffledAndItsButtonCoolsDown) {
