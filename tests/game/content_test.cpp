@@ -131,16 +131,24 @@ TEST_F(WholeContent, EachNameInTheCodeExists) {
 
 TEST_F(WholeContent, AllLuaCompilesAndUsesExistingNames) {
     engine::Dialogue& story = AddPlayer().engine->Get<engine::Dialogue>();
-    const std::regex function(R"((\w+)\()"), variable(R"((?:Variable\['|\[var=)([\w.]+))"),
+    const std::regex function(R"((\w+)\()"), variable(R"((?:Variable\['|\[var=)([^'\]]+))"),
         item(R"((?:HasItem|BuyItem|ItemCount)\('(\w+))"), quest(R"(QuestState\('([^']+))");
-    const Json quests = Json::parse(TextOf(content / "dialogue/Story.json"))["quests"];
+    const Json database = Json::parse(TextOf(content / "dialogue/Story.json"));
+    std::set<std::string> titles, names;
+    for (const Json& quest : database["quests"]) titles.insert(quest["title"]);
+    for (const auto& [name, first] : database["variables"].items()) names.insert(name);
+    for (const auto& list : {titles, names})
+        for (const std::string& name : list)
+            if (name.find_first_of(":#") != name.npos)
+                ADD_FAILURE() << "A player's record cannot hold a quest or variable with \":\" or \"#\": " << name;
+
     std::vector<std::string> chunks;
     for (const std::string& path : Paths()) {
         const std::string text = TextOf(content / (path + ".json"));
         if (!path.starts_with("dialogue/") && text.find("condition") == text.npos) continue;
         GatherLua(Json::parse(text), chunks);
         for (const std::string& name : Matches(text, variable))
-            EXPECT_NE(story.Get(name), engine::LuaValue()) << path << ": " << name;
+            EXPECT_TRUE(names.contains(name)) << path << ": " << name;
     }
     ASSERT_FALSE(chunks.empty());
     for (const std::string& chunk : chunks) {
@@ -148,8 +156,7 @@ TEST_F(WholeContent, AllLuaCompilesAndUsesExistingNames) {
         EXPECT_NO_THROW(story.Compile(chunk));
         for (const std::string& name : Matches(chunk, function)) EXPECT_TRUE(story.Holds(name + " ~= nil")) << name;
         for (const std::string& id : Matches(chunk, item)) EXPECT_EQ(GetItemData(id).id, id);
-        for (const std::string& title : Matches(chunk, quest))
-            EXPECT_TRUE(std::ranges::any_of(quests, [&](const Json& each) { return each["title"] == title; }));
+        for (const std::string& title : Matches(chunk, quest)) EXPECT_TRUE(titles.contains(title)) << title;
     }
 }
 

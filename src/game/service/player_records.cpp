@@ -148,7 +148,7 @@ std::vector<PlayerRecord::Entry> PlayerRecord::Entries(std::string_view list) co
     for (const Json& element : *elements) {
         const std::string_view text = TextOfElement(element);
         Entry& entry = entries.emplace_back(Entry{BeforeColon(text)});
-        if (entry.key.size() < text.size()) entry.value = BeforeColon(text.substr(entry.key.size() + 1));
+        if (entry.key.size() < text.size()) entry.value = text.substr(entry.key.size() + 1);
     }
     return entries;
 }
@@ -158,7 +158,7 @@ std::optional<std::string_view> PlayerRecord::Value(std::string_view list, std::
     if (!elements) return std::nullopt;
     const auto found = FindElement(*elements, key);
     if (found == elements->end()) return std::nullopt;
-    return BeforeColon(TextOfElement(*found).substr(key.size() + 1));
+    return TextOfElement(*found).substr(key.size() + 1);
 }
 
 void PlayerRecord::SetValue(std::string_view list, std::string_view key, std::string_view value) {
@@ -176,7 +176,7 @@ void PlayerRecord::SetValue(std::string_view list, std::string_view key, std::st
 bool PlayerRecord::IsItemId(std::string_view itemId) { return !itemId.empty() && BeforeColon(itemId) == itemId; }
 
 int32_t PlayerRecord::AmountOf(const Entry& item) {
-    if (const auto amount = ParseInteger<int32_t>(Trim(item.value.value_or("")))) return *amount;
+    if (const auto amount = ParseInteger<int32_t>(Trim(BeforeColon(item.value.value_or(""))))) return *amount;
     throw FormatException(Format("The item \"{0}\" has no amount.", ToPrintable(item.key)));
 }
 

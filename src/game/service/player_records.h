@@ -27,7 +27,7 @@ public:
     static constexpr std::string_view Place = "pos", Items = "items", Quests = "quests";
     static constexpr std::string_view Health = "companion.hp", Mana = "companion.mp", Experience = "companion.exp";
 
-    /// An element of the lists Items and Quests, "key:value", cut at a second ":". Valid until the list changes.
+    /// An element "key:value" of the lists Items and Quests. Valid until the list changes.
     struct Entry {
         std::string_view key;
         std::optional<std::string_view> value;

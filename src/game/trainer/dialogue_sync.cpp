@@ -84,7 +84,8 @@ void GvlDialogueSync::OnWake() {
     RegisterFunctions();
     Listen(Story().onQuestChanged, [this](const std::string& title) { OnQuestStateChange(title); });
     Listen(Story().onVariableChanged, [this](const std::string& name, const LuaValue& value) {
-        if (active) OnVariableChanged("var#" + name, engine::LuaText(value));
+        const bool isCleared = std::holds_alternative<std::monostate>(value);
+        if (active) OnVariableChanged("var#" + name, isCleared ? "nil" : engine::LuaText(value));
     });
 }
 

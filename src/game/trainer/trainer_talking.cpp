@@ -13,9 +13,12 @@ using engine::Ref;
 
 namespace {
 
+/// Returns the value that has this text form, even if it was a text such as "12", "True" or "nil".
 engine::LuaValue StoredValue(const std::string& text) {
-    if (const std::optional<int32_t> number = ParseInteger<int32_t>(text)) return int64_t{*number};
+    if (text == "nil") return {};
     if (text == "True" || text == "False") return text == "True";
+    if (const auto whole = ParseInteger<int64_t>(text); whole && ToText(*whole) == text) return *whole;
+    if (const auto number = ParseDouble(text); number && ToText(*number) == text) return *number;
     return ToValidUtf8(text);
 }
 

@@ -83,8 +83,8 @@ TEST(PlayerRecordsTest, FindEntriesByTheirWholeKeyAndLimitAmounts) {
     PlayerRecord& record = records.FindOrAdd("a");
     for (const auto& [key, value] : {std::pair{"var#ab", "1"}, {"var#a", "2"}, {"var#a", "12:30"}})
         record.SetValue(PlayerRecord::Quests, key, value);
-    EXPECT_EQ(record.Value(PlayerRecord::Quests, "var#a"), "12");
-    EXPECT_EQ(record.Entries(PlayerRecord::Quests).at(1).value, "12");
+    EXPECT_EQ(record.Value(PlayerRecord::Quests, "var#a"), "12:30");
+    EXPECT_EQ(record.Entries(PlayerRecord::Quests).at(1).value, "12:30");
     EXPECT_EQ(record.AddItem("apple1", -1), -1);
     EXPECT_EQ(record.AddItem("apple1", INT32_MIN), INT32_MIN + 1);
     EXPECT_EQ(record.AddItem("apple", INT32_MAX), INT32_MAX);

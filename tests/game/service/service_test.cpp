@@ -191,7 +191,7 @@ TEST_F(PlayerServiceTest, NewPlayersGetCoinsAndKnownOnesTheirRecord) {
     EXPECT_THAT(SignIn(anna, "anna@x"), ElementsAre("item coin1 '' 10 False", "in 420,1.98,465 anna 0x0"));
     EXPECT_THAT(SignIn(anna, "ben@x"), ElementsAre("error This trainer is signed in already."));
     const Visitor ben = Arrive();
-    EXPECT_THAT(SignIn(ben, "ben@x"), ElementsAre("item apple1 '' 2 False", "item coin1 '' -5 False", "quest var#a=12",
+    EXPECT_THAT(SignIn(ben, "ben@x"), ElementsAre("item apple1 '' 2 False", "item coin1 '' -5 False", "quest var#a=12:30",
                                                   "quest quest#B=Active", "in 1.5,2,3 ben 0x0"));
     Run();
     EXPECT_EQ(RecordOf("ben@x").Position(), Vector3(1.5f, 2, 3)) << "the trainer has had no time to go there";
@@ -614,7 +614,7 @@ TEST_F(PlayerServiceTest, AnOrderlyStopLosesNothing) {
 }
 
 TEST_F(PlayerServiceTest, AFullWorldRefusesNewAccountsAndGrowth) {
-    Json all{{"anna@x", {{"items", {"coin1:10", "gem1:0"}}, {"quests", {"long:1:" + std::string(600, 'x')}}}}};
+    Json all{{"anna@x", {{"items", {"coin1:10", "gem1:0"}}, {"hat", std::string(600, 'x')}}}};
     for (int i = 0; i < 1200; ++i) all[Format("p{0}@x", i)] = Json::object();
     Serve(all.dump());
     const Visitor anna = Enter("anna@x");

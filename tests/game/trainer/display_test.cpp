@@ -428,12 +428,17 @@ TEST_F(Playing, LuaCanChangeStoredQuestVariables) {
                 testing::IsSupersetOf({HasSubstr("var#list is too long"), HasSubstr("Variable seen is not a list")}));
     Trainer().IncrementMainProgress("1 > 2");
     Trainer().IncrementMainProgress("Variable.seen");
+    const std::pair<const char*, engine::LuaValue> kept[] = {{"half", 12.5},  {"much", int64_t{3'000'000'000}},
+                                                             {"code", "007"}, {"time", "12:30"},
+                                                             {"none", ""},    {"chest", {}}};
+    for (const auto& [name, value] : kept) Story().Set(name, value);
     player->Rest(0.5);
 
     StartPlayer();
     player->SignIn();
     EXPECT_EQ(Story().Run("return Len(Variable.list)"), engine::LuaValue(int64_t{17}));
     EXPECT_EQ(Story().Get("seen"), engine::LuaValue(true));
+    for (const auto& [name, value] : kept) EXPECT_EQ(Story().Get(name), value) << name;
     EXPECT_EQ(Story().Get("main.progress"), engine::LuaValue(int64_t{1}));
     Trainer().SetQuestVariable("quest#First Steps", "Grantable");
     Trainer().SetQuestVariable("quest", "Active");
