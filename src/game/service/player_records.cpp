@@ -168,6 +168,7 @@ void PlayerRecord::SetValue(std::string_view list, std::string_view key, std::st
     size_.reset();
     if (const auto found = FindElement(elements, key); found != elements.end()) {
         *found = std::move(text);
+        if (list == Quests) std::rotate(found, found + 1, elements.end());
     } else {
         elements.push_back(std::move(text));
     }

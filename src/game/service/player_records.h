@@ -53,7 +53,8 @@ public:
     std::vector<Entry> Entries(std::string_view list) const;
     /// Returns the value of the first element that begins with the key and ":".
     std::optional<std::string_view> Value(std::string_view list, std::string_view key) const;
-    /// Replaces that element, or appends one.
+    /// Replaces that element, or appends one. A changed quest moves to the end, so that the list has the order of the
+    /// changes.
     void SetValue(std::string_view list, std::string_view key, std::string_view value);
 
     /// Whether an entry with this id could be read again.

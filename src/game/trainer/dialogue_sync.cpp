@@ -10,6 +10,7 @@
 #include "packages/animals/ai_brain.h"
 #include "packages/animals/ai_control.h"
 #include "packages/dialogue/dialogue.h"
+#include "packages/dialogue/dialogue_database.h"
 
 namespace tessary::game {
 
@@ -158,6 +159,9 @@ void GvlDialogueSync::OnQuestStateChange(const std::string& title) {
     if (!active) return;
     const std::string state = Story().QuestState(title);
     OnVariableChanged("quest#" + title, state);
+    // The next sign-in restores the quests in the order of the record. The last open one is then tracked again.
+    if (const engine::Quest* const tracked = Story().TrackedQuest(); tracked && tracked->title != title)
+        OnVariableChanged("quest#" + tracked->title, Story().QuestState(tracked->title));
     const bool isNew = state == "Active";
     if (!isNew && state != "Success") return;
     if (const auto notices = FindOne<NotificationManager>(GetEngine()))

@@ -31,6 +31,8 @@ bool IsSameValue(const LuaValue& a, const LuaValue& b) {
     return a == b || (isNotANumber(a) && isNotANumber(b));
 }
 
+bool IsOpen(std::string_view questState) { return questState == "Active" || questState == "ReturnToNPC"; }
+
 /// Reports the error of a listener. The conversation continues.
 void ReportListener(const Exception& error) { EngineConsole::Error("Conversation: " + error.ToString()); }
 
@@ -121,16 +123,17 @@ void Dialogue::SetQuestState(const std::string& title, const std::string& state)
     if (name == std::end(questStateNames)) throw ArgumentException(Format("\"{0}\" is not a quest state", state));
     if (QuestState(title) == *name) return;
     questStates_[title] = *name;
+    if (IsOpen(*name)) latestQuest_ = title;
     RefreshTracker();
     onQuestChanged.Raise(title);
 }
 
 const Quest* Dialogue::TrackedQuest() const {
-    if (!database_) return nullptr;
+    const Quest* tracked = nullptr;
+    if (!database_) return tracked;
     for (const Quest& quest : database_->quests)
-        if (const std::string state = QuestState(quest.title); state == "Active" || state == "ReturnToNPC")
-            return &quest;
-    return nullptr;
+        if (IsOpen(QuestState(quest.title)) && (!tracked || quest.title == latestQuest_)) tracked = &quest;
+    return tracked;
 }
 
 void Dialogue::StartConversation(const Ref<Conversation>& conversation, const Ref<Transform>& actor,

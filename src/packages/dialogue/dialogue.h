@@ -56,7 +56,8 @@ public:
     std::string QuestState(const std::string& title) const;
     /// Sets the state of a quest. The state is case-insensitive. Throws if there is no such state.
     void SetQuestState(const std::string& title, const std::string& state);
-    /// Returns the first active quest of the database, or null.
+    /// Returns the quest that was accepted or became ready last, or the first open one if that is over. Null if no
+    /// quest is open.
     const Quest* TrackedQuest() const;
     /// Updates the quest tracker and the indicators above heads. This happens automatically when a quest changes or a
     /// conversation ends.
@@ -102,6 +103,7 @@ private:
     Ref<DialogueDatabase> database_;
     std::map<std::string, LuaValue, std::less<>> variables_;
     std::map<std::string, std::string_view> questStates_;
+    std::string latestQuest_;         ///< the one that was accepted or became ready last
     std::set<std::string> reported_;  ///< the chunks whose errors have been logged
 
     bool isTalking_ = false;

@@ -447,6 +447,23 @@ TEST_F(Playing, LuaCanChangeStoredQuestVariables) {
     EXPECT_EQ(Story().QuestState("First Steps"), "Unassigned");
 }
 
+TEST_F(Playing, TheLatestQuestIsOnThePlateAlsoAfterTheNextSignIn) {
+    const auto onPlate = [&] { return player->Read("mobileCanvas/Quest Tracker/Text_Title"); };
+    for (const auto& [quest, state, shown] : {std::tuple("New Places", "Active", "New Places"),
+                                              {"The Lost Armor", "Active", "The Lost Armor"},
+                                              {"Green Leaves", "Active", "Green Leaves"},
+                                              {"First Steps", "Grantable", "Green Leaves"},
+                                              {"The Lost Armor", "ReturnToNPC", "The Lost Armor"},
+                                              {"The Lost Armor", "Success", "New Places"}}) {
+        Story().SetQuestState(quest, state);
+        player->Rest(0.5);
+        EXPECT_EQ(onPlate(), shown) << quest << " " << state;
+    }
+    StartPlayer();
+    player->SignIn();
+    EXPECT_EQ(onPlate(), "New Places");
+}
+
 TEST_F(Playing, APlaceWhereThePlayerSignsInIsStoredAsVisited) {
     Story().SetQuestState("New Places", "Active");
     player->Rest(0.5);
@@ -475,6 +492,9 @@ TEST_F(Offline, BrokenConditionsDoNotAffectOthers) {
     story.Set("list", std::string("[]"));
     player->Rest(0.1);
     GvlDialogueSync& sync = *FindOne<GvlDialogueSync>(*game);
+    sync.ExecuteConditions();
+    player->Rest(0.1);
+    EXPECT_EQ(heard, "") << "the story is not restored yet";
     sync.TrackQuestVariables();
     story.Set("score", int64_t{5});
     story.Set("other", true);
@@ -509,9 +529,6 @@ TEST_F(Offline, AFarCompanionIsBroughtBackToItsTrainer) {
         EXPECT_LT(glm::distance(companion.GetTransform().Position(), expected), 0.2f) << ToText(apart);
     }
     TakeProblems();  // it has no template, and so takes no commands
-    sync.ExecuteConditions();
-    player->Rest(0.1);
-    EXPECT_EQ(heard, "") << "the story is not restored yet";
 }
 
 TEST_F(Offline, AMovesSoundsAreShuffledAndItsButtonCoolsDown) {
