@@ -16,6 +16,8 @@ struct LiveMusic {
     engine::Ref<GvlBackgroundMusic> music;
 };
 
+bool IsOfBattle(std::string_view track) { return ToLower(track).find("battle") != std::string::npos; }
+
 }  // namespace
 
 const engine::ClassInfo& GvlBackgroundMusic::Class() {
@@ -79,25 +81,25 @@ void GvlBackgroundMusic::BeginWhatWaits() {
 
 bool GvlBackgroundMusic::IsBattle() const { return player && player->isInBattle(); }
 
-/// Whether a track is playing or queued. One that is fading out for another does not count, so that it can be requested
-/// again.
-bool GvlBackgroundMusic::IsPlayingOrOnItsWay(const std::string& key) const {
-    if (nextTrack_) return nextTrack_->Name() == key;
-    return audioSource->IsPlaying() && audioSource->clip && audioSource->clip->Name() == key;
+/// Returns the track that is playing or queued, or an empty text. One that is fading out for another does not count, so
+/// that it can be requested again.
+std::string GvlBackgroundMusic::TrackOnAir() const {
+    if (nextTrack_) return nextTrack_->Name();
+    return audioSource->IsPlaying() && audioSource->clip ? audioSource->clip->Name() : "";
 }
 
 void GvlBackgroundMusic::PlayMusic(const std::string& name) {
     if (!audioSource) return;
     std::string key = name;
     const bool isFromStart = std::erase(key, '#') > 0;
-    if (IsPlayingOrOnItsWay(key))
-        return EngineConsole::Log("Music " + name + " is already playing - skipping transition");
-    if (IsBattle() && ToLower(name).find("battle") == std::string::npos)
+    if (TrackOnAir() == key) return EngineConsole::Log("Music " + name + " is already playing - skipping transition");
+    if (!IsOfBattle(name) && name != currentMusicFile) {
+        std::string former = std::exchange(currentMusicFile, name);
+        if (!former.empty()) previousMusicFile = std::move(former);
+    }
+    if (IsBattle() && !IsOfBattle(name))
         return EngineConsole::Log("Battle music is already playing - skipping transition");
-
-    std::string former = std::exchange(currentMusicFile, name);
-    if (!former.empty()) previousMusicFile = std::move(former);
-    EngineConsole::Log("Transitioning to music: " + currentMusicFile);
+    EngineConsole::Log("Transitioning to music: " + name);
     const auto cached = musicCache_.find(key);
     if (cached == musicCache_.end())
         return EngineConsole::Error("Could not find audio clip: " + key + " in music cache!");
@@ -106,9 +108,11 @@ void GvlBackgroundMusic::PlayMusic(const std::string& name) {
 }
 
 void GvlBackgroundMusic::PlayPreviousMusic() {
-    EngineConsole::Log("Playing previous music: " + previousMusicFile);
-    if (previousMusicFile.empty()) return EngineConsole::Warning("No previous music to return to!");
-    PlayMusic(std::string(previousMusicFile));
+    const bool isAfterBattle = audioSource && IsOfBattle(TrackOnAir()) && !IsBattle();
+    const std::string name = isAfterBattle ? currentMusicFile : previousMusicFile;
+    EngineConsole::Log("Playing previous music: " + name);
+    if (name.empty()) return EngineConsole::Warning("No previous music to return to!");
+    PlayMusic(name);
 }
 
 void GvlBackgroundMusic::PlayAndThenContinueBackgroundMusic(const std::string& soundName) {

@@ -30,8 +30,9 @@ public:
     void OnUpdate() override;
 
     /// Queues a track. It starts at a random position, unless it is the first one or its name contains "#". During a
-    /// battle, only names that contain "battle" are accepted.
+    /// battle, a track whose name does not contain "battle" waits for the battle's end.
     void PlayMusic(const std::string& name);
+    /// Returns to the previous track, or after a battle to the current one.
     void PlayPreviousMusic();
     /// Queues a sound by its full path, such as "SFX/victory". Meanwhile the music continues silently.
     void PlayAndThenContinueBackgroundMusic(const std::string& soundName);
@@ -46,10 +47,10 @@ public:
     engine::Ref<MPlayerController> player;
 
     engine::Ref<engine::AudioSource> audioSource, secondaryAudioSource;  ///< for the music, and for the sounds
-    std::string currentMusicFile, previousMusicFile;                     ///< the names as requested
+    std::string currentMusicFile, previousMusicFile;  ///< the names as requested; never those of a battle's track
 
 private:
-    bool IsPlayingOrOnItsWay(const std::string& key) const;
+    std::string TrackOnAir() const;
     void BeginWhatWaits();
 
     std::map<std::string, engine::Ref<engine::AudioClip>> musicCache_;

@@ -77,7 +77,7 @@ void NightMusic::OnWake() { sun_ = GetObject().Get<SunController>(); }
 void NightMusic::OnUpdate() {
     if (!sun_ || sun_->IsNight() == wasNight_) return;
     const engine::Ref<GvlBackgroundMusic> music = GvlBackgroundMusic::instance(GetEngine());
-    if (!music || music->IsBattle()) return;
+    if (!music) return;
     wasNight_ = sun_->IsNight();
     music->PlayMusic(wasNight_ ? track : music->initialMusicFile);
 }

@@ -35,8 +35,7 @@ private:
     float awakeY_ = 0, sunIntensity_ = 1;
 };
 
-/// Requests a background track at nightfall, and the initial track at daybreak. Put it next to a SunController. These
-/// tracks are refused during a battle, so it waits until the battle ends.
+/// Requests a background track at nightfall, and the initial track at daybreak. Put it next to a SunController.
 class NightMusic : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

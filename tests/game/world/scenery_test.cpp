@@ -393,6 +393,30 @@ TEST_F(SceneryTest, TracksCrossfadeAndStartAtTheirMarkers) {
     EXPECT_EQ(Heard(*GvlBackgroundMusic::instance(*engine)), "Battle");
 }
 
+TEST_F(SceneryTest, ABattleLeavesThePlacesTheirTracks) {
+    GvlBackgroundMusic& music = StartMusic();
+    music.player = Put("Mira").Add<MPlayerController>();
+    music.player->SetEnabled(false);
+    const auto enter = [&] { music.PlayMusic("Night"); };
+    const auto leave = [&] { music.PlayPreviousMusic(); };
+    const auto fight = [&] {
+        music.player->SetBattleUI();
+        music.PlayMusic("#Battle");
+    };
+    const auto rest = [&] {
+        music.player->ClearBattleUI(false);
+        music.PlayPreviousMusic();
+    };
+    const std::pair<std::function<void()>, const char*> steps[] = {
+        {enter, "Night"},  {fight, "Battle"}, {rest, "Night"},   {leave, "DefaultBGM"}, {fight, "Battle"},
+        {enter, "Battle"}, {rest, "Night"},   {fight, "Battle"}, {leave, "Battle"},     {rest, "DefaultBGM"}};
+    for (const auto& step : steps) {
+        step.first();
+        Pass(2);
+        EXPECT_EQ(Heard(music), step.second) << "step " << &step - steps;
+    }
+}
+
 TEST_F(SceneryTest, TheLastRequestedTrackReachesItsFullVolume) {
     GvlBackgroundMusic& music = StartMusic();
     afterFrame = [&] { ASSERT_NE(Heard(music), "a sound over music"); };
