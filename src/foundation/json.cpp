@@ -17,6 +17,8 @@ namespace {
 /// an object with all earlier ones.
 class TreeBuilder {
 public:
+    explicit TreeBuilder(std::string_view text) : text_(text) {}
+
     Json root;
 
     bool null() { return Add(nullptr); }
@@ -35,7 +37,9 @@ public:
         return true;
     }
     bool parse_error(size_t position, const std::string&, const nlohmann::detail::exception&) {
-        throw JsonSyntaxException(Format("Not valid JSON at octet {0}", position));
+        const std::string_view before = text_.substr(0, position - 1);
+        throw JsonSyntaxException(
+            Format("Not valid JSON in line {0}, at octet {1}", std::ranges::count(before, '\n') + 1, position));
     }
 
 private:
@@ -64,6 +68,7 @@ private:
         return true;
     }
 
+    std::string_view text_;
     std::vector<Json*> open_;
 };
 
@@ -136,7 +141,7 @@ std::optional<Component> ParseComponent(std::string_view text) {
 std::string TessaryJson::Indent(std::string_view text) { return DeserializeObject(text).dump(2); }
 
 Json TessaryJson::DeserializeObject(std::string_view text) {
-    TreeBuilder builder;
+    TreeBuilder builder(text);
     Json::sax_parse(text, &builder);
     return std::move(builder.root);
 }

@@ -187,7 +187,7 @@ TEST_F(Content, ErrorsNameTheirPlace) {
          R"(object "A", field "colour": OrvelEngine.GameObject has no such field)"},
         {R"({"name": "A", "template": "B"})", R"(object "A": there is no template "B")"},
         {R"({"name": "A", "template": "A"})", R"(object "A": a template builds on itself: A -> A)"},
-        {R"({"name": "A",)", "A.json: Not valid JSON at octet 14"},
+        {"{\"name\": \"A\"\n\"tag\": \"B\"}", "A.json: Not valid JSON in line 2, at octet 18"},
         {R"([1])", R"(object "": it has no name)"},
     };
     for (const auto& [json, message] : cases) {
@@ -205,7 +205,7 @@ TEST_F(Content, ErrorsNameOnlyTheFaultyFile) {
     WriteContent("scenes/Village", R"({"objects": [{"template": "Farm"}]})");
     WriteContent("Loft", R"({"template": "Barn"})");
     for (const auto& [barn, file, fault] :
-         {std::tuple{R"({"name": "Barn",)", "Barn", ": Not valid JSON at octet 17"},
+         {std::tuple{R"({"name": "Barn",)", "Barn", ": Not valid JSON in line 1, at octet 17"},
           {R"({"template": "Loft"})", "Loft", R"(, object "": a template builds on itself: Barn -> Loft -> Barn)"}}) {
         WriteContent("Barn", barn);
         Restart();
