@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <nlohmann/json.hpp>
+#include <set>
 
 #include "engine/class_info.h"
 #include "engine/engine.h"
@@ -154,6 +155,8 @@ Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
     const Ref<Object> found = isAsset ? lifecycle_.engine.assets.LoadOrThrow<Object>(path) : FindObject(path);
     if (!found && !isAsset && HasLost(path)) return nullptr;
     if (!found) throw ContentException(Missing(isAsset ? "asset" : "object", path));
+    if (!isAsset && IsAmbiguous(path))
+        throw ContentException(Format("there are two objects \"{0}\"; rename one", path));
 
     const auto isMeant = [&](Object& candidate) {
         return (componentClass.empty() || candidate.GetClass().fullName == componentClass) && wanted.fits(candidate);
@@ -166,10 +169,20 @@ Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
     throw ContentException(Format("\"{0}\" is not a {1}", text, wanted.typeName));
 }
 
-bool ContentFile::HasLost(std::string_view path) const {
+bool ContentFile::Entry::IsOn(std::string_view path) const {
+    return path.starts_with(objectPath) && (path.size() == objectPath.size() || path[objectPath.size()] == '/');
+}
+
+bool ContentFile::IsAmbiguous(std::string_view path) const {
+    std::set<size_t> depths;
     return std::ranges::any_of(entries_, [&](const Entry& entry) {
-        return !entry.target && (path == entry.objectPath || path.starts_with(entry.objectPath + "/"));
+        return entry.IsOn(path) && dynamic_cast<const SceneObject*>(entry.target.OrNull()) &&
+               !depths.insert(entry.objectPath.size()).second;
     });
+}
+
+bool ContentFile::HasLost(std::string_view path) const {
+    return std::ranges::any_of(entries_, [&](const Entry& entry) { return !entry.target && entry.IsOn(path); });
 }
 
 std::string ContentFile::Missing(std::string_view kind, std::string_view path) const {

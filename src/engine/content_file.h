@@ -39,6 +39,9 @@ public:
 private:
     /// An object or component, and its JSON in the file.
     struct Entry {
+        /// Whether the path leads to or through the object.
+        bool IsOn(std::string_view path) const;
+
         std::string objectPath;
         Ref<Object> target;
         const Json* json;
@@ -49,6 +52,8 @@ private:
     void CreateObject(const Json& json, SceneObject* parent, std::string path);
     void CreateComponents(SceneObject& object, const Json& json, const std::string& path);
     Ref<Object> FindObject(std::string_view path) const;
+    /// Whether two objects of the file have that path, or two above it, because a copy has kept its name.
+    bool IsAmbiguous(std::string_view path) const;
     /// Whether a setter has destroyed that object of the file, one above it or one of its components.
     bool HasLost(std::string_view path) const;
     /// Returns the message for a name in the file that cannot be resolved.

@@ -187,6 +187,8 @@ TEST_F(Content, ErrorsNameTheirPlace) {
          R"(object "A", field "colour": OrvelEngine.GameObject has no such field)"},
         {R"({"name": "A", "template": "B"})", R"(object "A": there is no template "B")"},
         {R"({"name": "A", "template": "A"})", R"(object "A": a template builds on itself: A -> A)"},
+        {R"({"name": "A", "children": [{"name": "B"}, {"name": "B"}], "components": [{"class": "Test.Keeper", "partner": "A/B"}]})",
+         R"(field "partner": there are two objects "A/B"; rename one)"},
         {"{\"name\": \"A\"\n\"tag\": \"B\"}", "A.json: Not valid JSON in line 2, at octet 18"},
         {R"([1])", R"(object "": it has no name)"},
     };
