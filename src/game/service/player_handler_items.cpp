@@ -111,7 +111,7 @@ void PlayerHandler::BuyItem(engine::Ref<TessarySync> playerSync, const std::stri
     if (!player || !player.record->HasItem(coinItemId)) return;
     const int32_t changeOfCoins = SaturateSubtract(0, spentCoins);
     if (!MayBeStored(id) || !HasRoomForItem(player, id, amount, changeOfCoins)) return;
-    Give(player, id, ToValidUtf8(std::string_view(itemName).substr(0, maxNameLength)), amount, true);
+    Give(player, id, ToValidUtf8(std::string_view(itemName).substr(0, maxNameLength)), amount, amount > 0);
     Give(player, coinItemId, "", changeOfCoins, false);
 }
 
