@@ -11,7 +11,9 @@
 #include "game/creatures/gvl_spawner.h"
 #include "game/creatures/move.h"
 #include "game/find.h"
+#include "game/items/grovlin_item.h"
 #include "game/items/item_database.h"
+#include "game/screen/chest_controller.h"
 #include "game/screen/pictures.h"
 #include "game/service/companion_rules.h"
 #include "game/service/player_records.h"
@@ -21,6 +23,7 @@
 #include "packages/dialogue/conversation.h"
 #include "packages/dialogue/dialogue.h"
 #include "packages/dialogue/dialogue_database.h"
+#include "packages/dialogue/selector.h"
 #include "schema/definition.h"
 #include "tests/support/game_fixture.h"
 #include "toolkit/templates/sync_config.h"
@@ -64,14 +67,22 @@ protected:
         return names;
     }
 
-    static void GatherLua(const Json& json, std::vector<std::string>& chunks) {
-        if (json.is_object()) {
-            if (json.contains("condition")) chunks.push_back("return " + json.value("condition", ""));
-            if (json.contains("script")) chunks.push_back(json["script"]);
-            if (json.value("method", "") == "RunLuaCode") chunks.push_back(json["argument"]);
-        }
+    static void ForEachObject(const Json& json, const std::function<void(const Json&)>& visit) {
+        if (json.is_object()) visit(json);
         if (json.is_structured())
-            for (const Json& part : json) GatherLua(part, chunks);
+            for (const Json& part : json) ForEachObject(part, visit);
+    }
+
+    /// The items that lie in the world, are dropped there or are in a chest.
+    std::vector<std::string> ItemsToFind(engine::Engine& player) const {
+        const std::regex source(R"re("(?:template|asset)": "(templates/[^"]+)")re");
+        std::set<std::string> ids;
+        for (const std::string& path : Matches(TextOf(content / "scenes/World.json"), source))
+            if (const auto item = PartOf<GrovlinItem>(player.assets.Load<engine::SceneObject>(path)))
+                ids.insert(item->itemId);
+        for (const auto& chest : player.scenes.FindAll<ChestItems>())
+            for (const ChestItem& item : chest->items) ids.insert(item.id);
+        return {ids.begin(), ids.end()};
     }
 
     const Path content = Platform::Current().contentPath;
@@ -79,8 +90,17 @@ protected:
 
 TEST_F(WholeContent, EachFileLoadsAndIsComplete) {
     engine::Engine& engine = *AddGame().engine;
+    std::map<int32_t, std::string> moves;
     for (const std::string& path : Paths()) {
         SCOPED_TRACE(path);
+        const Json json = Json::parse(TextOf(content / (path + ".json")), nullptr, /*allow_exceptions*/ false);
+        ForEachObject(json, [](const Json& row) {
+            if (row.value("probability", 0.0) > 1)
+                ADD_FAILURE() << "A probability is at most 1, so write 0.6 for 60 %: " << row;
+            for (const auto& [least, most] : {std::pair("minAmount", "maxAmount"), {"minimum", "maximum"}})
+                if (row.contains(least) && row.contains(most) && row[least] > row[most])
+                    ADD_FAILURE() << least << " is more than " << most << ": " << row;
+        });
         if (path.starts_with("scenes/")) {
             EXPECT_NO_THROW(AddGame().engine->scenes.LoadNow(path.substr(path.find('/') + 1)));
             continue;
@@ -92,6 +112,8 @@ TEST_F(WholeContent, EachFileLoadsAndIsComplete) {
         EXPECT_FALSE(clip && clip->NotesEnd() == 0);
         const auto move = engine.assets.Load<Move>(path);
         EXPECT_FALSE(move && !move->State);
+        if (move && !moves.emplace(move->Id, path).second)
+            ADD_FAILURE() << "This move has the same Id as " << moves[move->Id] << ": " << move->Id;
 
         const auto object = engine.assets.Load<engine::SceneObject>(path);
         if (const auto sync = PartOf<TessarySync>(object); sync && sync->tessarySyncConfig) {
@@ -143,10 +165,15 @@ TEST_F(WholeContent, AllLuaCompilesAndUsesExistingNames) {
                 ADD_FAILURE() << "A player's record cannot hold a quest or variable with \":\" or \"#\": " << name;
 
     std::vector<std::string> chunks;
+    const auto gather = [&](const Json& part) {
+        if (part.contains("condition")) chunks.push_back("return " + part.value("condition", ""));
+        if (part.contains("script")) chunks.push_back(part["script"]);
+        if (part.value("method", "") == "RunLuaCode") chunks.push_back(part["argument"]);
+    };
     for (const std::string& path : Paths()) {
         const std::string text = TextOf(content / (path + ".json"));
         if (!path.starts_with("dialogue/") && text.find("condition") == text.npos) continue;
-        GatherLua(Json::parse(text), chunks);
+        ForEachObject(Json::parse(text), gather);
         for (const std::string& name : Matches(text, variable))
             EXPECT_TRUE(names.contains(name)) << path << ": " << name;
     }
@@ -163,11 +190,12 @@ TEST_F(WholeContent, AllLuaCompilesAndUsesExistingNames) {
 /// The scene Client without a network. The player's items and the companion's level are plain numbers.
 class StoryPlayer {
 public:
-    static constexpr const char *people[] = {"Guide", "Shopkeeper"},
-                                *places[] = {"Burr Patch", "Russet Den", "Stone Ring"},
-                                *finds[] = {"coin1", "apple1", "greenleaf", "brokenchestarmor"};
-
-    StoryPlayer(engine::Engine& played, uint64_t seed) : random(seed), engine_(played) {
+    /// Begins the story again.
+    StoryPlayer(engine::Engine& played, uint64_t seed)
+        : random(seed),
+          people(played.scenes.FindAll<engine::Usable>(engine::Inactive::Include)),
+          places(played.scenes.FindAll<FrustrumDetector>(engine::Inactive::Include)),
+          engine_(played) {
         engine::Dialogue& story = Story();
         const auto amount = [this](engine::LuaArguments given) {
             return int64_t{items[engine::TextArgument(given, 0)]};
@@ -177,11 +205,14 @@ public:
         story.Register("ItemCount", amount);
         story.Register("GetCompanionLevel", [this](auto) { return int64_t{level}; });
         story.Register("BuyItem", [this](auto given) {
+            const int price = static_cast<int>(engine::NumberArgument(given, 2));
             items[engine::TextArgument(given, 0)] += static_cast<int>(engine::NumberArgument(given, 3));
-            items["coin1"] -= static_cast<int>(engine::NumberArgument(given, 2));
+            items["coin1"] -= price;
+            hasPaid_ |= price > 0;
             return engine::LuaValue();
         });
         story.Reset();
+        FindOne<GvlDialogueSync>(engine_)->TrackQuestVariables();
     }
     engine::Dialogue& Story() const { return engine_.Get<engine::Dialogue>(); }
     /// Whether all quests have succeeded. If not, the result names the first that has not.
@@ -192,15 +223,27 @@ public:
         return testing::AssertionSuccess();
     }
 
-    void Visit(const char* place) {
-        engine_.scenes.FindByName(place)->Get<FrustrumDetector>()->onTargetEnter.Raise();
+    void Visit(const engine::Ref<FrustrumDetector>& place) {
+        if (place->IsActive()) place->onTargetEnter.Raise();
         LetTimePass();
     }
-    /// Chooses responses at random until the conversation ends, or the player has heard enough.
-    void TalkTo(const char* name) {
-        Story().StartConversation(engine_.assets.Load<engine::Conversation>(Format("dialogue/{0}", name)));
-        EXPECT_TRUE(Story().IsTalking()) << name << " has nothing to say";
-        for (int line = 0; line < 10 && Story().IsTalking(); ++line) {
+    /// Talks until the conversation has ended without a purchase. That must be possible for the rich, too.
+    void TalkTo(const engine::Ref<engine::Usable>& person) {
+        if (!person->IsActive()) return;
+        const int coins = items["coin1"];
+        for (int attempt = 0; attempt < 50; ++attempt, items["coin1"] = 1'000'000) {
+            hasPaid_ = false;
+            if (!HasHeardAll(*person) || hasPaid_) continue;
+            if (attempt > 0) items["coin1"] = coins;
+            return;
+        }
+        throw Exception(person->Name() + " lets nobody go who buys nothing. Add an answer such as \"Goodbye\".");
+    }
+    /// Chooses responses at random. Returns whether the conversation has ended.
+    bool HasHeardAll(const engine::Usable& person) {
+        Story().StartConversation(person.conversation);
+        EXPECT_TRUE(Story().IsTalking()) << person.Name() << " has nothing to say";
+        for (int line = 0; line < 30 && Story().IsTalking(); ++line) {
             const auto& [conversation, actor, listener, text, responses] = Story().GetSpeech();
             EXPECT_LE(responses.size(), 3u) << "The screen has no button for more: " << text;
             if (responses.empty()) {
@@ -210,16 +253,17 @@ public:
             }
             LetTimePass();
         }
+        const bool hasEnded = !Story().IsTalking();
         Story().EndConversation();
+        return hasEnded;
     }
-    /// Has everything that the quests ask for, and talks and walks until all are finished or it has tried often enough.
-    void Finish() {
+    /// Has all that can be found, and talks and walks until all quests are finished or it has tried often enough.
+    void Finish(const std::vector<std::string>& finds) {
         level = 12;
-        for (const char* item : finds) items[item] += 5;
+        for (const std::string& item : finds) items[item] += 1000;
         for (int round = 0; round < 100 && !HasFinished(); ++round) {
-            for (const char* person : people) TalkTo(person);
-            for (const char* place : places) Visit(place);
-        FindOne<GvlDialogueSync>(engine_)->TrackQuestVariables();
+            for (const auto& person : people) TalkTo(person);
+            for (const auto& place : places) Visit(place);
         }
     }
     void LetTimePass() {
@@ -228,11 +272,14 @@ public:
     }
 
     SystemRandom random;
+    const std::vector<engine::Ref<engine::Usable>> people;
+    const std::vector<engine::Ref<FrustrumDetector>> places;
     std::map<std::string, int> items{{"coin1", 10}};
     int level = 1;
 
 private:
     engine::Engine& engine_;
+    bool hasPaid_ = false;
 };
 
 TEST_F(WholeContent, TheStoryCanBeFinishedFromAnyState) {
@@ -244,6 +291,7 @@ TEST_F(WholeContent, TheStoryCanBeFinishedFromAnyState) {
         record.SetValue(PlayerRecord::Quests, "var#" + name, engine::LuaText(value));
         EXPECT_EQ(getPlayerSpawnPoint(record), spawnSpots[0]) << name << " leads to an island without a way back";
     });
+    const std::vector<std::string> finds = ItemsToFind(engine);
     for (uint64_t seed = 1; seed <= 40 && !HasFailure(); ++seed) {
         SCOPED_TRACE(seed);
         StoryPlayer player(engine, seed);
@@ -251,11 +299,11 @@ TEST_F(WholeContent, TheStoryCanBeFinishedFromAnyState) {
         for (int step = player.random.NextInteger(0, 60); step > 0; --step) {
             const int32_t action = player.random.NextInteger(0, 6);
             if (action == 0) player.Visit(pick(player.places));
-            if (action == 1) ++player.items[pick(player.finds)];
+            if (action == 1) ++player.items[pick(finds)];
             if (action == 2) ++player.level;
             if (action > 2) player.TalkTo(pick(player.people));
         }
-        player.Finish();
+        player.Finish(finds);
         EXPECT_TRUE(player.HasFinished());
     }
 }
@@ -304,7 +352,7 @@ TEST_F(WholeContent, AFullWorldHasRoomForTheStory) {
     subscriptions.Listen(player.Story().onVariableChanged, noteVariable);
     subscriptions.Listen(player.Story().onQuestChanged,
                          [&](const std::string& title) { note("quest#" + title, player.Story().QuestState(title)); });
-    player.Finish();
+    player.Finish(ItemsToFind(engine));
     ASSERT_TRUE(player.HasFinished());
 
     std::set<std::string> items{std::string(coinItemId)};
