@@ -32,8 +32,22 @@ if [ ${#missing[@]} -gt 0 ]; then
 $by_hand" $as_root env DEBIAN_FRONTEND=noninteractive sh -c "$by_hand"
 fi
 
-# The emulators behind the player service. The copy of the lock file shows what was installed last.
+node=$(node --version)
+if [[ ! $node =~ ^v([0-9]+) || ${BASH_REMATCH[1]} -lt 16 ]]; then
+    echo "$(command -v node) is version ${node:-unknown}, but the player services need Node 16 or later."
+    exit 1
+fi
+
 services=local/player_services
+foreign=$(find build $services/node_modules ! -user "$(id -u)" ! -writable -printf '%p belongs to %u' -quit \
+    2>/dev/null || true)
+if [ -n "$foreign" ]; then
+    printf '%s, perhaps since a start with sudo. Run this, then start again:\nsudo chown -R %s %q\n' \
+        "$foreign" "$(id -un)" "$PWD"
+    exit 1
+fi
+
+# The emulators behind the player service. The copy of the lock file shows what was installed last.
 if ! cmp -s $services/package-lock.json $services/node_modules/.installed; then
     echo "Installing the packages of $services"
     install_or_advise "The packages of $services could not be installed from npm. Check the network, then start again." \
