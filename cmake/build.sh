@@ -1,11 +1,16 @@
 # Sourced by ./play, ./test and .ci/run.
 
+# Uses Debian's tools, which install_packages.sh has installed, whatever the user's environment prefers.
 configure() {  # preset
-    local log=build/$1.log
+    local log=build/$1.log cmake=(env -i HOME="${HOME-}" PATH=/usr/bin:/bin cmake --preset "$1")
     mkdir -p build
+    # Forget a configuration that failed, or whose compiler came from the environment. One chosen with -D is kept.
+    { [ -e "build/$1/build.ninja" ] &&
+        grep -q '^CMAKE_CXX_COMPILER:\(STRING\|FILEPATH=/usr/bin/[cg]++$\)' "build/$1/CMakeCache.txt"; } ||
+        cmake+=(--fresh)
     # CMake refuses a build folder that was moved or copied with the project.
-    cmake --preset "$1" >"$log" 2>&1 ||
-        { grep -q 'is different than the directory' "$log" && cmake --preset "$1" --fresh >"$log" 2>&1; } ||
+    "${cmake[@]}" >"$log" 2>&1 ||
+        { grep -q 'is different than the directory' "$log" && "${cmake[@]}" --fresh >"$log" 2>&1; } ||
         { cat "$log"; exit 1; }
 }
 
@@ -14,7 +19,7 @@ build() {  # preset, targets
     local preset=$1
     shift
     configure "$preset"
-    cmake --build --preset "$preset" --target "$@" | {
+    /usr/bin/cmake --build --preset "$preset" --target "$@" | {
         local line percent shown=
         while IFS= read -r line; do
             if [[ ! $line =~ ^\[([0-9]+)/([0-9]+)\]\  ]]; then
