@@ -43,9 +43,10 @@ GrassRenderer::Buffers::Buffers(engine::GpuDevice& device, const std::vector<Vec
 
 void GrassRenderer::OnDisabled() { buffers_.reset(); }
 
-void GrassRenderer::Queue(GrassChunk chunk) {
-    pendingGrassToRemove_.erase(chunk.tileId);
-    newGrassQueue_.push_back(std::move(chunk));
+void GrassRenderer::QueueRemoval(int64_t tileId) {
+    if (!newGrassQueue_.empty() && newGrassQueue_.front().tileId == tileId) rebuild_.Stop();
+    std::erase_if(newGrassQueue_, [&](const GrassChunk& chunk) { return chunk.tileId == tileId; });
+    pendingGrassToRemove_.insert(tileId);
 }
 
 bool GrassRenderer::Holds(int64_t tileId) const {
@@ -75,11 +76,9 @@ engine::Routine GrassRenderer::Rebuild() {
     newGrassQueue_.pop_front();
 }
 
-/// Removes the chunks of removed tiles, also from the queue, so that no removal must be kept for later.
+/// Removes the chunks of removed tiles. Call it between two rebuilds, because a running one would bring them back.
 void GrassRenderer::MakeRemovals() {
-    const auto isRemoved = [this](const GrassChunk& chunk) { return pendingGrassToRemove_.contains(chunk.tileId); };
-    std::erase_if(chunks_, isRemoved);
-    std::erase_if(newGrassQueue_, isRemoved);
+    std::erase_if(chunks_, [this](const GrassChunk& chunk) { return pendingGrassToRemove_.contains(chunk.tileId); });
     pendingGrassToRemove_.clear();
 }
 

@@ -26,9 +26,9 @@ public:
     void OnDisabled() override;
 
     /// Queues the grass of a tile. If the tile's grass is already there, the renderer keeps the old one.
-    void Queue(GrassChunk chunk);
-    /// Removes the grass of a tile when the next chunk is rebuilt, unless the tile is queued again before that.
-    void QueueRemoval(int64_t tileId) { pendingGrassToRemove_.insert(tileId); }
+    void Queue(GrassChunk chunk) { newGrassQueue_.push_back(std::move(chunk)); }
+    /// Removes the grass of a tile when the next chunk is rebuilt. Grass that is queued after this call stays.
+    void QueueRemoval(int64_t tileId);
     /// Whether it has the grass of a tile. False if the tile is about to be removed.
     bool Holds(int64_t tileId) const;
 

@@ -243,6 +243,7 @@ TEST_F(GrassTest, OnlyEnabledTilesHaveGrassInTheEnd) {
             tiles.emplace_back(AddTile(std::vector<Vector3>(count, {1, 0, 1})));
         for (int step = 0; step < 30; ++step) {
             GrassTile& tile = *tiles[random() % tiles.size()];
+            if (!tile.IsEnabled()) tile.nearGrassPos.resize(random() % 1500, {1, 0, 1});
             tile.SetEnabled(!tile.IsEnabled());
             RunFrames(static_cast<int>(random() % 3));
         }
