@@ -10,9 +10,12 @@ namespace tessary {
 /// Stores objects in the cloud for the logged-in player; any type with a JSON form will do. An operation belongs to the
 /// player who was logged in when it started, and never throws. Wait for a save before you load the same object.
 /// GameServices owns it. Main thread only.
-///     co_await storage.SaveObjectAsync({"slot", 1}, progress);
 ///     const auto load = co_await storage.LoadObjectAsync<Progress>({"slot", 1});
-///     if (!load.HasFailed()) progress = load.Result();
+///     // After any other error there may be stored progress, which the next save would overwrite.
+///     if (load.HasFailed() && *load.Error() != StorageErrorType::ObjectNotFound) load.Error()->Throw();
+///     Progress progress = load.Result();  // a new one if nothing is stored
+///     ...
+///     co_await storage.SaveObjectAsync({"slot", 1}, progress);
 class CloudStorage {
 public:
     explicit CloudStorage(const CloudCredentialsPair& credentials);
