@@ -24,7 +24,8 @@ void AnimalInput::OnUpdate() {
     Steer(Vector2(right.x, right.z) * axis.x + Vector2(right.z, -right.x) * axis.y);
     if (modeKey == Key::None || !GetEngine().Get<Input>().keys.WentDown(modeKey) || IsBusy()) return;
     const Ref<AnimalController> animal = GetObject().Get<AnimalController>();
-    if (animal && !animal->PlayingMode()) animal->ActivateMode(mode);
+    const AnimalMode* const playing = animal ? animal->PlayingMode() : nullptr;
+    if (animal && !(playing && playing->id == mode)) animal->ActivateMode(mode);
 }
 
 void AnimalInput::OnDisabled() { Steer({0, 0}); }

@@ -20,7 +20,7 @@ public:
     Vector3 Right() const;
 
     Vector2 stick{0, 0};      ///< the input of an on-screen stick: to the right, and away from the camera
-    Key modeKey = Key::None;  ///< plays the mode if no mode is playing
+    Key modeKey = Key::None;  ///< plays the mode, unless it is playing already
     int32_t mode = 0;
     std::optional<float> heading;  ///< degrees about y; replaces the camera's heading while the camera looks elsewhere
 
