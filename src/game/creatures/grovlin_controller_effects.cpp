@@ -25,7 +25,6 @@ Routine SlowDown(engine::AnimalController& animal) {
     animal.topSpeedIndex = 1;
     co_await engine::Seconds(secondsOfSlowness);
     animal.topSpeedIndex = 3;
-    animal.speedIndex = 2;
 }
 
 float LeapAlongAxis(IRandom& random) {
