@@ -19,13 +19,14 @@ engine::Routine MPlayerController::SwitchCamera(bool toMainTarget, float delay) 
     if (delay > 0) co_await engine::Seconds(delay);
     Show(ChildAt(GetObject(), "Internal Components/CM Main Target"), toMainTarget);
     AimCamera(!toMainTarget && companion);
+    const bool hasShownBattle = !battleCamera_.IsDone();
     battleCamera_.Stop();
     if (!companion) co_return;
     Show(ChildAt(companion, "Internal Components/CM Target"), !toMainTarget);
-    if (toMainTarget) {
-        StartSequence(PauseInput());
-    } else {
+    if (!toMainTarget) {
         battleCamera_ = StartSequence(FollowBattle());
+    } else if (hasShownBattle) {
+        StartSequence(PauseInput());
     }
 }
 
