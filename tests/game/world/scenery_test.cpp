@@ -193,6 +193,7 @@ TEST_F(SceneryTest, OneDayRaisesTheseEvents) {
 12h the guard sees nobody
 13h the guard sees somebody
 13h the tree bursts
+13h tree: grown
 17h one hears: Battle
 18h lanterns: on, 1 glow
 18h sun: dim
