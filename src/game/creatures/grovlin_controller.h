@@ -220,6 +220,7 @@ private:
 
     engine::Routine UpdateEveryXSeconds(float seconds);
     engine::Ref<MPlayerController> RelatedTrainer(const SceneRef& grovlin);
+    std::vector<engine::Ref<MPlayerController>> AllRelatedTrainers(const SceneRef& grovlin);
     void _SendDamageEvent(const SceneRef& grovlin, float damage, bool isCritical, const SceneRef& externalObj);
     engine::Routine RefillMana(float amount);
 

@@ -57,6 +57,22 @@ Ref<MPlayerController> GrovlinController::RelatedTrainer(const SceneRef& grovlin
     return companion ? companion->player->Get<MPlayerController>() : nullptr;
 }
 
+/// Returns the trainers who see the stats of a creature: the related one, and each whose companion fights it.
+std::vector<Ref<MPlayerController>> GrovlinController::AllRelatedTrainers(const SceneRef& grovlin) {
+    std::vector<Ref<MPlayerController>> trainers{RelatedTrainer(grovlin)};
+    const Ref<GrovlinController> creature = PartOf<GrovlinController>(grovlin);
+    if (!creature) return trainers;
+    std::vector<SceneRef> foes = creature->possibleAttackers;
+    foes.push_back(creature->Target());
+    for (const SceneRef& foe : foes) {
+        const Ref<GrovlinController> companion = AsCompanion(foe);
+        if (!companion || companion->Target() != grovlin) continue;
+        const Ref<MPlayerController> trainer = companion->player->Get<MPlayerController>();
+        if (std::ranges::count(trainers, trainer) == 0) trainers.push_back(trainer);
+    }
+    return trainers;
+}
+
 // Health and Mana.
 
 Routine GrovlinController::UpdateEveryXSeconds(float seconds) {
@@ -82,7 +98,7 @@ void GrovlinController::ChangeHealthStat(const SceneRef& grovlin, std::string_vi
     const engine::Stat* const shown = stats ? stats->Find(stat) : nullptr;
     if (!shown) return;
     const auto tell = type == "add" ? TellStat<&MPlayerController::AddStat> : TellStat<&MPlayerController::RemoveStat>;
-    tell(RelatedTrainer(grovlin), subject, stat, shown->value);
+    for (const auto& trainer : AllRelatedTrainers(subject)) tell(trainer, subject, stat, shown->value);
     try {
         Tell<&PlayerHandler::UpdateGrovlinStats>(FindOne<PlayerHandler>(GetEngine()), SceneRef(GetObject()));
     } catch (const std::exception&) {
@@ -124,13 +140,13 @@ void GrovlinController::SendDamageEvent(float dmg) {
 
 void GrovlinController::_SendDamageEvent(const SceneRef& grovlin, float damage, bool isCritical,
                                          const SceneRef& externalObj) {
-    const Ref<MPlayerController> trainer = RelatedTrainer(grovlin);
-    if (!trainer) return;
     const SceneRef subject = externalObj ? externalObj : grovlin;
     const float health = Health();
     NoteDetail(*this, "sending damage event:{0} | hp: {1}", damage, health);
-    Tell<&MPlayerController::NewDamageEvent>(trainer, subject->Get<TessarySync>(), damage, isCritical);
-    TellStat<&MPlayerController::AddStat>(trainer, subject, "Health", std::max(health - damage, 0.0f));
+    for (const Ref<MPlayerController>& trainer : AllRelatedTrainers(subject)) {
+        Tell<&MPlayerController::NewDamageEvent>(trainer, subject->Get<TessarySync>(), damage, isCritical);
+        TellStat<&MPlayerController::AddStat>(trainer, subject, "Health", std::max(health - damage, 0.0f));
+    }
 }
 
 // The battle on the trainer's screen.
