@@ -76,7 +76,7 @@ void PlayerHandler::DropItem(engine::Ref<TessarySync> playerSync, const std::str
     const bool isStored = PlayerRecord::IsItemId(itemId) && player.record->HasItem(itemId);
     // A client may send the command again before it knows that its last apple is gone.
     if (isFood && isStored && player.record->AmountOf(itemId) < 1) return;
-    if (isStored && !HasRoomForItem(player, itemId, -1)) return;  // "-1" is longer than "0"
+    if (isStored && !HasRoomForItem(player, itemId, -1)) return;  // a debt of coins is longer than "0"
     const Vector3 place = PlaceOfDrop(playerSync->GetObject(), *position);
     engine::SceneObject& drop = engine::Instantiate(isFood ? foodTemplate : gemTemplate, {place, engine::noRotation});
     if (isFood) {

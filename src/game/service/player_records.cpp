@@ -6,6 +6,7 @@
 
 #include "foundation/log/printable.h"
 #include "foundation/numbers.h"
+#include "game/items/item_database.h"
 
 namespace tessary::game {
 namespace {
@@ -78,6 +79,8 @@ auto FindElement(auto& list, std::string_view key) {
 }
 
 std::string_view BeforeColon(std::string_view text) { return text.substr(0, text.find(':')); }
+
+int32_t LeastAmountOf(std::string_view itemId) { return itemId == coinItemId ? INT32_MIN : 0; }
 
 }  // namespace
 
@@ -177,7 +180,8 @@ void PlayerRecord::SetValue(std::string_view list, std::string_view key, std::st
 bool PlayerRecord::IsItemId(std::string_view itemId) { return !itemId.empty() && BeforeColon(itemId) == itemId; }
 
 int32_t PlayerRecord::AmountOf(const Entry& item) {
-    if (const auto amount = ParseInteger<int32_t>(Trim(BeforeColon(item.value.value_or(""))))) return *amount;
+    if (const auto amount = ParseInteger<int32_t>(Trim(BeforeColon(item.value.value_or("")))))
+        return std::max(*amount, LeastAmountOf(item.key));
     throw FormatException(Format("The item \"{0}\" has no amount.", ToPrintable(item.key)));
 }
 
@@ -186,7 +190,7 @@ int32_t PlayerRecord::AmountOf(std::string_view itemId) const {
 }
 
 int32_t PlayerRecord::AddItem(std::string_view itemId, int32_t change) {
-    const int32_t before = AmountOf(itemId), after = SaturateAdd(before, change);
+    const int32_t before = AmountOf(itemId), after = std::max(SaturateAdd(before, change), LeastAmountOf(itemId));
     SetValue(Items, itemId, ToText(after));
     return after - before;
 }

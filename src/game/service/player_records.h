@@ -64,8 +64,7 @@ public:
     /// Does the same for the entry of an item. Returns 0 if there is none.
     int32_t AmountOf(std::string_view itemId) const;
     bool HasItem(std::string_view itemId) const { return Value(Items, itemId).has_value(); }
-    /// Changes the amount, which may become negative. Returns the actual change, because an amount is limited to 32
-    /// bits.
+    /// Changes the amount, which can fall below 0 only if it is a debt of coins. Returns the actual change.
     int32_t AddItem(std::string_view itemId, int32_t change);
 
 private:

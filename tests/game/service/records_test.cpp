@@ -85,12 +85,14 @@ TEST(PlayerRecordsTest, FindEntriesByTheirWholeKeyAndLimitAmounts) {
         record.SetValue(PlayerRecord::Quests, key, value);
     EXPECT_EQ(record.Value(PlayerRecord::Quests, "var#a"), "12:30");
     EXPECT_EQ(record.Entries(PlayerRecord::Quests).at(1).value, "12:30");
-    EXPECT_EQ(record.AddItem("apple1", -1), -1);
-    EXPECT_EQ(record.AddItem("apple1", INT32_MIN), INT32_MIN + 1);
-    EXPECT_EQ(record.AddItem("apple", INT32_MAX), INT32_MAX);
-    EXPECT_EQ(record.AddItem("apple", 5), 0);
-    EXPECT_EQ(records.Save(),
-              R"({"a":{"quests":["var#ab:1","var#a:12:30"],"items":["apple1:-2147483648","apple:2147483647"]}})");
+    EXPECT_EQ(record.AddItem("coin1", -1), -1);
+    EXPECT_EQ(record.AddItem("coin1", INT32_MIN), INT32_MIN + 1);
+    EXPECT_EQ(record.AddItem("coin", INT32_MAX), INT32_MAX);
+    EXPECT_EQ(record.AddItem("coin", 5), 0);
+    EXPECT_EQ(record.AddItem("gem1", -1), 0) << "only coins can be owed";
+    EXPECT_EQ(
+        records.Save(),
+        R"({"a":{"quests":["var#ab:1","var#a:12:30"],"items":["coin1:-2147483648","coin:2147483647","gem1:0"]}})");
 }
 
 TEST(PlayerRecordsTest, ARecordGrowsBeyondItsOwnRoomOnlyInAHalfEmptyWorld) {

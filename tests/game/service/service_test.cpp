@@ -15,6 +15,7 @@
 #include "local/harness/local_player_services.h"
 #include "packages/animals/ai_brain.h"
 #include "packages/animals/animal_controller.h"
+#include "packages/animals/damageable.h"
 #include "packages/animals/stats.h"
 #include "tests/support/game_fixture.h"
 #include "tests/support/seed_count.h"
@@ -185,13 +186,13 @@ protected:
 // Sign-in.
 
 TEST_F(PlayerServiceTest, NewPlayersGetCoinsAndKnownOnesTheirRecord) {
-    Serve(R"({"ben@x":{"pos":[1.5,2,3],"items":["apple1:2","coin1:-5"],"quests":["var#a:12:30","quest#B:Active"]},)"
+    Serve(R"({"ben@x":{"pos":[1.5,2,3],"items":["gem1:-2","coin1:-5"],"quests":["var#a:12:30","quest#B:Active"]},)"
           R"("cleo@x":{"items":["gem1:1"],"quests":["var#main.progress:4"]}})");
     const Visitor anna = Arrive();
     EXPECT_THAT(SignIn(anna, "anna@x"), ElementsAre("item coin1 '' 10 False", "in 420,1.98,465 anna 0x0"));
     EXPECT_THAT(SignIn(anna, "ben@x"), ElementsAre("error This trainer is signed in already."));
     const Visitor ben = Arrive();
-    EXPECT_THAT(SignIn(ben, "ben@x"), ElementsAre("item apple1 '' 2 False", "item coin1 '' -5 False", "quest var#a=12:30",
+    EXPECT_THAT(SignIn(ben, "ben@x"), ElementsAre("item gem1 '' 0 False", "item coin1 '' -5 False", "quest var#a=12:30",
                                                   "quest quest#B=Active", "in 1.5,2,3 ben 0x0"));
     Run();
     EXPECT_EQ(RecordOf("ben@x").Position(), Vector3(1.5f, 2, 3)) << "the trainer has had no time to go there";
@@ -514,29 +515,29 @@ TEST_F(PlayerServiceTest, AnAppleIsSpentOnlyOnALivingCompanionAndOnlyOnce) {
 }
 
 TEST_F(PlayerServiceTest, ADeadCompanionAlwaysSendsItsTrainerBack) {
-    Serve(R"({"anna@x":{"items":["gem1:2"],"quests":["var#main.progress:6"]}})");
+    Serve(R"({"anna@x":{"items":["gem1:1"],"quests":["var#main.progress:6"]}})");
     const Visitor anna = Enter("anna@x"), ben = Enter("ben@x");
     const auto rival = CallCompanion(ben),
                wild = server->Spawn(templates::creatureA1, arrival)->GetObject().Get<GrovlinController>();
     Run(1.1);
-    const auto fallTo = [&](const engine::Ref<GrovlinController>& attacker) {
-        const auto companion = CallCompanion(anna);
-        companion->possibleAttackers = {nullptr, attacker->GetObject()};
-        StatOf(companion, "Health").value = 0;
-        service->KillGrovlin(companion->GetObject());
-        EXPECT_EQ(RecordOf("anna@x").Position(), Vector3(788, -300, 11));
-        EXPECT_EQ(RecordOf("anna@x").Float(PlayerRecord::Health), 1);
-        Run(4.5);
+    const auto fallTo = [&](const engine::Ref<GrovlinController>& killer) {
+        const auto companion = CallSleepingCompanion(anna);
+        companion->possibleAttackers = {nullptr, rival->GetObject()};
+        companion->GetObject().Get<engine::Damageable>()->Receive(
+            {.modifier = {.minimum = 1000}, .damager = killer->GetObject()});
+        Run(6.5);
         EXPECT_TRUE(companion);
         EXPECT_TRUE(RunUntil([&] { return !companion; }, 1));
+        EXPECT_EQ(RecordOf("anna@x").Float(PlayerRecord::Health), 1);
         return anna.TakeHeard();
     };
     EXPECT_THAT(fallTo(wild), ElementsAre("died 788,-300,11"));
     EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' -1 False", "died 788,-300,11"));
+    EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' 0 False", "died 788,-300,11"));
     service->gemTemplate = nullptr;
     EXPECT_THAT(fallTo(rival), ElementsAre("died 788,-300,11"));
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Could not drop the gem")));
-    EXPECT_EQ(server->All(templates::textMarker1).size(), 1u);
+    EXPECT_EQ(server->All(templates::textMarker1).size(), 2u);
 }
 
 TEST_F(PlayerServiceTest, ALostCompanionIsMovedToItsTrainer) {
@@ -631,7 +632,6 @@ TEST_F(PlayerServiceTest, AFullWorldRefusesNewAccountsAndGrowth) {
         {[&] { anna.Buy("apple1", 1, 1); }, forItem},
         {[&] { anna.Buy("gem1", 100, 1); }, forItem},  // only the coins get longer
         {[&] { anna.Send<&PlayerHandler::PickItem>(anna.sync, CopyOf(apple, *anna.game)); }, forItem},
-        {[&] { anna.Send<&PlayerHandler::DropItem>(anna.sync, "gem1"); }, forItem},
         {[&] { anna.SetVariable("quest#First Steps", "Success"); }, forProgress}};
     for (const auto& [request, notice] : requests) {
         request();
