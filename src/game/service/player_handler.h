@@ -118,6 +118,7 @@ private:
     engine::Routine WarnOfOtherWindow(engine::Ref<TessarySync> trainer);
 
     // player_handler_companions.cpp
+    Vector3 ChooseStart(const PlayerRecord& record);
     engine::Ref<engine::SceneObject> MakeCompanion(const Player& player);
     void CheckCompanions();
     void CheckCompanion(ConnectedPlayer& player);
@@ -132,7 +133,7 @@ private:
     std::unordered_map<Entity, ConnectedPlayer, EntityHash> connectedPlayers_;
     /// The running sign-ins. Each is cancelled when its trainer is destroyed, because the entity's id may be reused.
     std::unordered_map<Entity, std::stop_source, EntityHash> signIns_;
-    size_t signInCount_ = 0;     ///< since the start; decides where a new player starts
+    size_t startCount_ = 0;      ///< the calls of ChooseStart
     std::vector<Drop> drops_;    ///< oldest first
     const TaskSource<> loaded_;  ///< completes when the records are loaded
     bool logsStats_ = false;

@@ -16,6 +16,9 @@ namespace tessary::game {
 namespace {
 
 constexpr float corpseSeconds = 5, newCompanionStat = 100;
+/// Where players start, beside the spawn point, so that those who arrive together see each other, the guide and all
+/// companions, each of which stands 1.3 m to the left of its trainer.
+constexpr float metresAside[] = {0, -2.6f, 3.9f, -5.2f, 6.5f};
 
 template <class T>
 T& NeededPart(const engine::SceneObject& creature) {
@@ -99,6 +102,11 @@ engine::Ref<engine::SceneObject> PlayerHandler::MakeCompanion(const Player& play
     }
 }
 
+/// Returns where a new player starts, or one whose companion has died.
+Vector3 PlayerHandler::ChooseStart(const PlayerRecord& record) {
+    return getPlayerSpawnPoint(record) + Vector3(0, 0, metresAside[startCount_++ % std::size(metresAside)]);
+}
+
 void PlayerHandler::KillGrovlin(engine::Ref<engine::SceneObject> grovlin) {
     EngineConsole::Log("[KillGrovlin] Starting kill sequence for grovlin");
     const auto brain = PartOf<GrovlinController>(grovlin);
@@ -106,7 +114,7 @@ void PlayerHandler::KillGrovlin(engine::Ref<engine::SceneObject> grovlin) {
     const engine::Ref<engine::SceneObject> trainer = brain->player;
     Vector3 respawn = spawnSpots[0];
     if (const Player player = Find(trainer)) {
-        respawn = getPlayerSpawnPoint(*player.record);
+        respawn = ChooseStart(*player.record);
         if (std::ranges::any_of(brain->possibleAttackers,
                                 [](const auto& foe) { return bool(TrainerOfCreature(foe)); })) {
             EngineConsole::Log(Format("[DropItem] Dropping item: {0}", gemItemId));

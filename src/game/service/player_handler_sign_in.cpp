@@ -12,9 +12,6 @@ namespace tessary::game {
 namespace {
 
 constexpr int32_t firstCoins = 10;
-/// Where new players start, beside the spawn point, so that those who arrive together see each other, the guide and all
-/// companions, each of which stands 1.3 m to the left of its trainer.
-constexpr float metresAside[] = {0, -2.6f, 3.9f, -5.2f, 6.5f};
 
 }  // namespace
 
@@ -79,8 +76,7 @@ void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& signedIn) {
 
 void PlayerHandler::FinishWelcome(ConnectedPlayer& player) {
     const PlayerRecord& record = playerInfo.FindOrAdd(player.email);
-    const float aside = metresAside[signInCount_++ % std::size(metresAside)];
-    const Vector3 start = record.Position().value_or(getPlayerSpawnPoint(record) + Vector3(0, 0, aside));
+    const Vector3 start = record.Position().value_or(ChooseStart(record));
     player.signInTime = GetEngine().clock.Time();
     const auto address = player.attributes.find("address");
     SendToAuthority<&MPlayerController::LoginSuccess>(player.trainer, GvlSerializer::serialize(start), player.userName,

@@ -531,9 +531,9 @@ TEST_F(PlayerServiceTest, ADeadCompanionAlwaysSendsItsTrainerBack) {
         EXPECT_EQ(RecordOf("anna@x").Float(PlayerRecord::Health), 1);
         return anna.TakeHeard();
     };
-    EXPECT_THAT(fallTo(wild), ElementsAre("died 788,-300,11"));
-    EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' -1 False", "died 788,-300,11"));
-    EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' 0 False", "died 788,-300,11"));
+    EXPECT_THAT(fallTo(wild), ElementsAre("died 788,-300,14.9"));
+    EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' -1 False", "died 788,-300,5.8"));
+    EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' 0 False", "died 788,-300,17.5"));
     service->gemTemplate = nullptr;
     EXPECT_THAT(fallTo(rival), ElementsAre("died 788,-300,11"));
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Could not drop the gem")));
