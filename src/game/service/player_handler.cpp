@@ -17,6 +17,7 @@ namespace tessary::game {
 namespace {
 
 constexpr double refreshSeconds = 1, uploadSeconds = 10, companionCheckSeconds = 5, retrySeconds = 5;
+constexpr float longestWalk = 10;            ///< more than a trainer can walk between two refreshes
 constexpr size_t mostWaitingBits = 8 * 640;  ///< half a packet, so that entity updates have room too
 
 }  // namespace
@@ -127,8 +128,10 @@ void PlayerHandler::Refresh(ConnectedPlayer& player) {
     PlayerRecord& record = playerInfo.FindOrAdd(player.email);
     // The trainer is at its old position until the client has received the stored one and has replicated the move.
     if (record.Position() && GetEngine().clock.Time() < player.signInTime + refreshSeconds) return;
-    if (player.trainer->GetObject().Get<engine::AnimalController>()->Grounded())
-        record.SetPosition(player.trainer->GetTransform().Position());
+    const Vector3 place = player.trainer->GetTransform().Position();
+    // After a defeat, the trainer stays beside the foe for some seconds before it comes back to the stored position.
+    if (HasLostCompanion(player) && glm::distance(place, record.Position().value_or(place)) > longestWalk) return;
+    if (player.trainer->GetObject().Get<engine::AnimalController>()->Grounded()) record.SetPosition(place);
 }
 
 void PlayerHandler::UploadPlayerInfo() {

@@ -119,6 +119,8 @@ private:
 
     // player_handler_companions.cpp
     Vector3 ChooseStart(const PlayerRecord& record);
+    Vector3 StoreDefeat(PlayerRecord& record);
+    static bool HasLostCompanion(const ConnectedPlayer& player);
     engine::Ref<engine::SceneObject> MakeCompanion(const Player& player);
     void CheckCompanions();
     void CheckCompanion(ConnectedPlayer& player);

@@ -107,6 +107,20 @@ Vector3 PlayerHandler::ChooseStart(const PlayerRecord& record) {
     return getPlayerSpawnPoint(record) + Vector3(0, 0, metresAside[startCount_++ % std::size(metresAside)]);
 }
 
+/// Whether the newest companion has died, and perhaps disappeared since.
+bool PlayerHandler::HasLostCompanion(const ConnectedPlayer& player) {
+    const auto companion = PartOf<GrovlinController>(player.companion);
+    return companion ? companion->IsDead() : player.companion.InstanceId() != 0;
+}
+
+/// Stores how a player comes back after the death of the companion, and returns the place.
+Vector3 PlayerHandler::StoreDefeat(PlayerRecord& record) {
+    const Vector3 start = ChooseStart(record);
+    record.SetPosition(start);
+    record.SetFloat(PlayerRecord::Health, 1);
+    return start;
+}
+
 void PlayerHandler::KillGrovlin(engine::Ref<engine::SceneObject> grovlin) {
     EngineConsole::Log("[KillGrovlin] Starting kill sequence for grovlin");
     const auto brain = PartOf<GrovlinController>(grovlin);
@@ -114,7 +128,6 @@ void PlayerHandler::KillGrovlin(engine::Ref<engine::SceneObject> grovlin) {
     const engine::Ref<engine::SceneObject> trainer = brain->player;
     Vector3 respawn = spawnSpots[0];
     if (const Player player = Find(trainer)) {
-        respawn = ChooseStart(*player.record);
         if (std::ranges::any_of(brain->possibleAttackers,
                                 [](const auto& foe) { return bool(TrainerOfCreature(foe)); })) {
             EngineConsole::Log(Format("[DropItem] Dropping item: {0}", gemItemId));
@@ -126,8 +139,7 @@ void PlayerHandler::KillGrovlin(engine::Ref<engine::SceneObject> grovlin) {
         } else {
             EngineConsole::Log("[DropItem] no player attacker, not dropping gem");
         }
-        player.record->SetPosition(respawn);
-        player.record->SetFloat(PlayerRecord::Health, 1);
+        respawn = StoreDefeat(*player.record);
     } else {
         EngineConsole::Log("[KillGrovlin] Warning: Player not found in connected players");
     }
@@ -141,6 +153,7 @@ void PlayerHandler::DespawnPlayer(engine::Ref<TessaryBridge>, const NetworkEntit
     const auto entry = connectedPlayers_.extract(state.EntityID);
     if (!entry || !entry.mapped().companion) EngineConsole::Log("Could not destroy companion");
     if (!entry) return;
+    if (HasLostCompanion(entry.mapped())) StoreDefeat(playerInfo.FindOrAdd(entry.mapped().email));
     EndCompanion(entry.mapped().companion);
     EndCompanion(entry.mapped().olderCompanion);
 }

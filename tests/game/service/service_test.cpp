@@ -534,6 +534,8 @@ TEST_F(PlayerServiceTest, ADeadCompanionAlwaysSendsItsTrainerBack) {
     EXPECT_THAT(fallTo(wild), ElementsAre("died 788,-300,14.9"));
     EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' -1 False", "died 788,-300,5.8"));
     EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' 0 False", "died 788,-300,17.5"));
+    Run(2);
+    EXPECT_EQ(RecordOf("anna@x").Position(), Vector3(788, -300, 17.5f)) << "the trainer has not gone there yet";
     service->gemTemplate = nullptr;
     EXPECT_THAT(fallTo(rival), ElementsAre("died 788,-300,11"));
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Could not drop the gem")));
