@@ -210,7 +210,8 @@ Routine FollowState::Run(Ref<AIBrain> brain) {
 
 void FollowState::Recover(GrovlinController& creature) const {
     creature.AddTo("Mana", mana * creature.maxMana);
-    if (creature.Health() < mostHealth) creature.RegenerateHealth(std::min(health, mostHealth - creature.Health()));
+    const float missing = mostHealth * creature.maxHealth - creature.Health();
+    if (missing > 0) creature.RegenerateHealth(std::min(health * creature.maxHealth, missing));
 }
 
 const engine::ClassInfo& GoHomeState::Class() {

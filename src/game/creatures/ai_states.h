@@ -51,15 +51,14 @@ struct EatState : engine::AIState {
     float seconds = 1.5f;
 };
 
-/// Follows the trainer and recovers all Mana and a little Health, enough to fight again after a death. Eats nearby food
-/// from its trainer, so that an interrupted meal is not lost.
+/// Follows the trainer and recovers all Mana and a part of Health, enough to fight again after a death. Eats nearby
+/// food from its trainer, so that an interrupted meal is not lost.
 struct FollowState : engine::AIState {
     static const engine::ClassInfo& Class();
     engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;
 
-    float restSeconds = 5;  ///< the time between two gains of health and mana
-    float health = 2, mostHealth = 20;
-    float mana = 0.15f;  ///< a share of the maximum
+    float restSeconds = 5;                                  ///< the time between two gains of health and mana
+    float health = 0.02f, mostHealth = 0.6f, mana = 0.15f;  ///< shares of the maxima
 
 private:
     void Recover(GrovlinController& creature) const;

@@ -104,7 +104,7 @@ TEST_F(CreatureTest, AFirstFightTakesTenSecondsAndLeavesSixtyHealth) {
 }
 
 TEST_F(CreatureTest, ARefusedOrderSaysWhy) {
-    const Creature sprig = AddCompanion();
+    const Creature sprig = AddCompanion({0, 0, 1}, 2);
     const auto answer = [&] {
         TakeHeard();
         sprig->AttackNow();
@@ -128,7 +128,7 @@ TEST_F(CreatureTest, ARefusedOrderSaysWhy) {
     EXPECT_THAT(TakeHeard(), ElementsAre("peace", "Your Grovlin can't fight. It needs more rest..."));
     EXPECT_EQ(StateOf(sprig), following);
     Pass(140);
-    EXPECT_EQ(sprig->Health(), 60) << "rest heals so far";
+    EXPECT_FLOAT_EQ(sprig->Health(), 66) << "rest heals 60 %";
 }
 
 TEST_F(CreatureTest, ATiredCompanionRecoversHoweverOftenItIsOrderedToAttack) {
