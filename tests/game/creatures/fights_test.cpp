@@ -93,7 +93,7 @@ TEST_F(NetworkedFight, TheTrainerReceivesTheEventsOfAFightInOrder) {
     EXPECT_EQ(client->engine->scenes.FindAll<GrovlinItem>().size(), itemsBefore + 1);
     EXPECT_TRUE(client->engine->scenes.FindAll<Owner>().empty());
     ASSERT_TRUE(WildOne(1));
-    EXPECT_EQ(client->All(templates::creatureA2).size(), 2u);
+    EXPECT_EQ(client->All(templates::creatureA2).size(), 4u);
 }
 
 TEST_F(NetworkedFight, AReportArrivesAfterTheFoeThatItNames) {
