@@ -52,22 +52,27 @@ void AIControl::OnUpdate() {
     const Vector2 way = WayOverGround(GetTransform().Position(), goal);
     const float distance = glm::length(way),
                 left = distance - (place_ || beside_ ? nearEnoughToPlace : stoppingDistance);
-    hasArrived_ = left <= (hasArrived_ ? slack : 0);
+    // A place beside the target may be behind a fence or inside a rock. Then wait near it, until it has moved.
+    if (unreachable_ && (distance > lengthOfHop || glm::distance(goal, *unreachable_) > slack)) unreachable_.reset();
+    hasArrived_ = unreachable_ || left <= (hasArrived_ ? slack : 0);
     Steer(hasArrived_ ? Vector2(0, 0) : way / distance * std::min(slowestPace + left / slowingDistance, 1.0f));
     if (hasArrived_) {
         place_.reset();
         watch_ = {};
-    } else if (!beside_ || distance > lengthOfHop) {  // unless the place beside the target is inside a rock
-        HopIfStuck(way);
+    } else if (IsStuck()) {
+        if (beside_ && distance <= lengthOfHop) {
+            unreachable_ = goal;
+        } else {
+            const Vector2 hop = way * std::min(lengthOfHop / distance, 1.0f);
+            animal_->Leap({hop.x, 0, hop.y});
+        }
     }
 }
 
-void AIControl::HopIfStuck(const Vector2& way) {
-    if (!animal_ || !animal_->IsActive() || animal_->IsDead() || animal_->PlayingMode()) return;
+bool AIControl::IsStuck() {
+    if (!animal_ || !animal_->IsActive() || animal_->IsDead() || animal_->PlayingMode()) return false;
     const float seconds = GetEngine().clock.DeltaTime() * animal_->timeMultiplier;
-    if (!watch_.IsStuck(animal_->GetTransform().Position(), seconds)) return;
-    const Vector2 hop = way * std::min(lengthOfHop / glm::length(way), 1.0f);
-    animal_->Leap({hop.x, 0, hop.y});
+    return watch_.IsStuck(animal_->GetTransform().Position(), seconds);
 }
 
 void AIControl::OnDisabled() {
@@ -91,6 +96,7 @@ void AIControl::Stop() {
     isFollowing_ = hasArrived_ = false;
     beside_.reset();
     place_.reset();
+    unreachable_.reset();
 }
 
 float AIControl::DistanceToTarget() const {

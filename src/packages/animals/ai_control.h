@@ -52,11 +52,12 @@ public:
 
 private:
     void Steer(const Vector2& axis);
-    void HopIfStuck(const Vector2& way);
+    bool IsStuck();
 
     Ref<AnimalController> animal_;
     StuckWatch watch_;  ///< kept across orders, because a chase is ordered again in every round
     std::optional<Vector3> place_, beside_;
+    std::optional<Vector3> unreachable_;  ///< the place beside the target at which it has given up
     bool isFollowing_ = false, hasArrived_ = false;
 };
 

@@ -356,6 +356,9 @@ TEST_F(CreatureTest, CreaturesCrossFencesToReachTheirGoals) {
     sprig->EatFood();
     EXPECT_TRUE(PassUntil([&] { return !food; }, 8));
     EXPECT_TRUE(PassUntil([&] { return DistanceOf(*sprig, *trainer) < 2; }, 8));
+    trainer->GetTransform().SetPosition({0, 0, 4.5f});
+    Pass(3);
+    EXPECT_EQ(sprig->Animal->inputAxis, Vector2(0, 0)) << "its place beside the trainer is behind the fence";
 
     wild->AIBrain->SetEnabled(false);
     sprig->AttackNow();
