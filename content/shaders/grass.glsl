@@ -20,7 +20,9 @@ void main() {
     vec2 aside = along * (inClump.x - .3) * (.24 + .1 * tip) + vec2(-along.y, along.x) * tip * tip * (.06 + .14 * vigour);
     aside += vec2(.8, .5) * ((wind * .6 + sin(time * 2.7 + turn) * .25) * .09 * tip * tip);
     vec3 p = root + vec3(aside.x, inClump.y * (.3 + .34 * vigour) - .02, aside.y) * size;
-
+#ifdef CASTER
+    gl_Position = worldToShadow * vec4(p, 1);
+#else
     vec3 n = normalize(vec3(paint.z, 1, paint.w)), ground = Darkened(MeadowColor(root.xz), paint.y);
     ground *= ground;
     vec3 own = mix(ground * .92, ground * (1.1 + .14 * vigour + .04 * wind) + vec3(.04, .03, 0) * vigour, tip);
@@ -31,6 +33,7 @@ void main() {
     vec4 fog = Fog(root);
     color = sqrt(mix(own * (Ambient(n) + LampLight(p, n) + sunLight.rgb * (sun * sunlit)), fog.rgb, fog.a));
     gl_Position = worldToClip * vec4(p, 1);
+#endif
 }
 #endif
 

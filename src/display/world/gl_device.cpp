@@ -45,8 +45,11 @@ void GlDevice::ResetCount(uint32_t buffer) { Note(Kind::ResetCount, "", {buffer}
 
 void GlDevice::CopyCount(uint32_t buffer, uint32_t arguments) { Note(Kind::CopyCount, "", {buffer, arguments}); }
 
-void GlDevice::DrawIndirect(const Material& material, uint32_t vertices, uint32_t indices, uint32_t arguments) {
-    Note(Kind::Draw, material.shader, {vertices, indices, arguments});
+void GlDevice::DrawIndirect(const Material& material, uint32_t vertices, uint32_t indices, uint32_t arguments,
+                            ShadowCastingMode castShadows) {
+    if (castShadows != ShadowCastingMode::ShadowsOnly)
+        Note(Kind::Draw, material.shader, {vertices, indices, arguments});
+    if (castShadows != ShadowCastingMode::Off) Note(Kind::DrawShadow, material.shader, {vertices, indices, arguments});
 }
 
 void GlDevice::Note(Kind kind, std::string_view name, std::array<uint32_t, 3> numbers) {
@@ -68,7 +71,7 @@ void GlDevice::Replay(Kind work, Shaders& shaders) {
             settings_[command.name] = command;
         } else if (command.kind == Kind::ResetCount || command.kind == Kind::CopyCount) {
             if (work == Kind::Dispatch) RunOnCount(command);
-        } else if (command.kind == work && Use(command.name, shaders)) {
+        } else if (command.kind == work && Use(command, shaders)) {
             if (work == Kind::Dispatch) {
                 glDispatchCompute(command.numbers[0], 1, 1);
             } else {
@@ -79,8 +82,8 @@ void GlDevice::Replay(Kind work, Shaders& shaders) {
 }
 
 /// Activates a program and passes it the buffers and values that it declares.
-bool GlDevice::Use(size_t shader, Shaders& shaders) const {
-    const GLuint program = shaders.Use(names_[shader]);
+bool GlDevice::Use(const Command& command, Shaders& shaders) const {
+    const GLuint program = shaders.Use(names_[command.name], command.kind == Kind::DrawShadow ? "CASTER" : "PLAIN");
     if (!program) return false;
     for (const Command& setting : settings_) {
         const char* const name = names_[setting.name].c_str();

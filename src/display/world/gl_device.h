@@ -21,6 +21,7 @@ public:
     void BeginFrame();
     void RunKernels(Shaders& shaders) { Replay(Kind::Dispatch, shaders); }
     void Draw(Shaders& shaders) { Replay(Kind::Draw, shaders); }
+    void DrawShadows(Shaders& shaders) { Replay(Kind::DrawShadow, shaders); }
     /// Call it when the context has been destroyed. All later calls do nothing.
     void Abandon() { isAbandoned_ = true; }
 
@@ -31,10 +32,11 @@ public:
     void Dispatch(std::string_view kernel, uint32_t groups) override;
     void ResetCount(uint32_t buffer) override;
     void CopyCount(uint32_t buffer, uint32_t arguments) override;
-    void DrawIndirect(const Material& material, uint32_t vertices, uint32_t indices, uint32_t arguments) override;
+    void DrawIndirect(const Material& material, uint32_t vertices, uint32_t indices, uint32_t arguments,
+                      ShadowCastingMode castShadows) override;
 
 private:
-    enum class Kind { None, Bind, Value, Dispatch, ResetCount, CopyCount, Draw };
+    enum class Kind { None, Bind, Value, Dispatch, ResetCount, CopyCount, Draw, DrawShadow };
     struct Command {
         Kind kind = Kind::None;
         size_t name = 0;
@@ -44,7 +46,7 @@ private:
 
     void Note(Kind kind, std::string_view name, std::array<uint32_t, 3> numbers);
     void Replay(Kind work, Shaders& shaders);
-    bool Use(size_t shader, Shaders& shaders) const;
+    bool Use(const Command& command, Shaders& shaders) const;
     void RunOnCount(const Command& command) const;
     void DrawNow(const Command& command) const;
 

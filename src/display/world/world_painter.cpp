@@ -35,12 +35,13 @@ void ResetGlState() {
 WorldPainter::WorldPainter(Engine& engine, const std::filesystem::path& shaders) : engine_(engine), shaders_(shaders) {
     valueBuffer_ = MakeGlBuffer(GL_UNIFORM_BUFFER, 0, nullptr);
     noVertices_ = MakeVertexArray();
-    shadowMap_ = MakeTexture();
-    glTexStorage2D(GL_TEXTURE_2D, 1, GL_DEPTH_COMPONENT16, shadowTexels, shadowTexels);
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
+    for (GLuint& map : shadowMaps_) {
+        map = MakeTexture();
+        glTexStorage2D(GL_TEXTURE_2D, 1, GL_DEPTH_COMPONENT16, shadowTexels, shadowTexels);
+        glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_COMPARE_MODE, GL_COMPARE_REF_TO_TEXTURE);
+    }
     glGenFramebuffers(1, &shadowTarget_);
     glBindFramebuffer(GL_FRAMEBUFFER, shadowTarget_);
-    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, shadowMap_, 0);
     glDrawBuffer(GL_NONE);
     unfiltered_ = MakeTexture();
 }
@@ -56,7 +57,7 @@ void WorldPainter::Draw(Framebuffer& target, const glm::ivec2& size, const Quali
     ground_.Bind(terrain);
     shapes_.Collect(engine_, view, sprites_);
     if (quality.hasGrass) device.RunKernels(shaders_);
-    if (quality.hasShadows) DrawShadows();
+    if (quality.hasShadows) DrawShadows(quality.hasGrass);
 
     (quality.hasMultisampling ? multisampled_ : target).Bind(size);
     DrawScene(view, terrain, quality.hasGrass);
@@ -146,13 +147,20 @@ void WorldPainter::SetShadowBox(const Vector3& focus) {
                             glm::translate(glm::mat4(1), -middle) * worldToLight;
 }
 
-void WorldPainter::DrawShadows() {
+void WorldPainter::DrawShadows(bool hasGrass) {
     glBindFramebuffer(GL_FRAMEBUFFER, shadowTarget_);
     glViewport(0, 0, shadowTexels, shadowTexels);
-    glClear(GL_DEPTH_BUFFER_BIT);
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(3, 12);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, shadowMaps_[0], 0);
+    glClear(GL_DEPTH_BUFFER_BIT);
     shapes_.DrawShadows(shaders_);
+    glCopyImageSubData(shadowMaps_[0], GL_TEXTURE_2D, 0, 0, 0, 0, shadowMaps_[1], GL_TEXTURE_2D, 0, 0, 0, 0,
+                       shadowTexels, shadowTexels, 1);
+    glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_TEXTURE_2D, shadowMaps_[1], 0);
+    glDisable(GL_CULL_FACE);
+    if (hasGrass) device.DrawShadows(shaders_);
+    glEnable(GL_CULL_FACE);
     glDisable(GL_POLYGON_OFFSET_FILL);
 }
 
@@ -160,9 +168,10 @@ void WorldPainter::DrawShadows() {
 /// because it is prepared quickly and drawn slowly: the driver's threads draw it while this thread prepares the shapes.
 void WorldPainter::DrawScene(const FrameView& view, const Terrain* terrain, bool hasGrass) {
     glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
-    glBindTexture(GL_TEXTURE_2D, shadowMap_);
+    glBindTexture(GL_TEXTURE_2D, shadowMaps_[1]);
     if (terrain) ground_.Draw(*terrain, view, shaders_);
     glFlush();
+    glBindTexture(GL_TEXTURE_2D, shadowMaps_[0]);
     shapes_.Draw(shaders_);
     glFlush();
 

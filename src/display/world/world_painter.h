@@ -29,7 +29,7 @@ private:
     void SetDaylight();
     void SetLamps(const Vector3& focus);
     void SetShadowBox(const Vector3& focus);
-    void DrawShadows();
+    void DrawShadows(bool hasGrass);
     void DrawScene(const FrameView& view, const Terrain* terrain, bool hasGrass);
     void SmoothEdges(const glm::ivec2& size);
 
@@ -41,7 +41,9 @@ private:
     FrameValues values_{};
     std::vector<std::pair<float, const Light*>> lamps_;  ///< with their distances; used only within SetLamps
     Framebuffer multisampled_{4};
-    GLuint valueBuffer_ = 0, shadowMap_ = 0, shadowTarget_ = 0, unfiltered_ = 0, noVertices_ = 0;
+    /// The second one also has the shadows of the grass, and is only for the ground: blades would shade themselves.
+    std::array<GLuint, 2> shadowMaps_{};
+    GLuint valueBuffer_ = 0, shadowTarget_ = 0, unfiltered_ = 0, noVertices_ = 0;
 };
 
 }  // namespace tessary::engine

@@ -5,10 +5,14 @@
 #include <span>
 #include <string_view>
 
+#include "foundation/enums.h"
+
 namespace tessary::engine {
 
 class Engine;
 struct Material;
+
+TESSARY_ENUM(ShadowCastingMode, int32_t, Off, On, TwoSided, ShadowsOnly)
 
 /// An interface to the GPU for components that cull and draw many instances themselves. Buffers and values are passed
 /// to kernels and shaders by name, and stay set until they are replaced. Buffer 0 means no buffer.
@@ -27,8 +31,10 @@ struct GpuDevice {
     /// Copies the counter of a buffer into the second argument of an indirect draw. The five arguments are index count,
     /// instance count, first index, base vertex and first instance.
     virtual void CopyCount(uint32_t buffer, uint32_t arguments) = 0;
-    /// Draws in this frame. A vertex is a Vector3, an index a uint32_t.
-    virtual void DrawIndirect(const Material& material, uint32_t vertices, uint32_t indices, uint32_t arguments) = 0;
+    /// Draws both sides of a mesh in this frame, and its shadow on the ground with the shader's variant CASTER. A
+    /// vertex is a Vector3, an index a uint32_t.
+    virtual void DrawIndirect(const Material& material, uint32_t vertices, uint32_t indices, uint32_t arguments,
+                              ShadowCastingMode castShadows) = 0;
 };
 
 /// Holds the GPU device of an engine: engine.Get<Graphics>().device. The code that sets the device must keep it alive

@@ -45,7 +45,7 @@ void DrawGrass::OnUpdate() {
     const float receives = receiveShadows;
     device->Bind("_PerInstanceData", buffers_->matrices.Id());
     device->SetValue("_ReceiveShadows", {&receives, 1});
-    if (castShadows != ShadowCastingMode::ShadowsOnly) buffers_->blade.Draw(*device, *material);
+    buffers_->blade.Draw(*device, *material, castShadows);
 }
 
 }  // namespace tessary::game

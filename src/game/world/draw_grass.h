@@ -10,8 +10,6 @@
 
 namespace tessary::game {
 
-TESSARY_ENUM(ShadowCastingMode, int32_t, Off, On, TwoSided, ShadowsOnly)
-
 /// A simple grass renderer. It scatters `count` single blades whenever it is enabled, and draws them all every frame.
 class DrawGrass : public engine::Component {
 public:
@@ -24,7 +22,7 @@ public:
     float range = 0;  ///< x and z are between 0 and this
     engine::Ref<engine::Terrain> terrain;
     engine::Ref<engine::Material> material;
-    ShadowCastingMode castShadows = ShadowCastingMode::Off;  ///< off, because blades are thinner than shadow texels
+    engine::ShadowCastingMode castShadows = engine::ShadowCastingMode::Off;
     bool receiveShadows = true;
     std::unique_ptr<IRandom> random = std::make_unique<SystemRandom>();
 

@@ -106,7 +106,7 @@ void GrassRenderer::OnLateUpdate() {
     Cull(*device, *camera);
     device->Bind("_AllInstancesTransformBuffer", buffers_->positions.Id());
     device->Bind("_VisibleInstanceOnlyTransformIDBuffer", buffers_->visibleIds.Id());
-    buffers_->clump.Draw(*device, *instanceMaterial);
+    buffers_->clump.Draw(*device, *instanceMaterial, engine::ShadowCastingMode::On);
 }
 
 /// Binds the buffers in every frame, because the other renderer uses the same names.

@@ -34,8 +34,9 @@ struct InstancedMesh {
           arguments(device,
                     std::array<uint32_t, 5>{static_cast<uint32_t>(triangles.size()), static_cast<uint32_t>(copies)}) {}
 
-    void Draw(engine::GpuDevice& device, const engine::Material& material) const {
-        device.DrawIndirect(material, vertices.Id(), indices.Id(), arguments.Id());
+    void Draw(engine::GpuDevice& device, const engine::Material& material,
+              engine::ShadowCastingMode castShadows) const {
+        device.DrawIndirect(material, vertices.Id(), indices.Id(), arguments.Id(), castShadows);
     }
 
     GpuBuffer vertices, indices, arguments;

@@ -40,7 +40,8 @@ struct RecordingDevice : GpuDevice {
         Known(buffer);
         calls.emplace_back("count");
     }
-    void DrawIndirect(const Material&, uint32_t vertices, uint32_t indices, uint32_t arguments) override {
+    void DrawIndirect(const Material&, uint32_t vertices, uint32_t indices, uint32_t arguments,
+                      ShadowCastingMode) override {
         Known(vertices);
         Known(indices);
         calls.push_back("draw " + Join(Read<uint32_t>(arguments), " "));
