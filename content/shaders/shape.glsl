@@ -19,6 +19,7 @@ layout(location = 8) in float edgeRadius;
 layout(location = 9) in vec4 colorAndGlow;
 layout(location = 10) in vec3 feetGradientSway;
 layout(location = 11) in float presence;
+layout(location = 12) in mat4x3 shades;  // what the two shades, the highlight and the outline add to the colour
 
 void main() {
     vec3 middle = vec3(rows[0].w, rows[1].w, rows[2].w);
@@ -29,7 +30,15 @@ void main() {
     gl_Position = worldToShadow * vec4(p, 1);
 #else
     vec3 n = normalize(vec4(edgeRadius > 0. ? vertexNormal : vertexNormal / halfSize, 0) * rows);
-    vec3 color = mix(colorAndGlow.rgb * glintAndShade.y, cream * cream, glintAndShade.x);
+#ifdef OUTLINE
+    const vec4 shading = vec4(0, 0, 0, 1);
+#else
+    float lit = dot(n, towardsLight.xyz), second = smoothstep(-.3, -1., lit);
+    // A narrow spot, because a wide one looks bald. With the normal, uneven hair would have several.
+    float gloss = smoothstep(.97, 1., dot(normalize(p - middle), towardsLight.xyz));
+    vec4 shading = vec4(smoothstep(.3, -.3, lit) - second, second, .5 * gloss, 0);
+#endif
+    vec3 color = mix((colorAndGlow.rgb + shades * shading) * glintAndShade.y, cream * cream, glintAndShade.x);
     color *= 1. + feetGradientSway.y * (p.y - middle.y) / length(halfSize);
     fog = Fog(p);
 #ifdef CLOUD

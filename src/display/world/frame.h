@@ -19,6 +19,9 @@ struct FrameValues {
     std::array<Vector4, MostLamps> lampPlaces, lampLights;
 };
 
+/// Shaders add up light in this form.
+inline Vector3 Squared(const Color& c) { return {c.r * c.r, c.g * c.g, c.b * c.b}; }
+
 /// The view data that the painters use for culling and for choosing a level of detail.
 struct FrameView {
     Vector3 eye;

@@ -48,7 +48,7 @@ ShapePainter::ShapePainter() {
     MakeGlBuffer(GL_ARRAY_BUFFER, std::span(all.vertices).size_bytes(), all.vertices.data());
     SetAttributes(0, {3, 3, 3, 2}, false);
     instanceBuffer_ = MakeGlBuffer(GL_ARRAY_BUFFER, 0, nullptr);
-    SetAttributes(4, {4, 4, 4, 3, 1, 4, 3, 1}, true);
+    SetAttributes(4, {4, 4, 4, 3, 1, 4, 3, 1, 3, 3, 3, 3}, true);
 }
 
 void ShapePainter::Collect(Engine& engine, const FrameView& view, SpritePainter& sprites) {
@@ -156,9 +156,12 @@ ShapePainter::Instance ShapePainter::Place(const Shape& shape, const glm::mat4& 
 }
 
 void ShapePainter::Paint(Instance& instance, const Material& material) {
+    constexpr const char* shades[] = {"_1st_ShadeColor", "_2nd_ShadeColor", "_HighColor", "_Outline_Color"};
     const Color color = ValueOr(material.colors, "_BaseColor", ValueOr(material.colors, "_Color", Color{1, 1, 1, 1}));
     const bool isOn = std::ranges::find(material.keywords, "_EMISSION") != material.keywords.end();
-    instance.color = Vector3(color.r * color.r, color.g * color.g, color.b * color.b);
+    instance.color = Squared(color);
+    for (size_t i = 0; i < instance.shades.size(); ++i)
+        instance.shades[i] = Squared(ValueOr(material.colors, shades[i], color)) - instance.color;
     instance.glow = ValueOr(material.floats, "glow", 0.0f) + (isOn ? 1.5f : 0);
     instance.sway = ValueOr(material.floats, "sway", 0.0f);
 }

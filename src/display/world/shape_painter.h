@@ -21,7 +21,8 @@ struct Shape;
 /// Draws the visible renderers in their poses, and the clouds. It chooses the level of detail by size on screen, and
 /// draws all instances of a mesh in one call. It reads these material values: the colour "_BaseColor" or else "_Color",
 /// the shader "water", and the floats "glow" (emitted light, much stronger with "_EMISSION") and "sway" (movement in
-/// the wind, per metre of height).
+/// the wind, per metre of height). A toon material also has the colours "_1st_ShadeColor" and "_2nd_ShadeColor" away
+/// from the light, "_HighColor" and "_Outline_Color".
 class ShapePainter {
 public:
     ShapePainter();
@@ -41,6 +42,7 @@ private:
         float glow;
         float feet, gradient, sway;
         float presence;
+        std::array<Vector3, 4> shades;  ///< relative to the colour
     };
     struct Mesh {
         GLint firstVertex = 0;

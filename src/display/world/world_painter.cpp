@@ -18,8 +18,6 @@ constexpr float shadowWidth = 34, shadowDepth = 100;
 constexpr float focusDistance = 15;   ///< the distance from the camera to the centre of the area with shadows and lamps
 constexpr double windPeriod = 24000;  ///< seconds after which the shaders' time restarts, before it loses precision
 
-Vector3 SquaredLight(const Color& c) { return {c.r * c.r, c.g * c.g, c.b * c.b}; }
-
 /// Resets the OpenGL state that the UI of the last frame may have changed.
 void ResetGlState() {
     for (const GLenum feature : {GL_BLEND, GL_SCISSOR_TEST, GL_STENCIL_TEST}) glDisable(feature);
@@ -100,7 +98,7 @@ void WorldPainter::SetDaylight() {
     const float hour = sun ? sun->Hour() : 12;
     const Quaternion turn = sun ? sun->GetTransform().Rotation() : FromEulerAngles({90, 0, 0});
     const Vector3 strength =
-        sun ? SquaredLight(sun->color) * std::max(sun->intensity, std::min(2 * sun->intensity, 1.0f)) : Vector3(1);
+        sun ? Squared(sun->color) * std::max(sun->intensity, std::min(2 * sun->intensity, 1.0f)) : Vector3(1);
     const SunPlace place = SunPlace::At(hour, turn * Vector3(0, 0, -1), turn * Vector3(1, 0, 0));
     const Daylight day = Daylight::At(hour);
     values_.towardsLight = {place.light, 0};
@@ -130,7 +128,7 @@ void WorldPainter::SetLamps(const Vector3& focus) {
         const float kept =
             std::min((firstLeftOut - distance) / 5, 1.0f);  // a lamp fades out before another one replaces it
         values_.lampPlaces[i] = {lamp->GetTransform().Position(), 1 / (lamp->range * lamp->range)};
-        values_.lampLights[i] = {SquaredLight(lamp->color) * lamp->intensity * kept, 0};
+        values_.lampLights[i] = {Squared(lamp->color) * lamp->intensity * kept, 0};
     }
 }
 
