@@ -7,6 +7,7 @@ PASSED vec4 fog;
 #ifdef YIELDING
 flat PASSED float drawnShare;
 #endif
+flat PASSED float leafDrift;
 
 #ifdef VERTEX
 layout(location = 0) in vec3 stretched;  // ShapeVertex
@@ -18,7 +19,7 @@ layout(location = 7) in vec3 halfSize;
 layout(location = 8) in float edgeRadius;
 layout(location = 9) in vec4 colorAndGlow;
 layout(location = 10) in vec3 feetGradientSway;
-layout(location = 11) in float presence;
+layout(location = 11) in vec2 presenceAndDrift;
 layout(location = 12) in mat4x3 shades;  // what the two shades, the highlight and the outline add to the colour
 
 void main() {
@@ -54,8 +55,9 @@ void main() {
     shaded = mix(color * color, vec3(.05, .03, .06), .35) * (skyLight.rgb + sunLight.rgb * .3) * .55;
 #endif
 #ifdef YIELDING
-    drawnShare = presence;
+    drawnShare = presenceAndDrift.x;
 #endif
+    leafDrift = presenceAndDrift.y;
     place = p;
     normal = n;
     shadowPlace = ShadowPlace(p + n * .09);
@@ -96,6 +98,10 @@ void main() {
     float sun = Sunward(n) * SoftlySunlit(shadowPlace);
     vec3 color = shaded + sunny * sun;
 #ifndef CLOUD
+    // Leaves in a grid of three dimensions, which show where they meet the surface.
+    vec3 leaves = (place + vec3(.8, 0, .5) * (leafDrift * 2.)) * mat3(2.8, 2.1, 0, -3.9, 5.2, 0, 0, 1.5, 6);
+    leaves.x += .5 * (floor(leaves.y) + floor(leaves.z));
+    color *= 1. + .14 * smoothstep(.5, .4, length(fract(leaves) - .5)) * min(leafDrift * 50., 1.);
     float rim = 1. - max(dot(n, toEye), 0.);
     color += 1.6 * rim * rim * rim * (skyLight.rgb * color + sunLight.rgb * (sun * .6 * max(-dot(toEye, towardsLight.xyz), 0.)));
 #endif

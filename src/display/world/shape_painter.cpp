@@ -48,7 +48,7 @@ ShapePainter::ShapePainter() {
     MakeGlBuffer(GL_ARRAY_BUFFER, std::span(all.vertices).size_bytes(), all.vertices.data());
     SetAttributes(0, {3, 3, 3, 2}, false);
     instanceBuffer_ = MakeGlBuffer(GL_ARRAY_BUFFER, 0, nullptr);
-    SetAttributes(4, {4, 4, 4, 3, 1, 4, 3, 1, 3, 3, 3, 3}, true);
+    SetAttributes(4, {4, 4, 4, 3, 1, 4, 3, 2, 3, 3, 3, 3}, true);
 }
 
 void ShapePainter::Collect(Engine& engine, const FrameView& view, SpritePainter& sprites) {
@@ -164,6 +164,7 @@ void ShapePainter::Paint(Instance& instance, const Material& material) {
         instance.shades[i] = Squared(ValueOr(material.colors, shades[i], color)) - instance.color;
     instance.glow = ValueOr(material.floats, "glow", 0.0f) + (isOn ? 1.5f : 0);
     instance.sway = ValueOr(material.floats, "sway", 0.0f);
+    instance.leafDrift = ValueOr(material.textureOffsets, "_MainTex", Vector2(0, 0)).x;
 }
 
 /// They circle around the eye, so that they are always as far away as the sky.

@@ -22,7 +22,7 @@ struct Shape;
 /// draws all instances of a mesh in one call. It reads these material values: the colour "_BaseColor" or else "_Color",
 /// the shader "water", and the floats "glow" (emitted light, much stronger with "_EMISSION") and "sway" (movement in
 /// the wind, per metre of height). A toon material also has the colours "_1st_ShadeColor" and "_2nd_ShadeColor" away
-/// from the light, "_HighColor" and "_Outline_Color".
+/// from the light, "_HighColor" and "_Outline_Color". The offset of "_MainTex" moves a pattern of leaves.
 class ShapePainter {
 public:
     ShapePainter();
@@ -42,6 +42,7 @@ private:
         float glow;
         float feet, gradient, sway;
         float presence;
+        float leafDrift;
         std::array<Vector3, 4> shades;  ///< relative to the colour
     };
     struct Mesh {
