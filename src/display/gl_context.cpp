@@ -2,6 +2,7 @@
 
 #include <SDL2/SDL.h>
 #include <dlfcn.h>
+#include <epoxy/gl.h>
 #include <link.h>
 #include <malloc.h>
 
@@ -24,7 +25,19 @@ SDL_Window* MakeSdlWindow(const WindowSettings& settings) {
         SDL_GL_SetAttribute(channel, 8);
     const int place = settings.offset.value_or(SDL_WINDOWPOS_UNDEFINED);
     return SDL_CreateWindow(settings.title.c_str(), place, place, settings.width, settings.height,
-                            SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+                            SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+}
+
+/// Makes the window half as wide as a large screen, where it would otherwise be tiny, but not too high for a very wide
+/// one. Without a graphics card, drawing would be too slow.
+void FitToScreen(SDL_Window* window, const WindowSettings& settings) {
+    SDL_Rect screen{};
+    SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(window), &screen);
+    const int width = std::min(screen.w / 2, screen.h * 4 / 3);
+    const std::string_view renderer = reinterpret_cast<const char*>(glGetString(GL_RENDERER));
+    if (width <= settings.width || renderer.find("llvmpipe") != renderer.npos) return;
+    SDL_SetWindowSize(window, width, width * settings.height / settings.width);
+    if (!settings.offset) SDL_SetWindowPosition(window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
 }
 
 /// Keeps the driver in memory. Otherwise it is unloaded with the last window, leaks memory, and is slow to load again.
@@ -74,6 +87,8 @@ GlContext::GlContext(const WindowSettings& settings)
       context_(OrSdlError(SDL_GL_CreateContext(window_.get())), SDL_GL_DeleteContext),
       windowId_(SDL_GetWindowID(window_.get())) {
     KeepDriverLoaded();
+    if (!settings.isOffscreen) FitToScreen(window_.get(), settings);
+    SDL_ShowWindow(window_.get());
     SDL_GL_SetSwapInterval(1);
     SDL_StartTextInput();
 }

@@ -17,6 +17,7 @@ class Engine;
 
 struct WindowSettings {
     std::string title = "Grovlin";
+    /// On a large screen the window is half as wide as the screen, unless the driver draws without a graphics card.
     int width = 960, height = 540;
     std::optional<int>
         offset;  ///< distance to the right of and below the screen's upper left corner; by default the system chooses
