@@ -39,9 +39,13 @@ bool Window::Open(const WindowSettings& settings) {
     try {
         parts_ = std::make_unique<Parts>(engine_, settings);
     } catch (const InvalidOperationException& failure) {
+        const bool lacksOnlyContext = failure.Message().find("Could not create GL context") != std::string::npos;
         EngineConsole::Error(
-            Format("No window can be opened ({0}); the game needs {1}a graphics driver with OpenGL 4.3",
-                   failure.Message(), settings.isOffscreen ? "" : "a screen and "));
+            Format("No window can be opened ({0}); the game needs {1}a graphics driver with OpenGL 4.3{2}",
+                   failure.Message(), settings.isOffscreen ? "" : "a screen and ",
+                   lacksOnlyContext && !std::getenv("LIBGL_ALWAYS_SOFTWARE")
+                       ? "; LIBGL_ALWAYS_SOFTWARE=1 lets it draw without the graphics card"
+                       : ""));
         return false;
     }
     engine_.Get<Input>().windowSize = parts_->context.SizeInPixels();
