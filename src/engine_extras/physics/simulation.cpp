@@ -13,6 +13,7 @@ namespace {
 using Kind = ActorPlan::Kind;
 
 constexpr float gravity = -9.81f;
+constexpr float friction = 0.8f;       ///< with the library's default, things slide down gentle slopes
 constexpr float spinDamping = 0.05f;   ///< without it, a ball would roll for ever
 constexpr float restingSpeed = 0.05f;  ///< the library's default would stop a body that moves at walking speed
 /// The exact test against the ground visits every triangle under a trigger, which takes too long beyond this size.
@@ -170,6 +171,7 @@ Actor::Library::Library(const std::vector<ActorPart>& parts) {
     body.setCollisionShape(&Shape());
     body.setFlags(body.getFlags() | BT_DISABLE_WORLD_GRAVITY);
     body.setSleepingThresholds(restingSpeed, restingSpeed);
+    body.setFriction(friction);
 }
 
 void Actor::Library::MakeDynamic(const ActorPlan& plan) {
