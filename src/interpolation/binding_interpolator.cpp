@@ -15,11 +15,6 @@ double TimeOfFrame(AbsoluteSimulationFrame frame) {
     return static_cast<double>(frame.Frame) / InterpolationSettings::SimulationFramesPerSecond;
 }
 
-const Interpolator& InterpolatorOf(const InterpolationSettings& settings, std::string_view typeName) {
-    if (settings.interpolator) return *settings.interpolator;
-    throw Exception(Format("Interpolator doesn't implement IInterpolator<T> for type: {0}", typeName));
-}
-
 bool LieApart(int32_t a, int32_t b, float distance) { return static_cast<float>(std::abs(int64_t{a} - b)) >= distance; }
 bool LieApart(float a, float b, float distance) { return std::abs(a - b) >= distance; }
 template <OneOf<Vector2, Vector3> T>
@@ -49,10 +44,10 @@ std::string InterpolationResult<T>::ToString() const {
 
 template <class T>
 BindingInterpolator<T>::BindingInterpolator(InterpolationSettings& settings, double sampleRate)
-    : settings_(engine::KeepMemory(settings)),
-      interpolator_(InterpolatorOf(settings, TypeName<T>())),
-      sampleRate_(sampleRate),
-      measuredSampleInterval_(1 / SampleRate()) {}
+    : settings_(engine::KeepMemory(settings)), sampleRate_(sampleRate), measuredSampleInterval_(1 / SampleRate()) {
+    if (!settings.interpolator)
+        throw Exception(Format("Interpolator doesn't implement IInterpolator<T> for type: {0}", TypeName<T>()));
+}
 
 template <class T>
 void BindingInterpolator<T>::AppendSample(const T& value, bool stopped, AbsoluteSimulationFrame sampleFrame,
@@ -168,7 +163,7 @@ void BindingInterpolator<T>::UpdateDelay(double time) {
 template <class T>
 double BindingInterpolator<T>::TargetDelay() const {
     const LatencySettings& latency = settings_->latencySettings;
-    return measuredSampleInterval_ * interpolator_.NumberOfSamplesToStayBehind() +
+    return measuredSampleInterval_ * settings_->interpolator->NumberOfSamplesToStayBehind() +
            networkLatency_ * latency.networkLatencyFactor + latency.additionalLatency + frameSeconds;
 }
 
@@ -186,7 +181,8 @@ BlendResult<T> BindingInterpolator<T>::Smooth(const T& currentValue, const T& ta
 template <class T>
 BlendResult<T> BindingInterpolator<T>::GetValueAt(double time) {
     const Segment s = FindSegment(time);
-    return interpolator_.Interpolate(s.sample0.Value, s.sample1.Value, s.sample2.Value, s.sample3.Value, s.t);
+    return settings_->interpolator->Interpolate(s.sample0.Value, s.sample1.Value, s.sample2.Value, s.sample3.Value,
+                                                s.t);
 }
 
 template <class T>
@@ -230,7 +226,7 @@ auto BindingInterpolator<T>::FindSegment(double time) -> Segment {
 
 template <class T>
 void BindingInterpolator<T>::RemoveOutdatedSamples(double time) {
-    buffer_.RemoveOutdatedSamples(time, interpolator_.NumberOfSamplesToStayBehind());
+    buffer_.RemoveOutdatedSamples(time, settings_->interpolator->NumberOfSamplesToStayBehind());
 }
 
 template <class T>
@@ -247,7 +243,7 @@ bool BindingInterpolator<T>::IsBeyondTeleportDistance(const T& a, const T& b) co
     return false;
 }
 
-#define TESSARY_INSTANTIATE(T)              \
+#define TESSARY_INSTANTIATE(T, Name)        \
     template struct InterpolationResult<T>; \
     template class BindingInterpolator<T>;
 TESSARY_FOR_EACH_INTERPOLATED_TYPE(TESSARY_INSTANTIATE)

@@ -42,7 +42,7 @@ public:
     /// cause a delay that takes as long to wear off, or make all samples until then seem late.
     static constexpr double MaxSampleAge = 5, MaxSampleLead = 1;
 
-    /// Copies the settings' interpolator. The other settings are read on every use, even after their destruction.
+    /// The settings are read on every use, even after their destruction. So their interpolator can be exchanged.
     BindingInterpolator(InterpolationSettings& settings, double sampleRate);
 
     /// Adds a received sample. A late one only replaces the value of the newest.
@@ -107,7 +107,6 @@ private:
     Segment FindSegment(double time);
 
     std::shared_ptr<const InterpolationSettings> settings_;
-    Interpolator interpolator_;
     SampleBuffer<T> buffer_;
     Smoothing smoothing_;
     double sampleRate_;

@@ -53,6 +53,7 @@ public:
         return *isInterpolationNone_;
     }
 
+    /// May be replaced by another one at any time, but not by null.
     std::unique_ptr<Interpolator> interpolator = std::make_unique<LinearInterpolator>();
     SmoothingSettings smoothing = SmoothingSettings::Default;
     LatencySettings latencySettings = LatencySettings::Default;

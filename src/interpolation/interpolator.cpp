@@ -92,10 +92,14 @@ BlendResult<T> Interpolator::Interpolate(const T& value0, const T& value1, const
     if constexpr (FollowsSplines<T>) {
         if (method_ == Method::Spline) return CatmullRom(value0, value1, value2, value3, Alpha(), tension_, t);
     }
-    return value2;
+    if (method_ != Method::Own) return value2;
+#define TESSARY_CALL(Type, Name) \
+    if constexpr (std::same_as<T, Type>) return Interpolate##Name(value0, value1, value2, value3, t);
+    TESSARY_FOR_EACH_INTERPOLATED_TYPE(TESSARY_CALL)
+#undef TESSARY_CALL
 }
 
-#define TESSARY_INSTANTIATE(T) \
+#define TESSARY_INSTANTIATE(T, Name) \
     template BlendResult<T> Interpolator::Interpolate<T>(const T&, const T&, const T&, const T&, float) const;
 TESSARY_FOR_EACH_INTERPOLATED_TYPE(TESSARY_INSTANTIATE)
 #undef TESSARY_INSTANTIATE
@@ -112,7 +116,7 @@ float Interpolator::Alpha() const {
     throw ArgumentOutOfRangeException("curveType", Format("There is no curve type {0}", curveType_));
 }
 
-SplineInterpolator::SplineInterpolator(CurveType curveType, float tension) : Interpolator(Method::Spline) {
+SplineInterpolator::SplineInterpolator(CurveType curveType, float tension) : Interpolator(2, Method::Spline) {
     curveType_ = curveType;
     tension_ = tension;
 }

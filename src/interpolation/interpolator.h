@@ -12,9 +12,9 @@ struct ClassInfo;
 /// How the knots of a spline are spaced: evenly, by the root of the samples' distance, or by the distance itself.
 TESSARY_ENUM(CurveType, int32_t, Uniform = 0, Centripetal = 1, Chordal = 2)
 
-/// Interpolates between the samples around a point in time; this base class steps to the newer sample. Its settings own
-/// it, and it keeps no state. The derived classes only select the method, so a copy sliced to this base behaves the
-/// same.
+/// Interpolates between the samples around a point in time; this base class steps to the newer sample. All members with
+/// the same settings share it, so it keeps no state. To blend a type in another way, derive a class and override the
+/// function of that type, such as InterpolateFloat or InterpolateVector3; value_traits.h lists their names.
 class Interpolator {
 public:
     static const engine::ClassInfo& Class();
@@ -25,11 +25,20 @@ public:
     /// neighbours.
     template <class T>
     BlendResult<T> Interpolate(const T& value0, const T& value1, const T& value2, const T& value3, float t) const;
-    int NumberOfSamplesToStayBehind() const { return static_cast<int>(method_); }
+    int NumberOfSamplesToStayBehind() const { return numberOfSamplesToStayBehind_; }
 
 protected:
-    enum class Method { Step, Linear, Spline };
-    explicit Interpolator(Method method) : method_(method) {}
+    enum class Method { Own, Linear, Spline };
+    /// To blend value1 and value2, a member must stay one sample behind; with value3, two.
+    explicit Interpolator(int numberOfSamplesToStayBehind, Method method = Method::Own)
+        : method_(method), numberOfSamplesToStayBehind_(numberOfSamplesToStayBehind) {}
+
+#define TESSARY_DECLARE(T, Name)                                                                           \
+    virtual BlendResult<T> Interpolate##Name(const T&, const T&, const T& value2, const T&, float) const { \
+        return value2;                                                                                     \
+    }
+    TESSARY_FOR_EACH_INTERPOLATED_TYPE(TESSARY_DECLARE)
+#undef TESSARY_DECLARE
 
     CurveType curveType_ = CurveType::Centripetal;
     float tension_ = 0;  ///< 1 flattens the spline at every sample
@@ -37,7 +46,8 @@ protected:
 private:
     float Alpha() const;
 
-    Method method_ = Method::Step;
+    Method method_ = Method::Own;  ///< the methods of this file need no virtual call
+    int numberOfSamplesToStayBehind_ = 0;
 };
 
 /// Interpolates along a straight line or, for rotations, along the shorter arc. Integers are rounded and stay within
@@ -45,7 +55,7 @@ private:
 class LinearInterpolator final : public Interpolator {
 public:
     static const engine::ClassInfo& Class();
-    LinearInterpolator() : Interpolator(Method::Linear) {}
+    LinearInterpolator() : Interpolator(1, Method::Linear) {}
 };
 
 /// Interpolates along a Catmull-Rom curve through four samples. Rotations, colours and integers step instead.

@@ -87,8 +87,8 @@ auto SampleBuffer<T>::ReportEmpty() -> AdjecentSamplesResult {
     return {none, none, -1, true};
 }
 
-#define TESSARY_INSTANTIATE(T) \
-    template struct Sample<T>; \
+#define TESSARY_INSTANTIATE(T, Name) \
+    template struct Sample<T>;       \
     template class SampleBuffer<T>;
 TESSARY_FOR_EACH_INTERPOLATED_TYPE(TESSARY_INSTANTIATE)
 #undef TESSARY_INSTANTIATE

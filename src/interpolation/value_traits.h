@@ -12,12 +12,14 @@
 /// Lists the value types that can be interpolated, and the traits in which they differ.
 namespace tessary {
 
-/// The templates of this folder are compiled once for each of these, in their source files.
+/// The templates of this folder are compiled once for each of these, in their source files. The second argument is the
+/// type's name in Interpolator.
 // clang-format off
 #define TESSARY_FOR_EACH_INTERPOLATED_TYPE(Do)                                                                     \
-    Do(bool) Do(uint8_t) Do(int8_t) Do(char16_t) Do(int16_t) Do(uint16_t) Do(int32_t) Do(uint32_t) Do(int64_t)     \
-    Do(uint64_t) Do(float) Do(double) Do(Vector2) Do(Vector3) Do(Quaternion) Do(Color) Do(Entity) Do(std::string) \
-    Do(std::vector<uint8_t>)
+    Do(bool, Boolean) Do(uint8_t, Byte) Do(int8_t, SByte) Do(char16_t, Char) Do(int16_t, Short)                    \
+    Do(uint16_t, UShort) Do(int32_t, Int) Do(uint32_t, UInt) Do(int64_t, Long) Do(uint64_t, ULong)                 \
+    Do(float, Float) Do(double, Double) Do(Vector2, Vector2) Do(Vector3, Vector3) Do(Quaternion, Quaternion)       \
+    Do(Color, Color) Do(Entity, EntityReference) Do(std::string, String) Do(std::vector<uint8_t>, Bytes)
 // clang-format on
 
 template <class T, class... Choices>

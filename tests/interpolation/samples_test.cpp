@@ -112,6 +112,28 @@ TEST_F(InterpolationContent, NamesEachInterpolatorByItsClass) {
     EXPECT_THROW(BindingInterpolator<float>(Load("Walk", R"("interpolator": null)"), 20), Exception);
 }
 
+struct AngleInterpolator final : Interpolator {
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<AngleInterpolator, Interpolator>("AngleInterpolator");
+        return info;
+    }
+    AngleInterpolator() : Interpolator(1) {}
+    float InterpolateFloat(const float&, const float& from, const float& to, const float&, float t) const override {
+        return from + std::remainder(to - from, 360.f) * t;
+    }
+};
+
+TEST_F(InterpolationContent, AGameBlendsInItsOwnWay) {
+    engine::RegisterClasses({&AngleInterpolator::Class()});
+    InterpolationSettings& settings = Load("Turn", R"("interpolator": {"class": "AngleInterpolator"})");
+    BindingInterpolator<float> member(settings, 20);
+    member.AppendSample(350, false, 60, 60);
+    member.AppendSample(10, false, 66, 66);
+    EXPECT_FLOAT_EQ(member.GetValueAt(1.05), 360);
+    settings.interpolator = std::make_unique<LinearInterpolator>();
+    EXPECT_FLOAT_EQ(member.GetValueAt(1.05), 180) << "exchanged";
+}
+
 TEST_F(InterpolationContent, TheNameNoneDisablesInterpolation) {
     for (const auto& [name, isNone] : {std::pair("None", true), std::pair("none", false)}) {
         InterpolationSettings& settings = Load(name, R"("maxDistance": 1)");
