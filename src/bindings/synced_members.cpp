@@ -496,4 +496,11 @@ ValueBinding* SyncedMembers::Find(PlacementPart placement) {
     return nullptr;
 }
 
+ValueBinding* SyncedMembers::Find(const Binding& binding) {
+    Refresh();
+    for (const Source& source : sources_)
+        if (source.binding.get() == &binding) return source.value.get();
+    return nullptr;
+}
+
 }  // namespace tessary

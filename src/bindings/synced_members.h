@@ -66,9 +66,10 @@ public:
     /// Drops the received values.
     void ResetInterpolation(bool setToLastSamples);
 
-    /// Returns the binding of the position, rotation or scale, or null if it is not synced. The result is valid until
-    /// the next call of another function.
+    // These return null for a member that is plain or not synced. The result is valid until the next call of another
+    // function.
     ValueBinding* Find(PlacementPart placement);
+    ValueBinding* Find(const Binding& binding);
 
 private:
     /// Most members are plain: a field of up to 16 octets that needs only be compared and copied. The walks over them

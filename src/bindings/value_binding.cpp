@@ -112,6 +112,9 @@ public:
         interpolator_ = std::make_unique<BindingInterpolator<T>>(*settings_, rate);
     }
     bool IsInterpolated() const override { return interpolator_ != nullptr; }
+    const void* Interpolator(const std::type_info& type) const override {
+        return type == typeid(T) ? interpolator_.get() : nullptr;
+    }
 
     void SampleValue(double time) override {
         if (interpolator_) interpolator_->AppendSample(Value(), stopped_, true, time, time);
@@ -121,7 +124,7 @@ public:
         if (!interpolator_) return !IsTargetHidden() && TakeChange(Value()) ? Change::Dirty : Change::None;
         if (!interpolator_->GetLastSample()) return Change::None;
         const double time = static_cast<double>(frame.Frame) / InterpolationSettings::SimulationFramesPerSecond;
-        known_ = interpolator_->GetValueAt(time);
+        known_ = interpolator_->TakeValueAt(time);
         interpolator_->RemoveOutdatedSamples(time);
         if (TakeChange(known_)) return Change::Dirty;
         return std::exchange(stopped_, true) ? Change::None : Change::JustStopped;

@@ -2,6 +2,7 @@
 
 #include <glm/mat4x4.hpp>
 #include <memory>
+#include <typeinfo>
 
 #include "bindings/binding.h"
 #include "bindings/sample_gate.h"
@@ -23,6 +24,8 @@ public:
     /// Whether the binding still has the interpolation settings with which this object was created.
     bool IsUpToDate() const { return settings_ == binding_.interpolationSettings; }
     virtual bool IsInterpolated() const = 0;
+    /// Returns the BindingInterpolator of a value of this type, or null if there is none.
+    virtual const void* Interpolator(const std::type_info& type) const = 0;
 
     // With state authority.
 

@@ -112,7 +112,7 @@ template <class T>
     if (time < lastStageTime_) StartOver(time);
     const bool hasTimePassed = time > lastStageTime_;
 
-    BlendResult<T> target = GetValueAt(Step(time));
+    BlendResult<T> target = TakeValueAt(Step(time));
     BlendResult<T> result = Smooth(currentValue, target, time);
     hasSettled_ = isStopped_ && hasTimePassed && IsSameValue(result, currentValue) &&
                   std::abs(delay_ - TargetDelay()) <= SettledDelayTolerance;
@@ -179,15 +179,26 @@ BlendResult<T> BindingInterpolator<T>::Smooth(const T& currentValue, const T& ta
 }
 
 template <class T>
-BlendResult<T> BindingInterpolator<T>::GetValueAt(double time) {
-    const Segment s = FindSegment(time);
+BlendResult<T> BindingInterpolator<T>::TakeValueAt(double time) {
+    return Blend(FindSegment(time, isStopped_));
+}
+
+template <class T>
+BlendResult<T> BindingInterpolator<T>::GetValueAt(double time) const {
+    bool isStopped = isStopped_;
+    return Blend(FindSegment(time, isStopped));
+}
+
+template <class T>
+BlendResult<T> BindingInterpolator<T>::Blend(const Segment& s) const {
     return settings_->interpolator->Interpolate(s.sample0.Value, s.sample1.Value, s.sample2.Value, s.sample3.Value,
                                                 s.t);
 }
 
 template <class T>
-InterpolationResult<T> BindingInterpolator<T>::CalculateInterpolationPercentage(double time) {
-    const Segment s = FindSegment(time);
+InterpolationResult<T> BindingInterpolator<T>::CalculateInterpolationPercentage(double time) const {
+    bool isStopped = isStopped_;
+    const Segment s = FindSegment(time, isStopped);
     return {s.sample0,
             s.sample1,
             s.sample2,
@@ -201,24 +212,24 @@ InterpolationResult<T> BindingInterpolator<T>::CalculateInterpolationPercentage(
 }
 
 template <class T>
-auto BindingInterpolator<T>::FindSegment(double time) -> Segment {
+auto BindingInterpolator<T>::FindSegment(double time, bool& isStopped) const -> Segment {
     const auto [older, newer, index, isLast] = buffer_.GetAdjacentSamples(time);
     if (index < 0) {
-        isStopped_ = true;
+        isStopped = true;
         return {older, older, older, older, -1, true};
     }
 
     float t = 0;
     bool isAtRest = isLast;
     if (newer.Time == older.Time) {
-        isStopped_ = isAtRest;
+        isStopped = isAtRest;
     } else {
         t = static_cast<float>((time - older.Time) / (newer.Time - older.Time));
         const bool hasArrived = newer.Stopped && t >= 1;
         const bool hasRunTooFar = !hasArrived && t > 1 + MaxOvershootAllowed;
         if (hasArrived || hasRunTooFar) t = 1;
         isAtRest = (hasArrived && isLast) || hasRunTooFar;
-        isStopped_ |= isAtRest;
+        isStopped |= isAtRest;
     }
     return {
         buffer_[std::max(index - 1, 0)], older, newer, buffer_[std::min(index + 2, buffer_.Count() - 1)], t, isAtRest};

@@ -60,9 +60,12 @@ public:
     /// are rewritten, and before the next stage if game code has changed the member.
     void Resume(const T& settledValue, double time);
 
-    /// Returns the value at exactly this time, without delay and smoothing.
-    BlendResult<T> GetValueAt(double time);
-    InterpolationResult<T> CalculateInterpolationPercentage(double time);
+    /// Returns the value of the frame that is being sent: the value at exactly this time, without delay and smoothing.
+    BlendResult<T> TakeValueAt(double time);
+    // The same for inspection. These change nothing.
+    BlendResult<T> GetValueAt(double time) const;
+    InterpolationResult<T> CalculateInterpolationPercentage(double time) const;
+
     void RemoveOutdatedSamples(double time);
     /// Drops the samples and their interval. Keeps delay, latency, IsStopped and the state of the smoothing.
     void Reset();
@@ -104,7 +107,8 @@ private:
     double Step(double newTime);
     void UpdateDelay(double time);
     BlendResult<T> Smooth(const T& currentValue, const T& target, double time);
-    Segment FindSegment(double time);
+    Segment FindSegment(double time, bool& isStopped) const;
+    BlendResult<T> Blend(const Segment& segment) const;
 
     std::shared_ptr<const InterpolationSettings> settings_;
     SampleBuffer<T> buffer_;

@@ -44,11 +44,21 @@ protected:
 
 TEST_F(Interpolating, OvershootsAndReturnsToTheNewestSample) {
     for (const int frame : {60, 63, 66}) member.AppendSample(static_cast<float>(frame), false, frame, frame + 6);
-    EXPECT_EQ(member.GetValueAt(0.5), 60);
-    EXPECT_FLOAT_EQ(member.GetValueAt(1.12), 67.2f);
+    EXPECT_EQ(member.TakeValueAt(0.5), 60);
+    EXPECT_FLOAT_EQ(member.TakeValueAt(1.12), 67.2f);
     EXPECT_FALSE(member.IsStopped());
-    EXPECT_EQ(member.GetValueAt(1.19), 66);
+    EXPECT_EQ(member.TakeValueAt(1.19), 66);
     EXPECT_TRUE(member.IsStopped());
+}
+
+TEST_F(Interpolating, AskingForAValueChangesNothing) {
+    Copy asked(settings);
+    for (int i = 0; i < 60; ++i) {
+        for (Copy* each : {&copy, &asked}) each->Walk(1);
+        asked.member.GetValueAt(1e9);
+        asked.member.CalculateInterpolationPercentage(1e9);
+        ASSERT_EQ(asked.shown, copy.shown);
+    }
 }
 
 TEST_F(Interpolating, AResultHasACompleteTextForm) {
@@ -130,7 +140,7 @@ TEST_F(Interpolating, TheOwnerSendsTheValueOfTheFramesTime) {
             member.AppendSample(static_cast<float>(10 * time), false, true, time, time);
             if (i % 5 != 4) continue;
             const double frameTime = std::floor(time * 60) / 60;
-            ASSERT_NEAR(member.GetValueAt(frameTime), 10 * frameTime, 1e-3);
+            ASSERT_NEAR(member.TakeValueAt(frameTime), 10 * frameTime, 1e-3);
             member.RemoveOutdatedSamples(frameTime);
             ASSERT_LE(member.Buffer().Count(), 3);
         }

@@ -164,7 +164,6 @@ TEST_F(InterpolationContent, ReadingAnEmptyBufferLogsAWarning) {
     EXPECT_EQ(member.PerformInterpolation(7, 10), 7);
     EXPECT_EQ(member.Delay(), 0);
     EXPECT_EQ(member.CalculateInterpolationPercentage(10).t, -1);
-    EXPECT_TRUE(member.IsStopped());
     EXPECT_THAT(log.lines, testing::Contains(testing::HasSubstr("empty sample buffer")).Times(1));
 }
 

@@ -6,7 +6,7 @@
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
 #include "engine_extras/screen/text_label.h"
-#include "interpolation/interpolation_settings.h"
+#include "interpolation/binding_interpolator.h"
 #include "schema/definition.h"
 #include "schema/registry.h"
 #include "tests/support/all_types.h"
@@ -225,6 +225,22 @@ TEST_P(MembersOnBothPaths, AReconnectRestoresAllMembers) {
     EXPECT_EQ(copy->tessaryTag, "wild");
     beast->tessaryTag = "";
     EXPECT_TRUE(RunUntil([&] { return copy->tessaryTag.empty(); }));
+}
+
+TEST_F(MembersTest, AnInterpolatorTellsWhichMomentACopyShows) {
+    TestGame &anna = Join(), &bert = Join();
+    const Sync beast = anna.Spawn("named"), copy = AwaitCopy(bert, "named");
+    for (int i = 0; i < 120; ++i) {
+        beast->SetTessaryPosition({i * 0.1f, 0, 0});
+        RunFrame();
+    }
+    const Binding* const binding = copy->bindings.Find(PlacementPart::Position);
+    const BindingInterpolator<Vector3>* const position = copy->Interpolator<Vector3>(binding);
+    ASSERT_TRUE(position);
+    const double now = bert.bridge->Client()->NetworkTime().TimeAsDouble();
+    EXPECT_NEAR(position->GetValueAt(now - position->Delay()).x, copy->TessaryPosition().x, 0.4);
+    EXPECT_GT(position->GetValueAt(now).x, copy->TessaryPosition().x + 0.4);
+    EXPECT_FALSE(copy->Interpolator<float>(binding));
 }
 
 TEST_F(MembersTest, ATagChangedDuringATakeOverIsNotLost) {

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <typeinfo>
 
 #include "bindings/binding_list.h"
 #include "bindings/binding_owner.h"
@@ -26,6 +27,8 @@ class Rigidbody2D;
 }  // namespace engine
 
 class AuthorityManager;
+template <class T>
+class BindingInterpolator;
 class CommandRecord;
 class ComponentAction;
 class PrefabSyncGroup;
@@ -163,6 +166,13 @@ public:
     const TessarySyncBaked* BakedScript() const { return bakedScript_; }
     /// Returns the script's first member with this type and, if given, this name, or null. Also works on a template.
     const Binding* GetBakedValueBinding(const engine::ValueType& type, std::string_view bindingName = {});
+    /// Returns the interpolator of a synced member, or null if it has none or the member is not a T. On a remote copy,
+    /// its Delay() tells how far behind the network time the shown value is. Valid until the next frame.
+    ///     sync->Interpolator<Vector3>(sync->bindings.Find(PlacementPart::Position))
+    template <class T>
+    const BindingInterpolator<T>* Interpolator(const Binding* binding) const {
+        return static_cast<const BindingInterpolator<T>*>(FindInterpolator(binding, typeid(T)));
+    }
     /// Discards the samples of all members, after applying the newest ones if setToLastSamples is true.
     void ResetInterpolation(bool setToLastSamples);
 
@@ -241,6 +251,7 @@ private:
     void HandleChildObjects();
 
     // tessary_sync_members.cpp
+    const void* FindInterpolator(const Binding* binding, const std::type_info& type) const;
     void WakeMembers();
     bool UpdateBakedScriptReference();
 

@@ -4,6 +4,7 @@
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/input/tessary_input.h"
 #include "toolkit/sync/baked_script.h"
+#include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_node.h"
 #include "toolkit/sync/tessary_sync.h"
 
@@ -65,6 +66,11 @@ const Binding* TessarySync::GetBakedValueBinding(const engine::ValueType& type, 
         if (bindingName.empty() || binding->Name() == bindingName) return binding.get();
     }
     return nullptr;
+}
+
+const void* TessarySync::FindInterpolator(const Binding* binding, const std::type_info& type) const {
+    const ValueBinding* const value = binding ? updater_->Members().Find(*binding) : nullptr;
+    return value ? value->Interpolator(type) : nullptr;
 }
 
 void TessarySync::SetObservedLodLevel(int32_t lod) {
