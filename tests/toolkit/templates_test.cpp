@@ -182,11 +182,12 @@ TEST_F(TemplatesTest, APooledUniqueObjectHasOnlyItsPresentId) {
 TEST_F(TemplatesTest, TheObjectPoolIsAStackAndCountsRentedObjects) {
     AddTemplate("lamb");
     TestGame& game = AddGame();
-    EXPECT_THROW(TessaryObjectPool({}, true, 1), ArgumentNullException);
-    EXPECT_THROW(TessaryObjectPool({[] { return Sync(); }}, true, 0), ArgumentException);
-    EXPECT_THROW(TessaryObjectPool({[] { return Sync(); }}, true, 1).Get(), InvalidOperationException);
+    using Pool = TessaryObjectPool<TessarySync>;
+    EXPECT_THROW(Pool({}, true, 1), ArgumentNullException);
+    EXPECT_THROW(Pool({[] { return Sync(); }}, true, 0), ArgumentException);
+    EXPECT_THROW(Pool({[] { return Sync(); }}, true, 1).Get(), InvalidOperationException);
 
-    TessaryObjectPool pool({[&] { return game.Spawn("lamb"); }}, true, 3);
+    Pool pool({[&] { return game.Spawn("lamb"); }}, true, 3);
     const Sync a = pool.Get(), b = pool.Get(), c = pool.Get(), d = pool.Get(), e = pool.Get();
     engine::DestroyNow(e->GetObject());
     for (const Sync& sync : {e, a, b, c, d}) pool.Release(sync);

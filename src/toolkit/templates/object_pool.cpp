@@ -30,74 +30,6 @@ void ReleaseAttached(const engine::Transform& parent) {
 
 }  // namespace
 
-TessaryObjectPool::TessaryObjectPool(Hooks hooks, bool collectionCheck, int32_t maxSize)
-    : hooks_(std::move(hooks)), collectionCheck_(collectionCheck), maxSize_(static_cast<size_t>(maxSize)) {
-    if (!hooks_.createFunc) throw ArgumentNullException("createFunc");
-    if (maxSize < 1) throw ArgumentException("Max Size must be greater than 0", "maxSize");
-}
-
-TessaryObjectPool::Object TessaryObjectPool::Get() {
-    for (;;) {
-        if (objectStack_.empty()) objectStack_.push_back(Create());
-        const Object object = objectStack_.back();
-        objectStack_.pop_back();
-        if (object && (!hooks_.onGet || hooks_.onGet(*object))) return object;
-        all_.erase(object);
-    }
-}
-
-TessaryObjectPool::Object TessaryObjectPool::Create() {
-    const Object object = hooks_.createFunc();
-    if (!object) throw InvalidOperationException("The pool could not create an object.");
-    Count(object);
-    return object;
-}
-
-void TessaryObjectPool::Count(const Object& object) {
-    if (all_.size() >= pruneAt_) {
-        std::erase_if(all_, [](const Object& counted) { return !counted; });
-        pruneAt_ = 2 * all_.size() + maxSize_;
-    }
-    all_.insert(object);
-}
-
-void TessaryObjectPool::Release(const Object& object) {
-    if (!object) return;
-    if (collectionCheck_ && IsIdle(object))
-        throw InvalidOperationException("Trying to release an object that has already been released to the pool.");
-    if (hooks_.onRelease) hooks_.onRelease(*object);
-    if (!object || IsIdle(object)) return;  // the hook's code has destroyed or released it
-    std::erase_if(objectStack_, [](const Object& idle) { return !idle; });
-    if (objectStack_.size() >= maxSize_) return Destroy(object);
-    Count(object);  // it may come from a scene instead of this pool
-    objectStack_.push_back(object);
-}
-
-void TessaryObjectPool::ForceGet(const Object& instance) {
-    const auto found = std::ranges::find(objectStack_, instance);
-    if (found == objectStack_.end()) return;
-    const auto above = objectStack_.erase(found);
-    std::reverse(above, objectStack_.end());
-}
-
-void TessaryObjectPool::Clear() {
-    const std::vector<Object> idle = std::exchange(objectStack_, {});
-    for (const Object& object : idle | std::views::reverse) Destroy(object);
-    all_.clear();
-}
-
-void TessaryObjectPool::Destroy(const Object& object) {
-    all_.erase(object);
-    if (object && hooks_.onDestroy) hooks_.onDestroy(*object);
-}
-
-bool TessaryObjectPool::IsIdle(const Object& object) const {
-    return std::ranges::find(objectStack_, object) != objectStack_.end();
-}
-
-size_t TessaryObjectPool::CountAll() const { return std::ranges::count_if(all_, &Object::operator bool); }
-size_t TessaryObjectPool::CountInactive() const { return std::ranges::count_if(objectStack_, &Object::operator bool); }
-
 const engine::ClassInfo& NetworkPool::Class() {
     static const engine::ClassInfo info =
         engine::Describe<NetworkPool, INetworkObjectInstantiator>("Tessary.Toolkit.NetworkPool")
@@ -106,13 +38,13 @@ const engine::ClassInfo& NetworkPool::Class() {
     return info;
 }
 
-std::shared_ptr<TessaryObjectPool> NetworkPool::GetPool() {
+auto NetworkPool::GetPool() -> std::shared_ptr<ObjectPool> {
     if (pool_) return pool_;
-    TessaryObjectPool::Hooks hooks{.createFunc = [this] { return CreateIdle(); },
-                                   .onGet = [this](TessarySync& object) { return warmingUp_ || Activate(object); },
-                                   .onRelease = [this](TessarySync& object) { PutAway(object); },
-                                   .onDestroy = [](TessarySync& object) { engine::Destroy(object.GetObject()); }};
-    return pool_ = std::make_shared<TessaryObjectPool>(std::move(hooks), true, maxSize);
+    ObjectPool::Hooks hooks{.createFunc = [this] { return CreateIdle(); },
+                            .onGet = [this](TessarySync& object) { return warmingUp_ || Activate(object); },
+                            .onRelease = [this](TessarySync& object) { PutAway(object); },
+                            .onDestroy = [](TessarySync& object) { engine::Destroy(object.GetObject()); }};
+    return pool_ = std::make_shared<ObjectPool>(std::move(hooks), true, maxSize);
 }
 
 engine::Ref<TessarySync> NetworkPool::Instantiate(const SpawnInfo& spawnInfo) {
