@@ -48,6 +48,7 @@ void TaskState::ThrowIfFailed() {
 }
 
 void TaskState::OnCompleted(Continuation continuation) {
+    hasContinuation_ = true;
     if (TryAdd(continuation)) return;
     MainThreadQueue::Instance().Post(
         [self = shared_from_this(), continuation = std::move(continuation)] { continuation(self); });

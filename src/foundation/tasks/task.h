@@ -46,6 +46,8 @@ public:
     ExceptionRef Error();
     void ThrowIfFailed();
     void OnCompleted(Continuation continuation);
+    /// Whether OnCompleted was called, so that the result is needed even if no handle is left.
+    bool HasContinuation() const { return hasContinuation_; }
 
     /// Claims the right to end the task. Only the first call succeeds.
     bool Claim() { return !isClaimed_.exchange(true); }
@@ -69,6 +71,7 @@ private:
     std::atomic<TaskStatus> status_{TaskStatus::WaitingForActivation};
     std::atomic<bool> isClaimed_{false};
     std::atomic<bool> isErrorSeen_{false};
+    bool hasContinuation_ = false;
     bool isDropped_ = false;
     std::exception_ptr error_;
     std::coroutine_handle<> parked_;

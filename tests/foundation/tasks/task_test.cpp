@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "foundation/log/console.h"
+#include "foundation/tasks/async_queue.h"
 #include "foundation/tasks/main_thread.h"
 #include "local/harness/settable_clock.h"
 
@@ -196,6 +197,35 @@ TEST_F(TaskTest, AnOwnedTaskEndsWithItsOwner) {
     const Task<> last = component->DestroySelf(component);
     Drain();
     EXPECT_EQ(trace, "still here ");
+    EXPECT_EQ(last.Status(), TaskStatus::Canceled);
+}
+
+TEST_F(TaskTest, AQueueGivesEachItemToALiveWaiter) {
+    auto queue = std::make_unique<AsyncQueue<std::string>>();
+    const auto take = [&](TaskOwner& owner) -> Task<> {
+        co_await OwnedBy(owner);
+        for (;;) trace += co_await queue->DequeueAsync();
+    };
+    std::stop_source cancel;
+    const Task<std::string> cancelled = queue->DequeueAsync(cancel.get_token());
+    std::optional<TaskOwner> destroyed(std::in_place);
+    const Task<> dropped = take(*destroyed);
+    queue->DequeueAsync().Then([&](const Task<std::string>& task) { trace += "then " + task.Result() + " "; });
+    TaskOwner owner;
+    const Task<> last = take(owner);
+
+    for (const char* item : {"a", "b", "c"}) queue->Enqueue(item);
+    cancel.request_stop();
+    destroyed.reset();
+    EXPECT_EQ(trace, "");
+    Drain();
+    EXPECT_EQ(trace, "then a bc");
+    EXPECT_EQ(cancelled.Status(), TaskStatus::Canceled);
+
+    queue->Enqueue("d");
+    EXPECT_EQ(queue->DequeueAsync(cancel.get_token()).Status(), TaskStatus::Canceled) << "although there is an item";
+    queue.reset();
+    Drain();
     EXPECT_EQ(last.Status(), TaskStatus::Canceled);
 }
 
