@@ -14,7 +14,10 @@ constexpr ArchetypeMath::Limits limitsOf{std::numeric_limits<T>::lowest(), std::
 
 double LargestCode(int32_t bits) { return std::ldexp(1.0, bits) - 1; }
 
-[[noreturn]] void FailValueType() { throw ArgumentOutOfRangeException("valueType", "Unsupported value type"); }
+[[noreturn]] void FailValueType(const engine::ValueType* type) {
+    throw ArgumentOutOfRangeException("valueType",
+                                      Format("Unsupported value type: {0}", type ? type->fullName() : "none"));
+}
 
 }  // namespace
 
@@ -28,11 +31,11 @@ std::optional<ArchetypeMath::Limits> ArchetypeMath::TryGetTypeLimits(const engin
 
 ArchetypeMath::Limits ArchetypeMath::GetTypeLimits(const engine::ValueType* valueType) {
     if (const auto limits = TryGetTypeLimits(valueType)) return *limits;
-    FailValueType();
+    FailValueType(valueType);
 }
 
 int64_t ArchetypeMath::ClampWithinTypeLimits(double value, const engine::ValueType* valueType, bool& clamped) {
-    if (!std::isfinite(value)) throw ArgumentOutOfRangeException("value", "Unsupported value");
+    if (!std::isfinite(value)) throw ArgumentOutOfRangeException("value", Format("Unsupported value: {0}", value));
     const auto [min, max] = GetTypeLimits(valueType);
     clamped = value < min || value > max;
     return SaturateCast<int64_t>(std::nearbyint(std::clamp(value, min, max)));
@@ -41,7 +44,7 @@ int64_t ArchetypeMath::ClampWithinTypeLimits(double value, const engine::ValueTy
 std::string_view ArchetypeMath::GetSimpleTypeAlias(const engine::ValueType* valueType) {
     const TypeData* data = TypeUtils::Find(valueType);
     if (data && data->kind >= KindOf<uint8_t>() && data->kind <= KindOf<double>()) return data->niceName;
-    FailValueType();
+    FailValueType(valueType);
 }
 
 uint64_t ArchetypeMath::GetTotalRangeByBitsAndPrecision(int32_t bits, double precision) {
@@ -66,7 +69,8 @@ double ArchetypeMath::GetRoundedPrecisionByBitsAndRange(int32_t bits, uint64_t r
 double ArchetypeMath::GetTruncatedFloatErrorPercentageByBits(int32_t bits) {
     constexpr int32_t signAndExponent = 9;
     if (bits > signAndExponent) return 100 / (double{std::ldexp(1.0f, bits - signAndExponent)} + 1);
-    throw ArgumentOutOfRangeException("bits", Format("Invalid number of bits. Must be more than {0}", signAndExponent));
+    throw ArgumentOutOfRangeException(
+        "bits", Format("Invalid number of bits. Must be more than {0}: {1}", signAndExponent, bits));
 }
 
 int32_t ArchetypeMath::GetBitsMultiplier(SchemaType schemaType) {

@@ -24,7 +24,7 @@ const ClassInfo& BindingLODStepData::Class() {
 BindingLODStepData::Overrides BindingLODStepData::GetDefaultOverrides(SchemaType type) {
     if (type == SchemaType::Unknown) return {FloatCompression::None, 0, 0};
     const TypeData* data = TypeUtils::Find(type);
-    if (!data) throw ArgumentOutOfRangeException("type", "Unsupported schema type");
+    if (!data) throw ArgumentOutOfRangeException("type", Format("Unsupported schema type: {0}", type));
     return {FloatCompression::None, data->defaultPrecision, data->defaultBits};
 }
 
@@ -94,7 +94,8 @@ void BindingLODStepData::VerifyFloat(int64_t minRange, int64_t maxRange) {
         const double rounded = ArchetypeMath::GetRoundedPrecisionByBitsAndRange(bits, range);
         precision = std::max(precision, std::min(rounded, FLOAT_MIN_PRECISION));
     } else {
-        throw ArgumentOutOfRangeException("floatCompression", "Unsupported FloatCompression");
+        throw ArgumentOutOfRangeException("floatCompression",
+                                          Format("Unsupported FloatCompression: {0}", floatCompression));
     }
 }
 
