@@ -1,5 +1,6 @@
 #include "engine_extras/classes.h"
 
+#include "engine_extras/input.h"
 #include "engine_extras/looks/animator.h"
 #include "engine_extras/looks/camera.h"
 #include "engine_extras/looks/figure.h"
@@ -29,7 +30,7 @@ void RegisterExtraClasses() {
                      &TextLabel::Class()});
     RegisterClasses({&Sprite::Class(), &Image::Class(), &Slider::Class(), &CanvasGroup::Class(), &Rows::Class(),
                      &Control::Class(), &Button::Class(), &Toggle::Class(), &ToggleGroup::Class(), &TextField::Class(),
-                     &EventSystem::Class(), &AudioClip::Class(), &AudioSource::Class()});
+                     &EventSystem::Class(), &AudioClip::Class(), &AudioSource::Class(), &InputSettings::Class()});
 }
 
 }  // namespace tessary::engine

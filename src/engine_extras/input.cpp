@@ -3,13 +3,23 @@
 #include <algorithm>
 #include <utility>
 
+#include "engine/describe.h"
+#include "engine/engine.h"
 #include "engine_extras/frame_work.h"
 
 namespace tessary::engine {
 
+void ButtonState::Add(const ButtonState& other) {
+    const auto isHeldAllTheTime = [](const ButtonState& s) { return s.isHeld && !s.wentDown && !s.wentUp; };
+    if (isHeldAllTheTime(*this)) return;
+    *this = isHeldAllTheTime(other)
+                ? other
+                : ButtonState{isHeld || other.isHeld, wentDown || other.wentDown, wentUp || other.wentUp};
+}
+
 template <class Button>
 void Buttons<Button>::Report(const Button& button, bool isHeld) {
-    State& next = states_[button].next;
+    ButtonState& next = states_[button].next;
     if (std::exchange(next.isHeld, isHeld) == isHeld) return;
     (isHeld ? next.wentDown : next.wentUp) = true;
 }
@@ -40,21 +50,32 @@ bool Buttons<Button>::DidAnyGoDown() const {
 }
 
 template <class Button>
-typename Buttons<Button>::State Buttons<Button>::Now(const Button& button) const {
+ButtonState Buttons<Button>::Now(const Button& button) const {
     const auto found = states_.find(button);
-    return found == states_.end() ? State() : found->second.now;
+    return found == states_.end() ? ButtonState() : found->second.now;
 }
 
 template <class Button>
 void Buttons<Button>::BeginFrame() {
-    for (auto& [button, states] : states_) states.now = std::exchange(states.next, {.isHeld = states.next.isHeld});
+    for (auto& [button, states] : states_) {
+        const bool wasHeld = states.now.isHeld;
+        states.now = std::exchange(states.next, {.isHeld = states.next.isHeld});
+        if (wasHeld && !states.now.isHeld) states.now.wentUp = true;  // also if only the settings had it held
+    }
 }
 
 template class Buttons<Key>;
 template class Buttons<int32_t>;
 template class Buttons<std::string>;
 
-Input::Input(Engine& engine) {
+const ClassInfo& InputSettings::Class() {
+    static const ClassInfo info = Describe<InputSettings, Asset>("OrvelEngine.InputSettings")
+                                      .Field<&InputSettings::keys>("keys")
+                                      .Field<&InputSettings::mouse>("mouse");
+    return info;
+}
+
+Input::Input(Engine& engine) : settings(engine.assets.Load<InputSettings>("settings/input")) {
     RunAfterStep(engine, FrameSteps::FrameStart, FrameSteps::Input, {"TakeReports", [this] { BeginFrame(); }});
 }
 
@@ -63,10 +84,20 @@ void Input::ReportKey(Key key, bool isHeld) {
     if (isHeld) nextStrokes_.push_back({.key = key});
 }
 
+template <class Button>
+void Input::AddToNamed(const std::map<std::string, std::vector<Button>>& names, const Buttons<Button>& buttons) {
+    for (const auto& [name, sources] : names)
+        for (const Button& source : sources) named.states_[name].now.Add(buttons.Now(source));
+}
+
 void Input::BeginFrame() {
     keys.BeginFrame();
     mouse.BeginFrame();
     named.BeginFrame();
+    if (settings) {
+        AddToNamed(settings->keys, keys);
+        AddToNamed(settings->mouse, mouse);
+    }
     pointer = std::exchange(nextPointer_, {}).value_or(pointer);
     wheel = std::exchange(nextWheel_, 0);
     strokes.swap(nextStrokes_);

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "engine/asset.h"
 #include "engine_extras/key.h"
 #include "foundation/vectors.h"
 
@@ -15,6 +16,14 @@
 namespace tessary::engine {
 
 class Engine;
+
+/// The state of a button in one frame.
+struct ButtonState {
+    bool isHeld = false, wentDown = false, wentUp = false;
+
+    /// Combines the buttons of one name. A button that is held all the time hides what the others do.
+    void Add(const ButtonState& other);
+};
 
 /// Holds the state of one kind of button: keys, mouse buttons 0 to 2, or named buttons. A button that was never
 /// reported is not held.
@@ -34,13 +43,10 @@ public:
 
 private:
     friend class Input;
-    struct State {
-        bool isHeld = false, wentDown = false, wentUp = false;
-    };
     struct States {
-        State now, next;
+        ButtonState now, next;
     };
-    State Now(const Button& button) const;
+    ButtonState Now(const Button& button) const;
     void BeginFrame();
 
     std::map<Button, States> states_;
@@ -50,6 +56,17 @@ private:
 struct Stroke {
     Key key = Key::None;
     std::string text;
+};
+
+/// Ties the names of buttons to keys and mouse buttons. Input uses the asset "settings/input", if the project has one:
+///
+///     {"class": "OrvelEngine.InputSettings", "keys": {"Jump": ["Space", "W"]}, "mouse": {"Jump": [2], "Fire": [0]}}
+class InputSettings final : public Asset {
+public:
+    static const ClassInfo& Class();
+
+    std::map<std::string, std::vector<Key>> keys;
+    std::map<std::string, std::vector<int32_t>> mouse;
 };
 
 class Input {
@@ -66,7 +83,9 @@ public:
 
     Buttons<Key> keys;
     Buttons<int32_t> mouse;
+    /// A named button is held while one of its keys or mouse buttons is, or while the game reports it.
     Buttons<std::string> named;
+    Ref<InputSettings> settings;  ///< can be changed or exchanged at any time
     Vector2 pointer{0, 0};
     int32_t wheel = 0;             ///< steps away from the player, in this frame
     std::vector<Stroke> strokes;   ///< in this frame, in their order
@@ -75,6 +94,8 @@ public:
 
 private:
     void BeginFrame();
+    template <class Button>
+    void AddToNamed(const std::map<std::string, std::vector<Button>>& names, const Buttons<Button>& buttons);
 
     std::optional<Vector2> nextPointer_;
     int32_t nextWheel_ = 0;

@@ -94,11 +94,12 @@ class Inputs : public EngineTest {
 protected:
     Input& input = engine->Get<Input>();
 
-    std::string Space() const {
-        const Buttons<Key>& keys = input.keys;
-        return std::string(keys.WentDown(Key::Space) ? "down " : "") + (keys.IsHeld(Key::Space) ? "held " : "") +
-               (keys.WentUp(Key::Space) ? "up " : "");
+    template <class Button>
+    static std::string StateOf(const Buttons<Button>& buttons, const Button& button) {
+        return std::string(buttons.WentDown(button) ? "down " : "") + (buttons.IsHeld(button) ? "held " : "") +
+               (buttons.WentUp(button) ? "up " : "");
     }
+    std::string Space() const { return StateOf(input.keys, Key::Space); }
 };
 
 TEST_F(Inputs, ReportsApplyToTheWholeNextFrame) {
@@ -127,6 +128,43 @@ TEST_F(Inputs, ReportsApplyToTheWholeNextFrame) {
         EXPECT_EQ(std::exchange(seen, {}), std::vector(frame.fixedSteps + 1, frame.state));
         EXPECT_EQ(input.keys.IsAnyHeld(), input.keys.IsHeld(Key::Space));
         EXPECT_EQ(input.keys.DidAnyGoDown(), input.keys.WentDown(Key::Space));
+    }
+}
+
+TEST_F(Inputs, ANameIsHeldWhileAnyOfItsButtonsIs) {
+    RegisterExtraClasses();
+    WriteContent("settings/input", R"({"class": "OrvelEngine.InputSettings",
+        "keys": {"Jump": ["Space", "W"]}, "mouse": {"Jump": [2]}})");
+    Restart();
+    Input& named = engine->Get<Input>();
+    // A capital letter presses the key, the mouse button or the game's own button, and a small one releases it. "X"
+    // exchanges the settings.
+    const std::pair<std::string_view, std::string> frames[] = {{"K", "down held "},
+                                                               {"M", "held "},
+                                                               {"k", "held "},
+                                                               {"GgKk", "held "},
+                                                               {"G", "held "},
+                                                               {"m", "held "},
+                                                               {"g", "up "},
+                                                               {"", ""},
+                                                               {"Kk", "down up "},
+                                                               {"K", "down held "},
+                                                               {"kK", "down held up "},
+                                                               {"kMm", "down up "},
+                                                               {"KM", "down held "},
+                                                               {"X", "up "},
+                                                               {"km", ""},
+                                                               {"G", "down held "}};
+    for (const auto& [actions, expected] : frames) {
+        for (const char action : actions) {
+            const bool isHeld = action < 'a';
+            if (action == 'X') named.settings = engine->assets.Create<InputSettings>("Others");
+            if (action == 'K' || action == 'k') named.keys.Report(Key::Space, isHeld);
+            if (action == 'M' || action == 'm') named.mouse.Report(2, isHeld);
+            if (action == 'G' || action == 'g') named.named.Report("Jump", isHeld);
+        }
+        RunFrames();
+        EXPECT_EQ(StateOf(named.named, std::string("Jump")), expected) << actions;
     }
 }
 
