@@ -335,6 +335,11 @@ bool ClientView::KnowsThatItHolds(Entity entity) {
     return visible && ControlsState(visible->authority) && !out_.Changes().HasChangesFor(names_.ToClient(entity));
 }
 
+AuthorityType ClientView::AuthorityOver(Entity entity) const {
+    const Visible* visible = visible_.Find(entity);
+    return visible ? visible->authority : AuthorityType::None;
+}
+
 /// Whether the client can execute the command at once. It would hold back a command for unknown entities, and all
 /// ordered ones after it. It would drop a command for the owner if it did not know yet that it is the owner.
 bool ClientView::IsReadyFor(const CommandRecord& command) {

@@ -47,6 +47,8 @@ public:
     bool Sees(Entity entity) const { return visible_.Contains(entity); }
     /// Whether the client has acknowledged that it has state authority over the entity.
     bool KnowsThatItHolds(Entity entity);
+    /// Returns the authority that has been sent to the client.
+    AuthorityType AuthorityOver(Entity entity) const;
     size_t VisibleCount() const { return visible_.Count(); }
     Entity VisibleAt(size_t position) const { return visible_.At(position).entity; }
     /// Sends the entity as soon as a packet has space.

@@ -106,12 +106,16 @@ void Participant::HandleEntityUpdate(IncomingEntityUpdate& update) {
 void Participant::HandleCommand(CommandRecord& command) {
     command.MapToAbsolute(view_.Translator());
     command.Sender = ClientID().value;
+    // The commands of a packet come newest first, so a request for an entity that the client has just given away would
+    // overtake the transfer.
+    if (Definition::TryGetAuthorityRequestCommand(command)) return authorityRequests_.push_back(std::move(command));
     room_.HandleCommand(*this, command);
 }
 
 void Participant::Update(AbsoluteSimulationFrame frame) {
     if (clock_->UtcNow() - lastMissingCheck_ >= ExpirableMessage::TimeToLive) StopWaitingForMissing();
     if (in_.WaitingCount() > 0 && connection_->CanSend()) in_.Flush();  // a waiting message may have expired
+    for (CommandRecord& request : std::exchange(authorityRequests_, {})) room_.HandleCommand(*this, request);
     view_.Update(frame);
     connection_->Update();
 }

@@ -56,7 +56,8 @@ private:
     DateTime lastMissingCheck_;
     EntitySet announced_;  // by the client's ids; it has referred to them but not created them yet
     InConnection in_;
-    std::vector<PooledInStream> payloads_;  // scratch
+    std::vector<PooledInStream> payloads_;          // scratch
+    std::vector<CommandRecord> authorityRequests_;  // received since the last update
 };
 
 }  // namespace tessary::local

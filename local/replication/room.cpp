@@ -116,8 +116,10 @@ void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
     lastOccupied_ = clock_->UtcNow();
 
     std::vector<Entity> left;
-    for (const auto& [id, entity] : entities_)
+    for (const auto& [id, entity] : entities_) {
+        std::erase_if(entity->requests, [&](const auto& request) { return request.first == client; });
         if (entity->AuthorityOf(client) != AuthorityType::None) left.push_back(id);
+    }
     for (const Entity id : left) {
         if (!Find(id)) continue;  // it was destroyed with its group
         WorldEntity& entity = *FindEntity(id);
@@ -125,6 +127,7 @@ void Room::Leave(Participant& participant, ConnectionCloseReason reason) {
             MoveAuthority(entity, AuthorityType::Input, entity.stateOwner);
         } else if (entity.State().Contains(persistence) && !entity.isConnection) {
             MoveAuthority(entity, AuthorityType::Full, ClientID::Server);
+            RefuseRequests(entity, {ClientID::Server, true, AuthorityType::Full});
         } else {
             Destroy(id, DestroyReason::ClientDestroy);
         }
@@ -331,6 +334,9 @@ void Room::Unlink(WorldEntity& entity) {
 // Authority.
 
 void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID owner) {
+    std::erase_if(entity.requests, [&](const auto& request) {  // the granted ones
+        return Contains(Find(request.first)->View().AuthorityOver(entity.id), request.second);
+    });
     const ClientID before[] = {entity.stateOwner, entity.inputOwner};
     const bool wasOrphan = entity.isOrphan;
     entity.SetOwner(type, owner);
@@ -346,18 +352,39 @@ void Room::MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID owner
         participant->interest.isStale |= isConcerned && entity.State().Contains(global);
         if (isConcerned || wasOrphan != entity.isOrphan) participant->View().UpdateMeta(entity);
     }
+    // The owner may pass input authority on before the last client was told that it had it.
+    RefuseRequests(entity, {before[1], false, AuthorityType::Input});
+}
+
+void Room::HandleAuthorityRequest(Participant& sender, WorldEntity& entity, AuthorityType type) {
+    entity.requests.emplace(sender.ClientID(), type);
+    Participant* owner = Find(entity.stateOwner);
+    if (owner && owner != &sender && playerRules_.MayNegotiateAuthority(sender, *owner)) {
+        Send(*owner, SaidBy(sender, Definition::CreateAuthorityRequest(entity.id, sender.ClientID(), type),
+                            MessageTarget::AuthorityOnly));
+    } else {
+        RefuseRequests(entity, {sender.ClientID(), false, type});
+    }
+}
+
+void Room::RefuseRequests(WorldEntity& entity, const Definition::TransferArguments& answer) {
+    const bool concernsAll = answer.accepted && ControlsState(answer.authorityType);
+    std::erase_if(entity.requests, [&](const auto& request) {
+        const auto [client, type] = request;
+        const bool isConcerned = concernsAll || request == std::pair(answer.newAuthority, answer.authorityType);
+        if (!isConcerned || Contains(entity.AuthorityOf(client), type)) return false;
+        Participant& asking = *Find(client);
+        Send(asking,
+             SaidBy(asking, Definition::CreateAuthorityTransfer(entity.id, client, false, type), MessageTarget::All));
+        return true;
+    });
 }
 
 void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
                                    const Definition::TransferArguments& transfer) {
     const AuthorityType held = entity.AuthorityOf(sender.ClientID());
     if (!transfer.accepted) {
-        Participant* asking = Find(transfer.newAuthority);
-        if (asking && ControlsState(held) && playerRules_.MayNegotiateAuthority(sender, *asking))
-            Send(*asking, SaidBy(sender,
-                                 Definition::CreateAuthorityTransfer(entity.id, transfer.newAuthority, false,
-                                                                     transfer.authorityType),
-                                 MessageTarget::All));
+        if (ControlsState(held)) RefuseRequests(entity, transfer);
         return;
     }
     // Its group was destroyed, and the sender no longer had the authority to destroy this child.
@@ -371,6 +398,7 @@ void Room::HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
     } else {
         MoveAuthority(entity, transfer.authorityType, transfer.newAuthority);
     }
+    if (CanTransfer(held, transfer.authorityType)) RefuseRequests(entity, transfer);
     sender.View().AnswerTransfer(entity, transfer.authorityType);
 }
 
@@ -405,12 +433,7 @@ void Room::HandleCommand(Participant& sender, CommandRecord& command) {
         return;
     }
     if (const auto request = Definition::TryGetAuthorityRequestCommand(command)) {
-        Participant* owner = Find(entity->stateOwner);
-        if (owner && owner != &sender && playerRules_.MayNegotiateAuthority(sender, *owner))
-            Send(*owner,
-                 SaidBy(sender,
-                        Definition::CreateAuthorityRequest(entity->id, sender.ClientID(), request->authorityType),
-                        MessageTarget::AuthorityOnly));
+        HandleAuthorityRequest(sender, *entity, request->authorityType);
     } else if (const auto transfer = Definition::TryGetAuthorityTransferCommand(command)) {
         HandleAuthorityTransfer(sender, *entity, *transfer);
     } else if (&command.Type() == &FindCommand("AdoptOrphan")) {

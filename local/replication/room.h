@@ -73,6 +73,10 @@ private:
     void Unlink(WorldEntity& entity);
     void Leave(Participant& participant, ConnectionCloseReason reason);
 
+    void HandleAuthorityRequest(Participant& sender, WorldEntity& entity, AuthorityType type);
+    /// Refuses the requests that this answer of the owner concerns, except granted ones. If the owner transfers state
+    /// authority, it concerns all, because the owner ignores further requests, even if the server refuses the transfer.
+    void RefuseRequests(WorldEntity& entity, const Definition::TransferArguments& answer);
     void HandleAuthorityTransfer(Participant& sender, WorldEntity& entity,
                                  const Definition::TransferArguments& transfer);
     void MoveAuthority(WorldEntity& entity, AuthorityType type, ClientID owner);

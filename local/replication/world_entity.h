@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -24,6 +25,8 @@ public:
     bool isOrphan = false;
     bool isReferenced = false;  ///< whether an entity has referred to it
     bool isConnection = false;  ///< represents a client; created by the server
+    /// Which clients have requested which authority. A request stays until its client has been sent the answer.
+    std::set<std::pair<ClientID, AuthorityType>> requests;
 
     const ComponentChanges& State() const { return state_; }
     /// Applies a sender's changes. `time` is the room's change count. Removals of components that the entity does not

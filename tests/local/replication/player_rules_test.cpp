@@ -141,6 +141,8 @@ TEST_F(PlayerRulesTest, PlayersCannotSendCommandsToEachOther) {
     const CommandType &generic = FindCommand("GenericCommand"), &request = FindCommand("AuthorityRequest");
     Make(ben, "ben");
     const auto refuses = [&] {
+        anna.core->SendAuthorityRequest(Named(anna, "ben"), AuthorityType::Full);
+        world.Run(0.3);
         return Reaches(anna, ben,
                        Definition::CreateAuthorityTransfer(Named(ben, "ben"), annasId, false, AuthorityType::Full),
                        "ben");

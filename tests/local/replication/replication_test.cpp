@@ -109,6 +109,61 @@ TEST_P(Replication, AuthorityCanBeTransferredInEveryWay) {
     EXPECT_NE(isAnnas, carl.core->HasAuthorityOverEntity(carl.Find(1), AuthorityType::Full));
 }
 
+TEST_P(Replication, EachAuthorityRequestIsAnsweredOnce) {
+    using enum AuthorityType;
+    TestClient &anna = Join(), &ben = Join(), &carl = Join();
+    const ClientID bensId = ben.core->ClientID(), carlsId = carl.core->ClientID(), nobodysId(99);
+    const auto answer = [&](Entity entity, ClientID to, bool isAccepted, AuthorityType type = Full) {
+        anna.core->SendAuthorityTransfer(entity, to, isAccepted, type);
+    };
+    // What the owner does after both others have asked for its entity.
+    const struct {
+        AuthorityType asked;
+        std::string atBen, atCarl;
+        std::function<void(Entity)> deed;
+    } cases[] = {
+        {Full, "Full of 1", "rejected", [&](Entity entity) { answer(entity, bensId, true); }},
+        {Input, "Input of 2", "rejected",
+         [&](Entity entity) {
+             answer(entity, bensId, true, Input);  // comes last, because the commands of a packet come newest first
+             answer(entity, carlsId, true, Input);
+         }},
+        {Full, "rejected", "rejected", [&](Entity entity) { answer(entity, nobodysId, true); }},  // the server refuses
+        {Full, "rejected", "rejected",
+         [&](Entity entity) {
+             answer(entity, bensId, false);
+             answer(entity, ClientID::Server, true);
+         }},
+        {Full, "rejected", "rejected",
+         [&](Entity) {
+             anna.core->Disconnect();
+             world.RunUntil([&] { return ben.Has("None of 2"); });
+             std::erase(ben.events, "None of 2");
+         }},
+    };
+    const auto ask = [](TestClient& client, int32_t name, AuthorityType type) {
+        client.events.clear();
+        client.core->SendAuthorityRequest(client.Find(name), type);
+    };
+    int32_t name = 0;
+    for (const auto& [asked, atBen, atCarl, deed] : cases) {
+        const Entity entity = anna.Create(Component(position, {}), Component(number, ++name),
+                                          ComponentRecord(FindComponent("Persistence")));
+        world.Agree();
+        ask(ben, name, asked);
+        ask(carl, name, asked);
+        ask(carl, name, asked);
+        world.Run(0.5);
+        deed(entity);
+        world.Run(1);
+        EXPECT_EQ(ben.events, std::vector{atBen}) << name;
+        EXPECT_EQ(carl.events, std::vector{atCarl}) << name;
+    }
+    ask(ben, name, Full);
+    world.Run(1);
+    EXPECT_EQ(ben.events, std::vector<std::string>{"rejected"}) << "an orphan has no owner to ask";
+}
+
 TEST_P(Replication, AClientThatVanishesLeavesOrphansOrNothing) {
     TestClient &anna = Join(), &ben = Join();
     anna.Create(Component(position, {}), Component(number, 1), ComponentRecord(FindComponent("Persistence")));
