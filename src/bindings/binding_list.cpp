@@ -4,6 +4,7 @@
 
 #include "engine/scene_object.h"
 #include "foundation/hash.h"
+#include "foundation/log/log.h"
 
 namespace tessary {
 namespace {
@@ -67,9 +68,17 @@ void BindingList::AddRequired(engine::Component& component) {
     for (const engine::ClassInfo* info = &owner; info; info = info->base) {
         for (const engine::Member& member : info->members)
             if (member.marks.Find<SyncAttribute>()) AddBinding(component, Descriptor::Of(owner, member));
-        for (const engine::Method& method : info->methods)
-            if (method.marks.Find<CommandAttribute>() && TypeUtils::IsValidBinding(method))
+        for (const engine::Method& method : info->methods) {
+            if (!method.marks.Find<CommandAttribute>()) continue;
+            if (TypeUtils::IsValidBinding(method)) {
                 AddBinding(component, Descriptor::Of(owner, method));
+            } else {
+                Log::GetLogger<Binding>().Error(
+                    Error::ToolkitBindingIncompatible,
+                    "A command must be public and return nothing, and all its parameters need types that can be sent.",
+                    {{"member", TypeUtils::CommandName(owner, method.name)}});
+            }
+        }
     }
 }
 
