@@ -261,8 +261,7 @@ private:
 
     // tessary_sync_placement.cpp
     bool UsesPhysics() const;
-    Vector3 BodyPosition() const;
-    void PlaceBody(const Vector3& position);
+    void PlaceAt(const Vector3& position);
 
     // tessary_sync_authority.cpp
     AuthorityManager* AuthorityOrLog() const;

@@ -31,18 +31,16 @@ bool TessarySync::UsesPhysics() const {
     return RigidbodyUpdateMode != RigidbodyMode::Direct && (syncRigidbody_ || syncRigidbody2D_);
 }
 
-Vector3 TessarySync::BodyPosition() const {
-    return syncRigidbody_ ? syncRigidbody_->Position() : Vector3(syncRigidbody2D_->Position(), 0);
-}
-
-void TessarySync::PlaceBody(const Vector3& position) {
-    if (syncRigidbody_) return syncRigidbody_->SetPosition(position);
-    syncRigidbody2D_->SetPosition(Vector2(position));
+/// Setting the position of a body is not interpolated, and cancels a move that was requested before.
+void TessarySync::PlaceAt(const Vector3& position) {
+    GetTransform().SetPosition(position);  // also for a 2D body, which keeps its z
+    if (syncRigidbody_) syncRigidbody_->SetPosition(position);
+    if (syncRigidbody2D_) syncRigidbody2D_->SetPosition(Vector2(position));
 }
 
 Vector3 TessarySync::TessaryPosition() const {
-    if (UsesPhysics()) return BodyPosition();
-    return HasParentWithTessarySync() ? GetTransform().LocalPosition() : GetTransform().Position();
+    const bool isLocal = HasParentWithTessarySync() && !UsesPhysics();
+    return isLocal ? GetTransform().LocalPosition() : GetTransform().Position();
 }
 
 void TessarySync::SetTessaryPosition(const Vector3& position) {
@@ -53,11 +51,12 @@ void TessarySync::SetTessaryPosition(const Vector3& position) {
         Notify(OnRigidbody3DPositionUpdate, "OnRigidbody3DPositionUpdate", position);
     } else if (RigidbodyUpdateMode == RigidbodyMode::Manual) {
         Notify(OnRigidbody2DPositionUpdate, "OnRigidbody2DPositionUpdate", Vector2(position));
-    } else if (IsTeleport(updater_->Members().Find(PlacementPart::Position), BodyPosition(), position)) {
-        PlaceBody(position);
+    } else if (IsTeleport(updater_->Members().Find(PlacementPart::Position), TessaryPosition(), position)) {
+        PlaceAt(position);
     } else if (syncRigidbody_) {
         syncRigidbody_->MovePosition(position);
     } else {
+        GetTransform().SetPosition(Vector3(syncRigidbody2D_->Position(), position.z));  // it moves only in its plane
         syncRigidbody2D_->MovePosition(Vector2(position));
     }
 }
@@ -98,7 +97,7 @@ void TessarySync::ResetInterpolation(bool setToLastSamples) {
     updater_->Members().ResetInterpolation(setToLastSamples);
     if (!UsesPhysics()) return;
     // Placing the body cancels the move to the last interpolated value, which would pull it back.
-    PlaceBody(BodyPosition());
+    PlaceAt(TessaryPosition());
     if (syncRigidbody_) {
         syncRigidbody_->SetRotation(syncRigidbody_->Rotation());
     } else {
@@ -118,11 +117,7 @@ bool TessarySync::ShouldShift() const {
 bool TessarySync::ShiftOrigin(const Vector3d& delta) {
     if (ValueBinding* position = updater_->Members().Find(PlacementPart::Position))
         position->ShiftSamples(delta.ToCoreVector3());
-    const bool hasBody = syncRigidbody_ || syncRigidbody2D_;
-    const Vector3 shifted = (Vector3d(hasBody ? BodyPosition() : GetTransform().Position()) - delta).ToCoreVector3();
-    GetTransform().SetPosition(shifted);
-    // Setting the position of a body is not interpolated, and cancels a move that was requested before the shift.
-    if (hasBody) PlaceBody(shifted);
+    PlaceAt((Vector3d(GetTransform().Position()) - delta).ToCoreVector3());
     if (HasStateAuthority()) updater_->TryFlushPosition(false);
     return true;
 }
