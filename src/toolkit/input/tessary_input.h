@@ -136,7 +136,7 @@ private:
     engine::Ref<TessaryBridge> bridge_;
     engine::Ref<InputCode> code_;
     Event<const InputRecord&, int64_t> silentEvent_;
-    int32_t timeResetsAllowed_ = 0;  ///< negative once the guard has disconnected
+    int32_t timeResetsAllowed_ = 0;
     bool autoRequestingAuthority_ = false;
     bool isSimulatorOrHostConnected_ = false;
     Subscription authoritySubscription_;
