@@ -1,4 +1,5 @@
-// A component with two synced members and a command: in a second scene the members follow, and the command arrives.
+// A component with two synced members and a command: in a second scene the members and the position follow, and the
+// command arrives.
 #include "engine/describe.h"
 #include "examples/two_players.h"
 #include "foundation/output.h"
@@ -43,6 +44,11 @@ Routine Play(TwoPlayers& players) {
     lamp->colour = "green";
     co_await Until([&] { return copy->colour == "green"; });
     Say("Ben sees a {0} lamp at {1} %.", copy->colour, copy->brightness);
+
+    Say("Anna moves it.");
+    own->GetTransform().SetPosition({3, 0, 0});
+    co_await Until([&] { return remote->GetTransform().Position() == own->GetTransform().Position(); });
+    Say("Ben sees it at {0}.", remote->GetTransform().Position());
 
     // A value written to the remote copy would be overwritten, so Ben sends a command to the state authority.
     remote->SendCommand<&Lamp::Dim>(copy, MessageTarget::AuthorityOnly, 40);
