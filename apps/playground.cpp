@@ -4,8 +4,8 @@
 #include <csignal>
 #include <cstring>
 #include <list>
+#include <map>
 #include <ranges>
-#include <set>
 #include <thread>
 
 #include "foundation/output.h"
@@ -30,6 +30,12 @@ std::string WithAdvice(const std::string& failure) {
     if (failure.starts_with(Platform::Current().contentPath.string()))
         return failure + stop + " Fix that file, or restore it with git checkout.";
     return failure;
+}
+
+/// Returns the text of a marked line, without the time of day, or nothing for any other line.
+std::string TroubleIn(const std::string& line) {
+    if (!line.starts_with(troubleMark)) return "";
+    return line.substr(std::min(line.find_first_not_of("0123456789:. ", troubleMark.size()), line.size()));
 }
 
 /// How the playground reacts when a program ends.
@@ -57,9 +63,7 @@ struct Member {
         return signal > 0 && signal != SIGTERM && signal != SIGINT && signal != SIGHUP;
     }
     /// Returns how the last error of a failing program begins: "NAME: ".
-    std::string FatalErrorPrefix() const {
-        return Format("{0}{1}: ", troubleMark, std::filesystem::path(start.executable).filename().string());
-    }
+    std::string FatalErrorPrefix() const { return std::filesystem::path(start.executable).filename().string() + ": "; }
     std::string HowItEnded() const {
         const int code = process->ExitCode();
         if (!fatalError.empty()) return Format("{0} failed: {1}", role, WithAdvice(fatalError));
@@ -128,14 +132,15 @@ private:
         return true;
     }
 
-    /// Prints the lines that a program marks with "> ", and each warning or error once. Reads all output, because a
-    /// game server that has to wait for that loses its connection.
+    /// Prints the lines that a program marks with "> ", and each warning or error at most once a minute. Reads all
+    /// output, because a game server that has to wait for that loses its connection.
     void Hear(Member& member, bool showsLines = true) {
         member.process->ReadOutput(SIZE_MAX);
         while (const auto line = member.process->TakeLine()) {
             if (member.greetingLine.empty() && line->find(member.greeting) != line->npos) member.greetingLine = *line;
-            if (const std::string prefix = member.FatalErrorPrefix(); line->starts_with(prefix)) {
-                member.fatalError = line->substr(prefix.size());
+            const std::string trouble = TroubleIn(*line);
+            if (const std::string prefix = member.FatalErrorPrefix(); trouble.starts_with(prefix)) {
+                member.fatalError = trouble.substr(prefix.size());
             } else if (showsLines) {
                 Show(member.role, *line);
             }
@@ -144,10 +149,12 @@ private:
 
     void Show(const std::string& role, const std::string& line) {
         if (line.starts_with(troubleMark)) {
-            // The log begins its lines with the time of day.
-            const size_t text = std::min(line.find_first_not_of("0123456789:. ", troubleMark.size()), line.size());
-            if (troubles_.insert(line.substr(text)).second)
-                Say("{0}: {1}", role, WithAdvice(line.substr(troubleMark.size())));
+            const Clock::time_point now = Clock::now();
+            const std::string trouble = TroubleIn(line), time = line.substr(2, line.size() - 2 - trouble.size());
+            const auto [known, isNew] = troubles_.try_emplace(trouble, now);
+            if (!isNew && now < known->second + std::chrono::minutes(1)) return;
+            known->second = now;
+            Say("{0}: {1}{2}", role, time, WithAdvice(trouble));
         } else if (line.starts_with("> ")) {
             Say("{0}: {1}", role, line.substr(2));
         } else if (isVerbose_) {
@@ -164,7 +171,9 @@ private:
             }
             member.process = nullptr;
         } else if (member.IsWorthARestart()) {
-            Say("{0}", member.HowItEnded());
+            std::string time;
+            LogFormatter::AppendTimestamp(time);
+            Say("{0} {1}", time, member.HowItEnded());
             Launch(member);
             member.restartedAt = Clock::now();
             if (!Program::IsStopping()) Say("{0} started again.", member.role);
@@ -181,7 +190,7 @@ private:
     bool isVerbose_;
     bool hasAPlayerFailed_ = false;
     std::list<Member> members_;
-    std::set<std::string> troubles_;  ///< the warnings and errors that have been printed, without their times
+    std::map<std::string, Clock::time_point> troubles_;  ///< when each warning or error was last printed
 };
 
 ProcessStart Command(const char* program, Arguments arguments) {

@@ -96,7 +96,7 @@ async function startEmulators() {
     try {
       replaceFile(this.path, this.serialize(data));
     } catch (error) {
-      console.log(`! ${path.resolve(this.path)}: ${error.message}`); // the emulator's answer has no reason
+      report(`${path.resolve(this.path)}: ${error.message}`); // the emulator's answer has no reason
       Object.assign(data, this.read()); // or each sign-in would try to store this change too, and fail
       throw error;
     }
@@ -295,9 +295,14 @@ async function main() {
   console.log(`serving the player services at ${address}`);
 }
 
-/** One line in the form of the other programs, which the playground reports as the reason. */
+/** Prints an error in the form of the other programs: marked, with the time of day. */
+function report(text) {
+  console.log(`! ${new Date().toTimeString().slice(0, 8)} ${text}`);
+}
+
+/** The playground reports this line as the reason. */
 function fail(error) {
-  console.log(`! node: ${String(error?.message ?? error).split('\n')[0]}`);
+  report(`node: ${String(error?.message ?? error).split('\n')[0]}`);
   process.exit(1);
 }
 

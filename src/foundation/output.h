@@ -1,6 +1,7 @@
 #pragma once
 
 #include "foundation/log/console.h"
+#include "foundation/log/log_format.h"
 #include "foundation/log/write_line.h"
 #include "foundation/text.h"
 
@@ -20,10 +21,19 @@ inline void SendConsoleToOutput() {
 
 constexpr std::string_view troubleMark = "! ";
 
-/// Like SendConsoleToOutput, but marks warnings and errors, so that the playground can recognise them.
+/// Like SendConsoleToOutput, but marks warnings and errors, so that the playground can recognise them, and adds the
+/// time of day, so that those of a long run can be found.
 inline void SendMarkedConsoleToOutput() {
     EngineConsole::SetSink([](const ConsoleEntry& entry) {
-        Say("{0}{1}", entry.type == ConsoleEntryType::Log ? "" : troubleMark, entry.text);
+        std::string line;
+        if (entry.type != ConsoleEntryType::Log) {
+            line = troubleMark;
+            if (!entry.isLogRecord) {
+                LogFormatter::AppendTimestamp(line);
+                line += ' ';
+            }
+        }
+        WriteLine(stdout, line.append(entry.text));
     });
 }
 

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <utility>
 
+#include "foundation/log/log.h"
 #include "foundation/log/write_line.h"
 
 namespace tessary {
@@ -37,6 +38,7 @@ void WriteToProcessOutput(const ConsoleEntry& entry) {
 }  // namespace
 
 void EngineConsole::Write(const ConsoleEntry& entry) {
+    if (entry.type != ConsoleEntryType::Log && !entry.isLogRecord) Log::CopyToFile(entry);
     std::shared_ptr<const Sink> sink;
     {
         const std::lock_guard guard(TheConsole().lock);

@@ -28,10 +28,11 @@ struct ConsoleEntry {
     std::string_view text;  ///< printed without formatting
     LogContext context;
     bool withStackTrace = false;  ///< only for the type Log
+    bool isLogRecord = false;     ///< the log's own line, which begins with the time of day
 };
 
-/// The engine's console shows messages to the developer. Any thread may write to it. It never calls Log, because Log
-/// writes to the console.
+/// The engine's console shows messages to the developer. Any thread may write to it. Warnings and errors also go to the
+/// log's file, if there is one.
 class EngineConsole {
 public:
     static void Write(const ConsoleEntry& entry);

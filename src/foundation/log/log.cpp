@@ -321,6 +321,14 @@ void Log::SetLoggerSource(Source source) {
     TheState().loggerSource.swap(source);
 }
 
+void Log::CopyToFile(const ConsoleEntry& entry) {
+    std::unique_lock guard(TheState().lock);
+    const std::shared_ptr<FileTarget> file = TheState().fileTarget;
+    guard.unlock();
+    const LogLevel level = entry.type == ConsoleEntryType::Error ? LogLevel::Error : LogLevel::Warning;
+    if (file && file->Level() <= level) file->Log(level, entry.text, {}, Logger());
+}
+
 DateTime Log::UtcNow() {
     if (const IDateTimeProvider* clock = TheState().clock) return clock->UtcNow();
     return std::chrono::time_point_cast<TimeSpan>(std::chrono::system_clock::now());

@@ -206,6 +206,9 @@ public:
     using Source = std::function<Logger(std::string source, std::vector<std::shared_ptr<ILogTarget>> sharedTargets)>;
     static void SetLoggerSource(Source source);
 
+    /// Writes a warning or error of the console to the log's file. Does nothing if there is no file.
+    static void CopyToFile(const ConsoleEntry& entry);
+
     /// Returns the time for new records.
     static DateTime UtcNow();
     /// Replaces the system's clock, for tests. Null restores it. The caller keeps ownership.

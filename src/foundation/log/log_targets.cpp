@@ -40,7 +40,7 @@ void OrvelConsoleTarget::Write(LogLevel level, std::string_view message, LogArgs
     const auto type = level >= LogLevel::Error     ? ConsoleEntryType::Error
                       : level == LogLevel::Warning ? ConsoleEntryType::Warning
                                                    : ConsoleEntryType::Log;
-    EngineConsole::Write({type, line, context, type == ConsoleEntryType::Log && logStackTrace_});
+    EngineConsole::Write({type, line, context, type == ConsoleEntryType::Log && logStackTrace_, true});
 }
 
 void ConsoleTarget::Write(LogLevel level, std::string_view message, LogArgs args, const Logger& logger) {

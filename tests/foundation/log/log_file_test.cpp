@@ -86,7 +86,7 @@ TEST_F(LogFileTest, AReenabledFileKeepsEveryRecord) {
     before.Info("1");
     const auto switchFile = [](bool on) {
         Log::GetSettings().LogToFile = on;
-        Log::GetSettings().Save();
+        Log::GetSettings().Save();  // without a path, it prints a warning
     };
     switchFile(false);
     Log::GetLogger("Source").Info("only in the console");
@@ -95,7 +95,17 @@ TEST_F(LogFileTest, AReenabledFileKeepsEveryRecord) {
     Log::GetLogger("Source").Info("3");
     before.Info("4");
     const std::vector<std::string> messages = Messages(path_);
-    EXPECT_THAT(std::vector(messages.end() - 4, messages.end()), ElementsAre("1", "2", "3", "4"));
+    EXPECT_THAT(std::vector(messages.end() - 5, messages.end()),
+                ElementsAre("1", HasSubstr("Failed to write"), "2", "3", "4"));
+}
+
+TEST_F(LogFileTest, HoldsEachWarningOfTheConsoleOnce) {
+    Start({"game", "--tessary-log-file-path", path_, "--tessary-file-log-level", "warning"});
+    Log::GetLogger("Source").Error(Error::UnobservedError, "of the log");
+    EngineConsole::Warning("of the console");
+    EngineConsole::Log("no warning");
+    const std::vector<std::string> messages = Messages(path_);
+    EXPECT_THAT(std::vector(messages.end() - 2, messages.end()), ElementsAre("of the log", "of the console"));
 }
 
 TEST_F(LogFileTest, PathMayNameNoFolder) {
