@@ -227,7 +227,10 @@ void SignIn::UseBridge(TessaryBridge& bridge) {
     trainer_.Listen(bridge.onConnected, [this](const Ref<TessaryBridge>& connected) { OnConnected(connected); });
     trainer_.Listen(bridge.onConnectionError, [fail](auto, const ConnectionException& error) {
         EngineConsole::Log("connection error: " + error.Message());
-        fail("The world cannot be reached. Check the network, then Play.");
+        const auto* const denial = dynamic_cast<const ConnectionDeniedException*>(&error);
+        const bool hasClosed = denial && denial->CloseReason() == ConnectionCloseReason::GracefulClose;
+        fail(hasClosed ? "The host has closed the world. Press Play when it is open again."
+                       : "The world cannot be reached. Check the network, then Play.");
     });
     trainer_.Listen(bridge.onDisconnected, [fail](auto, ConnectionCloseReason reason) {
         fail(Format("The connection to the world has ended ({0}). Press Play.", reason));

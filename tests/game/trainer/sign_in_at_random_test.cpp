@@ -217,6 +217,7 @@ private:
         static const std::pair<const char*, std::vector<Cause>> causes[] = {
             {"Your session has ended. Press Play to begin another.", {Session}},
             {"The cloud has failed. Press Play again.", {Cloud, Accounts, Identity}},
+            {"The host has closed the world. Press Play when it is open again.", {Cloud}},
             {"The world cannot be reached. Check the network, then Play.", {Cloud, Network}},
             {"The world could not be joined.", {Cloud, Network}},
             {"The connection to the world has ended", {Cloud, Network}},
