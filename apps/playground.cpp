@@ -235,6 +235,9 @@ Arguments StartServers(Cast& cast, bool takesAnyPorts) {
     gameServer.arguments.insert(gameServer.arguments.end(),
                                 {"--scene", "World", "--deployment", data / "deployment.json"});
     cast.Start({Part::Restarted, "The game server", "serving the game", gameServer});
+    if (takesAnyPorts)
+        Say("This game uses the ports {0}, {1} and {2} instead of 64003, 64004 and 32001.", PortIn(cloud, " port="),
+            servicesPort, worldPort);
     return addresses;
 }
 
