@@ -65,10 +65,10 @@ engine::Routine CoolDown(Ref<engine::Control> button, Ref<engine::Slider> slider
 }  // namespace
 
 void MPlayerController::SetBattleUI() {
+    if (std::exchange(isBattle_, true)) return;  // a companion sends this in each round
     OnBattleStart.Raise();
-    const bool hasBegun = !std::exchange(isBattle_, true);  // a companion sends this in each round
     RefreshUI();
-    if (hasBegun && companion && IsOwn()) SwitchCameraTarget(false, 0);
+    if (companion && IsOwn()) SwitchCameraTarget(false, 0);
 }
 
 void MPlayerController::ClearBattleUI(bool avoidEvents) {
