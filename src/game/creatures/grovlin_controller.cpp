@@ -218,6 +218,7 @@ bool GrovlinController::IsDead() {
 
 bool GrovlinController::IsNew() const { return GetEngine().clock.Time() < wokeAt_ + secondsOfBeingNew; }
 bool GrovlinController::IsRetreating() const { return GetEngine().clock.Time() < retreatsUntil_; }
+bool GrovlinController::IsFighting() const { return AIBrain && IsPartOfFight(AIBrain->Playing()); }
 
 GrovlinController::SceneRef GrovlinController::Target() {
     FindNeighbours();
@@ -240,8 +241,10 @@ void GrovlinController::AddTo(std::string_view stat, float amount) {
 
 void GrovlinController::Play(const Ref<engine::AIState>& state) {
     if (IsDead() || !AIBrain) return;
-    if (IsPartOfFight(state)) retreatsUntil_ = 0;
-    if (player && IsPartOfFight(AIBrain->Playing()) && !IsPartOfFight(state)) ClearBattleUI();
+    const bool isFight = IsPartOfFight(state);
+    if (isFight) retreatsUntil_ = 0;
+    if (isFight && !IsFighting()) nextMoves.clear();  // because those of the last fight are no longer wanted
+    if (player && IsFighting() && !isFight) ClearBattleUI();
     AIBrain->Play(state);
 }
 

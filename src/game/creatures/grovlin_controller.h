@@ -81,7 +81,7 @@ public:
     engine::Ref<GvlSpawner> spawner;
     std::shared_ptr<game::BattleState> BattleState;  ///< the running fight
     std::vector<SceneRef> possibleAttackers;         ///< the creatures that have chosen it as their target
-    int32_t nextMove = MoveOption::NoOrder;          ///< the id of the move that its trainer has ordered
+    std::vector<int32_t> nextMoves;                  ///< the ids of the ordered moves, of which the last comes first
     engine::Ref<Move> currentMove;
     SceneRef currentEffect;
     std::unordered_map<engine::Ref<engine::AIState>, double> moveCooldowns;  ///< the end time of each cooldown
@@ -121,6 +121,7 @@ public:
     /// Whether it was recalled a moment ago. Hits do not make it fight then, because they may have begun before the
     /// recall.
     bool IsRetreating() const;
+    bool IsFighting() const;
     // These return 0 if the creature has no such stat.
     float Health() { return ValueOf("Health"); }
     float Mana() { return ValueOf("Mana"); }
@@ -141,8 +142,7 @@ public:
 
     // Fights: grovlin_controller_battle.cpp
 
-    /// Returns the objects with one of the tags at these paths, except `avoid`, dead animals and the creature's own
-    /// team.
+    /// Returns the objects with one of the tags at these paths, except `avoid` and the creature's own team.
     std::vector<SceneRef> listObjectsWithTag(std::span<const std::string_view> tags, const SceneRef& avoid);
     bool IsInsideSafeZone(const Vector3& position) const { return IsInside(safeZones, position); }
     /// Runs one round, which ends the fight or starts a move. The fight state calls it.

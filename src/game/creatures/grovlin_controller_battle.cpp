@@ -53,32 +53,34 @@ void GrovlinController::AttackNow(SceneRef) { AttackNow(); }
 
 void GrovlinController::AttackNow(int32_t modeId) {
     if (!HasAuthority() || IsDead() || !AIControl) return;
-    if (!PartOf<GrovlinController>(Target()) && !FindFoe()) return;
-    if (modeId != MoveOption::NoOrder) nextMove = modeId;
+    // The foe may have died since the last round. Then the order begins the next fight.
+    const bool hasFoe = PartOf<GrovlinController>(Target()) && !EndsFight();
+    if (!hasFoe && !FindFoe()) return;
     Play(states::fight);
+    std::erase(nextMoves, modeId);
+    const bool isKnown = std::ranges::any_of(Moves, [&](const Ref<Move>& it) { return it && it->Id == modeId; });
+    if (isKnown && modeId != MoveOption::Basic) nextMoves.push_back(modeId);  // it uses the basic one anyway
 }
 
-/// Targets the nearest foe that may be attacked. If there is none, returns false, and usually notifies the trainer of
-/// the reason.
+/// Targets the nearest foe that may be attacked. If there is none, returns false and notifies the trainer of the
+/// reason.
 bool GrovlinController::FindFoe() {
     const std::vector<SceneRef> targets = listObjectsWithTag(tagsOfFoes, GetObject());
     NoteDetail(*this, "targets: {0}", targets.size());
     NoteDetail(*this, "{0}", NamesOf(targets));
-    if (targets.empty()) return false;
-    if (IsInsideSafeZone(GetTransform().Position())) {
-        SendNotifToPlayer("You can't attack now, you are in a Safe Zone...");
-        return false;
-    }
-
     std::vector<Fighter> candidates;
     for (const SceneRef& target : targets) {
         const auto creature = target->Get<GrovlinController>();
-        candidates.push_back(creature ? creature->AsFighter() : Fighter{target->GetTransform().Position()});
+        candidates.push_back(creature
+                                 ? creature->AsFighter()
+                                 : Fighter{.position = target->GetTransform().Position(), .isDead = LiesDead(target)});
     }
     const TargetChoice choice = ChooseTarget(AsFighter(), candidates, safeZones);
     if (!choice.index) {
-        SendNotifToPlayer(choice.hasRefusedCompanion ? "Low level trainer Grovlin... You can't attack"
-                                                     : "No Grovlin to attack nearby...");
+        const bool isSafe = IsInsideSafeZone(GetTransform().Position());
+        SendNotifToPlayer(isSafe                       ? "You can't attack now, you are in a Safe Zone..."
+                          : choice.hasRefusedCompanion ? "Low level trainer Grovlin... You can't attack"
+                                                       : "No Grovlin to attack nearby...");
         return false;
     }
 
@@ -102,13 +104,13 @@ std::vector<Ref<SceneObject>> GrovlinController::listObjectsWithTag(std::span<co
         const auto creature = object->Get<GrovlinController>();
         const bool isFriend = creature && !team.empty() && creature->team == team;
         const bool isWanted = std::ranges::any_of(wanted, [&](const auto& tag) { return tagged->Has(tag); });
-        if (isWanted && object != avoid && !isFriend && !LiesDead(object)) found.push_back(object);
+        if (isWanted && object != avoid && !isFriend) found.push_back(object);
     }
     return found;
 }
 
 Fighter GrovlinController::AsFighter() {
-    return {GetTransform().Position(), static_cast<bool>(player), level, Health(), Mana()};
+    return {GetTransform().Position(), static_cast<bool>(player), level, Health(), Mana(), IsDead(), IsFighting()};
 }
 
 // A round.
@@ -128,14 +130,14 @@ engine::Routine GrovlinController::BattleMakeDecision() {
 
     IRandom& dice = GetEngine().Get<engine::Dice>();
     const std::vector<MoveOption> options = OptionsOf(moves);
-    const int32_t order = nextMove;
     const MoveChoice choice =
-        ChooseMove(options, moveConditions, AsFighter(), nextMove, GetEngine().clock.Time(), dice);
+        ChooseMove(options, moveConditions, AsFighter(), nextMoves, GetEngine().clock.Time(), dice);
     if (choice.isFallback)
         EngineConsole::Warning(
             Format("No available moves meet conditions or aren't on cooldown for {0}. Using basic attack.", Name()));
 
-    if (const Move& chosen = *moves[choice.chosen]; chosen.Id == order && static_cast<float>(chosen.Energy) > Mana())
+    const Move& chosen = *moves[choice.chosen];
+    if (static_cast<float>(chosen.Energy) > Mana() && std::erase(nextMoves, chosen.Id) > 0)
         SendNotifToPlayer(Format("{0} has too little Mana for {1}...", grovlinName, chosen.Name));
     std::optional<size_t> affordable;
     while (!(affordable = ChooseAffordable(options, choice, Mana(), dice))) {
@@ -192,10 +194,8 @@ void GrovlinController::EndFight() {
 
 void GrovlinController::LeaveFight() {
     EndFight();
-    // The default state replaces the target. Without one, clear it here, or an order to attack would resume this fight,
-    // only to end it again.
-    if (!DefaultState && AIControl) AIControl->SetTarget(nullptr, false);
-    Play(DefaultState);
+    if (AIControl) AIControl->target = nullptr;  // or an order to attack would resume this fight
+    if (IsFighting()) Play(DefaultState);        // an order to attack ends the fight even during a meal
 }
 
 std::vector<MoveOption> GrovlinController::OptionsOf(std::span<const Ref<Move>> moves) {
@@ -210,6 +210,7 @@ std::vector<MoveOption> GrovlinController::OptionsOf(std::span<const Ref<Move>> 
 }
 
 void GrovlinController::Perform(Move& move) {
+    std::erase(nextMoves, move.Id);
     if (move.Cooldown > 0) moveCooldowns[move.State] = GetEngine().clock.Time() + move.Cooldown;
     if (const auto thrower = move.Projectile ? FindAround<engine::Thrower>(GetObject()) : nullptr) {
         thrower->power = move.ProjectilePower;

@@ -1,6 +1,7 @@
 #include "game/creatures/rules.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "engine/describe.h"
 #include "engine/math.h"
@@ -39,14 +40,14 @@ MoveChoice FindAvailable(std::span<const MoveOption> moves, std::span<const Move
     return choice;
 }
 
-size_t FollowOrder(std::span<const MoveOption> moves, std::span<const size_t> available, int32_t& order, double now,
-                   IRandom& random) {
-    const auto ordered = std::ranges::find(moves, order, &MoveOption::id);
-    if (ordered != moves.end() && now < ordered->readyAt) return AnyOf(available, random);
-    const auto found = std::ranges::find(available, order, [&](size_t i) { return moves[i].id; });
-    if (found == available.end()) return available.front();
-    order = MoveOption::NoOrder;
-    return *found;
+size_t FollowOrder(std::span<const MoveOption> moves, std::span<const size_t> available,
+                   std::span<const int32_t> orders, double now, IRandom& random) {
+    for (const int32_t order : orders | std::views::reverse) {
+        const auto found = std::ranges::find(available, order, [&](size_t i) { return moves[i].id; });
+        if (found != available.end()) return *found;
+    }
+    const auto newest = std::ranges::find(moves, orders.back(), &MoveOption::id);
+    return newest != moves.end() && now < newest->readyAt ? AnyOf(available, random) : available.front();
 }
 
 }  // namespace
@@ -68,12 +69,18 @@ bool IsInside(std::span<const SafeZone> zones, const Vector3& position) {
 
 TargetChoice ChooseTarget(const Fighter& attacker, std::span<const Fighter> candidates,
                           std::span<const SafeZone> zones) {
+    const auto distanceTo = [&](const Fighter& it) { return glm::distance(attacker.position, it.position); };
+    const bool isSafe = IsInside(zones, attacker.position);
+    const bool isHunting =
+        std::ranges::any_of(candidates, [&](auto& it) { return !it.isCompanion && distanceTo(it) < reachOfOrder; });
     TargetChoice choice;
     float nearest = reachOfOrder;
     for (size_t i = 0; i < candidates.size(); ++i) {
         const Fighter& candidate = candidates[i];
-        const float distance = glm::distance(attacker.position, candidate.position);
-        if (!(distance < nearest) || IsInside(zones, candidate.position)) continue;
+        const float distance = distanceTo(candidate);
+        if (!(distance < nearest) || candidate.isDead || IsInside(zones, candidate.position) != isSafe) continue;
+        const bool isSpared = candidate.isCompanion ? isSafe || isHunting : isSafe && !candidate.isFighting;
+        if (isSpared) continue;
         if (candidate.isCompanion && (IsProtected(candidate) || IsProtected(attacker))) {
             choice.hasRefusedCompanion = true;
         } else {
@@ -114,10 +121,10 @@ bool MoveCondition::Evaluate(const Fighter& fighter) const {
 }
 
 MoveChoice ChooseMove(std::span<const MoveOption> moves, std::span<const MoveCondition> conditions,
-                      const Fighter& fighter, int32_t& order, double now, IRandom& random) {
+                      const Fighter& fighter, std::span<const int32_t> orders, double now, IRandom& random) {
     MoveChoice choice = FindAvailable(moves, conditions, fighter, now);
-    if (order != MoveOption::NoOrder) {
-        choice.chosen = FollowOrder(moves, choice.available, order, now, random);
+    if (!orders.empty()) {
+        choice.chosen = FollowOrder(moves, choice.available, orders, now, random);
         return choice;
     }
     if (fighter.isCompanion) {

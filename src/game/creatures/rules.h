@@ -31,14 +31,17 @@ struct Fighter {
     bool isCompanion = false;
     int32_t level = 1;
     float health = 0, mana = 0;
+    bool isDead = false, isFighting = false;
 };
 
 struct TargetChoice {
     std::optional<size_t> index;
     bool hasRefusedCompanion = false;  ///< whether a companion was in reach, but its level or the attacker's is too low
 };
-/// Chooses the nearest candidate that is in reach of an order and outside the safe zones. Companions attack each other
-/// only above level 9, because a weaker attacker would be hurt when its target hits back.
+/// Chooses the nearest candidate that is in reach of an order and outside the safe zones. From inside one, only a wild
+/// creature that is fighting there may be attacked. Companions attack each other only above level 9, because a weaker
+/// attacker would be hurt when its target hits back. They never do so while a wild creature is in reach, not even a
+/// dead one, because the order after a kill is meant for the next wild creature.
 TargetChoice ChooseTarget(const Fighter& attacker, std::span<const Fighter> candidates,
                           std::span<const SafeZone> zones);
 
@@ -74,9 +77,10 @@ struct MoveChoice {
     size_t chosen = 0;
     bool isFallback = false;  ///< whether no move was available
 };
-/// Chooses a move. The list must not be empty. Resets the order if the ordered move is chosen.
+/// Chooses a move. The list must not be empty. Of the ordered moves, whose ids are in `orders`, the last one that is
+/// available comes first.
 MoveChoice ChooseMove(std::span<const MoveOption> moves, std::span<const MoveCondition> conditions,
-                      const Fighter& fighter, int32_t& order, double now, IRandom& random);
+                      const Fighter& fighter, std::span<const int32_t> orders, double now, IRandom& random);
 /// Returns the chosen move, or if it costs more than the Mana, any available move that does not.
 std::optional<size_t> ChooseAffordable(std::span<const MoveOption> moves, const MoveChoice& choice, float mana,
                                        IRandom& random);

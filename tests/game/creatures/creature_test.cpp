@@ -113,13 +113,17 @@ TEST_F(CreatureTest, ARefusedOrderSaysWhy) {
     const Creature corpse = AddDummy(), friendly = AddDummy();
     Hit(corpse, 100);
     friendly->team = sprig->team = "green";
-    EXPECT_EQ(answer(), "");
     AddDummy({0, 0, 31});
     EXPECT_EQ(answer(), "No Grovlin to attack nearby...");
+    engine::DestroyNow(corpse->GetObject());
     AddCompanion({3, 0, 0}, 9);
     EXPECT_EQ(answer(), "Low level trainer Grovlin... You can't attack");
     sprig->GetTransform().SetPosition({330, 0, 555});
     EXPECT_EQ(answer(), "You can't attack now, you are in a Safe Zone...");
+    const Creature pursuer = Add("Mossback", {332, 0, 553});
+    pursuer->SetGrovlinTarget(sprig->GetObject());
+    EXPECT_EQ(answer(), "Health Mossback 100");
+    engine::DestroyNow(pursuer->GetObject());
 
     sprig->GetTransform().SetPosition({0, 0, 20});
     Set(sprig, "Health", 9);
@@ -163,7 +167,7 @@ TEST_F(CreatureTest, ASpecialMoveCostsManaOnceAndCoolsDown) {
     EXPECT_EQ(sprig->Mana(), 85);
     Pass(1.5);
     EXPECT_EQ(sprig->Mana(), 70);
-    EXPECT_EQ(sprig->nextMove, -1);
+    EXPECT_TRUE(sprig->nextMoves.empty());
     EXPECT_EQ(service->statReports, 3 + std::ranges::count_if(trainer->heard, testing::Matches(StartsWith("hit"))));
 }
 

@@ -19,12 +19,15 @@ TEST(CreatureRules, TheTargetIsTheNearestAllowedFoe) {
     const SafeZone zones[] = {{-9, -9, -5, -5}, {20, 0, 25, 5}};
     const auto wild = [](float x, float z = 0) { return Fighter{{x, 0, z}}; };
     const auto companion = [](float x, int32_t level) { return Fighter{{x, 0, 0}, true, level}; };
+    const auto fighting = [](float x) { return Fighter{.position = {x, 0, 0}, .isFighting = true}; };
+    const Fighter dead{.position = {0, 0, 29}, .isDead = true};
     const struct {
         const char* what;
         std::vector<Fighter> candidates;
         std::optional<size_t> index;
         bool hasRefused = false;
         int32_t levelOfAttacker = 10;
+        Vector3 place{0, 0, 0};
     } cases[] = {
         {"nearest", {wild(12), wild(8), wild(31)}, 1},
         {"the first of two as near", {wild(8), wild(-8)}, 0},
@@ -35,12 +38,21 @@ TEST(CreatureRules, TheTargetIsTheNearestAllowedFoe) {
         {"nowhere", {wild(NAN)}, {}},
         {"a companion that is old enough", {companion(5, 10)}, 0},
         {"a young companion", {companion(5, 9)}, {}, true},
-        {"which hides nobody", {companion(5, 9), wild(10)}, 1, true},
+        {"which hides nobody", {companion(5, 9), wild(10)}, 1},
         {"and is not refused out of reach", {companion(35, 1)}, {}},
-        {"a young one leaves the others alone", {companion(5, 10), wild(10)}, 1, true, 9},
+        {"a young one leaves the others alone", {companion(5, 10)}, {}, true, 9},
+        {"no companion near a wild creature", {companion(5, 10), wild(29)}, 1},
+        {"not even near a dead one", {companion(5, 10), dead}, {}},
+        {"from a zone only one that fights there",
+         {wild(22), companion(22, 10), fighting(19), fighting(24)},
+         3,
+         false,
+         10,
+         {22, 0, 2}},
     };
     for (const auto& it : cases) {
-        const TargetChoice choice = ChooseTarget(companion(0, it.levelOfAttacker), it.candidates, zones);
+        const Fighter attacker{it.place, true, it.levelOfAttacker};
+        const TargetChoice choice = ChooseTarget(attacker, it.candidates, zones);
         EXPECT_EQ(choice.index, it.index) << it.what;
         EXPECT_EQ(choice.hasRefusedCompanion, it.hasRefused) << it.what;
     }
@@ -66,7 +78,6 @@ TEST(CreatureRules, AConditionComparesLevelHealthOrMana) {
 }
 
 TEST(CreatureRules, CooldownsConditionsAndOrdersDecideTheMove) {
-    constexpr int32_t none = MoveOption::NoOrder;
     const MoveOption one{1, 0, 3}, two{2, 0, 3}, basic{9999}, cooling{3, 0, 3, 13}, cooled{3, 0, 3, 12.9}, whenHurt{7};
     const MoveCondition conditions[] = {{7, ConditionType::Health, Operator::LessThan, 50},
                                         {7, ConditionType::Level, Operator::GreaterThan, 1}};
@@ -75,32 +86,29 @@ TEST(CreatureRules, CooldownsConditionsAndOrdersDecideTheMove) {
         const char* what;
         std::vector<MoveOption> moves;
         Fighter fighter;
-        int32_t order;
+        std::vector<int32_t> orders;
         size_t withLowDraw, withHighDraw;
-        int32_t orderAfter = none;
         bool isFallback = false;
     } cases[] = {
-        {"a wild one takes any", {one, basic, two}, wild, none, 0, 2},
-        {"a companion its basic move", {one, basic, two}, companion, none, 1, 1},
-        {"or any, without one", {one, two}, companion, none, 0, 1},
-        {"none that cools down", {cooling, one, cooling}, wild, none, 1, 1},
-        {"until its time has come", {cooled, one}, wild, none, 0, 1},
-        {"an order is used up", {one, basic, two}, companion, 2, 2, 2},
-        {"and kept while its move cools down", {one, cooling, basic}, companion, 3, 0, 2, 3},
-        {"or is not allowed", {one, whenHurt, basic}, companion, 7, 0, 0, 7},
-        {"or is unknown", {cooling, one, basic}, companion, -5, 1, 1, -5},
-        {"one condition of two", {one, whenHurt}, {.level = 2, .health = 50}, none, 0, 0},
-        {"the other one", {one, whenHurt}, {.level = 1, .health = 49}, none, 0, 0},
-        {"both", {one, whenHurt}, {.level = 2, .health = 49}, none, 0, 1},
-        {"at worst one without a cooldown", {cooling, whenHurt}, wild, none, 1, 1, none, true},
-        {"or the first", {cooling, cooling}, wild, none, 0, 0, none, true},
+        {"a wild one takes any", {one, basic, two}, wild, {}, 0, 2},
+        {"a companion its basic move", {one, basic, two}, companion, {}, 1, 1},
+        {"or any, without one", {one, two}, companion, {}, 0, 1},
+        {"none that cools down", {cooling, one, cooling}, wild, {}, 1, 1},
+        {"until its time has come", {cooled, one}, wild, {}, 0, 1},
+        {"the newest order comes first", {one, basic, two}, companion, {1, 2}, 2, 2},
+        {"or while its move cools down, an older one", {basic, cooling, one}, companion, {1, 3}, 2, 2},
+        {"or any move", {one, cooling, basic}, companion, {3}, 0, 2},
+        {"or the first, if it is not allowed", {one, whenHurt, basic}, companion, {7}, 0, 0},
+        {"one condition of two", {one, whenHurt}, {.level = 2, .health = 50}, {}, 0, 0},
+        {"the other one", {one, whenHurt}, {.level = 1, .health = 49}, {}, 0, 0},
+        {"both", {one, whenHurt}, {.level = 2, .health = 49}, {}, 0, 1},
+        {"at worst one without a cooldown", {cooling, whenHurt}, wild, {}, 1, 1, true},
+        {"or the first", {cooling, cooling}, wild, {}, 0, 0, true},
     };
     for (const auto& it : cases)
         for (LoadedDie die : {LoadedDie(0), LoadedDie(0.999)}) {
-            int32_t order = it.order;
-            const MoveChoice choice = ChooseMove(it.moves, conditions, it.fighter, order, 12.9, die);
+            const MoveChoice choice = ChooseMove(it.moves, conditions, it.fighter, it.orders, 12.9, die);
             EXPECT_EQ(choice.chosen, die.value == 0 ? it.withLowDraw : it.withHighDraw) << it.what;
-            EXPECT_EQ(order, it.orderAfter) << it.what;
             EXPECT_EQ(choice.isFallback, it.isFallback) << it.what;
         }
 }
