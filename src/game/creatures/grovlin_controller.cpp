@@ -291,9 +291,21 @@ void GrovlinController::SetPlayerTarget() { SetGrovlinTarget(player); }
 void GrovlinController::SetPlayerTargetAndFollow() {
     if (!HasAuthority() || IsDead()) return;
     Note("Player calling");
+    // Only the one that was attacked can end a duel. Otherwise its attacker would always have the last blow.
+    for (const SceneRef& attacker : std::exchange(possibleAttackers, {}))
+        if (const auto rival = PartOf<GrovlinController>(attacker))
+            rival->EndDuelWith(*this, "The other Grovlin has been called back...");
     if (player) retreatsUntil_ = GetEngine().clock.Time() + secondsOfRetreat;
     if (AIControl) AIControl->SetTarget(player ? &player->GetTransform() : nullptr, false);
     Play(states::follow);
+}
+
+/// Ends its fight with the rival, as if its trainer had called it back, and notifies the trainer of the reason.
+void GrovlinController::EndDuelWith(const GrovlinController& rival, const std::string& reason) {
+    if (!IsFighting() || Target() != SceneRef(rival.GetObject())) return;
+    retreatsUntil_ = GetEngine().clock.Time() + secondsOfRetreat;
+    LeaveFight();
+    SendNotifToPlayer(reason);
 }
 
 void GrovlinController::DestroyGrovlin(float time) {

@@ -215,6 +215,7 @@ private:
     bool BeginsFight();
     void EndFight();
     void LeaveFight();
+    void EndDuelWith(const GrovlinController& rival, const std::string& reason);
     std::vector<MoveOption> OptionsOf(std::span<const engine::Ref<Move>> moves);
     void Perform(Move& move);
 

@@ -86,7 +86,8 @@ bool GrovlinController::FindFoe() {
 
     const SceneRef foe = targets[*choice.index], self = GetObject();
     AIControl->SetTarget(foe->GetTransform(), false);
-    if (const auto creature = foe->Get<GrovlinController>()) {
+    // An attacker that is attacked in return remains the one that has begun the duel.
+    if (const auto creature = foe->Get<GrovlinController>(); creature && creature->Target() != self) {
         std::erase(creature->possibleAttackers, nullptr);
         if (std::ranges::count(creature->possibleAttackers, self) == 0) creature->possibleAttackers.push_back(self);
     }
@@ -166,7 +167,15 @@ bool GrovlinController::EndsFight() {
         LeaveFight();
         return true;
     }
-    const float distance = glm::distance(GetTransform().Position(), Target()->GetTransform().Position());
+    const Vector3 place = GetTransform().Position(), placeOfFoe = Target()->GetTransform().Position();
+    const Ref<GrovlinController> rival = player ? PartOf<GrovlinController>(Target()) : nullptr;
+    if (rival && rival->player && (IsInsideSafeZone(place) || IsInsideSafeZone(placeOfFoe))) {
+        constexpr const char* reason = "No Grovlin fights in a Safe Zone...";
+        rival->EndDuelWith(*this, reason);
+        EndDuelWith(*rival, reason);
+        return true;
+    }
+    const float distance = glm::distance(place, placeOfFoe);
     if (player || distance <= static_cast<float>(safeDistance)) return false;
     Note("[infight] target is far, calling default -> {0}", distance);
     LeaveFight();

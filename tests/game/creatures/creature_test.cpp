@@ -296,6 +296,34 @@ TEST_F(CreatureTest, AnAttackInProgressDoesNotCancelARecall) {
     EXPECT_THAT(service->payments, ElementsAre("1 9 False")) << "a fatal blow still pays";
 }
 
+TEST_F(CreatureTest, ADuelEndsForBothIfTheAttackedOneRetreatsOrReachesSafety) {
+    const struct {
+        const char* what;
+        std::function<void(GrovlinController&, GrovlinController&)> act;
+        bool endsForBoth;
+    } cases[] = {
+        {"the attacked one retreats", [](auto&, auto& attacked) { attacked.SetPlayerTargetAndFollow(); }, true},
+        {"the attacker retreats", [](auto& attacker, auto&) { attacker.SetPlayerTargetAndFollow(); }, false},
+        {"one is safe",
+         [](auto& attacker, auto&) {
+             attacker.safeZones = {{-50, -50, 50, 50}};
+         },
+         true}};
+    for (const auto& it : cases) {
+        SCOPED_TRACE(it.what);
+        Open(1);
+        const Creature attacker = AddCompanion({0, 0, 9}, 10), attacked = AddCompanion({3, 0, 9}, 10);
+        const auto rival = AddTrainer({3, 0, 0});
+        attacked->player = rival->GetObject();
+        attacker->AttackNow();
+        ASSERT_TRUE(PassUntil([&] { return attacker->Health() < attacked->Health() && attacked->IsFighting(); }));
+        EXPECT_THAT(rival->heard, Contains(StartsWith("hit Sprig"))) << "each trainer sees both";
+        it.act(*attacker, *attacked);
+        Pass(3.5);
+        EXPECT_EQ(!attacker->IsFighting() && !attacked->IsFighting(), it.endsForBoth);
+    }
+}
+
 TEST_F(CreatureTest, ADeadCompanionDisappearsEvenWithoutItsTrainer) {
     const Creature sprig = AddCompanion();
     Pass(0.1);
