@@ -174,8 +174,6 @@ Routine EatState::Run(Ref<AIBrain> brain) {
         actor.animal->TurnToward(food->Position() - brain->GetTransform().Position());
         actor.animal->ActivateMode(engine::AnimalMode::Action);
         co_await engine::Seconds(seconds);
-    } else {
-        brain->target = nullptr;
     }
     if (actor) actor.creature->DoneEating();
 }

@@ -219,6 +219,9 @@ bool GrovlinController::IsDead() {
 bool GrovlinController::IsNew() const { return GetEngine().clock.Time() < wokeAt_ + secondsOfBeingNew; }
 bool GrovlinController::IsRetreating() const { return GetEngine().clock.Time() < retreatsUntil_; }
 bool GrovlinController::IsFighting() const { return AIBrain && IsPartOfFight(AIBrain->Playing()); }
+bool GrovlinController::IsEating() const {
+    return AIBrain && AIControl && dynamic_cast<EatState*>(AIBrain->Playing().OrNull()) && AIControl->HasArrived();
+}
 
 GrovlinController::SceneRef GrovlinController::Target() {
     FindNeighbours();
@@ -253,13 +256,14 @@ void GrovlinController::Play(std::string_view statePath) { Play(GetEngine().asse
 // Orders.
 
 void GrovlinController::StopMoving() { Play(states::stop); }
-void GrovlinController::EatFood() { Play(states::eat); }
+void GrovlinController::EatFood() {
+    if (!IsEating()) Play(states::eat);
+}
 
 void GrovlinController::DoneEating() {
     if (IsDead()) return;
     restsSince = GetEngine().clock.Time();
-    const bool isEating = AIBrain && dynamic_cast<EatState*>(AIBrain->Playing().OrNull());
-    if (isEating && AIBrain->target && AIBrain->target->GetObject().tag == foodTag) {
+    if (IsEating() && AIBrain->target && AIBrain->target->GetObject().tag == foodTag) {
         engine::SceneObject& food = AIBrain->target->GetObject();
         food.tag.clear();  // because it exists until the end of the frame, and must not feed another creature
         engine::Destroy(food);
@@ -279,9 +283,9 @@ void GrovlinController::SetGrovlinTarget(SceneRef target) {
     if (!target || !AIControl || target == Target() || target == SceneRef(GetObject())) return;
     const Ref<GrovlinController> creature = target->Get<GrovlinController>();
     if (creature && !team.empty() && creature->team == team) return;
-    // Even while retreating, a fatal hit sets the attacker as target, because the target receives the experience.
+    // Even then, a fatal hit sets the attacker as target, because the target receives the experience.
     const auto damageable = FindAround<engine::Damageable>(GetObject());
-    if (IsRetreating() && !(damageable && damageable->lastAmount >= Health())) return;
+    if ((IsRetreating() || IsEating()) && !(damageable && damageable->lastAmount >= Health())) return;
     AIControl->SetTarget(target->GetTransform(), false);
     if (creature) Play(states::fight);
 }

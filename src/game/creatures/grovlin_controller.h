@@ -122,6 +122,8 @@ public:
     /// recall.
     bool IsRetreating() const;
     bool IsFighting() const;
+    /// Whether it has reached its food. Then only an order or a fatal hit interrupts the meal.
+    bool IsEating() const;
     // These return 0 if the creature has no such stat.
     float Health() { return ValueOf("Health"); }
     float Mana() { return ValueOf("Mana"); }

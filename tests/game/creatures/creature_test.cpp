@@ -441,6 +441,23 @@ TEST_F(CreatureTest, OnlyAFinishedMealHeals) {
     EXPECT_EQ(StateOf(sprig) + StateOf(rival), std::string(following) + following);
 }
 
+TEST_F(CreatureTest, NeitherMoreFoodNorAHitNorAnOrderInVainInterruptsAMeal) {
+    const Creature sprig = AddCompanion(), foe = AddDummy();
+    sprig->AttackNow();
+    AddFood({4, 1, 1});
+    Set(sprig, "Health", 30);
+    sprig->EatFood();
+    Hit(foe, 1000);
+    sprig->AttackNow();
+    ASSERT_TRUE(PassUntil([&] { return sprig->IsEating(); }, 3));
+    Pass(1);
+    AddFood({3, 1, 1});
+    sprig->EatFood();
+    Hit(sprig, 5, AddDummy()->GetObject());
+    Pass(0.7);
+    EXPECT_EQ(sprig->Health(), 100);
+}
+
 TEST_F(CreatureTest, ACompanionReturnsToItsFoodAfterAFight) {
     const Creature sprig = AddCompanion(), dummy = AddDummy({0, 0, 25});
     const ObjectRef strangers = AddFood({1, 1, 2}), own = AddFood({-4, 1, 0});
