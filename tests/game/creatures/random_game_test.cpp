@@ -5,20 +5,26 @@
 #include "engine_extras/looks/terrain.h"
 #include "engine_extras/screen/controls.h"
 #include "foundation/files.h"
+#include "foundation/fixed_text.h"
 #include "foundation/platform.h"
 #include "foundation/random.h"
 #include "foundation/settings/prefs.h"
 #include "game/creatures/ai_states.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/creatures/gvl_spawner.h"
+#include "game/creatures/move.h"
 #include "game/find.h"
 #include "game/level.h"
+#include "game/screen/notifications.h"
 #include "game/service_commands.h"
+#include "packages/animals/ai_brain.h"
+#include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/damageable.h"
 #include "packages/camera_rig.h"
 #include "packages/dice.h"
 #include "tests/support/game_fixture.h"
+#include "tests/support/seed_count.h"
 #include "tests/support/world.h"
 
 namespace tessary::game {
@@ -29,7 +35,7 @@ using engine::Ref;
 using engine::SceneObject;
 using Creature = Ref<GrovlinController>;
 
-constexpr double tickSeconds = 1.0 / 60, secondsOfPlay = 90, mostSecondsToCalm = 150;
+constexpr double tickSeconds = 1.0 / 60, secondsOfPlay = 90, mostSecondsToCalm = 150, secondsForAnswer = 3;
 constexpr int32_t lastProtectedLevel = 9;
 constexpr float lossRate = 0.1f, radiusOfHome = 15;
 
@@ -74,6 +80,12 @@ protected:
     }
 
 private:
+    /// An order that a player has given by a key, and that has had neither an effect nor a notice so far.
+    struct Press {
+        Key key = Key::None;
+        double time = 0;  ///< or the end of the move's cooldown
+        Creature foe;     ///< the creature that the companion has fought since then
+    };
     struct Player {
         std::string email;
         int32_t experience = 0;  ///< by the ledger
@@ -83,6 +95,8 @@ private:
         std::optional<Vector2> goal;
         Vector3 right{0, 0, 1};  ///< of the camera, when it was last behind the trainer
         std::vector<Key> taps;
+        std::vector<Press> presses;
+        int64_t newestNotice = 0;
     };
 
     int32_t Draw(size_t bound) { return random_.NextInteger(0, static_cast<int32_t>(bound)); }
@@ -96,9 +110,10 @@ private:
     void OpenWorld(uint64_t seed) {
         std::vector<std::string> records;
         hasVeterans_ = Draw(3) == 0;
+        const bool hasDuels = hasVeterans_ && Draw(2) == 0;
         for (Player& player : players_) {
             player.email = Format("player{0}@x", records.size());
-            player.experience = ExperienceOf(hasVeterans_ && Draw(2) == 0 ? 10 : Draw(5) + 1);
+            player.experience = ExperienceOf(hasDuels || (hasVeterans_ && Draw(2) == 0) ? 10 : Draw(5) + 1);
             services.AddAccount(player.email, "secret");
             records.push_back(Format(R"("{0}":{1}"pos":[{2},1,465],"items":["apple1:99"],"companion.exp":{3}{4})",
                                      player.email, "{", 470 + Draw(20), player.experience, "}"));
@@ -109,7 +124,12 @@ private:
         server_->Lose(lossRate, seed);
 
         const Ref<GvlSpawner> meadow = server_->engine->scenes.FindFirst<GvlSpawner>();
-        for (int32_t more = Draw(3); more > 0; --more) {
+        if (hasDuels) {  // which begin only where no wild creature is near
+            for (const Creature& creature : server_->engine->scenes.FindAll<GrovlinController>())
+                if (creature->spawner == meadow) engine::DestroyNow(creature->GetObject());
+            engine::DestroyNow(meadow->GetObject());
+        }
+        for (int32_t more = hasDuels ? 0 : Draw(3); more > 0; --more) {
             GvlSpawner& spawner = server_->engine->Create("Spawner").Add<GvlSpawner>();
             spawner.GetTransform().SetPosition(OnTheGround({478 + Draw(20), 450 + Draw(30)}));
             spawner.templateToSpawn = meadow->templateToSpawn;
@@ -126,7 +146,8 @@ private:
         const Ref<MPlayerController> trainer = TrainerOf(game);
         trainer->emailInput->Get<engine::TextField>()->text = player.email;
         trainer->passwordInput->Get<engine::TextField>()->text = "secret";
-        game.Lose(lossRate, Draw(1'000'000));
+        game.network->Seed(Draw(1'000'000));
+        game.network->Lose(lossRate, Draw(3) * 0.05f);
         Connect(game);
         trainer->Login(game.bridge);
         player.game = &game;
@@ -152,12 +173,16 @@ private:
     }
 
     /// Before each frame of that player's game.
-    static void WorkKeys(Player& player) {
+    void WorkKeys(Player& player) {
         engine::Engine& engine = *player.game->engine;
         auto& keys = engine.Get<engine::Input>().keys;
         if (!player.taps.empty()) {
             const Key key = player.taps.front();
-            if (keys.IsHeld(key)) player.taps.erase(player.taps.begin());
+            if (keys.IsHeld(key)) {
+                player.taps.erase(player.taps.begin());
+            } else {
+                NotePress(player, key);
+            }
             keys.Report(key, !keys.IsHeld(key));
         }
         if (!FindOne<engine::CameraRig>(engine)->isRecentring) player.right = engine::Camera::Main(engine)->Right();
@@ -183,7 +208,57 @@ private:
             frame = {.length = Draw(200) == 0 ? 18 : Draw(6) + 1};
             if (game.get() == server_) WatchNewCreatures();
         }
+        for (Player& player : players_) CheckAnswers(player);
         AwaitServices();
+    }
+
+    // The answers.
+
+    void NotePress(Player& player, Key key) {
+        const auto controls = player.game->engine->scenes.FindAll<engine::Control>();
+        if (std::ranges::none_of(controls, [&](const auto& it) { return it->key == key && it->IsUsable(); })) return;
+        // An order that ends the fight replaces those to fight, and the other way round.
+        const auto isFight = [](Key it) { return it != Key::F && it != Key::Q; };
+        std::erase_if(player.presses, [&](const Press& it) { return !isFight(key) || !isFight(it.key); });
+        player.presses.push_back({key, Now()});
+    }
+
+    void CheckAnswers(Player& player) {
+        if (!player.game || !player.companion || player.companion->IsDead()) return player.presses.clear();
+        const engine::Transform& notices = FindOne<Notifications>(*player.game->engine)->GetTransform();
+        const size_t count = notices.ChildCount();
+        const int64_t newest = count > 0 ? notices.Child(count - 1).GetObject().InstanceId() : 0;
+        if (newest > player.newestNotice) {
+            player.newestNotice = newest;
+            player.presses.clear();
+        }
+        std::erase_if(player.presses, [&](Press& press) {
+            const bool isLate = Now() > press.time + secondsForAnswer;
+            if (isLate)
+                ADD_FAILURE() << player.email << " has pressed " << EnumName(press.key) << " in vain at "
+                              << ToFixed(press.time, 1) << " s";
+            return isLate || HasEffect(press, *player.companion);
+        });
+    }
+
+    bool HasEffect(Press& press, const GrovlinController& companion) const {
+        const Ref<engine::AIState>& state = companion.AIBrain->Playing();
+        const bool isFed = dynamic_cast<EatState*>(state.OrNull());
+        if (press.key == Key::F) return isFed;
+        if (press.key == Key::Q) return isFed || state == companion.DefaultState;
+
+        if (press.foe.InstanceId() != 0 && !press.foe) return true;  // its trainer has left
+        const Ref<engine::Transform> target = companion.AIControl->target;
+        const Creature foe = target ? target->GetObject().Get<GrovlinController>() : nullptr;
+        if (companion.IsFighting() && foe && !foe->IsDead()) press.foe = foe;
+        if (press.key == Key::Alpha1) return bool(press.foe);
+
+        const Move& move = *companion.Moves[press.key == Key::Alpha2 ? 1 : 2];
+        const auto cooling = companion.moveCooldowns.find(move.State);
+        if (cooling == companion.moveCooldowns.end()) return false;
+        if (cooling->second - move.Cooldown >= press.time) return true;
+        press.time = std::max(press.time, std::min(cooling->second, Now()));
+        return false;
     }
 
     // The ledger.
@@ -211,6 +286,8 @@ private:
     }
 
     void NoteDeath(const Creature& victim) {
+        for (Player& other : players_)  // an order to attack it needs no other answer
+            if (other.companion && other.companion->AIControl->target == victim->GetTransform()) other.presses.clear();
         const Creature killer = lastAttackers_[victim.InstanceId()];
         Player* const player = PlayerOf(killer);
         if (!player || killer->IsDead() || HasLeftTheNetwork(*killer->player->Get<TessarySync>())) return;
@@ -278,14 +355,9 @@ private:
     bool hasVeterans_ = false;  ///< companions that others may attack
 };
 
-// More of them: --gtest_filter='*RandomGame*' --gtest_shuffle --gtest_random_seed=1 --gtest_repeat=100
-TEST_P(RandomGame, EndsWithAllExperienceAccountedFor) {
-    const int64_t round = GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 0;
-    const uint64_t seed = round * 10 + GetParam();
-    SCOPED_TRACE(Format("seed {0}", seed));
-    Play(seed);
-}
-INSTANTIATE_TEST_SUITE_P(Seeds, RandomGame, testing::Range(0, 3));
+// More of them: TESSARY_SEEDS=100 game_tests --gtest_filter='*RandomGame*'
+TEST_P(RandomGame, AnswersEachOrderAndAccountsForAllExperience) { Play(GetParam()); }
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomGame, testing::Range(1, 1 + SeedCount(4)));
 
 }  // namespace
 }  // namespace tessary::game
