@@ -60,13 +60,9 @@ Ref<MPlayerController> GrovlinController::RelatedTrainer(const SceneRef& grovlin
 /// Returns the trainers who see the stats of a creature: the related one, and each whose companion fights it.
 std::vector<Ref<MPlayerController>> GrovlinController::AllRelatedTrainers(const SceneRef& grovlin) {
     std::vector<Ref<MPlayerController>> trainers{RelatedTrainer(grovlin)};
-    const Ref<GrovlinController> creature = PartOf<GrovlinController>(grovlin);
-    if (!creature) return trainers;
-    std::vector<SceneRef> foes = creature->possibleAttackers;
-    foes.push_back(creature->Target());
-    for (const SceneRef& foe : foes) {
-        const Ref<GrovlinController> companion = AsCompanion(foe);
-        if (!companion || companion->Target() != grovlin) continue;
+    // Not only its possible attackers, because it forgets them when its own fight ends.
+    for (const Ref<GrovlinController>& companion : GetEngine().scenes.FindAll<GrovlinController>()) {
+        if (!companion->player || companion->Target() != grovlin) continue;
         const Ref<MPlayerController> trainer = companion->player->Get<MPlayerController>();
         if (std::ranges::count(trainers, trainer) == 0) trainers.push_back(trainer);
     }
