@@ -13,8 +13,9 @@ struct ClassInfo;
 TESSARY_ENUM(CurveType, int32_t, Uniform = 0, Centripetal = 1, Chordal = 2)
 
 /// Interpolates between the samples around a point in time; this base class steps to the newer sample. All members with
-/// the same settings share it, so it keeps no state. To blend a type in another way, derive a class and override the
-/// function of that type, such as InterpolateFloat or InterpolateVector3; value_traits.h lists their names.
+/// the same settings share it, so it keeps no state. To blend a type in another way, derive a class and override a
+/// function of that type, such as InterpolateFloat or InterpolateVector3; value_traits.h lists their names. The shorter
+/// form gets only the two samples around the point in time.
 class Interpolator {
 public:
     static const engine::ClassInfo& Class();
@@ -33,10 +34,11 @@ protected:
     explicit Interpolator(int numberOfSamplesToStayBehind, Method method = Method::Own)
         : method_(method), numberOfSamplesToStayBehind_(numberOfSamplesToStayBehind) {}
 
-#define TESSARY_DECLARE(T, Name)                                                                           \
-    virtual BlendResult<T> Interpolate##Name(const T&, const T&, const T& value2, const T&, float) const { \
-        return value2;                                                                                     \
-    }
+#define TESSARY_DECLARE(T, Name)                                                                                    \
+    virtual BlendResult<T> Interpolate##Name(const T&, const T& value1, const T& value2, const T&, float t) const { \
+        return Interpolate##Name(value1, value2, t);                                                                \
+    }                                                                                                               \
+    virtual BlendResult<T> Interpolate##Name(const T&, const T& value2, float) const { return value2; }
     TESSARY_FOR_EACH_INTERPOLATED_TYPE(TESSARY_DECLARE)
 #undef TESSARY_DECLARE
 

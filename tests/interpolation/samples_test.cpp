@@ -118,7 +118,7 @@ struct AngleInterpolator final : Interpolator {
         return info;
     }
     AngleInterpolator() : Interpolator(1) {}
-    float InterpolateFloat(const float&, const float& from, const float& to, const float&, float t) const override {
+    float InterpolateFloat(const float& from, const float& to, float t) const override {
         return from + std::remainder(to - from, 360.f) * t;
     }
 };
