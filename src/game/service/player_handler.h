@@ -77,6 +77,7 @@ private:
         engine::Ref<MPlayerController> trainer;
         engine::Ref<TessarySync> sync;  ///< the trainer's TessarySync
         std::string userName;
+        float aside = 0;  ///< metres from the spawn point to the player's own place there
         std::map<std::string, std::string> attributes;
         std::deque<Reply> replies;                                    ///< those that wait for the connection
         double signInTime = std::numeric_limits<double>::infinity();  ///< when LoginSuccess was sent
@@ -118,8 +119,8 @@ private:
     engine::Routine WarnOfOtherWindow(engine::Ref<TessarySync> trainer);
 
     // player_handler_companions.cpp
-    Vector3 ChooseStart(const PlayerRecord& record);
-    Vector3 StoreDefeat(PlayerRecord& record);
+    float ChooseAside() const;
+    Vector3 StoreDefeat(const ConnectedPlayer& player);
     static bool HasLostCompanion(const ConnectedPlayer& player);
     engine::Ref<engine::SceneObject> MakeCompanion(const Player& player);
     void CheckCompanions();
@@ -135,7 +136,6 @@ private:
     std::unordered_map<Entity, ConnectedPlayer, EntityHash> connectedPlayers_;
     /// The running sign-ins. Each is cancelled when its trainer is destroyed, because the entity's id may be reused.
     std::unordered_map<Entity, std::stop_source, EntityHash> signIns_;
-    size_t startCount_ = 0;      ///< the calls of ChooseStart
     std::vector<Drop> drops_;    ///< oldest first
     const TaskSource<> loaded_;  ///< completes when the records are loaded
     bool logsStats_ = false;

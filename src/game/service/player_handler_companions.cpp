@@ -102,9 +102,11 @@ engine::Ref<engine::SceneObject> PlayerHandler::MakeCompanion(const Player& play
     }
 }
 
-/// Returns where a new player starts, or one whose companion has died.
-Vector3 PlayerHandler::ChooseStart(const PlayerRecord& record) {
-    return getPlayerSpawnPoint(record) + Vector3(0, 0, metresAside[startCount_++ % std::size(metresAside)]);
+/// Returns the first place beside the spawn point that the fewest players have.
+float PlayerHandler::ChooseAside() const {
+    return *std::ranges::min_element(metresAside, {}, [this](float aside) {
+        return std::ranges::count_if(connectedPlayers_, [&](const auto& each) { return each.second.aside == aside; });
+    });
 }
 
 /// Whether the newest companion has died, and perhaps disappeared since.
@@ -113,9 +115,11 @@ bool PlayerHandler::HasLostCompanion(const ConnectedPlayer& player) {
     return companion ? companion->IsDead() : player.companion.InstanceId() != 0;
 }
 
-/// Stores how a player comes back after the death of the companion, and returns the place.
-Vector3 PlayerHandler::StoreDefeat(PlayerRecord& record) {
-    const Vector3 start = ChooseStart(record);
+/// Stores how a player comes back after the death of the companion, and returns the place. Call it also for players who
+/// leave, because the death is reported only after some seconds.
+Vector3 PlayerHandler::StoreDefeat(const ConnectedPlayer& player) {
+    PlayerRecord& record = playerInfo.FindOrAdd(player.email);
+    const Vector3 start = getPlayerSpawnPoint(record) + Vector3(0, 0, player.aside);
     record.SetPosition(start);
     record.SetFloat(PlayerRecord::Health, 1);
     return start;
@@ -139,7 +143,7 @@ void PlayerHandler::KillGrovlin(engine::Ref<engine::SceneObject> grovlin) {
         } else {
             EngineConsole::Log("[DropItem] no player attacker, not dropping gem");
         }
-        respawn = StoreDefeat(*player.record);
+        respawn = StoreDefeat(*player.entry);
     } else {
         EngineConsole::Log("[KillGrovlin] Warning: Player not found in connected players");
     }
@@ -153,7 +157,7 @@ void PlayerHandler::DespawnPlayer(engine::Ref<TessaryBridge>, const NetworkEntit
     const auto entry = connectedPlayers_.extract(state.EntityID);
     if (!entry || !entry.mapped().companion) EngineConsole::Log("Could not destroy companion");
     if (!entry) return;
-    if (HasLostCompanion(entry.mapped())) StoreDefeat(playerInfo.FindOrAdd(entry.mapped().email));
+    if (HasLostCompanion(entry.mapped())) StoreDefeat(entry.mapped());
     EndCompanion(entry.mapped().companion);
     EndCompanion(entry.mapped().olderCompanion);
 }

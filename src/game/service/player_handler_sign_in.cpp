@@ -41,6 +41,7 @@ Task<> PlayerHandler::SignIn(ConnectedPlayer player, std::string password, std::
             const auto userName = player.attributes.find("custom:username");
             if (userName == player.attributes.end()) throw Exception("The account has no user name.");
             player.userName = userName->second;
+            player.aside = ChooseAside();
             Welcome(entity, player);
         }
     } catch (const Exception& error) {
@@ -76,7 +77,7 @@ void PlayerHandler::Welcome(Entity entity, const ConnectedPlayer& signedIn) {
 
 void PlayerHandler::FinishWelcome(ConnectedPlayer& player) {
     const PlayerRecord& record = playerInfo.FindOrAdd(player.email);
-    const Vector3 start = record.Position().value_or(ChooseStart(record));
+    const Vector3 start = record.Position().value_or(getPlayerSpawnPoint(record) + Vector3(0, 0, player.aside));
     player.signInTime = GetEngine().clock.Time();
     const auto address = player.attributes.find("address");
     SendToAuthority<&MPlayerController::LoginSuccess>(player.trainer, GvlSerializer::serialize(start), player.userName,

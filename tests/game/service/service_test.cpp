@@ -201,7 +201,7 @@ TEST_F(PlayerServiceTest, NewPlayersGetCoinsAndKnownOnesTheirRecord) {
     services.Answer("GetUser", 200, R"({"UserAttributes": [{"Name": "custom:username", "Value": "old"},
         {"Name": "address", "Value": "0xC1"}, {"Name": "custom:username", "Value": "Cleo"}]})");
     EXPECT_THAT(SignIn(Arrive(), "cleo@x"), ElementsAre("item gem1 '' 1 False", "item coin1 '' 10 False",
-                                                        "quest var#main.progress=4", "in 203,-300,23.9 Cleo 0xC1"))
+                                                        "quest var#main.progress=4", "in 203,-300,17.4 Cleo 0xC1"))
         << "beside the spawn point, where another new player may stand";
 }
 
@@ -531,11 +531,11 @@ TEST_F(PlayerServiceTest, ADeadCompanionAlwaysSendsItsTrainerBack) {
         EXPECT_EQ(RecordOf("anna@x").Float(PlayerRecord::Health), 1);
         return anna.TakeHeard();
     };
-    EXPECT_THAT(fallTo(wild), ElementsAre("died 788,-300,14.9"));
-    EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' -1 False", "died 788,-300,5.8"));
-    EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' 0 False", "died 788,-300,17.5"));
+    EXPECT_THAT(fallTo(wild), ElementsAre("died 788,-300,11"));
+    EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' -1 False", "died 788,-300,11"));
+    EXPECT_THAT(fallTo(rival), ElementsAre("item gem1 '' 0 False", "died 788,-300,11"));
     Run(2);
-    EXPECT_EQ(RecordOf("anna@x").Position(), Vector3(788, -300, 17.5f)) << "the trainer has not gone there yet";
+    EXPECT_EQ(RecordOf("anna@x").Position(), Vector3(788, -300, 11)) << "the trainer has not gone there yet";
     service->gemTemplate = nullptr;
     EXPECT_THAT(fallTo(rival), ElementsAre("died 788,-300,11"));
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Could not drop the gem")));
