@@ -187,6 +187,7 @@ bool PlayerHandler::HasRoom(const Player& player, std::string_view forWhat, cons
 void PlayerHandler::DropAllPlayers() {
     for (auto& [entity, signIn] : std::exchange(signIns_, {})) signIn.request_stop();
     for (const auto& [entity, player] : std::exchange(connectedPlayers_, {})) {
+        if (HasLostCompanion(player)) StoreDefeat(player);
         engine::Destroy(player.companion);
         engine::Destroy(player.olderCompanion);
     }
@@ -196,6 +197,8 @@ void PlayerHandler::End() {
     const std::unique_ptr<SnapshotTable> table = std::move(table_);
     if (!table || dryRun) return;
     UpdatePlayerInfo();
+    for (const auto& [entity, player] : connectedPlayers_)
+        if (HasLostCompanion(player)) StoreDefeat(player);
     if (!table->UploadAndWait()) GetEngine().Get<Deployment>().hasLastSnapshotFailed = true;
 }
 
