@@ -95,8 +95,9 @@ TEST_F(WholeContent, EachFileLoadsAndIsComplete) {
         SCOPED_TRACE(path);
         const Json json = Json::parse(TextOf(content / (path + ".json")), nullptr, /*allow_exceptions*/ false);
         ForEachObject(json, [](const Json& row) {
-            if (row.value("probability", 0.0) > 1)
-                ADD_FAILURE() << "A probability is at most 1, so write 0.6 for 60 %: " << row;
+            for (const char* chance : {"probability", "criticalChance"})
+                if (row.value(chance, 0.0) > 1)
+                    ADD_FAILURE() << "A " << chance << " is at most 1, so write 0.6 for 60 %: " << row;
             for (const auto& [least, most] : {std::pair("minAmount", "maxAmount"), {"minimum", "maximum"}})
                 if (row.contains(least) && row.contains(most) && row[least] > row[most])
                     ADD_FAILURE() << least << " is more than " << most << ": " << row;
