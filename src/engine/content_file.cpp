@@ -155,8 +155,8 @@ Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
     const Ref<Object> found = isAsset ? lifecycle_.engine.assets.LoadOrThrow<Object>(path) : FindObject(path);
     if (!found && !isAsset && HasLost(path)) return nullptr;
     if (!found) throw ContentException(Missing(isAsset ? "asset" : "object", path));
-    if (!isAsset && IsAmbiguous(path))
-        throw ContentException(Format("there are two objects \"{0}\"; rename one", path));
+    if (const std::string_view twice = isAsset ? "" : AmbiguousPart(path); !twice.empty())
+        throw ContentException(Format("there are two objects \"{0}\"; rename one", twice));
 
     const auto isMeant = [&](Object& candidate) {
         return (componentClass.empty() || candidate.GetClass().fullName == componentClass) && wanted.fits(candidate);
@@ -173,12 +173,13 @@ bool ContentFile::Entry::IsOn(std::string_view path) const {
     return path.starts_with(objectPath) && (path.size() == objectPath.size() || path[objectPath.size()] == '/');
 }
 
-bool ContentFile::IsAmbiguous(std::string_view path) const {
+std::string_view ContentFile::AmbiguousPart(std::string_view path) const {
     std::set<size_t> depths;
-    return std::ranges::any_of(entries_, [&](const Entry& entry) {
+    const auto twice = std::ranges::find_if(entries_, [&](const Entry& entry) {
         return entry.IsOn(path) && dynamic_cast<const SceneObject*>(entry.target.OrNull()) &&
                !depths.insert(entry.objectPath.size()).second;
     });
+    return twice == entries_.end() ? std::string_view() : twice->objectPath;
 }
 
 bool ContentFile::HasLost(std::string_view path) const {

@@ -52,8 +52,8 @@ private:
     void CreateObject(const Json& json, SceneObject* parent, std::string path);
     void CreateComponents(SceneObject& object, const Json& json, const std::string& path);
     Ref<Object> FindObject(std::string_view path) const;
-    /// Whether two objects of the file have that path, or two above it, because a copy has kept its name.
-    bool IsAmbiguous(std::string_view path) const;
+    /// Returns the part of the path that two objects of the file have, because a copy has kept its name, or "".
+    std::string_view AmbiguousPart(std::string_view path) const;
     /// Whether a setter has destroyed that object of the file, one above it or one of its components.
     bool HasLost(std::string_view path) const;
     /// Returns the message for a name in the file that cannot be resolved.
