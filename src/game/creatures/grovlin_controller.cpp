@@ -295,11 +295,13 @@ void GrovlinController::SetPlayerTarget() { SetGrovlinTarget(player); }
 void GrovlinController::SetPlayerTargetAndFollow() {
     if (!HasAuthority() || IsDead()) return;
     Note("Player calling");
-    // Only the one that was attacked can end a duel. Otherwise its attacker would always have the last blow.
-    for (const SceneRef& attacker : std::exchange(possibleAttackers, {}))
-        if (const auto rival = PartOf<GrovlinController>(attacker))
-            rival->EndDuelWith(*this, "The other Grovlin has been called back...");
-    if (player) retreatsUntil_ = GetEngine().clock.Time() + secondsOfRetreat;
+    if (player) {
+        // Only the one that was attacked can end a duel. Otherwise its attacker would always have the last blow.
+        for (const SceneRef& attacker : std::exchange(possibleAttackers, {}))
+            if (const auto rival = PartOf<GrovlinController>(attacker))
+                rival->EndDuelWith(*this, "The other Grovlin has been called back...");
+        retreatsUntil_ = GetEngine().clock.Time() + secondsOfRetreat;
+    }
     if (AIControl) AIControl->SetTarget(player ? &player->GetTransform() : nullptr, false);
     Play(states::follow);
 }
