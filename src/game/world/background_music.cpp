@@ -93,6 +93,9 @@ void GvlBackgroundMusic::PlayMusic(const std::string& name) {
     std::string key = name;
     const bool isFromStart = std::erase(key, '#') > 0;
     if (TrackOnAir() == key) return EngineConsole::Log("Music " + name + " is already playing - skipping transition");
+    const auto cached = musicCache_.find(key);
+    if (cached == musicCache_.end())
+        return EngineConsole::Error("Could not find audio clip: " + key + " in music cache!");
     if (!IsOfBattle(name) && name != currentMusicFile) {
         std::string former = std::exchange(currentMusicFile, name);
         if (!former.empty()) previousMusicFile = std::move(former);
@@ -100,9 +103,6 @@ void GvlBackgroundMusic::PlayMusic(const std::string& name) {
     if (IsBattle() && !IsOfBattle(name))
         return EngineConsole::Log("Battle music is already playing - skipping transition");
     EngineConsole::Log("Transitioning to music: " + name);
-    const auto cached = musicCache_.find(key);
-    if (cached == musicCache_.end())
-        return EngineConsole::Error("Could not find audio clip: " + key + " in music cache!");
     nextTrack_ = cached->second;
     isNextFromStart_ = isFromStart;
 }

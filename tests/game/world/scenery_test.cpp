@@ -399,6 +399,7 @@ TEST_F(SceneryTest, ABattleLeavesThePlacesTheirTracks) {
     music.player = Put("Mira").Add<MPlayerController>();
     music.player->SetEnabled(false);
     const auto enter = [&] { music.PlayMusic("Night"); };
+    const auto typo = [&] { music.PlayMusic("Nihgt"); };
     const auto leave = [&] { music.PlayPreviousMusic(); };
     const auto fight = [&] {
         music.player->SetBattleUI();
@@ -409,8 +410,9 @@ TEST_F(SceneryTest, ABattleLeavesThePlacesTheirTracks) {
         music.PlayPreviousMusic();
     };
     const std::pair<std::function<void()>, const char*> steps[] = {
-        {enter, "Night"},  {fight, "Battle"}, {rest, "Night"},   {leave, "DefaultBGM"}, {fight, "Battle"},
-        {enter, "Battle"}, {rest, "Night"},   {fight, "Battle"}, {leave, "Battle"},     {rest, "DefaultBGM"}};
+        {enter, "Night"},     {fight, "Battle"}, {rest, "Night"},     {leave, "DefaultBGM"}, {fight, "Battle"},
+        {enter, "Battle"},    {rest, "Night"},   {fight, "Battle"},   {leave, "Battle"},     {rest, "DefaultBGM"},
+        {typo, "DefaultBGM"}, {fight, "Battle"}, {rest, "DefaultBGM"}};
     for (const auto& step : steps) {
         step.first();
         Pass(2);
