@@ -84,7 +84,6 @@ private:
     struct Press {
         Key key = Key::None;
         double time = 0;  ///< or the end of the move's cooldown
-        Creature foe;     ///< the creature that the companion has fought since then
     };
     struct Player {
         std::string email;
@@ -247,11 +246,12 @@ private:
         if (press.key == Key::F) return isFed;
         if (press.key == Key::Q) return isFed || state == companion.DefaultState;
 
-        if (press.foe.InstanceId() != 0 && !press.foe) return true;  // its trainer has left
         const Ref<engine::Transform> target = companion.AIControl->target;
-        const Creature foe = target ? target->GetObject().Get<GrovlinController>() : nullptr;
-        if (companion.IsFighting() && foe && !foe->IsDead()) press.foe = foe;
-        if (press.key == Key::Alpha1) return bool(press.foe);
+        if (target.InstanceId() != 0 && !target) return true;  // its foe's trainer has left
+        if (press.key == Key::Alpha1) {
+            const Creature foe = target ? target->GetObject().Get<GrovlinController>() : nullptr;
+            return companion.IsFighting() && foe && !foe->IsDead();
+        }
 
         const Move& move = *companion.Moves[press.key == Key::Alpha2 ? 1 : 2];
         const auto cooling = companion.moveCooldowns.find(move.State);
