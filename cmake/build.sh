@@ -5,9 +5,10 @@ configure() {  # preset
     local log=build/$1.log cmake=(env -i HOME="${HOME-}" PATH=/usr/bin:/bin cmake --preset "$1")
     mkdir -p build
     # Forget a configuration that failed, or whose compiler came from the environment. One chosen with -D is kept.
-    { [ -e "build/$1/build.ninja" ] &&
-        grep -q '^CMAKE_CXX_COMPILER:\(STRING\|FILEPATH=/usr/bin/[cg]++$\)' "build/$1/CMakeCache.txt"; } ||
+    if [ ! -e "build/$1/build.ninja" ] ||
+        grep '^CMAKE_CXX_COMPILER:FILEPATH=' "build/$1/CMakeCache.txt" | grep -qv '=/usr/bin/[cg]++$'; then
         cmake+=(--fresh)
+    fi
     # CMake refuses a build folder that was moved or copied with the project.
     "${cmake[@]}" >"$log" 2>&1 ||
         { grep -q 'is different than the directory' "$log" && "${cmake[@]}" --fresh >"$log" 2>&1; } ||
