@@ -3,7 +3,7 @@
 namespace tessary::engine {
 
 /// The rendering features that a slow machine can turn off, the most expensive first. Without multisampling, a filter
-/// smooths the edges of the finished picture, and only thin rails and posts look worse.
+/// smooths the edges of the finished picture, so that only thin rails and posts look worse, and grass casts no shadows.
 struct Quality {
     bool hasMultisampling = true, hasShadows = true, hasGrass = true;
 };

@@ -55,7 +55,7 @@ void WorldPainter::Draw(Framebuffer& target, const glm::ivec2& size, const Quali
     ground_.Bind(terrain);
     shapes_.Collect(engine_, view, sprites_);
     if (quality.hasGrass) device.RunKernels(shaders_);
-    if (quality.hasShadows) DrawShadows(quality.hasGrass);
+    if (quality.hasShadows) DrawShadows(quality.hasGrass && quality.hasMultisampling);
 
     (quality.hasMultisampling ? multisampled_ : target).Bind(size);
     DrawScene(view, terrain, quality.hasGrass);
