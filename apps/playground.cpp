@@ -147,6 +147,12 @@ private:
         }
     }
 
+    /// Prints a warning or error, and adds it to the log's file, if there is one.
+    static void Report(const std::string& trouble) {
+        Say("{0}", trouble);
+        Log::CopyToFile({ConsoleEntryType::Warning, trouble});
+    }
+
     void Show(const std::string& role, const std::string& line) {
         if (line.starts_with(troubleMark)) {
             const Clock::time_point now = Clock::now();
@@ -154,7 +160,7 @@ private:
             const auto [known, isNew] = troubles_.try_emplace(trouble, now);
             if (!isNew && now < known->second + std::chrono::minutes(1)) return;
             known->second = now;
-            Say("{0}: {1}{2}", role, time, WithAdvice(trouble));
+            Report(Format("{0}: {1}{2}", role, time, WithAdvice(trouble)));
         } else if (line.starts_with("> ")) {
             Say("{0}: {1}", role, line.substr(2));
         } else if (isVerbose_) {
@@ -173,7 +179,7 @@ private:
         } else if (member.IsWorthARestart()) {
             std::string time;
             LogFormatter::AppendTimestamp(time);
-            Say("{0} {1}", time, member.HowItEnded());
+            Report(Format("{0} {1}", time, member.HowItEnded()));
             Launch(member);
             member.restartedAt = Clock::now();
             if (!Program::IsStopping()) Say("{0} started again.", member.role);
