@@ -32,7 +32,7 @@ if [ ${#missing[@]} -gt 0 ]; then
 $by_hand" $as_root env DEBIAN_FRONTEND=noninteractive sh -c "$by_hand"
 fi
 
-node=$(node --version)
+node=$(node --version || true)
 if [[ ! $node =~ ^v([0-9]+) || ${BASH_REMATCH[1]} -lt 16 ]]; then
     echo "$(command -v node) is version ${node:-unknown}, but the player services need Node 16 or later."
     exit 1
