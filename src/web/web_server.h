@@ -26,8 +26,8 @@ public:
     virtual void Abort() = 0;
 };
 
-/// The small HTTP server behind all our HTTP ports. It serves one request per connection, and drops slow, oversized and
-/// malformed requests. If too many connections are idle, it closes the oldest.
+/// The small HTTP server behind all our HTTP ports. It serves one request per connection, refuses malformed and
+/// oversized requests, and drops slow ones. If too many connections are idle, it closes the oldest.
 class WebServer {
 public:
     static constexpr size_t MaxIdleConnections = 64, MaxBodySize = 1 << 20;

@@ -162,6 +162,8 @@ TEST_F(ConcurrentWebTest, EveryRequestGetsExactlyOneResponse) {
         {{"GET", Address("http", "/largest")}, 200, std::string(HttpClient::MaxBodySize, 'x')},
         {{"GET", Address("http", "/moved")}, 302, ""},
         {{"GET", Address("http", "/throw")}, 500, ""},
+        {{"POST", Address("http", "/"), {}, large + "x"}, 413, ""},
+        {{"POST", Address("http", "/"), {}, std::string(16 * large.size(), 'x')}, 413, ""},
         {{"GET", Address("http", "/"), {{"X-Name", "a\r\nB: c"}}},
          0,
          "A header holds a character that is not allowed."},
@@ -173,7 +175,6 @@ TEST_F(ConcurrentWebTest, EveryRequestGetsExactlyOneResponse) {
         EXPECT_EQ(response.status, c.status) << c.request.target;
         EXPECT_TRUE(response.body + response.error == c.text) << c.request.target << response.error;
     }
-    EXPECT_EQ(Fetch({"POST", Address("http", "/"), {}, large + "x"}).status, 0);
     EXPECT_EQ(Fetch({"GET", Address("http", "/never")}, 50ms).error, "Request timeout");
 }
 

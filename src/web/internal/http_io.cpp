@@ -56,6 +56,38 @@ private:
     std::string unparsed_;
 };
 
+/// Sends a refusal and closes the connection. Before that, it reads what the client is still sending, because closing
+/// a connection with unread data discards a response that the client has not read yet.
+class HttpRefusal : public std::enable_shared_from_this<HttpRefusal> {
+public:
+    HttpRefusal(std::shared_ptr<NetStream> stream, int32_t status, std::function<void()> done)
+        : stream_(std::move(stream)), response_(ToHttpText(HttpResponse{status})), done_(std::move(done)) {}
+
+    void Send() {
+        stream_->SetDeadline(Patience, [stream = stream_.get()] { stream->Close(); });
+        stream_->Write(response_, [self = shared_from_this()](const auto&, size_t) {
+            self->stream_->EndWriting();
+            self->ReadOn();
+        });
+    }
+
+private:
+    void ReadOn() {
+        stream_->ReadSome(buffer_, [self = shared_from_this()](const auto& error, size_t) {
+            if (!error) return self->ReadOn();
+            self->stream_->Close();
+            self->done_();
+        });
+    }
+
+    static constexpr std::chrono::seconds Patience{10};
+
+    const std::shared_ptr<NetStream> stream_;
+    const std::string response_;
+    const std::function<void()> done_;
+    std::array<char, 8192> buffer_;
+};
+
 HttpHeaders HeadersOf(const http::fields& fields) {
     HttpHeaders headers;
     for (const auto& field : fields) headers.insert_or_assign(field.name_string(), field.value());
@@ -84,8 +116,11 @@ std::string_view HttpReason(int32_t status) {
 
 void ReadHttpRequest(std::shared_ptr<NetStream> stream, size_t maxBodySize,
                      std::function<void(std::optional<HttpRequest>)> done) {
-    auto onRead = [done = std::move(done)](const auto& error, auto& message) {
-        if (error) return done({});
+    auto onRead = [stream, done = std::move(done)](const auto& error, auto& message) {
+        if (error) {
+            const bool isTooLong = error == http::error::body_limit || error == http::error::header_limit;
+            return std::make_shared<HttpRefusal>(stream, isTooLong ? 413 : 400, [done] { done({}); })->Send();
+        }
         std::string target = message.target();
         if (const auto url = Url::Parse(target)) target = url->target;  // "GET http://host/path", as through a proxy
         done(HttpRequest{message.method_string(), std::move(target), HeadersOf(message), std::move(message.body())});

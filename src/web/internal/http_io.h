@@ -10,7 +10,8 @@
 /// Reads and formats HTTP messages. A connection carries one message in each direction.
 namespace tessary {
 
-/// Calls back without a request if it is malformed, cut off or longer than the limit.
+/// Refuses a malformed request with the status 400, and one above the limit with 413. Then calls back without a
+/// request.
 void ReadHttpRequest(std::shared_ptr<NetStream> stream, size_t maxBodySize,
                      std::function<void(std::optional<HttpRequest>)> done);
 /// A response that cannot be read has the status 0 and an error text.

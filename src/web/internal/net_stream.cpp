@@ -75,6 +75,11 @@ public:
         timer_.cancel();
     }
 
+    void EndWriting() override {
+        error_code ignored;
+        socket_.shutdown(tcp::socket::shutdown_send, ignored);
+    }
+
     void Close() override {
         isClosed_ = true;
         error_code ignored;

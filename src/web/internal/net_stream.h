@@ -37,6 +37,8 @@ public:
     /// Calls back when the time is over, unless the deadline is cleared or the stream is closed first.
     virtual void SetDeadline(std::chrono::milliseconds after, std::function<void()> onExpired) = 0;
     virtual void LiftDeadline() = 0;
+    /// Ends the sending direction, so that the peer can read what was written up to its end.
+    virtual void EndWriting() = 0;
     /// Closes the stream. Pending operations fail.
     virtual void Close() = 0;
 

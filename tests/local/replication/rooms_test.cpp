@@ -75,9 +75,14 @@ TEST(RoomsApiTest, EndsEndlessAndBrokenRequests) {
     World world;
     std::string endless = "GET /health HTTP/1.1\r\n";
     for (int i = 0; i < 10'000; ++i) endless += Format("X-Header-{0}: value\r\n", i);
-    EXPECT_EQ(Exchange(world, endless), "");
-    EXPECT_EQ(Exchange(world, "what\r\n\r\n"), "");
-    EXPECT_EQ(Exchange(world, "POST /add HTTP/1.1\r\nContent-Length: 99999999999\r\n\r\n"), "");
+    const std::pair<std::string, int> refused[] = {
+        {endless, 413},
+        {"what\r\n\r\n", 400},
+        {"POST /add HTTP/1.1\r\nContent-Length: x\r\n\r\n", 400},
+        {"POST /add HTTP/1.1\r\nContent-Length: 99999999999\r\n\r\n", 413},
+    };
+    for (const auto& [request, status] : refused)
+        EXPECT_EQ(StatusOf(Exchange(world, request)), status) << request.substr(0, 60);
     EXPECT_EQ(Exchange(world, "GET /health HTT"), "");  // and then nothing, for ten seconds
     EXPECT_EQ(StatusOf(Ask(world, "GET", "/health")), 200);
 }
