@@ -8,6 +8,8 @@
 namespace tessary::game {
 namespace {
 
+constexpr size_t longestPartition = 255;  // a row has room for little more beside the records
+
 struct DeploymentFile : DeploymentSettings {
     void DescribeJson(JsonRecord& json) {
         for (const auto& [name, value] : {std::pair{"appClientId", &appClientId},
@@ -24,6 +26,9 @@ struct DeploymentFile : DeploymentSettings {
             if (!url || !(url->isSecure || url->host == "localhost"))
                 throw FormatException(Format("\"{0}\" must be an encrypted address, or one of localhost.", name));
         }
+        json("tablePartition", tablePartition);
+        if (tablePartition.empty() || tablePartition.size() > longestPartition)
+            throw FormatException(Format("\"tablePartition\" must have 1 to {0} bytes.", longestPartition));
     }
 };
 

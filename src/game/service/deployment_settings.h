@@ -15,13 +15,14 @@ struct DeploymentSettings {
     /// Returns the path of "deployment.json" in the user's data folder.
     static std::filesystem::path DefaultPath();
     /// Reads a JSON object with members of these names. Throws an exception that names the file if the file or a secret
-    /// is missing, or if an endpoint is neither encrypted nor on "localhost".
+    /// is missing, if an endpoint is neither encrypted nor on "localhost", or if the table would refuse the partition.
     static DeploymentSettings Load(const std::filesystem::path& file);
 
     std::string appClientId, APP_CLIENT_SECRET;  ///< for the identity service
     std::string accessKeyId, CRED_SECRET;        ///< for the table
     std::string identityEndpoint = "https://cognito-idp.us-east-1.amazonaws.com";
     std::string tableEndpoint = "https://dynamodb.us-east-1.amazonaws.com";
+    std::string tablePartition = "players";  ///< the world's rows in the table, which several worlds can share
 };
 
 /// The configuration that a game server's main program passes to the player service before the first frame. Get it with

@@ -61,7 +61,7 @@ void PlayerHandler::OnStart() {
     logsStats_ = deployment->logsStats;
     AwsClient& client = GetEngine().Get<AwsClient>();
     identity_ = std::make_unique<IdentityService>(client, deployment->settings);
-    table_ = std::make_unique<SnapshotTable>(client, AwsService::Table(deployment->settings), playerInfo);
+    table_ = std::make_unique<SnapshotTable>(client, deployment->settings, playerInfo);
 
     if (const auto bridge = GetObject().Get<TessarySync>()->TessaryBridge()) {
         Listen(bridge->onDisconnected, [this](auto&&...) { DropAllPlayers(); });

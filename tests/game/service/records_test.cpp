@@ -184,7 +184,8 @@ TEST(DeploymentSettingsTest, NeedAllSecretsAndSecureEndpoints) {
         testing::AllOf(testing::HasSubstr(file), testing::Not(testing::HasSubstr("hush"))));
     EXPECT_EQ(load(R"(, "CRED_SECRET": "hush"})").tableEndpoint, "https://dynamodb.us-east-1.amazonaws.com");
     for (const char* rest : {"}", R"(, "CRED_SECRET": "hush)",
-                             R"(, "CRED_SECRET": "hush", "identityEndpoint": "http://localhost.example.com"})"})
+                             R"(, "CRED_SECRET": "hush", "identityEndpoint": "http://localhost.example.com"})",
+                             R"(, "CRED_SECRET": "hush", "tablePartition": ""})"})
         EXPECT_THAT([&] { load(rest); }, namesOnlyTheFile) << rest;
     std::filesystem::remove(file);
     EXPECT_THAT([&] { DeploymentSettings::Load(file); }, namesOnlyTheFile);

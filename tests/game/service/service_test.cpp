@@ -1,5 +1,6 @@
 #include <nlohmann/json.hpp>
 
+#include "engine/clock.h"
 #include "engine/describe.h"
 #include "engine_extras/physics/collider.h"
 #include "engine_extras/screen/text_label.h"
@@ -616,6 +617,25 @@ TEST_F(PlayerServiceTest, AnOrderlyStopLosesNothing) {
               R"({"anna@x":{"items":["coin1:5","apple1:1"],"quests":["var#saved:1"],"pos":[450.0,1.0,470.0]}})");
 }
 
+TEST_F(PlayerServiceTest, AnotherGameServerOnTheRecordsIsReportedOnce) {
+    constexpr int64_t minute = 60'000;
+    Serve();
+    const Visitor anna = Enter("anna@x");
+    const auto addRowAndUpload = [&](int64_t timestamp) {
+        services.AddSnapshot("{}", timestamp);
+        anna.Buy("apple1", 0, 1);
+        Run(10.1);
+        EXPECT_EQ(services.NewestSnapshot(), service->playerInfo.Save());
+        return TakeProblems().size();
+    };
+    const int64_t start = engine::UtcUnixMilliseconds();
+    EXPECT_EQ(addRowAndUpload(start + minute / 2), 0u) << "the previous game server may have stored its last changes";
+    EXPECT_EQ(addRowAndUpload(start + 2 * minute), 1u);
+    EXPECT_EQ(addRowAndUpload(start + 50 * minute), 0u);
+    EXPECT_EQ(addRowAndUpload(start + 100 * minute), 0u);
+    EXPECT_EQ(addRowAndUpload(start + 200 * minute), 1u) << "the first one had been stopped";
+}
+
 TEST_F(PlayerServiceTest, AFullWorldRefusesNewAccountsAndGrowth) {
     Json all{{"anna@x", {{"items", {"coin1:10", "gem1:0"}}, {"hat", std::string(600, 'x')}}}};
     for (int i = 0; i < 1200; ++i) all[Format("p{0}@x", i)] = Json::object();
@@ -946,6 +966,28 @@ TEST_F(LocalPlayerServicesTest, AccountsAndRecordsSurviveAKill) {
         EXPECT_EQ(file.status().permissions() & std::filesystem::perms::others_all, std::filesystem::perms::none)
             << file;
     }
+}
+
+TEST_F(LocalPlayerServicesTest, WorldsShareTheAccountsButNoRecords) {
+    StartServices();
+    RequestAccount("dora@x");
+    Serve();
+    const Visitor dora = Enter("dora@x");
+    dora.Buy("apple1", 5, 1);
+    Run();
+    Stop(*dora.game);
+    Run(2);
+    const std::string records = service->playerInfo.Save();
+    Stop(*server);
+
+    deployment.tablePartition = "second world";
+    Serve();
+    EXPECT_THAT(SignIn(Arrive(), "dora@x"), ElementsAre("item coin1 '' 10 False", StartsWith("in ")));
+    Stop(*server);
+
+    deployment.tablePartition = "players";
+    Serve();
+    EXPECT_EQ(service->playerInfo.Save(), records);
 }
 
 TEST_F(LocalPlayerServicesTest, ANewRequestCompletesAnUnconfirmedAccount) {
