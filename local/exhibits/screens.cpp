@@ -134,11 +134,17 @@ void FillNotices(const Page& page) {
 
 void FillBag(const Page& page) {
     FillPlates(page);
-    const std::string slot = "InventoryManager/Panel/Items/Grid/Slot ", details = "InventoryManager/Panel/Details/";
-    for (int i = 0; const char* count : {"1", "1", "3", "12", "1", "1", "2"})
-        page.Write(slot + std::to_string(i++) + "/Text (TMP)", count);
+    const std::string slots = "InventoryManager/Panel/Items/Grid/Slot ", details = "InventoryManager/Panel/Details/";
+    constexpr std::pair<const char*, const char*> items[] = {
+        {"grovsense", "1"}, {"inventorybag", "1"}, {"apple1", "3"}, {"greenleaf", "12"},
+        {"shinyleaf", "1"}, {"hpbooster", "1"},    {"gem1", "2"}};
+    for (int i = 0; const auto& [id, count] : items) {
+        const std::string slot = slots + std::to_string(i++);
+        page.SetSprite(slot + "/GradeFrame/ItemIcon", std::string("ItemImages/") + id);
+        page.Write(slot + "/Text (TMP)", count);
+    }
     page.Hide("InventoryManager/Panel/Items/Empty");
-    page.Show(slot + "2/Focus");
+    page.Show(slots + "2/Focus");
     page.Write(details + "Text", "Apple");
     page.Write(details + "Item/BottomText", "3");
     page.Write(details + "Item Info/Description/Text",
