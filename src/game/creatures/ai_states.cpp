@@ -126,9 +126,11 @@ Routine MoveState::Run(Ref<AIBrain> brain) {
     };
     if (actor && !isInReach()) {
         actor.control->SetTarget(actor.control->target, true);
-        co_await actor.Until(isInReach, secondsToReachFoe);
+        co_await actor.Until([&] { return isInReach() || !actor.creature->HasLivingTarget(); }, secondsToReachFoe);
     }
     if (!actor) co_return;
+    // Another creature may have killed the foe meanwhile. The fight state then ends the fight.
+    if (!actor.creature->HasLivingTarget()) co_return brain->Play(StateAt(*brain, states::fight));
     if (isInReach()) {
         Strike(*actor.creature);
         for (const double end = actor.clock.Time() + seconds; actor.clock.Time() < end; co_await engine::NextFrame())

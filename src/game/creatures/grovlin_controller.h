@@ -147,6 +147,7 @@ public:
     /// Returns the objects with one of the tags at these paths, except `avoid` and the creature's own team.
     std::vector<SceneRef> listObjectsWithTag(std::span<const std::string_view> tags, const SceneRef& avoid);
     bool IsInsideSafeZone(const Vector3& position) const { return IsInside(safeZones, position); }
+    bool HasLivingTarget();
     /// Runs one round, which ends the fight or starts a move. The fight state calls it.
     engine::Routine BattleMakeDecision();
     void CastAttackEvent();
@@ -212,7 +213,6 @@ private:
 
     Fighter AsFighter();
     bool FindFoe();
-    bool HasLivingTarget();
     bool EndsFight();
     bool BeginsFight();
     void EndFight();

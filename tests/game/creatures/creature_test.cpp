@@ -257,6 +257,15 @@ TEST_F(CreatureTest, OnlyAWildCreatureGivesUpAFoeBeyondFortyMetres) {
     }
 }
 
+TEST_F(CreatureTest, ACompanionDoesNotBiteAFoeThatAnotherHasJustKilled) {
+    const Creature sprig = AddCompanion(), dummy = AddDummy({0, 0, 5});
+    sprig->AttackNow();
+    ASSERT_TRUE(PassUntil([&] { return StateOf(sprig) == "Tackle"; }, 1));
+    Hit(dummy, 1000, AddCompanion()->GetObject());
+    EXPECT_FALSE(PassUntil([&] { return sprig->Animal->IsAttacking(); }, 0.5));
+    EXPECT_EQ(StateOf(sprig), following);
+}
+
 TEST_F(CreatureTest, EveryEndOfAFightClearsTheScreenOnce) {
     for (const auto leave : {&GrovlinController::EatFood, &GrovlinController::SetPlayerTargetAndFollow,
                              &GrovlinController::StopMoving, &GrovlinController::GrovlinDefaultState}) {
