@@ -142,7 +142,7 @@ void GrovlinController::ListenToNeighbours() {
     for (engine::AnimalMode& mode : Animal->modes) {
         if (mode.id == mode.Attack || mode.id == mode.SecondAttack)
             Listen(mode.onEntered, [this] { CastAttackEvent(); });
-        if (mode.id == mode.Hurt) Listen(mode.onEntered, [this] { AddHealthStat(GetObject()); });
+        if (mode.id == mode.Hurt) Listen(mode.onEntered, [this] { StoreStats(); });
     }
 }
 

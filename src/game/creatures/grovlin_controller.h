@@ -161,6 +161,8 @@ public:
     void AddHealthStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "add", "Health", nullptr); }
     void AddMPStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "add", "Mana", nullptr); }
     void RemoveHealthStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "remove", "Health", nullptr); }
+    /// Lets the player service store the stats of a companion.
+    void StoreStats();
     /// Must be called before Health changes.
     void SendDamageEvent(float dmg);
     void SetBattleUI();
@@ -224,7 +226,7 @@ private:
     engine::Routine UpdateEveryXSeconds(float seconds);
     engine::Ref<MPlayerController> RelatedTrainer(const SceneRef& grovlin);
     std::vector<engine::Ref<MPlayerController>> AllRelatedTrainers(const SceneRef& grovlin);
-    void _SendDamageEvent(const SceneRef& grovlin, float damage, bool isCritical, const SceneRef& externalObj);
+    void _SendDamageEvent(const SceneRef& grovlin, float damage, bool isCritical, const SceneRef& damager);
     engine::Routine RefillMana(float amount);
 
     void PayKiller();

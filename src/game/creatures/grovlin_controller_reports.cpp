@@ -95,6 +95,11 @@ void GrovlinController::ChangeHealthStat(const SceneRef& grovlin, std::string_vi
     if (!shown) return;
     const auto tell = type == "add" ? TellStat<&MPlayerController::AddStat> : TellStat<&MPlayerController::RemoveStat>;
     for (const auto& trainer : AllRelatedTrainers(subject)) tell(trainer, subject, stat, shown->value);
+    StoreStats();
+}
+
+void GrovlinController::StoreStats() {
+    if (IsCopy()) return;
     try {
         Tell<&PlayerHandler::UpdateGrovlinStats>(FindOne<PlayerHandler>(GetEngine()), SceneRef(GetObject()));
     } catch (const std::exception&) {
@@ -131,17 +136,22 @@ void GrovlinController::SendDamageEvent(float dmg) {
     if (!HasAuthority()) return;
     NoteDetail(*this, "trying to send damage event2: {0}", dmg);
     if (const auto damageable = FindAround<engine::Damageable>(GetObject()))
-        _SendDamageEvent(GetObject(), damageable->lastAmount, damageable->wasLastCritical, nullptr);
+        _SendDamageEvent(GetObject(), damageable->lastAmount, damageable->wasLastCritical, damageable->lastDamager);
 }
 
+/// Sends the new Health to all trainers who see the creature's stats, but the number only to those of the two that are
+/// involved. Otherwise thirty companions at one foe would flood the commands of the game server.
 void GrovlinController::_SendDamageEvent(const SceneRef& grovlin, float damage, bool isCritical,
-                                         const SceneRef& externalObj) {
-    const SceneRef subject = externalObj ? externalObj : grovlin;
+                                         const SceneRef& damager) {
+    const Ref<GrovlinController> striker = FindAround<GrovlinController>(damager);
+    const Ref<MPlayerController> own = RelatedTrainer(grovlin),
+                                 other = striker ? PartOf<MPlayerController>(striker->player) : nullptr;
     const float health = Health();
     NoteDetail(*this, "sending damage event:{0} | hp: {1}", damage, health);
-    for (const Ref<MPlayerController>& trainer : AllRelatedTrainers(subject)) {
-        Tell<&MPlayerController::NewDamageEvent>(trainer, subject->Get<TessarySync>(), damage, isCritical);
-        TellStat<&MPlayerController::AddStat>(trainer, subject, "Health", std::max(health - damage, 0.0f));
+    for (const Ref<MPlayerController>& trainer : AllRelatedTrainers(grovlin)) {
+        if (trainer == own || trainer == other)
+            Tell<&MPlayerController::NewDamageEvent>(trainer, grovlin->Get<TessarySync>(), damage, isCritical);
+        TellStat<&MPlayerController::AddStat>(trainer, grovlin, "Health", std::max(health - damage, 0.0f));
     }
 }
 

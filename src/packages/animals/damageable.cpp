@@ -58,6 +58,7 @@ void Damageable::Receive(const Damage& damage) {
     const float rolled = std::max(0.0f, damage.modifier.Roll(GetEngine().Get<Dice>()));
     const float amount = lastAmount = std::max(0.0f, rolled * (damage.isPure ? 1 : multiplier));
     wasLastCritical = damage.isCritical;
+    lastDamager = damage.damager;
     DespiteListeners(*this, [&] { onHit.Raise(damage.damager); });
     DespiteListeners(*this, [&] { onReceived.Raise(amount); });
 

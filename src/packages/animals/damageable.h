@@ -33,6 +33,7 @@ public:
     float multiplier = 1;
     float lastAmount = 0;
     bool wasLastCritical = false;
+    Ref<SceneObject> lastDamager;
     StoredEvent<Ref<SceneObject>> onHit;  ///< the argument is the damager
     StoredEvent<float> onReceived;
 };

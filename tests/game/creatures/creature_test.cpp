@@ -489,7 +489,7 @@ TEST_F(CreatureTest, TheTrainerReceivesTheHitsOfTheirCompanion) {
     EXPECT_THAT(TakeHeard(), IsEmpty());
     wild->possibleAttackers = {nullptr, other->GetObject(), sprig->GetObject()};
     Hit(wild, 5);
-    EXPECT_THAT(TakeHeard(), ElementsAre("hit Mossback 5", "Health Mossback 15", "Health Mossback 15"));
+    EXPECT_THAT(TakeHeard(), ElementsAre("hit Mossback 5", "Health Mossback 15"));
     wild->possibleAttackers.clear();
     Hit(wild, 30, ChildAt(sprig->GetObject(), "Body"));
     EXPECT_THAT(TakeHeard(), ElementsAre("hit Mossback 30", "Health Mossback 0", "spheres", "peace"));
