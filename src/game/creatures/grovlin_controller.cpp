@@ -297,7 +297,7 @@ void GrovlinController::SetPlayerTargetAndFollow() {
     Note("Player calling");
     if (player) {
         // Only the one that was attacked can end a duel. Otherwise its attacker would always have the last blow.
-        for (const SceneRef& attacker : std::exchange(possibleAttackers, {}))
+        for (const SceneRef& attacker : possibleAttackers)
             if (const auto rival = PartOf<GrovlinController>(attacker))
                 rival->EndDuelWith(*this, "The other Grovlin has been called back...");
         retreatsUntil_ = GetEngine().clock.Time() + secondsOfRetreat;
@@ -306,9 +306,10 @@ void GrovlinController::SetPlayerTargetAndFollow() {
     Play(states::follow);
 }
 
-/// Ends its fight with the rival, as if its trainer had called it back, and notifies the trainer of the reason.
+/// Ends its fight with the rival, as if its trainer had called it back, and notifies the trainer of the reason. If it
+/// is eating, it forgets the rival, because its next order to attack would resume the fight.
 void GrovlinController::EndDuelWith(const GrovlinController& rival, const std::string& reason) {
-    if (!IsFighting() || Target() != SceneRef(rival.GetObject())) return;
+    if (IsDead() || Target() != SceneRef(rival.GetObject())) return;
     retreatsUntil_ = GetEngine().clock.Time() + secondsOfRetreat;
     LeaveFight();
     SendNotifToPlayer(reason);

@@ -90,6 +90,7 @@ bool GrovlinController::FindFoe() {
     if (const auto creature = foe->Get<GrovlinController>(); creature && creature->Target() != self) {
         std::erase(creature->possibleAttackers, nullptr);
         if (std::ranges::count(creature->possibleAttackers, self) == 0) creature->possibleAttackers.push_back(self);
+        std::erase(possibleAttackers, foe);
     }
     ChangeHealthStat(self, "add", "Health", foe);
     return true;
@@ -197,7 +198,11 @@ bool GrovlinController::BeginsFight() {
 }
 
 void GrovlinController::EndFight() {
-    possibleAttackers.clear();
+    // Others may still attack it, and its recall must end their fights, too.
+    std::erase_if(possibleAttackers, [&](const SceneRef& attacker) {
+        const auto creature = PartOf<GrovlinController>(attacker);
+        return !creature || creature->Target() != SceneRef(GetObject());
+    });
     BattleState.reset();
 }
 

@@ -60,7 +60,7 @@ Ref<MPlayerController> GrovlinController::RelatedTrainer(const SceneRef& grovlin
 /// Returns the trainers who see the stats of a creature: the related one, and each whose companion fights it.
 std::vector<Ref<MPlayerController>> GrovlinController::AllRelatedTrainers(const SceneRef& grovlin) {
     std::vector<Ref<MPlayerController>> trainers{RelatedTrainer(grovlin)};
-    // Not only its possible attackers, because it forgets them when its own fight ends.
+    // Not only its possible attackers, because a companion that hits back is not among them.
     for (const Ref<GrovlinController>& companion : GetEngine().scenes.FindAll<GrovlinController>()) {
         if (!companion->player || companion->Target() != grovlin) continue;
         const Ref<MPlayerController> trainer = companion->player->Get<MPlayerController>();

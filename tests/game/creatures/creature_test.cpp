@@ -333,6 +333,42 @@ TEST_F(CreatureTest, ADuelEndsForBothIfTheAttackedOneRetreatsOrReachesSafety) {
     }
 }
 
+TEST_F(CreatureTest, AllAttackersOfACompanionReceiveItsHealthUntilItsRecall) {
+    constexpr const char* calledBack = "The other Grovlin has been called back...";
+    const Creature attacked = AddCompanion({0, 0, 9}, 10);
+    std::vector<Creature> attackers;
+    std::vector<engine::Ref<ListeningTrainer>> trainers;
+    for (const Vector3 place : {Vector3(-2, 0, 9), Vector3(2, 0, 9), Vector3(0, 0, 11)}) {
+        attackers.push_back(AddCompanion(place, 10));
+        trainers.push_back(AddTrainer(place));
+        attackers.back()->player = trainers.back()->GetObject();
+    }
+    const Creature falling = attackers[0], eating = attackers[1], late = attackers[2];
+    falling->AttackNow();
+    eating->AttackNow();
+    for (const auto& each : trainers) each->heard.clear();
+    TakeHeard();
+    Hit(attacked, 20, falling->GetObject());
+    EXPECT_THAT(TakeHeard(), ElementsAre("hit Sprig 11", "Health Sprig 89"));
+    EXPECT_THAT(trainers[0]->heard, ElementsAre("hit Sprig 11", "Health Sprig 89"));
+    EXPECT_THAT(trainers[1]->heard, ElementsAre("Health Sprig 89"));
+
+    AddFood({3, 1, 9});
+    eating->EatFood();
+    Hit(falling, 1000, attacked->GetObject());
+    late->AttackNow();
+    Pass(0.1);
+    attacked->SetPlayerTargetAndFollow();
+    EXPECT_THAT(trainers[1]->heard, Contains(calledBack));
+    EXPECT_THAT(trainers[2]->heard, Contains(calledBack));
+
+    engine::DestroyNow(eating->GetObject());
+    attacked->AttackNow();
+    ASSERT_TRUE(PassUntil([&] { return late->IsFighting(); }, 5));
+    attacked->SetPlayerTargetAndFollow();
+    EXPECT_TRUE(late->IsFighting()) << "this time it is the attacked one";
+}
+
 TEST_F(CreatureTest, ADeadCompanionDisappearsEvenWithoutItsTrainer) {
     const Creature sprig = AddCompanion();
     Pass(0.1);
