@@ -297,7 +297,7 @@ void GrovlinController::SetPlayerTargetAndFollow() {
     Note("Player calling");
     if (player) {
         // Only the one that was attacked can end a duel. Otherwise its attacker would always have the last blow.
-        for (const SceneRef& attacker : possibleAttackers)
+        for (const SceneRef& attacker : std::vector(possibleAttackers))  // a copy, because its end may change the list
             if (const auto rival = PartOf<GrovlinController>(attacker))
                 rival->EndDuelWith(*this, "The other Grovlin has been called back...");
         retreatsUntil_ = GetEngine().clock.Time() + secondsOfRetreat;
