@@ -298,7 +298,7 @@ int main() {
                 Say("New players play their first day by themselves: {0}, or until Ctrl+C.",
                     seconds > 0 && seconds < 240 ? Format("{0} seconds", seconds) : "four minutes");
             } else {
-                Say("Type any e-mail address and press Play. W A S D walk, the right mouse button turns the camera.");
+                Say("Type any e-mail address and press Play. The arrow keys walk, and a drag turns the camera.");
             }
         }
         const std::chrono::duration<double> limit(seconds > 0 ? std::min(seconds, 1e9) : 1e9);

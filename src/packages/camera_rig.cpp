@@ -6,6 +6,7 @@
 #include "engine_extras/looks/camera.h"
 #include "engine_extras/looks/on_stage.h"
 #include "engine_extras/looks/terrain.h"
+#include "engine_extras/screen/event_system.h"
 
 namespace tessary::engine {
 namespace {
@@ -15,6 +16,10 @@ constexpr float followSeconds = 0.1f, recentreSeconds = 0.35f;
 constexpr float jumpDistance = 40;                          ///< beyond this distance the camera cuts instead of moving
 constexpr float normalSpan = 3.5f, growthPerMetre = 0.14f;  ///< the span of a view, and how it widens beyond that
 constexpr float degreesPerPixel = 0.25f;
+/// How much of a turn a walking target causes, compared to a rope between it and the camera. With 1, the player would
+/// often miss what the target walks towards.
+constexpr float ropeShare = 0.5f;
+constexpr float fastestWalk = 10;  ///< in metres per second; a target that moves faster has been placed elsewhere
 constexpr float groundClearance = 0.5f;
 
 float ShareOfTheWay(float seconds, float pace) { return 1 - std::exp(-seconds / pace); }
@@ -57,6 +62,9 @@ const ClassInfo& CameraRig::Class() {
     return info;
 }
 
+/// Forgets how far the pointer has moved meanwhile, because a drag may have lasted all the time.
+void CameraRig::OnEnabled() { lastPointer_ = GetEngine().Get<Input>().pointer; }
+
 void CameraRig::OnLateUpdate() {
     const Ref<Camera> camera = Camera::Main(GetEngine());
     const CameraTarget* const target = GetEngine().Get<OnStage<CameraTarget>>().Last();
@@ -64,14 +72,14 @@ void CameraRig::OnLateUpdate() {
     const Vector3 place = target->GetTransform().Position();
     if (!std::isfinite(place.x + place.y + place.z)) return;
     const CameraTarget* const last = std::exchange(followed_, target);
-    const bool isJump = !last || glm::distance(place, lastTarget_) > jumpDistance;
-    lastTarget_ = place;
+    const Vector3 way = place - std::exchange(lastTarget_, place);
+    const bool isJump = !last || glm::length(way) > jumpDistance;
     // A cut to another target keeps the heading, so that the movement keys keep their directions.
     if (isJump && (!last || last == target)) heading = target->GetTransform().EulerAngles().y;
 
     const CameraView& view = target->view;
     const float seconds = GetEngine().clock.DeltaTime();
-    Turn(view, seconds);
+    Turn(view, way, seconds);
     const float widening = isRecentring ? std::max(target->span - normalSpan, 0.0f) : 0;
     const Vector3 middle = place + HeadingVector(headingBias) * (isRecentring ? view.lead + widening / 2 : 0);
     const float growth = 1 + widening * growthPerMetre;
@@ -89,19 +97,27 @@ void CameraRig::OnLateUpdate() {
     aimDistance_ = glm::distance(transform.Position(), aimNow);
 }
 
-Vector2 CameraRig::ReadAxes() {
+/// Returns by how many degrees the player turns the camera to the right and upwards, or nothing if no drag lasts.
+std::optional<Vector2> CameraRig::ReadDrag() {
     if (const auto& provider = GetEngine().Get<CameraAxes>().provider)
-        return {provider("Mouse X"), provider("Mouse Y")};
+        return Vector2(provider("Mouse X"), provider("Mouse Y"));
     const Input& input = GetEngine().Get<Input>();
     const Vector2 moved = input.pointer - std::exchange(lastPointer_, input.pointer);
-    return input.mouse.IsHeld(1) && !input.mouse.WentDown(1) ? moved * degreesPerPixel : Vector2(0, 0);
+    const Ref<EventSystem> events = EventSystem::Current(GetEngine());
+    const int32_t button = input.mouse.IsHeld(1) || (events && events->HasPointer()) ? 1 : 0;
+    if (!input.mouse.IsHeld(button)) return {};
+    return input.mouse.WentDown(button) ? Vector2(0, 0) : moved * degreesPerPixel;
 }
 
-void CameraRig::Turn(const CameraView& view, float seconds) {
+void CameraRig::Turn(const CameraView& view, const Vector3& way, float seconds) {
+    const std::optional<Vector2> drag = ReadDrag();
     float turn = 0;
-    if (isRecentring)
+    if (isRecentring) {
         turn = std::remainder(headingBias + view.turn - heading, 360.0f) * ShareOfTheWay(seconds, recentreSeconds);
-    const Vector2 axes = ReadAxes();
+    } else if (!drag && glm::length(way) < fastestWalk * seconds) {
+        turn = glm::degrees(glm::dot(way, HeadingVector(heading + 90)) / view.distance) * ropeShare;
+    }
+    const Vector2 axes = drag.value_or(Vector2(0, 0));
     if (!std::isfinite(turn + axes.x + axes.y)) return;
     heading = std::remainder(heading + turn - axes.x, 360.0f);
     lift = std::clamp(lift - axes.y, -12.0f, 35.0f);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string_view>
 
 #include "engine/component.h"
@@ -39,7 +40,7 @@ private:
 
 /// Provides the input that turns the camera rigs of an engine: engine.Get<CameraAxes>(). The provider is called once a
 /// frame for "Mouse X" and "Mouse Y", and returns degrees to the right and upwards. Without one, the player drags with
-/// the right mouse button.
+/// the right mouse button, or over the land with the left one or a finger, and a walking target tows the camera.
 struct CameraAxes {
     explicit CameraAxes(Engine&) {}
     std::function<float(std::string_view axis)> provider;
@@ -50,6 +51,7 @@ struct CameraAxes {
 class CameraRig : public Component {
 public:
     static const ClassInfo& Class();
+    void OnEnabled() override;
     void OnLateUpdate() override;
 
     bool isRecentring = false;  ///< whether the camera turns towards the heading bias
@@ -58,8 +60,8 @@ public:
     float lift = 0;             ///< degrees above the normal height of the view
 
 private:
-    Vector2 ReadAxes();
-    void Turn(const CameraView& view, float seconds);
+    std::optional<Vector2> ReadDrag();
+    void Turn(const CameraView& view, const Vector3& way, float seconds);
     float LeastHeight(const Vector3& eye, const Vector3& target) const;
 
     const CameraTarget* followed_ = nullptr;  ///< only for comparison, because it may have been destroyed

@@ -2,6 +2,9 @@
 
 #include "engine_extras/looks/camera.h"
 #include "engine_extras/looks/terrain.h"
+#include "engine_extras/screen/elements.h"
+#include "engine_extras/screen/event_system.h"
+#include "local/harness/hands.h"
 #include "tests/support/engine_fixture.h"
 
 namespace tessary::engine {
@@ -52,6 +55,50 @@ TEST_F(CameraRigTest, ItFollowsTheProvidersAxesAndRecentresOnTheShorterWay) {
         ASSERT_GT(std::abs(rig.heading), 169.9f);
     }
     EXPECT_NEAR(rig.heading, 170, 0.01f);
+}
+
+TEST_F(CameraRigTest, ADragTurnsItIfItBeganOverTheLand) {
+    AddTarget({0, 0, 0});
+    SceneObject& canvas = engine->Create("Canvas");
+    canvas.Add<EventSystem>();
+    canvas.Add<Rectangle>().size = {100, 100};
+    canvas.Add<Image>().color = {1, 1, 1, 1};
+    const Hands hands(*engine);
+    const Vector2 button{480, 270}, land{680, 270};
+    const auto drag = [&](const Vector2& from, const Vector2& to) {
+        const float before = rig.heading;
+        hands.PointAt(from);
+        hands.Hold(true);
+        hands.PointAt(to);
+        hands.PointAt(to + Vector2(20, 0));
+        hands.Hold(false);
+        return before - rig.heading;
+    };
+    EXPECT_NEAR(drag(land, button), -45, 0.01f);
+    EXPECT_EQ(drag(button, land), 0);
+}
+
+TEST_F(CameraRigTest, AWalkingTargetTowsItUnlessThePlayerDragsOrItShowsAFight) {
+    CameraTarget& target = AddTarget({0, 0, 0});
+    RunFrames();
+    const auto walk = [&](const Vector3& way, int frames = 10) {
+        const float before = rig.heading;
+        for (int i = 0; i < frames; ++i) {
+            target.GetTransform().SetPosition(target.GetTransform().Position() + way / float(frames));
+            RunFrames(1, 0.1);
+        }
+        return rig.heading - before;
+    };
+    EXPECT_NEAR(walk({0, 0, 3}), 0, 0.01f);
+    EXPECT_GT(walk({3, 0, 0}), 10);
+    EXPECT_LT(walk({-3, 0, 0}), -10);
+    EXPECT_EQ(walk({3, 0, 0}, 1), 0) << "it was placed elsewhere";
+    engine->Get<Input>().mouse.Report(0, true);
+    EXPECT_EQ(walk({3, 0, 0}), 0);
+    engine->Get<Input>().mouse.Report(0, false);
+    rig.isRecentring = true;
+    rig.headingBias = rig.heading;
+    EXPECT_EQ(walk({3, 0, 0}), 0);
 }
 
 TEST_F(CameraRigTest, AWideSpanStaysInThePicture) {

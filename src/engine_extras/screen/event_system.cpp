@@ -104,7 +104,7 @@ void EventSystem::FollowPointer(const Input& input) {
     const bool hasDragged = Scroll(elements, input);
     const ScreenElement* const topmost = TopmostAt(elements, input.pointer);
     const Ref<SceneObject> receiver = ReceiverOf(topmost);
-    isOverElement_ = topmost != nullptr;
+    if (input.mouse.WentDown(0) || !input.mouse.IsHeld(0)) hasPointer_ = topmost != nullptr;
     if (std::exchange(lastPointer_, input.pointer) != input.pointer) {
         showsHover_ = !input.hasTouch;
         if (ControlOf(receiver) && !IsTyping()) reached_ = nullptr;  // so that only one control is marked

@@ -34,8 +34,9 @@ public:
 
     /// Whether a text field uses the keys, so that they must not control the game.
     bool IsTyping() const;
-    /// Whether the pointer is over an element or holds one, so that it must not control the game.
-    bool HasPointer() const { return isOverElement_ || pressed_; }
+    /// Whether the pointer is over an element, so that it must not control the game. A drag keeps the answer with which
+    /// it began.
+    bool HasPointer() const { return hasPointer_; }
 
 private:
     using Elements = std::span<const ScreenElement>;
@@ -56,7 +57,7 @@ private:
     Ref<Control> reached_;
     Vector2 lastPointer_{0, 0};
     Vector2 grip_{0, 0};  ///< where the pointer was pressed, or last scrolled a list
-    bool isOverElement_ = false;
+    bool hasPointer_ = false;
     bool showsHover_ = false;  ///< whether the pointer has moved since the last Tab and is not a finger
     ListPlace placeOnStage_;
 };
