@@ -100,6 +100,25 @@ TEST_F(Screens, AClickNeedsPressAndReleaseOverOneControl) {
     EXPECT_THAT(TakeCalls(), ElementsAre("A down", "A up", "A")) << "a tap between two frames";
 }
 
+TEST_F(Screens, ADoubleClickDoesOnlyOneThing) {
+    Button &open = AddButton("Open"), &close = AddButton("Close"), &next = AddButton("Next", {200, 0});
+    close.GetObject().SetActive(false);
+    open.Listen(open.onClicked, [&] { close.GetObject().SetActive(true); });
+    next.Listen(next.onClicked, [&] { next.Renew(); });
+    for (const float x : {0, 200}) {
+        hands.Click(middle + Vector2(x, 0));
+        hands.Click(middle + Vector2(x + 3, 0));
+        hands.Click(middle + Vector2(x, 0));
+    }
+    EXPECT_THAT(TakeCalls(), ElementsAre("Open", "Next"));
+
+    hands.Click(middle);
+    RunFrames(5, 0.1);
+    hands.Click(middle);
+    hands.Click(middle);
+    EXPECT_THAT(TakeCalls(), ElementsAre("Close", "Close", "Close")) << "it was there before the click";
+}
+
 TEST_F(Screens, EnterClicksTheMarkedControl) {
     Button& first = AddButton("A", {-200, 0});
     AddButton("B");

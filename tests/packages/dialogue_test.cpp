@@ -99,7 +99,7 @@ TEST_F(Talk, AConversationRaisesTheEventsOfItsChanges) {
     EXPECT_TRUE(Named("Mark").IsActive() && Named("Talk").IsActive());
     Approach();
     EXPECT_EQ(Shown("Dialogue/Speech/Text"), "Hello, [var=apples]\"); os.exit(!");
-    hands.Press(Key::Alpha1);
+    for (int i = 0; i < 2; ++i) hands.Click(Named("Response 1"));  // a double-click skips no line
     EXPECT_FALSE(Named("Mark").IsActive() || Named("Talk").IsActive() || Named("mobileCanvas").IsActive());
     EXPECT_EQ(Shown("Dialogue/Response 1/Text") + Shown("Dialogue/Response 2/Text"), "Later");
     hands.Press(Key::Alpha1);

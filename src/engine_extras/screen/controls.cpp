@@ -44,6 +44,8 @@ void Control::Click() {
     if (IsUsable()) OnClick();
 }
 
+void Control::Renew() { newSince_ = GetEngine().clock.FrameUnscaledTime(); }
+
 const ClassInfo& Button::Class() {
     static const ClassInfo info =
         Describe<Button, Control>("OrvelEngine.Button").Field<&Button::onClicked>("onClicked");

@@ -25,16 +25,23 @@ struct PointerTarget {
 class Control : public Component {
 public:
     static const ClassInfo& Class();
+    void OnEnabled() override { Renew(); }
 
     bool IsUsable() const { return isInteractable && IsActive(); }
     /// Clicks the control like a player. Does nothing if the control is not usable.
     void Click();
+    /// Call this when a click begins to do something else, so that a double-click does not do both.
+    void Renew();
 
     bool isInteractable = true;
     Key key = Key::None;  ///< clicks the control, unless a text field has the focus
 
 protected:
     virtual void OnClick() = 0;
+
+private:
+    friend class EventSystem;
+    double newSince_ = 0;
 };
 
 class Button : public Control {

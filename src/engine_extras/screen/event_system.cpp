@@ -117,17 +117,28 @@ void EventSystem::FollowPointer(const Input& input) {
     const auto letGo = [&] {
         const bool isClick = pressed_ && pressed_ == receiver;
         Release(pressed_);
-        if (isClick) ClickGuarded(ControlOf(receiver));
+        if (!isClick) return;
+        clickPlace_ = input.pointer;
+        clickTime_ = GetEngine().clock.FrameUnscaledTime();
+        ClickGuarded(ControlOf(receiver));
     };
     // The button may have been released and pressed again between two frames, or the reverse.
     if (input.mouse.WentUp(0)) letGo();
     if (input.mouse.WentDown(0)) {
         const Ref<Control> control = ControlOf(receiver);
         if (control != reached_) reached_ = nullptr;
-        if (!control || control->IsUsable())
+        if (!control || (control->IsUsable() && !IsNewToDoubleClick(*control, input)))
             TellTargets<&PointerTarget::OnPointerDown>(pressed_ = receiver, "OnPointerDown");
     }
     if (!input.mouse.IsHeld(0)) letGo();
+}
+
+/// Whether a press would begin the second click of a double-click whose first one has shown or renewed the control.
+bool EventSystem::IsNewToDoubleClick(const Control& control, const Input& input) const {
+    constexpr double longestPause = 0.5;
+    constexpr float largestDistance = 32;  // in units, because a finger never hits the same pixel twice
+    return control.newSince_ >= clickTime_ && GetEngine().clock.FrameUnscaledTime() < clickTime_ + longestPause &&
+           glm::distance(input.pointer, clickPlace_) < largestDistance * GetEngine().Get<Screen>().PixelsPerUnit();
 }
 
 bool EventSystem::Scroll(Elements elements, const Input& input) {

@@ -15,7 +15,8 @@ struct ScreenElement;
 /// Delivers pointer and key input to the UI before the game's own updates. Nothing can be clicked without an event
 /// system; if there are several, the first one is used. A click is a press and a release over the same control. Tab
 /// focuses the next control, and Enter clicks the marked one. In a text field, Enter moves to the next field, or clicks
-/// the button after the last field. Keys do not reach a control whose centre is covered.
+/// the button after the last field. Keys do not reach a control whose centre is covered. The second click of a
+/// double-click does not reach a control that the first one has shown or renewed.
 class EventSystem : public Component {
 public:
     static const ClassInfo& Class();
@@ -45,6 +46,7 @@ private:
     void FollowKeys(const Input& input);
     /// Returns whether the pointer has dragged a list by a row.
     bool Scroll(Elements elements, const Input& input);
+    bool IsNewToDoubleClick(const Control& control, const Input& input) const;
     void Tab(int direction);
     Ref<Control> NextControl(int direction) const;
     Ref<Control> ControlAfter(const Ref<Control>& control, int direction) const;
@@ -57,6 +59,8 @@ private:
     Ref<Control> reached_;
     Vector2 lastPointer_{0, 0};
     Vector2 grip_{0, 0};  ///< where the pointer was pressed, or last scrolled a list
+    Vector2 clickPlace_{0, 0};
+    double clickTime_ = -1;
     bool hasPointer_ = false;
     bool showsHover_ = false;  ///< whether the pointer has moved since the last Tab and is not a finger
     ListPlace placeOnStage_;

@@ -77,6 +77,7 @@ void SpeechPanel::Show() {
     for (; ElementAt(*this, ResponsePath(i)); ++i) {
         ShowElement(*this, ResponsePath(i), i < texts.size());
         if (i < texts.size()) WriteElement(*this, ResponsePath(i) + "/Text", texts[i]);
+        if (const Ref<Button> button = PartAt<Button>(*this, ResponsePath(i))) button->Renew();
     }
     if (i < texts.size()) EngineConsole::Warning(Format("There is no button for the response \"{0}\"", texts[i]));
 }
