@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <memory>
 #include <string>
 #include <thread>
@@ -243,6 +244,26 @@ TEST(ConcurrentTaskTest, OtherThreadsCanCompleteTasks) {
     const std::jthread first(work), second(work);
     while (!task.IsCompleted()) MainThreadQueue::Instance().Drain();
     EXPECT_EQ(task.Result(), 1000);
+}
+
+TEST(ConcurrentTaskTest, AQueueLosesNoItemOfTwoThreads) {
+    AsyncQueue<int> queue;
+    int sum = 0;
+    TaskOwner owner;
+    const auto takeAll = [&]() -> Task<> {
+        co_await OwnedBy(owner);
+        for (;;) sum += co_await queue.DequeueAsync();
+    };
+    (void)takeAll();
+    std::atomic<int> running = 2;
+    const auto work = [&] {
+        for (int i = 0; i < 10'000; ++i) queue.Enqueue(1);
+        --running;
+    };
+    const std::jthread first(work), second(work);
+    while (running > 0) MainThreadQueue::Instance().Drain();
+    while (MainThreadQueue::Instance().Drain() > 0) continue;
+    EXPECT_EQ(sum, 20'000);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "game/creatures/grovlin_controller.h"
 #include "game/items/grovlin_item.h"
 #include "game/service/aws_client.h"
+#include "game/service/companion_rules.h"
 #include "game/trainer/dialogue_sync.h"
 #include "game/world/land.h"
 #include "local/harness/local_player_services.h"
@@ -178,6 +179,10 @@ protected:
     static engine::Stat& StatOf(const engine::Ref<GrovlinController>& creature, std::string_view name) {
         return *creature->GetObject().Get<engine::Stats>()->Find(name);
     }
+    static void Defeat(const engine::Ref<GrovlinController>& creature,
+                       const engine::Ref<engine::SceneObject>& killer = nullptr) {
+        creature->GetObject().Get<engine::Damageable>()->Receive({.modifier = {.minimum = 1000}, .damager = killer});
+    }
     PlayerRecord& RecordOf(std::string_view email) { return service->playerInfo.FindOrAdd(email); }
 
     TestGame* server = nullptr;
@@ -276,12 +281,13 @@ TEST_F(PlayerServiceTest, ARepeatedSignInIsIgnored) {
 }
 
 TEST_F(PlayerServiceTest, ALostConnectionSignsAllPlayersOut) {
-    Serve();
+    Serve(R"({"anna@x":{"quests":["var#main.progress:6"]}})");
     const Visitor anna = Enter("anna@x"), cleo = Arrive();
     const auto older = CallCompanion(anna), companion = CallCompanion(anna);
     services.Hold("GetUser");
     cleo.Send<&PlayerHandler::PlayerLogin>(cleo.Object(), "cleo@x", servicePassword);
     Run();
+    Defeat(companion);
     server->bridge->Disconnect();
     Stop(*anna.game);
     Stop(*cleo.game);
@@ -292,6 +298,7 @@ TEST_F(PlayerServiceTest, ALostConnectionSignsAllPlayersOut) {
     other.Buy("apple1", 5, 1);
     Run();
     EXPECT_FALSE(older || companion);
+    EXPECT_EQ(RecordOf("anna@x").Position(), spawnSpots[2]) << "her defeat counts";
     EXPECT_EQ(service->ConnectedPlayerCount(), 0u);
     EXPECT_FALSE(RecordOf("anna@x").HasItem("apple1"));
     EXPECT_THAT(SignIn(ben, "ben@x"), Contains(HasSubstr(" ben ")));
@@ -524,8 +531,7 @@ TEST_F(PlayerServiceTest, ADeadCompanionAlwaysSendsItsTrainerBack) {
     const auto fallTo = [&](const engine::Ref<GrovlinController>& killer) {
         const auto companion = CallSleepingCompanion(anna);
         companion->possibleAttackers = {nullptr, rival->GetObject()};
-        companion->GetObject().Get<engine::Damageable>()->Receive(
-            {.modifier = {.minimum = 1000}, .damager = killer->GetObject()});
+        Defeat(companion, killer->GetObject());
         Run(6.5);
         EXPECT_TRUE(companion);
         EXPECT_TRUE(RunUntil([&] { return !companion; }, 1));
@@ -541,6 +547,20 @@ TEST_F(PlayerServiceTest, ADeadCompanionAlwaysSendsItsTrainerBack) {
     EXPECT_THAT(fallTo(rival), ElementsAre("died 788,-300,11"));
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Could not drop the gem")));
     EXPECT_EQ(server->All(templates::textMarker1).size(), 2u);
+}
+
+TEST_F(PlayerServiceTest, ADefeatCountsIfThePlayerOrTheServerLeavesAtOnce) {
+    Serve(R"({"anna@x":{"quests":["var#main.progress:6"]},"ben@x":{"quests":["var#main.progress:6"]}})");
+    const Visitor anna = Enter("anna@x"), ben = Enter("ben@x");
+    const auto annas = CallSleepingCompanion(anna), bens = CallSleepingCompanion(ben);
+    Run(1.1);
+    Defeat(annas);
+    Stop(*anna.game);
+    EXPECT_TRUE(RunUntil([&] { return service->ConnectedPlayerCount() == 1; }, 1));
+    Defeat(bens);
+    Stop(*server);
+    EXPECT_THAT(services.NewestSnapshot(), HasSubstr(R"("pos":[788.0,-300.0,11.0]},"ben@x")"));
+    EXPECT_THAT(services.NewestSnapshot(), HasSubstr(R"("pos":[788.0,-300.0,8.4]}})"));
 }
 
 TEST_F(PlayerServiceTest, ALostCompanionIsMovedToItsTrainer) {

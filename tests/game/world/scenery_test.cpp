@@ -322,6 +322,13 @@ TEST_F(SceneryTest, ATreeBurstsOncePerResetAndOnlyFromASlide) {
     Perform(animal, 1);
     Pass(0.1);
     EXPECT_EQ(bursts, 3) << "by a slide that begins beside the trunk";
+
+    Perform(animal, 2);
+    animal.GetTransform().SetPosition({});
+    RunFrames(250, 0.25);
+    Perform(animal, 1);
+    Pass(0.1);
+    EXPECT_EQ(bursts, 3) << "the animal has left";
 }
 
 TEST_F(SceneryTest, ATreeDropsOneItemThatStays) {
