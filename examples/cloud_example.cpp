@@ -1,5 +1,6 @@
 // The cloud in sixty lines: log in, store an object, load it back, open a lobby. Start cloud-server first.
 
+#include <map>
 #include <thread>
 
 #include "cloud/cloud_service.h"
@@ -35,6 +36,11 @@ Task<> Visit(CloudService& cloud) {
     const auto after = co_await storage.LoadObjectAsync<Diary>(id);
     if (after.HasFailed()) after.Error()->Throw();
     Say("stored and loaded back: this is visit {0}", after.Result().visits);
+
+    // The members of a stored record or map are its items. This adds one and keeps the others.
+    const std::map<std::string, std::string> note{{"weather", "rain"}};
+    const auto addition = co_await storage.SaveItemsAsync(id, note);
+    if (addition.HasFailed()) addition.Error()->Throw();
 
     // The other services return tasks, which throw after a failure.
     const CreateLobbyOptions options{.Region = "local", .Tag = "example", .MaxPlayers = 4};

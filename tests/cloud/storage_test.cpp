@@ -1,4 +1,5 @@
 #include <random>
+#include <set>
 
 #include "cloud/game_services.h"
 #include "cloud/services/storage/cloud_storage.h"
@@ -22,6 +23,8 @@ struct SavedScore {
 
 class StorageTest : public CloudFixture {
 protected:
+    using Items = std::map<std::string, int32_t>;
+
     CloudStorage& Storage() const { return player->GameServices().CloudStorage(); }
 
     /// "ok", the JSON of the result, "canceled", or the kind of the error.
@@ -105,6 +108,34 @@ TEST_F(StorageTest, OperationsOnOneObjectKeepTheirOrder) {
     for (const auto& change : {Save("a", 1), Delete("a"), Save("a", 2), Save("b", 3)}) EXPECT_EQ(Outcome(change), "ok");
     EXPECT_THAT(Sent(), ElementsAre(HasSubstr(R"("id":"b")"), StartsWith("DELETE"), StartsWith("PUT")));
     EXPECT_EQ(Outcome(Load("a")), "2");
+}
+
+TEST_F(StorageTest, ChangesOfItemsKeepTheOthers) {
+    const StorageObjectId full("n", "full"), list("n", "list"), missing("n", "missing"), fresh("n", "new");
+    ASSERT_EQ(Outcome(Storage().SaveObjectAsync(full, Items{{"a", 1}, {"b", 2}, {"c", 3}})), "ok");
+    ASSERT_EQ(Outcome(Storage().SaveObjectAsync(list, std::vector{1, 2})), "ok");
+    server->Run({.path = "/cloudstorage", .status = 404});  // from a proxy, because the object exists
+    EXPECT_EQ(Outcome(Storage().SaveItemsAsync(full, Items{{"a", 9}})), "ObjectNotFound");
+
+    const size_t sentBefore = Sent().size();
+    const StorageOperation<> changes[] = {
+        Storage().SaveItemsAsync(full, SavedScore{5}),
+        Storage().SaveItemsAsync(fresh, Items{{"a", 4}}),
+        Storage().DeleteAsync({{full, {"a", "none"}}, {missing, {"a"}}, {list, {}}}),
+        Storage().DeleteItemsAsync(list, {"0"}),
+        Storage().SaveItemsAsync(fresh, std::vector{1}),
+        Storage().DeleteAsync({}),
+    };
+    std::vector<std::string> outcomes;
+    for (const auto& change : changes) outcomes.push_back(Outcome(change));
+    EXPECT_THAT(outcomes, ElementsAre("ok", "ok", "ok", "InvalidValue", "InvalidValue", "EmptyArgument"));
+    EXPECT_EQ(Sent().size(), sentBefore + 2) << "one load and one save";
+
+    EXPECT_EQ(Outcome(Storage().LoadObjectAsync<Items>(full)), R"({"b":2,"c":3,"score":5})");
+    EXPECT_EQ(Outcome(Storage().LoadItemsAsync<Items>(full, {"c", "none"})), R"({"c":3})");
+    EXPECT_EQ(Outcome(Storage().LoadItemsAsync<Items>(list, {"0"})), "InvalidValue");
+    EXPECT_EQ(Outcome(Storage().LoadObjectAsync<Items>(fresh)), R"({"a":4})");
+    EXPECT_EQ(Outcome(Storage().LoadObjectAsync<Items>(missing)), "ObjectNotFound");
 }
 
 TEST_F(StorageTest, OperationsBelongToThePlayerWhoStartedThem) {
@@ -212,7 +243,7 @@ TEST_F(StorageTest, AStoppedTokenCancelsQueuedOperations) {
 }
 
 TEST_F(StorageTest, ADisposalCanWaitForAllOperations) {
-    const auto changes = {Save("a", 1), Delete("a"), Save("a", 2)};
+    const auto changes = {Save("a", 1), Delete("a"), Save("a", 2), Storage().SaveItemsAsync({"n", "b"}, Items())};
     const Task<> disposal = player->DisposeAsync(true);
     AdvanceUntil([&] { return disposal.IsCompleted(); });
     for (const auto& change : changes) EXPECT_TRUE(change.IsCompletedSuccessfully());
@@ -229,29 +260,49 @@ TEST_F(StorageTest, OperationsEndIfACallbackDestroysTheService) {
         player = nullptr;
         throw InvalidOperationException("The game's own fault.");
     });
-    const auto together = Save("b", 1), heldBack = Delete("a");
+    const auto together = Save("b", 1), heldBack = Delete("a"), loading = Storage().DeleteItemsAsync({"n", "c"}, {"x"});
     RunUntil([&] { return !player; });
     EXPECT_EQ(Outcome(together), "ok");
     EXPECT_EQ(Outcome(heldBack), "canceled");
-    EXPECT_EQ(Outcome(cooling), "RequestException");
+    EXPECT_EQ(Outcome(cooling) + Outcome(loading), "RequestExceptionRequestException");
 }
 
 /// In the end each object is as the last change that was reported left it, or as a later one that had no answer did.
 TEST_F(StorageTest, RandomOperationsEndInAgreement) {
+    using State = std::optional<Items>;  // none if there is no such object
+    struct Change {
+        StorageOperation<> operation;
+        std::function<void(State&)> apply;
+    };
     for (int seed = 0; seed < SeedCount(2); ++seed) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
         Become(Format("player{0}", seed));
-        std::map<std::string, std::vector<std::pair<StorageOperation<>, std::string>>> history;
-        for (int32_t step = 0; step < 80; ++step) {
-            const std::string id = ToText(random() % 4);
+        std::map<std::string, std::vector<Change>> history;
+        for (int32_t step = 0; step < 120; ++step) {
+            const std::string id = ToText(random() % 4), key = ToText(random() % 3);
             const uint32_t deed = random() % 32;
-            if (deed < 14) {
-                history[id].emplace_back(Save(id, step), ToText(step));
+            if (deed < 4) {
+                const Items items{{"0", step}, {"whole", step}};
+                history[id].push_back(
+                    {Storage().SaveObjectAsync({"n", id}, items), [=](State& state) { state = items; }});
+            } else if (deed < 12) {
+                const auto save = Storage().SaveItemsAsync({"n", id}, Items{{key, step}});
+                history[id].push_back({save, [=](State& state) {
+                                           if (!state) state.emplace();
+                                           (*state)[key] = step;
+                                       }});
+            } else if (deed < 17) {
+                const auto deletion = Storage().DeleteItemsAsync({"n", id}, {key});
+                history[id].push_back({deletion, [=](State& state) {
+                                           if (state) state->erase(key);
+                                       }});
             } else if (deed < 20) {
-                history[id].emplace_back(Delete(id), "ObjectNotFound");
-            } else if (deed < 23) {
+                history[id].push_back({Delete(id), [](State& state) { state.reset(); }});
+            } else if (deed < 22) {
                 Load(id).MarkErrorAsObserved();
+            } else if (deed == 22) {
+                server->Run({.method = "POST", .path = "/cloudstorage", .status = 404});
             } else if (deed == 23) {
                 server->Run({.path = "/cloudstorage", .status = 500});
             } else if (deed == 24) {
@@ -269,12 +320,19 @@ TEST_F(StorageTest, RandomOperationsEndInAgreement) {
         Settle();
         AdvanceUntil([&] { return Storage().IsReady(); }, 60s, 2s);
         for (const auto& [id, changes] : history) {
-            std::vector<std::string> possible{"ObjectNotFound"};
-            for (const auto& [change, state] : changes) {
-                if (Outcome(change) == "ok") possible.clear();
-                possible.push_back(state);
+            std::set<State> possible{std::nullopt};
+            for (const auto& [operation, apply] : changes) {
+                const std::set<State> before = possible;
+                if (Outcome(operation) == "ok") possible.clear();
+                for (State state : before) {
+                    apply(state);
+                    possible.insert(state);
+                }
             }
-            EXPECT_THAT(possible, testing::Contains(Outcome(Load(id))));
+            std::vector<std::string> outcomes;
+            for (const State& state : possible)
+                outcomes.push_back(state ? TessaryJson::SerializeObject(*state) : "ObjectNotFound");
+            EXPECT_THAT(outcomes, testing::Contains(Outcome(Storage().LoadObjectAsync<Items>({"n", id}))));
         }
         EXPECT_EQ(CountInLog("Unhandled") + CountInLog("StorageOperationError"), 0u) << LogText();
         ClearLog();

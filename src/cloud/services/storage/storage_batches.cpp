@@ -14,7 +14,6 @@ StorageBatches::Player PlayerOf(const AuthClient& auth) {
 std::vector<StorageObject> ParseLoadAnswer(const std::string& text, const StorageObjectIds& ids) {
     auto answer = TessaryJson::DeserializeObject<PayloadLoadRequest::Response>(text);
     if (!answer.Data) throw JsonException("The answer has no data.");
-    if (answer.Data->empty()) throw StorageException::StorageObjectNotFound(ids);
     const std::set<StorageObjectId> queried(ids.begin(), ids.end());
     std::vector<StorageObject> objects;
     for (PayloadStorageObject& found : *answer.Data) {
@@ -33,6 +32,12 @@ Task<std::vector<StorageObject>> ReadLoadAnswer(Task<std::string> answer, Storag
     co_return ParseLoadAnswer(text, ids);
 }
 
+Task<std::vector<StorageObject>> FailIfEmpty(Task<std::vector<StorageObject>> search, StorageObjectIds ids) {
+    std::vector<StorageObject> objects = co_await search;
+    if (objects.empty()) throw StorageException::StorageObjectNotFound(ids);
+    co_return objects;
+}
+
 Task<> SkipAnswer(Task<std::string> answer) { co_await answer; }
 
 }  // namespace
@@ -43,10 +48,14 @@ struct StorageBatches::Kind {
 
 StorageBatches::Player StorageBatches::CurrentPlayer() const { return PlayerOf(*credentials_.authClient); }
 
-StorageOperation<std::vector<StorageObject>> StorageBatches::LoadBatchAsync(const Player& player,
-                                                                            const StorageObjectIds& ids) const {
+Task<std::vector<StorageObject>> StorageBatches::FindObjects(const Player& player, const StorageObjectIds& ids) const {
     constexpr Kind load{"POST", "CloudStorage.LoadObjectAsync", "CloudStorage.LoadObjectAsync"};
     return ReadLoadAnswer(Send(load, player, ids, TessaryJson::SerializeObject(PayloadLoadRequest{ids})), ids);
+}
+
+StorageOperation<std::vector<StorageObject>> StorageBatches::LoadBatchAsync(const Player& player,
+                                                                            const StorageObjectIds& ids) const {
+    return FailIfEmpty(FindObjects(player, ids), ids);
 }
 
 StorageOperation<> StorageBatches::SaveBatchAsync(const Player& player,

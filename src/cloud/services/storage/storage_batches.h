@@ -22,6 +22,9 @@ public:
     Player CurrentPlayer() const;
     bool HasRequestsInProgress() const { return inProgress_.use_count() > 1; }
 
+    /// Returns the objects that exist. Unlike the error ObjectNotFound, which any proxy can cause by a status 404, an
+    /// empty result means that the cloud has none of them.
+    Task<std::vector<StorageObject>> FindObjects(const Player& player, const StorageObjectIds& ids) const;
     /// Returns the objects that exist, and fails if none does.
     StorageOperation<std::vector<StorageObject>> LoadBatchAsync(const Player& player,
                                                                 const StorageObjectIds& ids) const;

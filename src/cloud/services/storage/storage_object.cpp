@@ -26,6 +26,15 @@ StorageDocument StorageObject::Object() const {
     return {text + "}"};
 }
 
+StorageMembers StorageObject::Members() const {
+    const StorageDocument document = Object();
+    // The elements of a list have no names. An index would name the next element after a deletion.
+    if (!document.text.starts_with('{'))
+        throw StorageException(StorageErrorType::InvalidValue,
+                               Format("{0} has no items, because it is neither a record nor a map.", objectId_));
+    return TessaryJson::DeserializeObject<StorageMembers>(document.text);
+}
+
 void WriteJson(std::string& out, const StorageObject& object) { out += object.Object().text; }
 
 // Items.

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <map>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -8,6 +10,9 @@
 #include "cloud/services/storage/storage_payloads.h"
 
 namespace tessary {
+
+/// The members of a stored record or map, by name.
+using StorageMembers = std::map<std::string, StorageDocument>;
 
 /// The data stored under one id, as a value type. A typed object holds the JSON document of one object, and is what
 /// saves and loads use. An itemised object consists of its items. Items that are set on a typed object are not stored.
@@ -25,6 +30,8 @@ public:
     const StorageObjectId& ObjectId() const { return objectId_; }
     /// Returns the document to store. For an itemised object, it maps each key to the JSON of its value.
     StorageDocument Object() const;
+    /// Fails with a StorageException if the document is neither a record nor a map.
+    StorageMembers Members() const;
     /// Converts a typed object to any type that its document fits, and an itemised one to a map or a list. Fails with a
     /// StorageException.
     template <class T>

@@ -14,34 +14,87 @@ bool PassOnFailure(const Batch& batch, const TaskSource<Result>& source) {
     return !batch.IsCompletedSuccessfully();
 }
 
-/// The saves and deletions that are sent together. Their two requests may arrive in any order, so an object is in at
-/// most one of them.
+/// The changes to the items of one object.
+struct ItemChanges {
+    std::vector<StorageOperationQueue::ItemChange> steps;
+    std::vector<TaskSource<>> sources;
+};
+
+/// Loads the objects, changes their items and saves them. An object that cannot be loaded is never replaced. The queue
+/// may be destroyed during a wait, so all parameters are copies.
+Task<> SendItemChanges(StorageBatches batches, StorageBatches::Player player,
+                       std::map<StorageObjectId, ItemChanges> objects) {
+    StorageObjectIds ids;
+    for (const auto& [id, changes] : objects) ids.push_back(id);
+    std::map<StorageObjectId, StorageObject> found;
+    std::exception_ptr failure;
+    try {
+        const std::vector<StorageObject> answer = co_await batches.FindObjects(player, ids);
+        for (const StorageObject& object : answer) found.emplace(object.ObjectId(), object);
+    } catch (...) {
+        failure = std::current_exception();
+    }
+
+    std::vector<StorageObject> saves;
+    std::vector<TaskSource<>> sources;
+    for (const auto& [id, changes] : objects) {
+        try {
+            if (failure) std::rethrow_exception(failure);
+            std::optional<StorageMembers> before;
+            if (found.contains(id)) before = found.at(id).Members();
+            std::optional<StorageMembers> items = before;
+            for (const auto& change : changes.steps) change(items);
+            if (items != before) saves.push_back(StorageObject::From(id, *items));
+            sources.insert(sources.end(), changes.sources.begin(), changes.sources.end());
+        } catch (...) {
+            for (const TaskSource<>& source : changes.sources) source.SetException(std::current_exception());
+        }
+    }
+    std::optional<StorageOperation<>> save;
+    if (!saves.empty()) co_await save.emplace(batches.SaveBatchAsync(player, saves));
+    for (const TaskSource<>& source : sources)
+        if (!save || !PassOnFailure(*save, source)) source.SetResult();
+}
+
+/// The changes that are sent together. Their requests may arrive in any order, so an object has only one kind of them.
 class ChangeFlush {
 public:
     /// Returns false if the change has to wait. Then all later changes of its object wait too.
-    bool TryTake(const StorageObjectId& id, std::optional<StorageObject>& saved, const TaskSource<>& source) {
-        if (heldBack_.contains(id) || (saved ? deleted_.contains(id) : placeOfSave_.contains(id))) {
-            heldBack_.insert(id);
+    bool TryTake(const StorageObjectId& id, std::optional<StorageObject>& saved,
+                 StorageOperationQueue::ItemChange& itemChange, const TaskSource<>& source) {
+        const Kind kind = saved ? Kind::Save : itemChange ? Kind::ItemChange : Kind::Deletion;
+        const auto [taken, isNew] = kinds_.emplace(id, kind);
+        if (taken->second != kind) {
+            taken->second = Kind::HeldBack;
             return false;
+        }
+        if (kind == Kind::ItemChange) {
+            itemChanges[id].steps.push_back(std::move(itemChange));
+            itemChanges[id].sources.push_back(source);
+            return true;
         }
         (saved ? saveSources : deleteSources).push_back(source);
         if (!saved) {
-            if (deleted_.insert(id).second) deletions.push_back(id);
-        } else if (const auto [place, isNew] = placeOfSave_.emplace(id, saves.size()); isNew) {
+            if (isNew) deletions.push_back(id);
+        } else if (isNew) {
+            placeOfSave_[id] = saves.size();
             saves.push_back(std::move(*saved));
         } else {
-            saves[place->second] = std::move(*saved);
+            saves[placeOfSave_[id]] = std::move(*saved);
         }
         return true;
     }
 
     std::vector<StorageObject> saves;
     StorageObjectIds deletions;
+    std::map<StorageObjectId, ItemChanges> itemChanges;
     std::vector<TaskSource<>> saveSources, deleteSources;
 
 private:
+    enum class Kind : uint8_t { Save, ItemChange, Deletion, HeldBack };
+
+    std::map<StorageObjectId, Kind> kinds_;
     std::map<StorageObjectId, size_t> placeOfSave_;
-    std::set<StorageObjectId> deleted_, heldBack_;
 };
 
 }  // namespace
@@ -52,6 +105,11 @@ Task<> StorageOperationQueue::EnqueueSaveOperation(StorageObject object, std::st
 
 Task<> StorageOperationQueue::EnqueueDeleteOperation(StorageObjectId id, std::stop_token cancellation) {
     return Enqueue(changes_, {std::move(id), batches_.CurrentPlayer(), std::move(cancellation)});
+}
+
+Task<> StorageOperationQueue::EnqueueItemChange(StorageObjectId id, ItemChange change, std::stop_token cancellation) {
+    return Enqueue(changes_,
+                   {std::move(id), batches_.CurrentPlayer(), std::move(cancellation), std::nullopt, std::move(change)});
 }
 
 Task<StorageObject> StorageOperationQueue::EnqueueLoadOperation(StorageObjectId id, std::stop_token cancellation) {
@@ -88,7 +146,7 @@ Task<> StorageOperationQueue::Flush(std::vector<Change>& entries) {
     const StorageBatches::Player player = entries.front().player;
     ChangeFlush flush;
     for (Change& change : std::exchange(entries, {}))
-        if (change.player != player || !flush.TryTake(change.id, change.saved, change.source))
+        if (change.player != player || !flush.TryTake(change.id, change.saved, change.itemChange, change.source))
             entries.push_back(std::move(change));
 
     std::vector<StorageOperation<>> sent;
@@ -96,6 +154,7 @@ Task<> StorageOperationQueue::Flush(std::vector<Change>& entries) {
         CompleteAll(sent.emplace_back(batches_.DeleteBatchAsync(player, flush.deletions)), flush.deleteSources);
     if (!flush.saves.empty())
         CompleteAll(sent.emplace_back(batches_.SaveBatchAsync(player, flush.saves)), flush.saveSources);
+    if (!flush.itemChanges.empty()) co_await SendItemChanges(batches_, player, std::move(flush.itemChanges));
     for (const StorageOperation<>& batch : sent) co_await batch;
 }
 

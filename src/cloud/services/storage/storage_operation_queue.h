@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <stop_token>
 #include <vector>
@@ -9,17 +10,22 @@
 namespace tessary {
 
 /// Collects the storage operations of a frame and sends one request for each kind; each caller gets its own result.
-/// Saves and deletions of one object keep their order. Loads are sent separately and may overtake them. The cloud
-/// storage owns the queue.
+/// Saves, deletions and item changes of one object keep their order. Loads are sent separately and may overtake them.
+/// The cloud storage owns the queue.
 class StorageOperationQueue {
 public:
     explicit StorageOperationQueue(const StorageBatches& batches) : batches_(batches) {}
+
+    /// Changes the items of a stored object, or of none. It can create an object, but not delete it.
+    using ItemChange = std::function<void(std::optional<StorageMembers>& items)>;
 
     bool IsEmpty() const { return changes_.entries.empty() && queries_.entries.empty(); }
 
     // The operation belongs to the player who is logged in now.
     Task<> EnqueueSaveOperation(StorageObject object, std::stop_token cancellation);
     Task<> EnqueueDeleteOperation(StorageObjectId id, std::stop_token cancellation);
+    /// Loads the object, changes its items and saves it, because the cloud stores only whole objects.
+    Task<> EnqueueItemChange(StorageObjectId id, ItemChange change, std::stop_token cancellation);
     Task<StorageObject> EnqueueLoadOperation(StorageObjectId id, std::stop_token cancellation);
 
     /// Operations continue if they have been sent or wait only for their cooldown.
@@ -31,7 +37,8 @@ private:
         StorageObjectId id;
         StorageBatches::Player player;
         std::stop_token cancellation;
-        std::optional<StorageObject> saved;  ///< none for a deletion or a load
+        std::optional<StorageObject> saved;  ///< only for the save of a whole object
+        ItemChange itemChange;               ///< only for a change of items
         TaskSource<Result> source;
     };
     using Change = Entry<void>;
