@@ -157,6 +157,7 @@ void SignIn::LoadStored() {
     PutTextIn(trainer_.emailInput, trainer_.email);
     PutTextIn(trainer_.passwordInput, trainer_.isCreateAccount ? "" : password);
     ResetScreen();
+    Show(trainer_.manualLoginButton, true);  // because the device may have several players
 }
 
 /// Resets the screen. The address of a stored account has no text field, because another address would be sent with the
@@ -165,8 +166,7 @@ void SignIn::ResetScreen() const {
     SetText(trainer_.storedAccountText, trainer_.email);
     ShowGroupOf(trainer_.emailInput, trainer_.isCreateAccount);
     ShowGroupOf(trainer_.passwordInput, false);
-    for (const auto& hidden : {trainer_.manualLoginButton, trainer_.backButton, trainer_.errorDialog})
-        Show(hidden, false);
+    for (const auto& hidden : {trainer_.backButton, trainer_.errorDialog}) Show(hidden, false);
 }
 
 void SignIn::ReachFirstControl() const {

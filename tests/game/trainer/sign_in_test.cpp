@@ -48,7 +48,7 @@ TEST_F(SigningIn, EachFailedAttemptSaysWhyAndTheNextCanSucceed) {
     services.AddAccount("mira@example.com", "sesame");
     StartGameServer();
     StartPlayer();
-    EXPECT_FALSE(player->Sees("Sign In/Password") || player->Sees("manualLoginButton"));
+    EXPECT_FALSE(player->Sees("Sign In/Password"));
     player->Fill("Sign In/Email/emailInput", "mira@example.com");
     EXPECT_EQ(Refusal(), "This address has an account already.");
 
@@ -215,6 +215,16 @@ TEST_F(SigningIn, AWrongPasswordKeepsTheRememberedAccount) {
     player->SignIn();
     EXPECT_EQ(services.CountOf("accounts"), 1u);
     TakeProblems();
+}
+
+TEST_F(SigningIn, ASecondPlayerOfTheDeviceGetsAnotherAccount) {
+    StartPlaying();
+    StartPlayer();
+    TypeAccount("ben@example.com", "");
+    player->SignIn();
+    player->Rest(1);
+    EXPECT_EQ(player->Read("Trainer/playerName"), "ben");
+    EXPECT_FALSE(player->Sees("manualLoginButton"));
 }
 
 TEST_F(SigningIn, APlayerReturnsToAHostThatHasLostAllAccounts) {
