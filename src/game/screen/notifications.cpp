@@ -20,25 +20,28 @@ const engine::ClassInfo& Notifications::Class() {
 
 void Notifications::Notify(const std::string& text) {
     if (!lineTemplate || !IsActive()) return;
-    SceneObject& line = Instantiate(lineTemplate, {.parent = GetTransform()});
-    SetText(line, ToValidUtf8(text));
-    line.SetActive(true);
-    StartRoutine(Float(line));
+    const bool isReplacement = static_cast<bool>(line_);
+    Destroy(line_);
+    line_ = Instantiate(lineTemplate, {.parent = GetTransform()});
+    SetText(line_, ToValidUtf8(text));
+    line_->SetActive(true);
+    StartRoutine(Float(line_, isReplacement));
     PlaySound(GetObject(), "SFX/notice");
 }
 
-engine::Routine Notifications::Float(Ref<SceneObject> line) {
+engine::Routine Notifications::Float(Ref<SceneObject> line, bool isReplacement) {
     constexpr Vector3 start(0, -240, 0), end(0, -250, 0);
     constexpr float travelSeconds = 0.3f;
     const Ref<engine::Rectangle> rectangle = line->Get<engine::Rectangle>();
     const Ref<engine::TextLabel> label = line->Get<engine::TextLabel>();
     const engine::Clock& clock = GetEngine().clock;
-    for (Motion in(travelSeconds); rectangle && label && in.Advance(clock.DeltaTime());) {
+    // A replacement appears at once. Otherwise, a key that is pressed again and again would keep its answer invisible.
+    for (Motion in(isReplacement ? 0 : travelSeconds); rectangle && label && in.Advance(clock.DeltaTime());) {
         rectangle->anchoredPosition = glm::mix(start, end, in.Share());
         label->color.a = label->outline.a = in.Share();
         co_await engine::NextFrame();
     }
-    co_await engine::Seconds(1);
+    co_await engine::Seconds(label && label->text.size() > 30 ? 3 : 1);
     for (Motion out(travelSeconds); label && out.Advance(clock.DeltaTime());) {
         label->color.a = label->outline.a = 1 - out.Share();
         co_await engine::NextFrame();

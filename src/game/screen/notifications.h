@@ -7,7 +7,8 @@
 /// Components that show short messages to the local player. A scene has one of each.
 namespace tessary::game {
 
-/// Shows lines of text that float in, stay for a second and fade out.
+/// Shows a line of text that floats in, stays for a second, or for three if it is long, and fades out. The next line
+/// replaces it.
 class Notifications : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
@@ -17,7 +18,9 @@ public:
     engine::Ref<engine::SceneObject> lineTemplate;  ///< a rectangle with a label
 
 private:
-    engine::Routine Float(engine::Ref<engine::SceneObject> line);
+    engine::Routine Float(engine::Ref<engine::SceneObject> line, bool isReplacement);
+
+    engine::Ref<engine::SceneObject> line_;
 };
 
 /// Shows the panels "ItemNotif" and "QuestNotif" below its object, which slide in with a title and a text.

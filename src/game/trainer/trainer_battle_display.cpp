@@ -232,7 +232,7 @@ void MPlayerController::SendBattleMoveNotification(const std::string& type, cons
 }
 
 void MPlayerController::Notify(const std::string& text) {
-    constexpr size_t longestLine = 50;  // because a floating line disappears after a second and a half
+    constexpr size_t longestLine = 50;  // because an alert is larger and stays longer
     if (text.size() > longestLine) return ShowAlert(text, 8);
     if (const auto lines = FindOne<Notifications>(GetEngine())) lines->Notify(text);
 }

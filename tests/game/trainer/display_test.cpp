@@ -375,6 +375,23 @@ TEST_F(Playing, ALongNoticeStaysLongEnoughToRead) {
     EXPECT_EQ(player->Read("Alert"), warning);
 }
 
+TEST_F(Playing, ANoticeCanBeReadWhileItsKeyIsPressedAgainAndAgain) {
+    const std::string refusal = "You can't attack now, you are in a Safe Zone...";
+    Trainer().Notify("You have no apple...");
+    for (int i = 0; i < 5; ++i) {
+        Trainer().Notify(refusal);
+        player->Rest(0.1);
+        const auto lines = player->At("Notifications").GetAll<engine::TextLabel>(engine::Where::Children);
+        ASSERT_EQ(lines.size(), 1u);
+        EXPECT_EQ(lines[0]->text, refusal);
+        EXPECT_EQ(lines[0]->color.a, 1);
+    }
+    player->Rest(2.5);
+    EXPECT_EQ(Line(), refusal);
+    player->Rest(1);
+    EXPECT_EQ(Line(), "");
+}
+
 TEST_F(Playing, ACompanionsReturnClosesBagChestAndConversation) {
     ChestItems& chest = game->Create("Chest").Add<ChestItems>();
     const std::pair<const char*, std::function<void()>> screens[] = {
