@@ -1,4 +1,6 @@
 #include "engine_extras/open_url.h"
+#include "engine_extras/screen/palette.h"
+#include "engine_extras/screen/text_label.h"
 #include "foundation/log/console.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/items/item_database.h"
@@ -38,6 +40,9 @@ void MPlayerController::SpawnCompanion() { AskService<&PlayerHandler::SpawnCompa
 void MPlayerController::AssignCompanion(ObjectRef creature) {
     if (!IsOwn()) return;
     companion = creature;
+    // Other trainers have equal companions with the same name.
+    if (const auto name = PartOf<engine::TextLabel>(ChildAt(companion, "Internal Components/Name")))
+        name->color = engine::palette::honey;
     OrderFollowPlayer();
     ClearBattleUI(true);
     if (const auto brain = PartOf<GrovlinController>(companion)) UpdateCompanionExp(brain->exp, false);
