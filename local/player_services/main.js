@@ -204,7 +204,9 @@ async function createAccount(deployment, { message }) {
   if (email === '') throw new Refusal(400, 'InvalidParameterException', 'Type an e-mail address first.');
   needTexts(email, pwd);
   // The game server's secret hash has a "?" for what is not ASCII, so such an account could never sign in.
-  if (!/^[!-?A-~]+@[!-?A-~]+$/.test(email)) throw new Refusal(400, 'InvalidParameterException', 'This is not an e-mail address.');
+  if (!/^[!-?A-~]+@[!-?A-~]+$/.test(email)) {
+    throw new Refusal(400, 'InvalidParameterException', 'Type an address like ben@home, without blanks or accents.');
+  }
   const user = { UserPoolId: deployment.userPoolId, Username: email };
   const hash = await hashPassword(deployment, email, pwd);
   const UserAttributes = [{ Name: 'custom:username', Value: email.split('@')[0] }];
