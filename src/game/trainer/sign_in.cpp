@@ -430,6 +430,7 @@ engine::Routine SignIn::StartPlay() {
     engine::Engine& game = trainer_.GetEngine();
     if (const auto story = FindOne<GvlDialogueSync>(game)) story->TrackQuestVariables();
     trainer_.GetObject().tag = "Player";  // lets places notice the trainer, because the story is stored from now on
+    trainer_.StartSequence(trainer_.AlertWhenFree("Lost? Ask the guide.", 10));
     trainer_.onLoginSuccess.Raise();
     if (game.Get<engine::Dialogue>().Holds(R"(Variable["main.progress"] >= 1)"))
         trainer_.onLoginSuccessAndFreeToPlay.Raise();

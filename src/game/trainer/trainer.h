@@ -173,8 +173,8 @@ public:
     void OnStartConversationAnimation(engine::Ref<engine::Transform> actor);
     void OnEndConversationAnimation(engine::Ref<engine::Transform> actor);
     void IncrementMainProgress(const std::string& condition);
-    /// Shows an alert when the player has time for it: not during a battle, a defeat or a level-up. Shows none if the
-    /// player talks to somebody first, who may say the same.
+    /// Shows an alert when the player has time for it: not during a battle, a defeat, a level-up or another alert.
+    /// Shows none if the player talks to somebody first, who may say the same.
     void Announce(const std::string& text);
 
     virtual void SetQuestVariable(const std::string& key, const std::string& value);
@@ -219,7 +219,8 @@ private:
 
     engine::Routine UseSelectionSoon();
     engine::Routine LookOverShoulder();
-    engine::Routine AlertWhenFree(std::string text);
+    /// Waits at least `seconds`, because the level-up panel and the notices of items appear only after the event.
+    engine::Routine AlertWhenFree(std::string text, double seconds);
 
     // The state of one sign-in.
     std::vector<engine::RoutineHandle> sequences_;

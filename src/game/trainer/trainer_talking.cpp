@@ -6,6 +6,7 @@
 #include "packages/animals/animal_controller.h"
 #include "packages/dialogue/dialogue.h"
 #include "packages/dialogue/selector.h"
+#include "packages/dialogue/sequencer.h"
 
 namespace tessary::game {
 
@@ -93,18 +94,23 @@ void MPlayerController::IncrementMainProgress(const std::string& condition) {
     dialogue.Set(variable, int64_t{SaturateAdd(progress, 1)});
 }
 
-void MPlayerController::Announce(const std::string& text) { StartSequence(AlertWhenFree(text)); }
+void MPlayerController::Announce(const std::string& text) { StartSequence(AlertWhenFree(text, 5)); }
 
-/// Waits at least five seconds, because the level-up panel and the notices of items appear only after the event.
-engine::Routine MPlayerController::AlertWhenFree(std::string text) {
-    const engine::Dialogue& dialogue = GetEngine().Get<engine::Dialogue>();
+engine::Routine MPlayerController::AlertWhenFree(std::string text, double seconds) {
+    engine::Dialogue& dialogue = GetEngine().Get<engine::Dialogue>();
     const engine::Clock& clock = GetEngine().clock;
     co_await engine::Until([&] { return !dialogue.IsTalking(); });
-    co_await engine::Until([&, earliest = clock.Time() + 5] {
-        const bool isBusy = isBattle_ || hasLostCompanion_ || (levelUpPanel && levelUpPanel->IsActive());
-        return dialogue.IsTalking() || (clock.Time() >= earliest && !isBusy);
+    // One event may announce the same text several times.
+    const auto isNeedless = [&] {
+        return dialogue.IsTalking() ||
+               (dialogue.GetSequencer().HasAlert() && engine::LuaText(dialogue.Get("Alert")) == text);
+    };
+    co_await engine::Until([&, earliest = clock.Time() + seconds] {
+        const bool isBusy = isBattle_ || hasLostCompanion_ || dialogue.GetSequencer().HasAlert() ||
+                            (levelUpPanel && levelUpPanel->IsActive());
+        return isNeedless() || (clock.Time() >= earliest && !isBusy);
     });
-    if (!dialogue.IsTalking()) ShowAlert(text, 4);
+    if (!isNeedless()) ShowAlert(text, 4);
 }
 
 }  // namespace tessary::game

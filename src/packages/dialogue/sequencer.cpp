@@ -61,7 +61,13 @@ void Sequencer::Reset() {
     due_.clear();
     ReleaseCamera();
     onFade.Raise(0, 0);
+    alertEnd_ = 0;
     onAlert.Raise({}, 0);
+}
+
+bool Sequencer::HasAlert() const {
+    return engine_.clock.Time() < alertEnd_ ||
+           std::ranges::find(waiting_, &Sequencer::ShowAlert, &Command::run) != waiting_.end();
 }
 
 Sequencer::Command Sequencer::Parse(std::string_view text, Owner owner) const {
@@ -121,7 +127,9 @@ void Sequencer::SetVariable(std::string_view arguments) {
 }
 
 void Sequencer::ShowAlert(std::string_view arguments) {
-    onAlert.Raise(LuaText(dialogue_.Get("Alert")), ReadSeconds(arguments, 3));
+    const float seconds = ReadSeconds(arguments, 3);
+    alertEnd_ = engine_.clock.Time() + seconds;
+    onAlert.Raise(LuaText(dialogue_.Get("Alert")), seconds);
 }
 
 void Sequencer::Aim(std::string_view arguments) {

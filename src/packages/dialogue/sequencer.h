@@ -35,6 +35,8 @@ public:
     /// Drops all commands, and ends the fade and the alert.
     void Reset();
     void ReleaseCamera() { glide_.reset(); }
+    /// Whether an alert is visible or waiting for its time.
+    bool HasAlert() const;
 
     Event<float, float> onFade;                ///< the target darkness from 0 to 1, and the duration in seconds
     Event<const std::string&, float> onAlert;  ///< the text and the duration in seconds
@@ -68,6 +70,7 @@ private:
     Dialogue& dialogue_;
     std::vector<Command> waiting_, due_;  ///< sorted by time, the next one first
     std::optional<Glide> glide_;
+    double alertEnd_ = 0;
 };
 
 }  // namespace tessary::engine

@@ -196,6 +196,10 @@ TEST_F(Playing, NewsWaitsUntilThePlayerHasTimeForIt) {
         player->WaitFor(news, [&] { return player->Read("Alert") == news; });
         EXPECT_FALSE(player->Sees("levelUpPanel") || player->Sees("Fade") || Trainer().isInBattle()) << news;
     };
+    player->Rest(9);
+    EXPECT_EQ(player->Read("Alert"), "");
+    waitFor("Lost? Ask the guide.");
+
     GrovlinController& sprig = *gameServer->scenes.FindByName("Sprig")->Get<GrovlinController>();
     Story().Set("main.progress", int64_t{3});
     sprig.AddExp(27);
@@ -213,6 +217,15 @@ TEST_F(Playing, NewsWaitsUntilThePlayerHasTimeForIt) {
     Trainer().Announce("Comfort");
     Command<&MPlayerController::CompanionDied>(Vector3(424, 2, 465));
     waitFor("Comfort");
+
+    for (const char* news : {"First", "First", "Second"}) Trainer().Announce(news);
+    waitFor("First");
+    player->Rest(3.8);
+    EXPECT_EQ(player->Read("Alert"), "First");
+    player->Rest(0.4);
+    EXPECT_EQ(player->Read("Alert"), "Second");
+    player->Rest(4);
+    EXPECT_EQ(player->Read("Alert"), "");
 
     Trainer().Announce("Old news");
     player->TalkTo("Guide");

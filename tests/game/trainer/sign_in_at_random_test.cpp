@@ -214,6 +214,7 @@ private:
             if (trouble.cause == cause) trouble.lastSeen = 0;
     }
     bool IsTrue(const std::string& text) const {
+        if (text == "Lost? Ask the guide.") return Trainer().IsPlaying();
         static const std::pair<const char*, std::vector<Cause>> causes[] = {
             {"Your session has ended. Press Play to begin another.", {Session}},
             {"The cloud has failed. Press Play again.", {Cloud, Accounts, Identity}},

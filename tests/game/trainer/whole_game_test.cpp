@@ -44,6 +44,7 @@ TEST_F(WholeGame, ProgressSurvivesARestartOfTheGameServer) {
 
     player->BuyAnApple();
     player->WaitToRead("NotificationManager/QuestNotif/Text_Title", "Quest Completed!");
+    player->WaitToRead("Alert", "The guide has news for you");
     EXPECT_EQ(player->LookIntoTheBag().ToString(), "Apple 1");
     player->Feed();
     EXPECT_EQ(player->LookIntoTheBag().ToString(), "Apple 0");
