@@ -2,11 +2,14 @@
 
 # Uses Debian's tools, which install_packages.sh has installed, whatever the user's environment prefers.
 configure() {  # preset
-    local log=build/$1.log cmake=(env -i HOME="${HOME-}" PATH=/usr/bin:/bin cmake --preset "$1")
+    local log=build/$1.log cache=build/$1/CMakeCache.txt
+    local cmake=(env -i HOME="${HOME-}" PATH=/usr/bin:/bin cmake --preset "$1")
     mkdir -p build
-    # Forget a configuration that failed, or whose compiler came from the environment. One chosen with -D is kept.
-    if [ ! -e "build/$1/build.ninja" ] ||
-        grep '^CMAKE_CXX_COMPILER:FILEPATH=' "build/$1/CMakeCache.txt" | grep -qv '=/usr/bin/[cg]++$'; then
+    # Forget a configuration that failed, whose compiler came from the environment, or that names a file which is gone,
+    # such as the ninja of another package manager. One with a compiler chosen with -D is kept.
+    if [ ! -e "build/$1/build.ninja" ] || { grep -q '^CMAKE_CXX_COMPILER:FILEPATH=' "$cache" &&
+        ! { grep -q '^CMAKE_CXX_COMPILER:.*=/usr/bin/[cg]++$' "$cache" &&
+            sed -n 's|^[^:]*:FILEPATH=/|/|p' "$cache" | xargs -d '\n' ls >/dev/null 2>&1; }; }; then
         cmake+=(--fresh)
     fi
     # CMake refuses a build folder that was moved or copied with the project.
