@@ -1,5 +1,13 @@
 # Sourced by ./play, ./test and .ci/run.
 
+# Runs a function or a builtin while no other start of these scripts installs or builds here. Two compilers that write
+# the same precompiled header damage it, also in ccache.
+in_turn() (  # function, arguments
+    exec 9<.
+    flock --nonblock 9 || { echo "Waiting for another ./play or ./test, which is installing or building."; flock 9; }
+    "$@" 9>&-  # the shell keeps the lock, and no program inherits it
+)
+
 # Uses Debian's tools, which install_packages.sh has installed, whatever the user's environment prefers.
 configure() {  # preset
     local log=build/$1.log cache=build/$1/CMakeCache.txt
