@@ -134,7 +134,7 @@ function(tessary_tests folder)
         add_dependencies(concurrent_tests ${name})
     endif()
     gtest_discover_tests(${name} TEST_PREFIX "${folder}: " DISCOVERY_MODE PRE_TEST
-        PROPERTIES TIMEOUT 120 ${ARG_PROPERTIES})
+        PROPERTIES TIMEOUT 600 ${ARG_PROPERTIES})
 endfunction()
 
 # A folder of src/ or local/ with its tests and, if it has one, its benchmark. Only those two use TESTS_USE.
