@@ -1,6 +1,7 @@
 #include "local/replication/participant.h"
 
 #include <limits>
+#include <ranges>
 
 #include "local/replication/room.h"
 #include "schema/registry.h"
@@ -20,6 +21,15 @@ void Clean(ComponentChanges& components) {
     for (ComponentRecord& record : components.Updates())
         if (const auto* frame = record.GetMinSimulationFrame(); frame && frame->Frame == 0)
             record.ResetFrame(AbsoluteSimulationFrame::Invalid);
+}
+
+bool IsRefusal(const CommandRecord& command) {
+    const auto transfer = Definition::TryGetAuthorityTransferCommand(command);
+    return transfer && !transfer->accepted;
+}
+
+bool ChangesAuthority(const CommandRecord& command) {
+    return &command.Type() == &FindCommand("AuthorityTransfer") || &command.Type() == &FindCommand("AdoptOrphan");
 }
 
 }  // namespace
@@ -46,6 +56,7 @@ void Participant::HandlePayloads(std::vector<PooledInStream>& payloads) {
         if (connection_->Ended()) return;
         try {
             in_.ProcessIncomingPacket(*payload);
+            ChangeAuthority();
             if (const Vector3d& origin = in_.ReceivedFloatingOrigin(); origin != view_.FloatingOrigin()) {
                 view_.SetFloatingOrigin(origin);
                 in_.SetFloatingOrigin(origin);
@@ -106,15 +117,28 @@ void Participant::HandleEntityUpdate(IncomingEntityUpdate& update) {
 void Participant::HandleCommand(CommandRecord& command) {
     command.MapToAbsolute(view_.Translator());
     command.Sender = ClientID().value;
-    // The commands of a packet come newest first, so a request for an entity that the client has just given away would
-    // overtake the transfer.
-    if (Definition::TryGetAuthorityRequestCommand(command)) return authorityRequests_.push_back(std::move(command));
+    // The unordered commands of a packet come newest first. Requests are handled last, because the client may have just
+    // given the entity away. So are refusals, because it may have refused a request and then accepted a second one.
+    if (Definition::TryGetAuthorityRequestCommand(command) || IsRefusal(command))
+        return authorityRequests_.push_back(std::move(command));
+    if (command.ChannelID == ChannelID::Ordered) {
+        ChangeAuthority();  // the command may be for the new owner
+    } else if (ChangesAuthority(command)) {
+        return authorityChanges_.push_back(std::move(command));
+    }
     room_.HandleCommand(*this, command);
+}
+
+/// Handles the transfers and adoptions of a packet in the order in which the client sent them.
+void Participant::ChangeAuthority() {
+    for (CommandRecord& change : std::exchange(authorityChanges_, {}) | std::views::reverse)
+        room_.HandleCommand(*this, change);
 }
 
 void Participant::Update(AbsoluteSimulationFrame frame) {
     if (clock_->UtcNow() - lastMissingCheck_ >= ExpirableMessage::TimeToLive) StopWaitingForMissing();
     if (in_.WaitingCount() > 0 && connection_->CanSend()) in_.Flush();  // a waiting message may have expired
+    ChangeAuthority();
     for (CommandRecord& request : std::exchange(authorityRequests_, {})) room_.HandleCommand(*this, request);
     view_.Update(frame);
     connection_->Update();

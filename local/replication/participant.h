@@ -47,6 +47,7 @@ private:
 
     void Announce(Entity clientId);
     void StopWaitingForMissing();
+    void ChangeAuthority();
 
     Room& room_;
     std::unique_ptr<ClientConnection> connection_;
@@ -57,7 +58,8 @@ private:
     EntitySet announced_;  // by the client's ids; it has referred to them but not created them yet
     InConnection in_;
     std::vector<PooledInStream> payloads_;          // scratch
-    std::vector<CommandRecord> authorityRequests_;  // received since the last update
+    std::vector<CommandRecord> authorityChanges_;   // from the current packet, the newest first
+    std::vector<CommandRecord> authorityRequests_;  // and refusals, since the last update
 };
 
 }  // namespace tessary::local

@@ -123,10 +123,12 @@ TEST_P(Replication, EachAuthorityRequestIsAnsweredOnce) {
         std::function<void(Entity)> deed;
     } cases[] = {
         {Full, "Full of 1", "rejected", [&](Entity entity) { answer(entity, bensId, true); }},
-        {Input, "Input of 2", "rejected",
+        {Input, "rejected", "Input of 2",
          [&](Entity entity) {
-             answer(entity, bensId, true, Input);  // comes last, because the commands of a packet come newest first
+             answer(entity, carlsId, false, Input);
+             answer(entity, bensId, true, Input);
              answer(entity, carlsId, true, Input);
+             answer(entity, carlsId, false, Input);
          }},
         {Full, "rejected", "rejected", [&](Entity entity) { answer(entity, nobodysId, true); }},  // the server refuses
         {Full, "rejected", "rejected",
@@ -137,8 +139,8 @@ TEST_P(Replication, EachAuthorityRequestIsAnsweredOnce) {
         {Full, "rejected", "rejected",
          [&](Entity) {
              anna.core->Disconnect();
-             world.RunUntil([&] { return ben.Has("None of 2"); });
-             std::erase(ben.events, "None of 2");
+             world.RunUntil([&] { return carl.Has("None of 2"); });
+             std::erase(carl.events, "None of 2");
          }},
     };
     const auto ask = [](TestClient& client, int32_t name, AuthorityType type) {
@@ -162,6 +164,18 @@ TEST_P(Replication, EachAuthorityRequestIsAnsweredOnce) {
     ask(ben, name, Full);
     world.Run(1);
     EXPECT_EQ(ben.events, std::vector<std::string>{"rejected"}) << "an orphan has no owner to ask";
+}
+
+TEST_P(Replication, AnEntityPutDownAndPickedUpAtOnceIsOwned) {
+    TestClient &anna = Join(), &ben = Join();
+    const Entity entity = anna.Create(Component(number, 1), ComponentRecord(FindComponent("Persistence")));
+    world.Agree();
+    anna.core->SendAuthorityTransfer(entity, ClientID::Server, true, AuthorityType::Full);
+    anna.core->SendAdoptOrphanRequest(entity);
+    EXPECT_TRUE(world.RunUntil([&] { return anna.Has("Full of 1"); }));
+    EXPECT_EQ(world.Agree(), "1 at 0 0 0\n");
+    ben.core->SendAuthorityRequest(ben.Find(1), AuthorityType::Full);
+    EXPECT_TRUE(world.RunUntil([&] { return anna.Has(Format("{0} requests 1", ben.core->ClientID())); }));
 }
 
 TEST_P(Replication, AClientThatVanishesLeavesOrphansOrNothing) {
