@@ -359,6 +359,31 @@ TEST_F(EntitiesTest, AUniqueObjectOfTwoScenesBecomesOneEntity) {
     }
 }
 
+TEST_F(EntitiesTest, ACarriedUniqueObjectOutlivesItsCarriersCopy) {
+    AddUniqueTemplate(R"(, "bindings": [{"component": "gate:Tessary.Toolkit.TessarySync", "name": "tessaryPosition"},
+                                        {"component": "gate:Tessary.Toolkit.TessarySync", "name": "tessaryRotation"},
+                                        {"component": "gate:Tessary.Toolkit.TessarySync", "name": "tessaryLocalScale"}])");
+    AddTemplate("lamb");
+    TestGame &anna = Join(), &bert = AddGame();
+    const Sync lamb = anna.Spawn("lamb"), gate = bert.Spawn("gate");
+    anna.Spawn("gate")->GetTransform().SetParent(lamb->GetTransform());
+    Connect(bert);
+    const auto isCarried = [&] { return gate && gate->GetTransform().Parent() && gate->GetObject().IsActive(); };
+    ASSERT_TRUE(RunUntil(isCarried));
+    bert.bridge->Disconnect();
+    Run();
+    Connect(bert);
+    EXPECT_TRUE(RunUntil(isCarried));
+    EXPECT_THAT(bert.All("gate", engine::Inactive::Include), ElementsAre(gate));
+
+    // The same holds if the two are destroyed one after the other.
+    anna.First("gate")->ReleaseInstance();
+    Run();
+    engine::Destroy(lamb->GetObject());
+    Run();
+    EXPECT_TRUE(gate);
+}
+
 TEST_F(EntitiesTest, ANewUniqueObjectOutlivesADestroyedRival) {
     AddTemplate("gate", {.sync = R"("uniquenessType": "NoDuplicates", "lifetimeType": "Persistent")"});
     TestGame &anna = Join(), &bert = Join();

@@ -227,13 +227,17 @@ void TessarySync::SetEntityState(std::shared_ptr<NetworkEntityState> state) {
     updater_->Reset();
 }
 
-void TessarySync::InitializeReplacedUniqueObject(const SpawnInfo& info) {
-    CancelDelayedDestruction();
-    if (!IsActive()) SetEnabled(false);  // or detaching it from an inactive parent would enable it too early
+void TessarySync::LeaveNetworkedParent() {
     const engine::Ref<engine::Transform> parent = GetTransform().Parent();
     if (parent && parent->GetObject().Get<TessarySync>(engine::Where::Parents, engine::Inactive::Include) &&
         !IsChildFromSyncGroup())
         SetParent({});
+}
+
+void TessarySync::InitializeReplacedUniqueObject(const SpawnInfo& info) {
+    CancelDelayedDestruction();
+    if (!IsActive()) SetEnabled(false);  // or detaching it from an inactive parent would enable it too early
+    LeaveNetworkedParent();
     GetTransform().SetPosition(info.position);
     if (info.rotation) GetTransform().SetRotation(*info.rotation);
     if (IsActive()) return OnEnabled();

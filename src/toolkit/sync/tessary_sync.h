@@ -218,6 +218,8 @@ public:
     bool HasLeftGroup() const;
     void LeaveGroup();
     void CancelDelayedDestruction();
+    /// Detaches the object if there is another networked object above it, other than its group.
+    void LeaveNetworkedParent();
     void DestroyAsDuplicate();
     bool IsDestroyedAsDuplicate() const { return destroyAsDuplicate_; }
     /// Moves and enables this unique object, so that it binds to the received entity with its id.

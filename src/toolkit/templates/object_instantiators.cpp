@@ -26,6 +26,7 @@ engine::Ref<TessarySync> DefaultInstantiator::Instantiate(const SpawnInfo& spawn
 void DefaultInstantiator::Destroy(TessarySync& object) {
     if (object.IsUnique() && !object.ManualUniqueId().empty()) {
         object.GetObject().SetActive(false);
+        if (object.IsAlive()) object.LeaveNetworkedParent();  // or it would be destroyed with the parent
     } else {
         engine::Destroy(object.GetObject());
     }
