@@ -32,6 +32,8 @@ void CompoundTransport::Open(const EndpointData& endpoint, const ConnectionSetti
 }
 
 void CompoundTransport::Close() {
+    // The server may have been stopped, so UDP may work the next time.
+    if (current_ == fallback_ && !anyPacketReceived_) useFallBack_ = false;
     onOpen_.Reset();
     onError_.Reset();
     current_->Close();

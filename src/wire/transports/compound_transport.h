@@ -9,8 +9,8 @@
 namespace tessary {
 
 /// A transport that starts with the primary transport (UDP) and switches to the fallback (TCP) if no packet is ever
-/// received. The useFallBack flag remembers that decision. It belongs to the code that creates these transports, and
-/// while it is set, each of them starts with the fallback.
+/// received. The useFallBack flag remembers that decision, unless the fallback receives none either. It belongs to the
+/// code that creates these transports, and while it is set, each of them starts with the fallback.
 class CompoundTransport final : public ITransport, public std::enable_shared_from_this<CompoundTransport> {
 public:
     CompoundTransport(std::shared_ptr<ITransport> primary, std::shared_ptr<ITransport> fallback, bool& useFallBack,

@@ -16,7 +16,7 @@ public:
     std::shared_ptr<ITransport> Create(uint16_t mtu, std::shared_ptr<ITrafficCounter> stats,
                                        const Logger& logger) override;
 
-    /// Once UDP got no answer, all later connections of the process start with TCP. This lets tests try UDP again.
+    /// Once only TCP got an answer, all later connections of the process start with it. This lets tests try UDP again.
     static void ForgetFallback();
 
 private:

@@ -138,6 +138,21 @@ TEST(CompoundTransportTest, FallsBackOnlyAfterAnEarlyTimeout) {
     }
 }
 
+TEST(CompoundTransportTest, RemembersOnlyAFallbackThatGotAnAnswer) {
+    for (const bool isAnswered : {false, true}) {
+        const auto primary = std::make_shared<FakeTransport>(), fallback = std::make_shared<FakeTransport>();
+        bool useFallBack = false;
+        CompoundTransport transport(primary, fallback, useFallBack);
+        transport.Open({}, {});
+        primary->OnError.Raise(ConnectionTimeoutException(5s));
+        if (isAnswered) fallback->arriving = {{1}};
+        std::vector<ReceivedPacket> received;
+        transport.Receive(received);
+        transport.Close();
+        EXPECT_EQ(useFallBack, isAnswered);
+    }
+}
+
 TEST(TransportTest, MayBeDestroyedByItsEventHandlers) {
     const auto clock = std::make_shared<SettableClock>();
     for (const bool duringOpen : {true, false}) {
