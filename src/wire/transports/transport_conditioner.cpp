@@ -27,6 +27,14 @@ TransportConditioner::TransportConditioner(std::shared_ptr<ITransport> transport
                       .Concurrent()
                       .Build()) {}
 
+void TransportConditioner::Close() {
+    {
+        const std::lock_guard guard(configuration_->lock_);
+        if (transport_->State() == TransportState::Open) ProcessDelayedOutgoingPackets(DateTime::max());
+    }
+    transport_->Close();
+}
+
 bool TransportConditioner::CanSend() const {
     if (!configuration_->hasChanged_) return true;
     const std::lock_guard guard(configuration_->lock_);

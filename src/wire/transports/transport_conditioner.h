@@ -70,7 +70,8 @@ public:
     void Open(const EndpointData& endpoint, const ConnectionSettings& settings) override {
         transport_->Open(endpoint, settings);
     }
-    void Close() override { transport_->Close(); }
+    /// Sends the delayed packets first, because the last one reports the disconnect to the server.
+    void Close() override;
     void Send(PooledOutStream packet) override { Pass({std::move(packet), std::nullopt}); }
     void Receive(std::vector<ReceivedPacket>& buffer) override;
     void PrepareDisconnect() override { transport_->PrepareDisconnect(); }

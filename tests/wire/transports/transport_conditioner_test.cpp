@@ -86,6 +86,11 @@ TEST_F(TransportConditionerTest, DelaysPacketsInOrder) {
     EXPECT_THAT(Sent(), ElementsAre(2, 3));
     clock->now += 500ms;
     EXPECT_THAT(Receive({{11}}), ElementsAre(10, 11));
+
+    Set({.sendDelaySec = 0.5f});
+    Send(4);  // such as the message that reports the disconnect
+    conditioner->Close();
+    EXPECT_THAT(Sent(), ElementsAre(4));
 }
 
 TEST_F(TransportConditionerTest, DropsByChanceOrOnRequest) {
