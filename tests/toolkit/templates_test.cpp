@@ -7,6 +7,7 @@ namespace {
 
 using engine::Inactive;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 
@@ -38,15 +39,24 @@ TEST_F(TemplatesTest, OnlyTheFirstConfigOfAnIdOrHashCounts) {
     };
     TessarySyncConfig& second = make("lamb");
     EXPECT_FALSE(registry.Register(second) || registry.Register(make("")) || registry.Register({}));
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("id \"lamb\""), HasSubstr("id \"\"")));
     engine::DestroyNow(second);
     EXPECT_EQ(registry.GetFromNetworkId(NetworkIdOf("lamb")), registry.GetAt(0));
 
     EXPECT_TRUE(registry.Register(make("b-C")));
     EXPECT_FALSE(registry.Register(make("c-b")));
+    EXPECT_THAT(TakeProblems(), SizeIs(1));
     EXPECT_FALSE(registry.TryGetFromAssetId("c-b") || registry.Deregister("c-b"));
     engine::DestroyNow(game.Config("lamb"));
     EXPECT_TRUE(registry.Deregister("b-C"));
     EXPECT_EQ(registry.Count(), 0u);
+}
+
+TEST_F(TemplatesTest, ATemplateThatRefersToAnotherConfigIsReported) {
+    AddTemplate("lamb");
+    AddTemplate("ewe", {.sync = R"("tessarySyncConfig": "configs/lamb")"});
+    AddGame().Spawn("ewe");
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("does not refer to ewe,")));
 }
 
 TEST_F(TemplatesTest, AnInstanceGetsTheRequestedSceneAndBridge) {

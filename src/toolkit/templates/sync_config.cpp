@@ -2,6 +2,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
+#include "foundation/log/console.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/instantiation_scope.h"
@@ -93,7 +94,11 @@ engine::Ref<TessarySync> TessarySyncConfig::Instantiate(const engine::Ref<Tessar
 engine::Ref<TessarySync> TessarySyncConfig::InstantiateLoaded(const engine::Ref<TessarySync>& prefab,
                                                               const SpawnPlace& resolved) {
     const engine::Ref<TessarySync> instance = Instantiate(prefab, resolved);
-    if (instance) instance->loadedViaTessarySyncConfig = true;
+    if (!instance) return {};
+    instance->loadedViaTessarySyncConfig = true;
+    if (instance->tessarySyncConfig.OrNull() != this)
+        EngineConsole::Error(Format("The template of {0} does not refer to {1}, so other players get another object.",
+                                    instance->Name(), Name()));
     return instance;
 }
 

@@ -2,13 +2,19 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
+#include "foundation/log/console.h"
 #include "toolkit/templates/sync_config.h"
 
 namespace tessary {
 
 bool TessarySyncConfigRegistry::Register(const Config& config) {
-    if (!config || config->ID().empty() || !byNetworkId_.emplace(NetworkIdOf(config->ID()), config).second)
+    if (!config || TryGetFromAssetId(config->ID()) == config) return false;
+    if (config->ID().empty() || !byNetworkId_.emplace(NetworkIdOf(config->ID()), config).second) {
+        // Its objects would appear on other peers as those of the other config.
+        EngineConsole::Error(Format("The config {0} cannot be used: its id \"{1}\" is empty or already taken.",
+                                    config->Name(), config->ID()));
         return false;
+    }
     configs_.push_back(config);
     return true;
 }
