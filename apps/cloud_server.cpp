@@ -8,6 +8,7 @@
 #include "foundation/output.h"
 #include "foundation/program.h"
 #include "foundation/settings/development_settings.h"
+#include "game_schema/definition.h"
 #include "toolkit/project_settings.h"
 
 using namespace tessary;
@@ -20,6 +21,7 @@ void TakeFromProject(local::CloudServerSettings& settings, bool takesGamePorts) 
     const RuntimeSettings& game = project.Get();
     settings.runtimeKey = game.runtimeKey;
     settings.schemaId = game.schemaID;
+    settings.definition = game_schema::definition;
     settings.secret = DevelopmentSettings::Load().LocalDevelopmentSecret;
     if (!takesGamePorts) return;
     if (settings.worldPort == 0) settings.worldPort = static_cast<uint16_t>(game.localWorldUDPPort);

@@ -10,8 +10,7 @@
 #include "foundation/program.h"
 #include "foundation/settings/development_settings.h"
 #include "foundation/tasks/main_thread.h"
-#include "schema/definition.h"
-#include "schema/registry.h"
+#include "game_schema/definition.h"
 #include "toolkit/project_settings.h"
 #include "wire/transports/transport_factory.h"
 
@@ -90,6 +89,7 @@ class Walker {
 public:
     Walker(std::string name, TransportType transport) : name_(std::move(name)) {
         ClientOptions options;
+        options.definition = game_schema::definition;
         options.transportFactory =
             std::make_shared<DefaultTransportFactory>(transport, TransportConfiguration::Default);
         options.makeLocalToken = MakeLocalToken;
@@ -212,7 +212,6 @@ int main() {
     bool usesTcp = false;
     EndpointData endpoint;
     endpoint.region = EndpointData::LocalRegion;
-    endpoint.schemaId = Definition::schemaId;
 
     Program program("A minimal client that walks in a circle, greets other clients and prints what it sees.");
     program.Option("--name NAME", "the name that other clients see", name)

@@ -8,8 +8,8 @@
 #include "foundation/output.h"
 #include "foundation/program.h"
 #include "foundation/settings/development_settings.h"
+#include "game_schema/definition.h"
 #include "local/replication/server.h"
-#include "schema/definition.h"
 #include "toolkit/project_settings.h"
 
 using namespace tessary;
@@ -94,7 +94,7 @@ void Complete(local::ServerSettings& settings) {
     const local::ServerSettings defaults;
     if (!settings.sendFrequency) settings.sendFrequency = defaults.sendFrequency;
     if (!settings.receiveFrequency) settings.receiveFrequency = defaults.receiveFrequency;
-    settings.schemaId = Definition::schemaId;
+    settings.definition = game_schema::definition;
     settings.secret = DevelopmentSettings::Load().LocalDevelopmentSecret;
 }
 

@@ -28,7 +28,6 @@ struct Client {
 class World {
 public:
     World(int clients, int entitiesOfEach, ServerSettings settings = {}) {
-        settings.schemaId = Definition::schemaId;
         settings.secret = secret;
         TrackMemory([&] { server_ = std::make_unique<Server>(settings, Logger(), clock_); });
         for (int i = 0; i < clients; ++i) AddClient();
@@ -113,7 +112,6 @@ private:
         endpoint.host = "127.0.0.1";
         endpoint.port = server_->UdpPort();
         endpoint.region = EndpointData::LocalRegion;
-        endpoint.schemaId = Definition::schemaId;
         clients_.back().core->Connect(endpoint);
     }
     double Seconds() const { return std::chrono::duration<double>(clock_->now - start_).count(); }

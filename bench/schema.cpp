@@ -1,6 +1,6 @@
 #include "bench/support.h"
 #include "foundation/log/log.h"
-#include "schema/definition.h"
+#include "game_schema/definition.h"
 #include "schema/registry.h"
 #include "wire/streams/field_streams.h"
 
@@ -56,7 +56,7 @@ struct Position {
 /// A text that is too long to be stored without memory of its own.
 struct Label {
     static constexpr const ComponentType& Component =
-        FindComponent("_055a9a95d494b4bf89a181a942186ce3_5436907370134493751");
+        FindComponent("_055a9a95d494b4bf89a181a942186ce3_5436907370134493751", game_schema::components);
     uint32_t fieldsMask = 1, stoppedMask = 0;
     std::string text = "a label of thirty-two characters";
 
@@ -75,7 +75,7 @@ struct Label {
 /// The trainer's animator parameters.
 struct Animator {
     static constexpr const ComponentType& Component =
-        FindComponent("_861edf5d44f9b4a779d51509bfb5992e_2228985114283205249");
+        FindComponent("_861edf5d44f9b4a779d51509bfb5992e_2228985114283205249", game_schema::components);
     uint32_t fieldsMask = (1u << 21) - 1, stoppedMask = 0;
     bool strafe = true, movement = true, grounded = true, sprint = false;
     int32_t mode = 3, modeStatus = -1, stance = 2, state = 7, lastState = 1, stateEnterStatus = 0, stateExitStatus = 0;
@@ -172,8 +172,9 @@ ComponentRecord MakeRecord() {
     Packet packet;
     packet.Fill([&](OutProtocolBitStream& out) { Fields().Write(out); });
     std::vector<ComponentRecord> records;
-    packet.Parse(
-        [&](InBitStream& bits) { Definition::ReadComponentUpdate(Fields::Component.id, Reference, bits, records); });
+    packet.Parse([&](InBitStream& bits) {
+        game_schema::definition.ReadComponentUpdate(Fields::Component.id, Reference, bits, records);
+    });
     return std::move(records.front());
 }
 
@@ -184,7 +185,8 @@ void WriteRecord(benchmark::State& state) {
     AllocationCounter allocations(state);
     for (auto _ : state)
         packet.Fill([&](OutProtocolBitStream& out) {
-            Definition::WriteComponentUpdate(record, record.GetComponentType(), true, Reference, out, packet.logger);
+            game_schema::definition.WriteComponentUpdate(record, record.GetComponentType(), true, Reference, out,
+                                                         packet.logger);
         });
 }
 
@@ -199,7 +201,7 @@ void ReadRecord(benchmark::State& state) {
     for (auto _ : state) {
         records.clear();
         packet.Parse([&](InBitStream& bits) {
-            Definition::ReadComponentUpdate(Fields::Component.id, Reference, bits, records);
+            game_schema::definition.ReadComponentUpdate(Fields::Component.id, Reference, bits, records);
         });
         benchmark::DoNotOptimize(records.data());
     }

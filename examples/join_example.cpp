@@ -6,6 +6,7 @@
 #include "foundation/platform.h"
 #include "foundation/program.h"
 #include "foundation/settings/runtime_settings.h"
+#include "game_schema/definition.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/sync_config.h"
@@ -17,7 +18,7 @@ using namespace tessary::engine;
 
 int Join(uint16_t port) {
     Engine engine({.content = Platform::Current().contentPath});
-    Toolkit::Start(engine);
+    Toolkit::Start(engine, game_schema::definition);
     RuntimeSettings::Instance().projectID.clear();  // no cloud is needed
     RuntimeSettings::Instance().localWorldUDPPort = port;
     const Ref<TessarySyncConfig> ball = engine.assets.Load<TessarySyncConfig>("examples/BallConfig");

@@ -5,7 +5,6 @@
 #include "foundation/settings/development_settings.h"
 #include "foundation/settings/runtime_settings.h"
 #include "local/replication/server.h"
-#include "schema/definition.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/shared_instances.h"
 #include "toolkit/templates/sync_config.h"
@@ -32,14 +31,12 @@ struct TwoPlayers {
     /// All of main: runs frames until the story has ended.
     static int Run(const std::string& description, Story story, local::ServerSettings settings = {}) {
         return Program(description).Run([&] {
-            settings.schemaId = Definition::schemaId;
             settings.secret = DevelopmentSettings::Load().LocalDevelopmentSecret;
             local::Server server(settings, Log::GetLogger("Server"));
             engine::Engine engine({.content = Platform::Current().contentPath});
-            Toolkit::Start(engine);
+            Toolkit::Start(engine, settings.definition);
             RuntimeSettings::Instance().projectID.clear();  // no cloud is needed
-            const EndpointData endpoint{
-                .host = "127.0.0.1", .port = server.UdpPort(), .region = "local", .schemaId = settings.schemaId};
+            const EndpointData endpoint{.host = "127.0.0.1", .port = server.UdpPort(), .region = "local"};
             TwoPlayers players{engine, AddPlayer(engine, "Anna", endpoint), AddPlayer(engine, "Ben", endpoint)};
             const engine::RoutineHandle told = RoutineRunner::StartRoutine(engine, story(players));
 

@@ -1,6 +1,6 @@
 #include "bench/support.h"
+#include "game_schema/definition.h"
 #include "interpolation/interpolation_settings.h"
-#include "schema/definition.h"
 #include "tests/support/sample_objects.h"
 
 /// Objects with 20 members: 17 plain ones that share a record of the game, and an interpolated position, rotation and
@@ -117,7 +117,7 @@ private:
         for (uint8_t field = 0; members & Plain && field < plainCount; ++field) {
             Binding& binding = animal.sync->bindings.Bind(*animal.body, ToText(field));
             binding.bakedRecord =
-                Definition::FindComponentType("_861edf5d44f9b4a779d51509bfb5992e_2228985114283205249");
+                game_schema::definition.FindComponentType("_861edf5d44f9b4a779d51509bfb5992e_2228985114283205249");
             binding.bakedField = field;
         }
         animal.sync->members.Activate(false);

@@ -134,7 +134,7 @@ class Receiver final : public IReceivedDataHandler {
 public:
     EntitySet known;
     Logger logger;
-    InConnection in{known, *this, nullptr, SystemDateTimeProvider::Instance(), logger};
+    InConnection in{{}, known, *this, nullptr, SystemDateTimeProvider::Instance(), logger};
     int64_t updateCount = 0;
 
     void Receive(const std::vector<std::vector<uint8_t>>& payloads) {

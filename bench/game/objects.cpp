@@ -7,10 +7,10 @@
 #include "foundation/settings/development_settings.h"
 #include "foundation/settings/runtime_settings.h"
 #include "game/start.h"
+#include "game_schema/definition.h"
 #include "local/harness/simulated_connections.h"
 #include "local/replication/server.h"
 #include "packages/animals/animal_controller.h"
-#include "schema/definition.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/tessary_sync.h"
@@ -79,8 +79,7 @@ private:
 class SharedStage {
 public:
     SharedStage() {
-        const EndpointData endpoint{
-            .host = "127.0.0.1", .port = server_.UdpPort(), .region = "local", .schemaId = schemaId_};
+        const EndpointData endpoint{.host = "127.0.0.1", .port = server_.UdpPort(), .region = "local"};
         owner.emplace(true).bridge->Connect(endpoint, ConnectionType::Simulator);
         visitor.emplace(true).bridge->Connect(endpoint);
         Run(60);
@@ -99,11 +98,12 @@ public:
     }
 
 private:
-    const std::string schemaId_{Definition::schemaId};
     std::shared_ptr<SettableClock> clock_ = std::make_shared<SettableClock>();
     const SimulatedConnections connections_{clock_};
     local::Server server_{
-        {.schemaId = schemaId_, .secret = DevelopmentSettings::Load().LocalDevelopmentSecret}, Logger(), clock_};
+        {.definition = game_schema::definition, .secret = DevelopmentSettings::Load().LocalDevelopmentSecret},
+        Logger(),
+        clock_};
 
 public:
     std::optional<Stage> owner, visitor;

@@ -11,11 +11,11 @@
 #include "game/service/player_handler.h"
 #include "game/start.h"
 #include "game/trainer/dialogue_sync.h"
+#include "game_schema/definition.h"
 #include "local/harness/scripted_services.h"
 #include "local/harness/simulated_connections.h"
 #include "local/replication/server.h"
 #include "packages/animals/animal_controller.h"
-#include "schema/definition.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/sync/component_actions.h"
 #include "toolkit/sync/tessary_sync.h"
@@ -46,8 +46,7 @@ public:
         terrain_ = gameServer.scenes.FindFirst<engine::Terrain>();
         client_.scenes.Create("Bench");
         client_.Create("Dialogue").Add<GvlDialogueSync>();
-        const EndpointData endpoint{
-            .host = "127.0.0.1", .port = server_.UdpPort(), .region = "local", .schemaId = schemaId_};
+        const EndpointData endpoint{.host = "127.0.0.1", .port = server_.UdpPort(), .region = "local"};
         gameServer.scenes.FindFirst<TessaryBridge>()->Connect(endpoint, ConnectionType::Simulator);
         // A player may not have that many trainers.
         client_.Create("Bridge").Add<TessaryBridge>().Connect(endpoint, ConnectionType::Simulator);
@@ -122,11 +121,12 @@ private:
         trainers_[player]->GetObject().Get<engine::AnimalController>()->SetGrounded(true);
     }
 
-    const std::string schemaId_{Definition::schemaId};
     std::shared_ptr<SettableClock> clock_ = std::make_shared<SettableClock>();
     const SimulatedConnections connections_{clock_};
     local::Server server_{
-        {.schemaId = schemaId_, .secret = DevelopmentSettings::Load().LocalDevelopmentSecret}, Logger(), clock_};
+        {.definition = game_schema::definition, .secret = DevelopmentSettings::Load().LocalDevelopmentSecret},
+        Logger(),
+        clock_};
     engine::Engine client_{{.content = Platform::Current().contentPath}};
     engine::Ref<engine::Terrain> terrain_;
     engine::Ref<PlayerHandler> service_;

@@ -8,7 +8,6 @@
 #include "interpolation/interpolation_settings.h"
 #include "local/harness/simulated_connections.h"
 #include "local/replication/server.h"
-#include "schema/definition.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/sync_config.h"
@@ -61,8 +60,7 @@ public:
     }
 
     void Connect(BridgedGame& game) {
-        game.bridge->Connect(
-            {.host = "127.0.0.1", .port = server_.UdpPort(), .region = "local", .schemaId = schemaId_});
+        game.bridge->Connect({.host = "127.0.0.1", .port = server_.UdpPort(), .region = "local"});
     }
     void RunServer() {
         clock_->now += std::chrono::microseconds(16'667);
@@ -79,12 +77,10 @@ public:
     }
 
 private:
-    const std::string schemaId_{Definition::schemaId};
     RuntimeSettings settings_;
     std::shared_ptr<SettableClock> clock_ = std::make_shared<SettableClock>();
     const SimulatedConnections connections_{clock_};
-    local::Server server_{
-        {.schemaId = schemaId_, .secret = DevelopmentSettings::Load().LocalDevelopmentSecret}, Logger(), clock_};
+    local::Server server_{{.secret = DevelopmentSettings::Load().LocalDevelopmentSecret}, Logger(), clock_};
 
 public:
     std::optional<BridgedGame> owner, visitor;

@@ -6,7 +6,6 @@
 #include "foundation/settings/development_settings.h"
 #include "foundation/settings/runtime_settings.h"
 #include "local/replication/server.h"
-#include "schema/definition.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/input/input_manager.h"
 #include "toolkit/templates/sync_config.h"
@@ -42,7 +41,7 @@ public:
             bridge = engine_.Create("Bridge").Add<TessaryBridge>();
             bridge->controlTimeScale = false;
             bridge->ClientConnectionEntry = config;
-            bridge->Connect({.host = "127.0.0.1", .port = server_.UdpPort(), .region = "local", .schemaId = schemaId_});
+            bridge->Connect({.host = "127.0.0.1", .port = server_.UdpPort(), .region = "local"});
         }
         race = bridge->GetObject().Add<MeasuredRace>();
         race->keepsHistory = false;
@@ -71,10 +70,8 @@ public:
     }
 
 private:
-    const std::string schemaId_{Definition::schemaId};
     RuntimeSettings settings_;
-    local::Server server_{{.schemaId = schemaId_, .secret = DevelopmentSettings::Load().LocalDevelopmentSecret},
-                          Logger()};
+    local::Server server_{{.secret = DevelopmentSettings::Load().LocalDevelopmentSecret}, Logger()};
     engine::Engine engine_{{.content = Platform::Current().contentPath}};
     InputRecord move_{0};
     int64_t nextFrame_ = 0;

@@ -61,7 +61,7 @@ void CloudServer::StartReplicationServers() {
                                                               .udpPort = port,
                                                               .apiPort = apiPort,
                                                               .maxExtraFrequency = settings_.maxExtraFrequency,
-                                                              .schemaId = settings_.schemaId,
+                                                              .definition = settings_.definition,
                                                               .secret = settings_.secret},
                                                logger_, clock_);
         port = server->UdpPort();

@@ -21,6 +21,7 @@ struct CloudServerSettings {
     uint8_t maxExtraFrequency = ServerSettings().maxExtraFrequency;  ///< of these servers
     std::filesystem::path dataPath;                                  ///< the folder for the accounts
 
+    Definition definition;             ///< the game that the replication servers serve
     std::string runtimeKey, schemaId;  ///< the values that clients must send
     std::string secret;                ///< the secret of local development, for scripts and for the replication servers
 

@@ -9,7 +9,7 @@
 #include "foundation/settings/prefs.h"
 #include "foundation/tasks/main_thread.h"
 #include "foundation/tasks/network_thread.h"
-#include "schema/definition.h"
+#include "game_schema/definition.h"
 
 namespace tessary {
 namespace {
@@ -72,8 +72,9 @@ TestCloud::TestCloud()
     MainThreadQueue::Instance().SetClock(clock.get());
 
     serverSettings = {.dataPath = folder / "server",
+                      .definition = game_schema::definition,
                       .runtimeKey = "test-key",
-                      .schemaId = std::string(Definition::schemaId),
+                      .schemaId = std::string(game_schema::definition.schemaId),
                       .secret = DevelopmentSettings::Load().LocalDevelopmentSecret,
                       .requestBurst = 1e9,  // because the clock does not advance
                       .passwordHashRounds = 1};

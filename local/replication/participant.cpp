@@ -41,7 +41,7 @@ Participant::Participant(Room& room, std::unique_ptr<ClientConnection> connectio
       clock_(std::move(clock)),
       view_(room_, *connection_, clock_),
       // No logger, because this logs invalid data, which clients could use to fill the log.
-      in_(view_.known, *this, nullptr, clock_, Logger()) {
+      in_(room_.Definition(), view_.known, *this, nullptr, clock_, Logger()) {
     in_.SetMaximumTransmissionUnit(ClientConnection::PacketSize);
 }
 

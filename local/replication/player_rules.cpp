@@ -1,5 +1,7 @@
 #include "local/replication/player_rules.h"
 
+#include <functional>
+
 #include "schema/network_id.h"
 #include "schema/registry.h"
 
@@ -10,34 +12,9 @@ constexpr auto assetId = FindField<int32_t>("AssetId", "value");
 constexpr auto isGroupChild = FindField<bool>("AssetId", "isFromGroup");
 constexpr auto ownScale = FindField<Vector3>("GenericScale", "value");
 
-/// By type id: whether a player may use the component with any values. "Connection" comes only from the server.
-constexpr auto isFreeForPlayers = [] {
-    constexpr std::string_view names[] = {"WorldPosition", "WorldOrientation", "Tag",
-                                          "Scene",         "ConnectionScene",  "WorldPositionQuery",
-                                          "TagQuery",      "GlobalQuery",      "Connection"};
-    std::array<bool, componentTypes.size()> isFree{};
-    for (const ComponentType& type : componentTypes)
-        isFree[type.id] =
-            std::ranges::count(names, type.name) > 0 || templates::TemplateOf(type.name) == templates::trainerA;
-    return isFree;
-}();
-
-bool IsAllowedForPlayers(const ComponentRecord& record) {
-    static const int32_t trainer = NetworkIdOf(templates::trainerA);
-    if (&record.Type() == assetId.type)
-        return record.TryGet(assetId).value_or(trainer) == trainer && !record.Get(isGroupChild);
-    if (&record.Type() == ownScale.type) return record.TryGet(ownScale).value_or(Vector3(1)) == Vector3(1);
-    return isFreeForPlayers[record.GetComponentType()];
-}
-
 /// Whether a player may remove the component. The game removes no others, and each remote copy would log a warning.
 bool IsRemovableByPlayers(uint32_t type) {
     return type == FindComponent("Tag").id || type == FindComponent("TagQuery").id;
-}
-
-bool MakesPlayerService(const ComponentChanges& changes) {
-    static const int32_t playerService = NetworkIdOf(templates::playerService);
-    return changes.TryGet(assetId) == playerService;
 }
 
 void DropComponent(Participant& sender, ComponentChanges& changes, uint32_t type, std::string_view why) {
@@ -48,17 +25,35 @@ void DropComponent(Participant& sender, ComponentChanges& changes, uint32_t type
 
 }  // namespace
 
+PlayerRules::PlayerRules(const Definition& definition, std::shared_ptr<const IDateTimeProvider> clock)
+    : template_(definition.playerTemplate),
+      templateId_(NetworkIdOf(definition.playerTemplate)),
+      serviceId_(NetworkIdOf(definition.playerService)),
+      clock_(std::move(clock)) {}
+
+bool PlayerRules::IsAllowed(const ComponentRecord& record) const {
+    const ComponentType& type = record.Type();
+    if (&type == assetId.type)
+        return record.TryGet(assetId).value_or(templateId_) == templateId_ && !record.Get(isGroupChild);
+    if (&type == ownScale.type) return record.TryGet(ownScale).value_or(Vector3(1)) == Vector3(1);
+    return type.traits.forPlayers || (!template_.empty() && TemplateOf(type.name) == template_);
+}
+
+bool PlayerRules::MakesPlayerService(const ComponentChanges& changes) const {
+    return changes.TryGet(assetId) == serviceId_;
+}
+
 bool PlayerRules::BeginWith(const Participant& sender, const ComponentChanges& changes) {
     if (isWorldOfPlayers_ || !sender.isSimulatorOrHost) return false;
     isWorldOfPlayers_ = MakesPlayerService(changes);
     return isWorldOfPlayers_;
 }
 
-bool PlayerRules::Tolerates(const WorldEntity& entity, size_t keptOfMaker) {
+bool PlayerRules::Tolerates(const WorldEntity& entity, size_t keptOfMaker) const {
     if (entity.isOfSimulatorOrHost) return true;
     return (entity.isConnection || keptOfMaker < MaxEntities) &&
            entity.AuthorityOf(entity.maker) == AuthorityType::Full &&
-           std::ranges::all_of(entity.State().Updates(), IsAllowedForPlayers);
+           std::ranges::all_of(entity.State().Updates(), std::bind_front(&PlayerRules::IsAllowed, this));
 }
 
 bool PlayerRules::Charge(Participant& sender, double cost) {
@@ -87,7 +82,7 @@ void PlayerRules::Filter(Participant& owner, const WorldEntity& entity, Componen
             DropComponent(owner, changes, type, "A player may not remove this component. It stays.");
     if (isLent) return;
     for (size_t i = changes.Updates().size(); i-- > 0;)
-        if (const ComponentRecord& record = changes.Updates()[i]; !IsAllowedForPlayers(record))
+        if (const ComponentRecord& record = changes.Updates()[i]; !IsAllowed(record))
             DropComponent(owner, changes, record.GetComponentType(),
                           "A player may not use this component. It is dropped.");
 }
@@ -102,7 +97,7 @@ bool PlayerRules::MaySend(const Participant& sender, const WorldEntity& target, 
     if (type.sentBy == SentBy::Anybody) return &type != &FindCommand("GenericCommand");
     // Any other receiver would log a warning each time.
     return command.Routing == MessageTarget::AuthorityOnly &&
-           target.State().TryGet(assetId) == NetworkIdOf(templates::TemplateOf(type.name));
+           target.State().TryGet(assetId) == NetworkIdOf(TemplateOf(type.name));
 }
 
 bool PlayerRules::MayNegotiateAuthority(const Participant& sender, const Participant& receiver) const {

@@ -15,13 +15,13 @@ public:
     static constexpr size_t MaxEntities = 8;  ///< that one player may create; the game needs three
     static constexpr double AllowancePerSecond = 40, AllowanceAtOnce = 200, CostOfEntity = 10;
 
-    explicit PlayerRules(std::shared_ptr<const IDateTimeProvider> clock) : clock_(std::move(clock)) {}
+    PlayerRules(const Definition& definition, std::shared_ptr<const IDateTimeProvider> clock);
 
     /// Returns true if the rules apply from these changes on. The room then removes the entities that `Tolerates`
     /// refuses.
     bool BeginWith(const Participant& sender, const ComponentChanges& changes);
     /// Whether an entity created before the rules began may stay. `keptOfMaker` counts its creator's kept entities.
-    static bool Tolerates(const WorldEntity& entity, size_t keptOfMaker);
+    bool Tolerates(const WorldEntity& entity, size_t keptOfMaker) const;
 
     /// Takes the cost from a player's allowance. A player who overdraws is disconnected, and the result is false.
     bool Charge(Participant& sender, double cost);
@@ -41,6 +41,11 @@ public:
 private:
     bool IsPlayer(const Participant& client) const { return isWorldOfPlayers_ && !client.isSimulatorOrHost; }
 
+    bool IsAllowed(const ComponentRecord& record) const;
+    bool MakesPlayerService(const ComponentChanges& changes) const;
+
+    const std::string_view template_;  ///< of the objects that players may create
+    const int32_t templateId_, serviceId_;
     std::shared_ptr<const IDateTimeProvider> clock_;
     bool isWorldOfPlayers_ = false;
 };

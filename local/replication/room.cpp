@@ -60,11 +60,13 @@ CommandRecord QuerySynced(Entity entity, bool live, bool globalEntities) {
 
 }  // namespace
 
-Room::Room(const RoomSettings& settings, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
+Room::Room(const RoomSettings& settings, const tessary::Definition& definition,
+           std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
     : settings_(settings),
+      definition_(definition),
       clock_(std::move(clock)),
       logger_(logger.With<Room>().WithArg("room", settings.id)),
-      playerRules_(clock_),
+      playerRules_(definition_, clock_),
       lastOccupied_(clock_->UtcNow()) {}
 
 const WorldEntity* Room::Find(Entity entity) const { return const_cast<Room*>(this)->FindEntity(entity); }
@@ -247,7 +249,7 @@ void Room::RemoveWhatBreaksPlayerRules() {
     std::vector<Entity> refused;
     for (const auto& [id, entity] : entities_) {
         size_t& kept = keptByMaker[entity->maker];
-        if (PlayerRules::Tolerates(*entity, kept)) {
+        if (playerRules_.Tolerates(*entity, kept)) {
             kept += !entity->isConnection;
         } else if (entity->isConnection) {
             // The entity is destroyed only with its client.

@@ -10,7 +10,6 @@
 #include "local/replication/participant.h"
 #include "local/replication/player_rules.h"
 #include "local/replication/settings.h"
-#include "schema/definition.h"
 
 namespace tessary::local {
 
@@ -18,9 +17,11 @@ namespace tessary::local {
 /// owners' updates and the clients' commands.
 class Room {
 public:
-    Room(const RoomSettings& settings, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
+    Room(const RoomSettings& settings, const Definition& definition, std::shared_ptr<IDateTimeProvider> clock,
+         const Logger& logger);
 
     const RoomSettings& Settings() const { return settings_; }
+    const tessary::Definition& Definition() const { return definition_; }
     bool IsFull() const { return static_cast<int32_t>(participants_.size()) >= settings_.maxClients; }
     size_t ClientCount() const { return participants_.size(); }
     size_t EntityCount() const { return entities_.Count(); }
@@ -100,6 +101,7 @@ private:
     void TellOfSync(Participant& participant);
 
     const RoomSettings settings_;
+    const tessary::Definition definition_;
     std::shared_ptr<IDateTimeProvider> clock_;
     Logger logger_;
     PlayerRules playerRules_;

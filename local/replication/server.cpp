@@ -170,7 +170,7 @@ bool Server::ReceiveStream(Stream& stream) {
 std::optional<ConnectionCloseReason> Server::Examine(const ConnectInfo& info, const Room* room) const {
     if (info.ProtocolVersion != Version::CurrentVersion) return ConnectionCloseReason::VersionIncompatible;
     if (!room) return ConnectionCloseReason::RoomNotFound;
-    if (info.SchemaId != settings_.schemaId) return ConnectionCloseReason::VersionIncompatible;
+    if (info.SchemaId != settings_.definition.schemaId) return ConnectionCloseReason::VersionIncompatible;
     const auto token = AuthToken::Verify(info.AuthToken, settings_.secret);
     const auto type = info.IsSimulator ? ConnectionType::Simulator : ConnectionType::Client;
     const bool isSecretRight =
@@ -256,7 +256,7 @@ Room* Server::FindRoomByUniqueId(uint64_t uniqueId) {
 }
 
 Room& Server::AddRoom(const RoomSettings& settings) {
-    return *(rooms_[settings.id] = std::make_unique<Room>(settings, clock_, logger_));
+    return *(rooms_[settings.id] = std::make_unique<Room>(settings, settings_.definition, clock_, logger_));
 }
 
 Room* Server::OpenRoom(RoomSettings settings) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "foundation/text.h"
+#include "schema/definition.h"
 
 namespace tessary::local {
 
@@ -24,7 +25,7 @@ struct ServerSettings {
     TimeSpan disconnectTimeout = std::chrono::seconds(6);
     bool debugStreams = false;                    ///< whether payloads to clients contain debugging tags
     std::optional<TimeSpan> autoShutdownTimeout;  ///< the server ends after this time without a client
-    std::string schemaId;
+    Definition definition;                        ///< the game that the server serves
     std::string secret;  ///< clients sign their tokens with it; also grants access to the HTTP API
 };
 

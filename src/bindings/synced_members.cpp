@@ -6,7 +6,7 @@
 #include "bindings/value_rules.h"
 #include "foundation/log/log.h"
 #include "interpolation/interpolation_settings.h"
-#include "schema/definition.h"
+#include "schema/registry.h"
 
 namespace tessary {
 namespace {
@@ -38,9 +38,9 @@ uint32_t ChangedBits(const Member* first, const Member* end) {
 }
 
 const ComponentType& RecordOf(PlacementPart placement) {
-    return *Definition::FindComponentType(placement == PlacementPart::Position   ? "WorldPosition"
-                                          : placement == PlacementPart::Rotation ? "WorldOrientation"
-                                                                                 : "GenericScale");
+    return placement == PlacementPart::Position   ? FindComponent("WorldPosition")
+           : placement == PlacementPart::Rotation ? FindComponent("WorldOrientation")
+                                                  : FindComponent("GenericScale");
 }
 
 /// Returns why the value cannot be sent, or an empty text if it can.

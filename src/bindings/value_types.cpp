@@ -85,7 +85,7 @@ bool BeginsWithOneOf(std::string name, std::initializer_list<std::string_view> w
 std::span<const ComponentType> TypeData::GenericRecords() const {
     size_t first = builtin::components.size();
     for (const builtin::GenericFamily& candidate : builtin::genericFamilies) {
-        if (candidate.name == family) return Definition::ComponentTypes().subspan(first, candidate.slots);
+        if (candidate.name == family) return std::span(builtin::componentTypes).subspan(first, candidate.slots);
         first += candidate.slots;
     }
     return {};

@@ -2,8 +2,6 @@
 
 #include "core/client_entities.h"
 #include "core/host_resolver.h"
-#include "schema/definition.h"
-#include "schema/registry.h"
 #include "wire/control_messages.h"
 #include "wire/transports/transport_conditioner.h"
 #include "wire/transports/transport_factory.h"
@@ -30,6 +28,7 @@ std::shared_ptr<ClientCore> ClientCore::Create(const Logger& logger, ClientOptio
 
 ClientCore::ClientCore(const Logger& logger, ClientOptions options)
     : logger_(logger.With<ClientCore>()),
+      definition_(options.definition),
       stats_(std::make_shared<tessary::Stats>()),
       networkTime_(std::make_shared<tessary::NetworkTime>(logger)),
       clock_(options.services ? options.services->Clock : KestinServices::Default().Clock),
@@ -69,6 +68,7 @@ void ClientCore::Connect(EndpointData data, std::optional<tessary::ConnectionSet
     const auto refuse = [&](std::string_view message) {
         logger_.Warning(Warning::CoreClientConnectFailed, {{"message", message}});
     };
+    if (data.schemaId.empty()) data.schemaId = definition_.schemaId;
     if (data.region == EndpointData::LocalRegion && !data.customLocalToken && makeLocalToken_)
         data.authToken = makeLocalToken_(type);
     if (const auto [isValid, message] = data.Validate(true); !isValid) return refuse(message);

@@ -12,8 +12,7 @@
 #include "core/network_time.h"
 #include "core/stats.h"
 #include "foundation/epoch.h"
-#include "schema/record/command_record.h"
-#include "schema/record/input_data.h"
+#include "schema/definition.h"
 #include "wire/kestin.h"
 
 namespace tessary {
@@ -43,6 +42,7 @@ struct SceneIndexChanged {
 
 /// The options for creating a client. All have defaults except the token for local servers, which needs their secret.
 struct ClientOptions {
+    Definition definition;                                ///< of the game
     std::shared_ptr<ITransportFactory> transportFactory;  ///< if null, UDP with TCP as fallback
     std::shared_ptr<IDomainNameResolver> resolver;
     std::optional<KestinServices> services;  ///< if none, the shared default services
@@ -87,8 +87,8 @@ public:
 
     // Connection.
 
-    /// Connects to a server. Throws if the attempt fails during the call. Later failures and failed host look-ups raise
-    /// OnConnectionError.
+    /// Connects to a server. An endpoint without a schema id gets that of the definition. Throws if the attempt fails
+    /// during the call. Later failures and failed host look-ups raise OnConnectionError.
     void Connect(EndpointData data, std::optional<tessary::ConnectionSettings> settings = {},
                  tessary::ConnectionType type = ConnectionType::Client);
     void Reconnect();
@@ -191,6 +191,7 @@ private:
     void LogHandlerException(std::string_view caller, const Exception& exception) const;
 
     Logger logger_;
+    const Definition definition_;
     std::shared_ptr<tessary::Stats> stats_;
     std::shared_ptr<tessary::NetworkTime> networkTime_;
     std::shared_ptr<IDateTimeProvider> clock_;

@@ -1,13 +1,11 @@
 #include "core/client_entities.h"
 
-#include "schema/definition.h"
-
 namespace tessary {
 
 ClientEntities::ClientEntities(ClientCore& client)
     : client_(client),
       logger_(client.logger_),
-      in_(known_, *this, client.stats_, client.clock_, logger_),
+      in_(client.definition_, known_, *this, client.stats_, client.clock_, logger_),
       out_(
           client.connection_, [](EntityMeta& meta) { meta.HasStateAuthority = true; }, client.stats_, logger_) {
     subscriptions_.Listen(client.connection_.OnDeliveryInfo,

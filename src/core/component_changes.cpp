@@ -81,8 +81,9 @@ void ComponentChanges::Update(const ComponentRecord& newer) {
     }
 }
 
-void ComponentChanges::ReadUpdate(uint32_t componentType, AbsoluteSimulationFrame referenceFrame, InBitStream& stream) {
-    Definition::ReadComponentUpdate(componentType, referenceFrame, stream, updates_);
+void ComponentChanges::ReadUpdate(const Definition& definition, uint32_t componentType,
+                                  AbsoluteSimulationFrame referenceFrame, InBitStream& stream) {
+    definition.ReadComponentUpdate(componentType, referenceFrame, stream, updates_);
     const auto last = std::prev(updates_.end());
     if (destroys_.empty() && (last == updates_.begin() || SortKey(last[-1]) < SortKey(*last))) return;
     ComponentRecord misplaced = std::move(*last);

@@ -13,6 +13,7 @@ namespace tessary {
 
 class EntitySet;
 class InBitStream;
+struct Definition;
 
 /// Replaces references to entities for which isGone returns true by the invalid entity. The record keeps its fields.
 void ClearReferences(ComponentRecord& record, const std::function<bool(Entity)>& isGone);
@@ -44,7 +45,8 @@ public:
     void Update(ComponentRecord&& newer);
     void Update(const ComponentRecord& newer);
     /// Reads a record from the stream and updates the changes with it.
-    void ReadUpdate(uint32_t componentType, AbsoluteSimulationFrame referenceFrame, InBitStream& stream);
+    void ReadUpdate(const Definition& definition, uint32_t componentType, AbsoluteSimulationFrame referenceFrame,
+                    InBitStream& stream);
     void Remove(uint32_t componentType);
     /// Drops the changed record of this type, but keeps a removal.
     void DropUpdate(uint32_t componentType);

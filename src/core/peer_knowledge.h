@@ -23,14 +23,13 @@ public:
         ComponentTypes& types = components_[entity];
         for (const ComponentRecord& record : changes.Updates()) types[record.GetComponentType()] = true;
         for (const uint32_t type : changes.Destroys())
-            if (type < MaxTypes) types[type] = false;
+            if (type < types.size()) types[type] = false;
     }
     void Remove(Entity entity) { components_.Remove(entity); }
     void Clear() { components_.Clear(); }
 
 private:
-    static constexpr size_t MaxTypes = 256;  // more than the schema has
-    using ComponentTypes = std::bitset<MaxTypes>;
+    using ComponentTypes = std::bitset<maxComponentTypes>;
     EntityMap<ComponentTypes> components_;
 };
 

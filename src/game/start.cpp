@@ -3,6 +3,7 @@
 #include "engine/engine.h"
 #include "game/classes.h"
 #include "game/templates.h"
+#include "game_schema/definition.h"
 #include "interpolation/interpolation_settings.h"
 #include "toolkit/templates/sync_config_registry.h"
 #include "toolkit/toolkit.h"
@@ -20,7 +21,7 @@ engine::Ref<T> LoadNeeded(engine::Engine& engine, const std::string& path) {
 
 void Start(engine::Engine& engine) {
     RegisterGameClasses();
-    Toolkit::Start(engine);
+    Toolkit::Start(engine, game_schema::definition);
     // The project file does not preload them, because the servers read it too, and have no classes of the game.
     LoadNeeded<StoredSyncConfigs>(engine, "configs/registry");
     engine.Get<TessarySyncConfigRegistry>().RegisterStored();

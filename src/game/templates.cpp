@@ -1,6 +1,6 @@
 #include "game/templates.h"
 
-#include "schema/registry.h"
+#include "game_schema/definition.h"
 
 // A binding id is any text without spaces that is unique within its template. It is never sent.
 namespace tessary::templates {
@@ -63,7 +63,7 @@ constexpr std::string_view animatorOfB2 =
     "d042dbe4de9e40188c0b4a54c1ce39b4 f88256b5a1f6425e9f62f1de3235b866 d0d1730d77224e27bf422e33090713db "
     "f482739057904531bf41332417a1bb97 655f79a4806845dc97d1275781b73644 7e793dae4bd344a69d9c324b971b933c";
 
-/// One for each row of project::components that belongs to a template, in that order.
+/// One for each row of game_schema::components that belongs to a template, in that order.
 constexpr BakedGroup groupRows[] = {
     {labelledItem, "5436907370134493751", label, 0, "23d51b8fba0d4a1d84b2259e4931ffa2"},
     {labelledItem, "6645645470559427323", "GrovlinItem", 0, "522cd27673634f31831070839734a299"},
@@ -136,7 +136,7 @@ constexpr BakedGroup groupRows[] = {
     {trainerB, "9143690781457640161", label, 0, "683b89ddc2244c439237651f5e243723"},
 };
 
-/// One for each row of project::commands and project::companionCommands that belongs to a template, in that order.
+/// One for each row of game_schema::commands that belongs to a template, in that order.
 constexpr BakedCommand commandRows[] = {
     {creatureA1, "839f0eea044347dd800c4b2f324112c8", "Harvell.Controller.AI.GrovlinController.SetGrovlinTarget",
      "(OrvelEngine.GameObject)"},
@@ -271,17 +271,18 @@ constexpr int FirstWrong(const auto& rows, const auto& types, auto fits) {
     return row == count ? -1 : row;
 }
 
-constexpr int wrongGroup = FirstWrong(groupRows, componentTypes, [](const BakedGroup& row, const RecordType& type) {
-    return IsNamed(type, row.templateId, row.record) && CountOfIds(row.ids) == type.fields.size();
-});
+constexpr int wrongGroup =
+    FirstWrong(groupRows, game_schema::components, [](const BakedGroup& row, const RecordType& type) {
+        return IsNamed(type, row.templateId, row.record) && CountOfIds(row.ids) == type.fields.size();
+    });
 static_assert(
     wrongGroup == -1,
-    "this row of groupRows needs the name of its record in schema/project/components.h, and one id for each field");
+    "this row of groupRows needs the name of its record in game_schema/components.h, and one id for each field");
 
-constexpr int wrongCommand = FirstWrong(commandRows, commandTypes, [](const BakedCommand& row, const RecordType& type) {
-    return IsNamed(type, row.templateId, row.id);
-});
-static_assert(wrongCommand == -1, "this row of commandRows needs the name of its record in schema/project/commands.h");
+constexpr int wrongCommand =
+    FirstWrong(commandRows, game_schema::commands,
+               [](const BakedCommand& row, const RecordType& type) { return IsNamed(type, row.templateId, row.id); });
+static_assert(wrongCommand == -1, "this row of commandRows needs the name of its record in game_schema/commands.h");
 
 }  // namespace
 }  // namespace tessary::templates

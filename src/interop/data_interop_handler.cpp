@@ -1,7 +1,6 @@
 #include "interop/data_interop_handler.h"
 
 #include "foundation/errors.h"
-#include "schema/definition.h"
 
 namespace tessary {
 namespace {
@@ -88,10 +87,10 @@ private:
 
 }  // namespace
 
-ComponentRecord DataInteropHandler::GetComponent(uint32_t type, const uint8_t* data, int32_t dataSize,
-                                                 const InteropAbsoluteSimulationFrame* simFrames,
+ComponentRecord DataInteropHandler::GetComponent(const Definition& definition, uint32_t type, const uint8_t* data,
+                                                 int32_t dataSize, const InteropAbsoluteSimulationFrame* simFrames,
                                                  int32_t simFramesCount) {
-    const ComponentType* componentType = Definition::FindComponentType(type);
+    const ComponentType* componentType = definition.FindComponentType(type);
     if (!componentType) throw ArgumentException(Format("Unkown component type {0}", type), "type");
     CheckSize(*componentType, "component", data, dataSize);
     const size_t frameCount = componentType->traits.frames ? componentType->fields.size() : 0;
@@ -110,15 +109,13 @@ ComponentRecord DataInteropHandler::GetComponent(uint32_t type, const uint8_t* d
 
 void DataInteropHandler::UpdateComponent(INativeCoreComponentUpdater& updater, InteropEntity entity,
                                          const ComponentRecord& component) {
-    const uint32_t type = component.GetComponentType();
-    if (!Definition::FindComponentType(type))
-        throw NotSupportedException(Format("Failed to update a component with type {0}.", type));
-    updater.UpdateComponent(entity, type, PackedRecord(component).View(), component.FieldsMask, component.StoppedMask,
-                            component.GetSimulationFrames());
+    updater.UpdateComponent(entity, component.GetComponentType(), PackedRecord(component).View(), component.FieldsMask,
+                            component.StoppedMask, component.GetSimulationFrames());
 }
 
-CommandRecord DataInteropHandler::GetCommand(uint32_t type, const uint8_t* data, int32_t dataSize) {
-    const CommandType* commandType = Definition::FindCommandType(type);
+CommandRecord DataInteropHandler::GetCommand(const Definition& definition, uint32_t type, const uint8_t* data,
+                                             int32_t dataSize) {
+    const CommandType* commandType = definition.FindCommandType(type);
     if (!commandType) throw ArgumentException(Format("Unkown command type {0}", type), "type");
     CheckSize(*commandType, "command", data, dataSize);
     CommandRecord command(*commandType);
@@ -128,10 +125,7 @@ CommandRecord DataInteropHandler::GetCommand(uint32_t type, const uint8_t* data,
 
 bool DataInteropHandler::SendCommand(INativeCoreCommandSender& sender, InteropEntity entity, MessageTarget target,
                                      const CommandRecord& command) {
-    const uint32_t type = command.GetComponentType();
-    if (!Definition::FindCommandType(type))
-        throw NotSupportedException(Format("Failed to send a command with type {0}.", type));
-    return sender.SendCommand(entity, target, type, PackedRecord(command).View());
+    return sender.SendCommand(entity, target, command.GetComponentType(), PackedRecord(command).View());
 }
 
 InputData DataInteropHandler::GetInput(uint32_t type, const uint8_t*, int32_t) {

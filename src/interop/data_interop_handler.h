@@ -3,9 +3,7 @@
 #include <span>
 
 #include "interop/interop_records.h"
-#include "schema/record/command_record.h"
-#include "schema/record/component_record.h"
-#include "schema/record/input_data.h"
+#include "schema/definition.h"
 
 namespace tessary {
 
@@ -37,12 +35,13 @@ public:
 struct DataInteropHandler {
     /// Creates a record with both masks 0. Throws if the type is unknown, or if the size or the number of frames does
     /// not match it.
-    static ComponentRecord GetComponent(uint32_t type, const uint8_t* data, int32_t dataSize,
-                                        const InteropAbsoluteSimulationFrame* simFrames, int32_t simFramesCount);
+    static ComponentRecord GetComponent(const Definition& definition, uint32_t type, const uint8_t* data,
+                                        int32_t dataSize, const InteropAbsoluteSimulationFrame* simFrames,
+                                        int32_t simFramesCount);
     static void UpdateComponent(INativeCoreComponentUpdater& updater, InteropEntity entity,
                                 const ComponentRecord& component);
     /// Creates a command without a target entity, routed to AuthorityOnly.
-    static CommandRecord GetCommand(uint32_t type, const uint8_t* data, int32_t dataSize);
+    static CommandRecord GetCommand(const Definition& definition, uint32_t type, const uint8_t* data, int32_t dataSize);
     static bool SendCommand(INativeCoreCommandSender& sender, InteropEntity entity, MessageTarget target,
                             const CommandRecord& command);
     // There are no input types, so both always throw.

@@ -3,38 +3,10 @@
 #include <algorithm>
 
 #include "foundation/log/log.h"
-#include "schema/registry.h"
 #include "wire/streams/field_streams.h"
 
 namespace tessary {
 namespace {
-
-static_assert(std::ranges::is_sorted(project::components, {}, &ComponentType::name) &&
-                  std::ranges::is_sorted(project::commands, {}, &CommandType::name),
-              "the game's type ids follow the order of the names");
-
-/// Hashes everything on which two peers must agree to read each other's records.
-consteval uint32_t FingerprintOfTypes() {
-    uint64_t hash = 0xcbf29ce484222325;  // FNV-1a
-    const auto add = [&](auto... numbers) { ((hash = (hash ^ static_cast<uint64_t>(numbers)) * 0x100000001b3), ...); };
-    const auto addType = [&](const RecordType& type) {
-        add(type.id, type.fields.size());
-        for (const char letter : type.name) add(letter);
-        for (const FieldSpec& field : type.fields) {
-            add(field.kind, field.bits, field.min, field.max, field.offset);
-            for (const char letter : field.name) add(letter);
-        }
-    };
-    for (const ComponentType& type : componentTypes) {
-        addType(type);
-        add(type.traits.frames, type.traits.order, type.traits.sendOrdered);
-    }
-    for (const CommandType& type : commandTypes) addType(type);
-    return static_cast<uint32_t>(hash ^ hash >> 32);
-}
-static_assert(
-    FingerprintOfTypes() == Definition::schemaFingerprint,
-    "the record types have changed: choose a new schemaId, and set schemaFingerprint to the number on the left");
 
 constexpr auto requestRequester = FindArgument<uint32_t>("AuthorityRequest", "requester");
 constexpr auto requestAuthority = FindArgument<int32_t>("AuthorityRequest", "authorityType");
@@ -57,6 +29,25 @@ struct MessageHeader {
     uint32_t typeId;
 };
 
+template <class Type>
+const Type* FindOwn(const TypeTable<Type>& types, uint32_t id) {
+    const auto type = std::ranges::lower_bound(types, id, {}, &Type::id);
+    return type != types.end() && type->id == id ? &*type : nullptr;
+}
+
+/// Short enough to be inlined, because each received component needs it.
+template <class Type>
+const Type* FindById(const TypeTable<Type>& types, uint32_t id) {
+    constexpr auto& builtin = BuiltinTypes<Type>();
+    return id < builtin.size() ? &builtin[id] : FindOwn(types, id);
+}
+
+template <class Types>
+auto FindByName(Types types, std::string_view name) {
+    const auto type = std::ranges::find(types, name, &RecordType::name);
+    return type == types.end() ? nullptr : &*type;
+}
+
 [[noreturn]] void FailType(const Record& record, uint32_t serializeAs) {
     throw InvalidCastException(
         Format("A record of type {0} can't be written as {1}.", record.GetComponentType(), serializeAs));
@@ -64,42 +55,26 @@ struct MessageHeader {
 
 }  // namespace
 
-std::span<const ComponentType> Definition::ComponentTypes() { return componentTypes; }
-std::span<const CommandType> Definition::CommandTypes() { return commandTypes; }
-
-const ComponentType* Definition::FindComponentType(uint32_t componentType) {
-    return componentType < componentTypes.size() ? &componentTypes[componentType] : nullptr;
+const ComponentType* Definition::FindComponentType(uint32_t componentType) const {
+    return FindById(components, componentType);
 }
-
-const ComponentType* Definition::FindComponentType(std::string_view name) {
-    const auto type = std::ranges::find(componentTypes, name, &ComponentType::name);
-    return type == componentTypes.end() ? nullptr : &*type;
+const ComponentType* Definition::FindComponentType(std::string_view name) const {
+    return FindByName(ComponentTypes(), name);
 }
+const CommandType* Definition::FindCommandType(uint32_t commandType) const { return FindById(commands, commandType); }
+const CommandType* Definition::FindCommandType(std::string_view name) const { return FindByName(CommandTypes(), name); }
 
-const CommandType* Definition::FindCommandType(std::string_view name) {
-    const auto type = std::ranges::find(commandTypes, name, &CommandType::name);
-    return type == commandTypes.end() ? nullptr : &*type;
-}
-
-const CommandType* Definition::FindCommandType(uint32_t commandType) {
-    constexpr uint32_t companionRow = commandTypes.size() - project::companionCommands.size();
-    const uint32_t row =
-        commandType < firstCompanionCommand ? commandType : commandType - firstCompanionCommand + companionRow;
-    return row < commandTypes.size() && commandTypes[row].id == commandType ? &commandTypes[row] : nullptr;
-}
-
-std::string_view Definition::ComponentNameForTypeId(uint32_t componentType) {
+std::string_view Definition::ComponentNameForTypeId(uint32_t componentType) const {
     const ComponentType* type = FindComponentType(componentType);
     return type ? type->name : std::string_view();
 }
 
 bool Definition::IsSendOrderedComponent(uint32_t componentType) {
-    const ComponentType* type = FindComponentType(componentType);
-    return type && type->traits.sendOrdered;
+    return componentType < builtin::componentTypes.size() && builtin::componentTypes[componentType].traits.sendOrdered;
 }
 
 void Definition::ReadComponentUpdate(uint32_t componentType, AbsoluteSimulationFrame referenceSimulationFrame,
-                                     InBitStream& stream, std::vector<ComponentRecord>& records) {
+                                     InBitStream& stream, std::vector<ComponentRecord>& records) const {
     const ComponentType* type = FindComponentType(componentType);
     if (!type)
         throw ArgumentOutOfRangeException(
@@ -108,7 +83,7 @@ void Definition::ReadComponentUpdate(uint32_t componentType, AbsoluteSimulationF
     records.emplace_back(*type).Deserialize(fields, referenceSimulationFrame);
 }
 
-CommandRecord Definition::ReadCommand(InBitStream& stream) {
+CommandRecord Definition::ReadCommand(InBitStream& stream) const {
     InProtocolBitStream fields(stream);
     const MessageHeader header(fields);
     const CommandType* type = FindCommandType(header.typeId);
@@ -122,7 +97,7 @@ CommandRecord Definition::ReadCommand(InBitStream& stream) {
     return command;
 }
 
-std::vector<CommandRecord> Definition::ReadCommands(InBitStream& stream) {
+std::vector<CommandRecord> Definition::ReadCommands(InBitStream& stream) const {
     std::vector<CommandRecord> commands;
     const uint32_t count = stream.ReadUint8();
     commands.reserve(count);
@@ -141,7 +116,7 @@ std::vector<InputData> Definition::ReadInputs(InBitStream& stream) {
 
 uint32_t Definition::WriteComponentUpdate(const ComponentRecord& record, uint32_t serializeAs, bool isRefSimFrameValid,
                                           AbsoluteSimulationFrame referenceSimulationFrame,
-                                          OutProtocolBitStream& stream, const Logger& logger) {
+                                          OutProtocolBitStream& stream, const Logger& logger) const {
     if (record.GetComponentType() == serializeAs)
         return record.Serialize(stream, isRefSimFrameValid, referenceSimulationFrame, logger);
     if (FindComponentType(serializeAs)) FailType(record, serializeAs);
@@ -150,7 +125,7 @@ uint32_t Definition::WriteComponentUpdate(const ComponentRecord& record, uint32_
 }
 
 void Definition::WriteCommand(const CommandRecord& command, uint32_t commandType, OutProtocolBitStream& stream,
-                              const Logger& logger) {
+                              const Logger& logger) const {
     if (command.GetComponentType() == commandType) return command.Serialize(stream);
     if (FindCommandType(commandType)) FailType(command, commandType);
     logger.Error(Error::DefinitionMissingCommandImplementation, {{"command", commandType}});

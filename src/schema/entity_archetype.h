@@ -2,9 +2,10 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <map>
 #include <optional>
-#include <vector>
+#include <span>
+#include <string_view>
+#include <utility>
 
 namespace tessary {
 
@@ -13,22 +14,24 @@ namespace tessary {
 struct EntityArchetypeLOD {
     uint32_t Level = 0;
     float Distance = 0;
-    std::map<uint32_t, uint32_t> ComponentReplacement;
-    std::vector<uint32_t> ComponentsExcluded;
+    std::span<const std::pair<uint32_t, uint32_t>> ComponentReplacement;
+    std::span<const uint32_t> ComponentsExcluded;
 
     bool IsExcludedComponentType(uint32_t type) const {
         return std::ranges::find(ComponentsExcluded, type) != ComponentsExcluded.end();
     }
     /// Returns the component that replaces this one, if there is one.
     std::optional<uint32_t> SpecializedComponentType(uint32_t baseType) const {
-        const auto found = ComponentReplacement.find(baseType);
-        return found == ComponentReplacement.end() ? std::nullopt : std::optional(found->second);
+        for (const auto& [base, replacement] : ComponentReplacement)
+            if (base == baseType) return replacement;
+        return std::nullopt;
     }
 };
 
 /// The levels of detail of one kind of entity, the nearest first.
 struct EntityArchetype {
-    std::vector<EntityArchetypeLOD> LODs;
+    std::span<const EntityArchetypeLOD> LODs;
+    std::string_view Name;  ///< "_<template id>"
 
     /// Returns the level for a distance, or null if even the first one begins further away.
     const EntityArchetypeLOD* LODForDistance(float distance) const {

@@ -46,8 +46,8 @@ void UpdateOne(ClientCore& client, Entity entity, ComponentRecord record) {
 
 }  // namespace
 
-std::string_view ComponentNameFromTypeId(uint32_t componentType) {
-    const std::string_view name = Definition::ComponentNameForTypeId(componentType);
+std::string_view ComponentNameFromTypeId(const Definition& definition, uint32_t componentType) {
+    const std::string_view name = definition.ComponentNameForTypeId(componentType);
     if (name.empty()) throw Exception(Format("Unhandled component type id: {0}", componentType));
     return name;
 }

@@ -6,8 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "schema/record/command_record.h"
-#include "schema/record/component_record.h"
+#include "schema/definition.h"
 #include "toolkit/templates/spawn_info.h"
 
 /// The toolkit's interface to the schema. These functions build and read the built-in records, so that no other file of
@@ -20,13 +19,13 @@ class TessarySyncConfigRegistry;
 namespace tessary::Impl {
 
 /// Throws if no component has this id.
-std::string_view ComponentNameFromTypeId(uint32_t componentType);
+std::string_view ComponentNameFromTypeId(const Definition& definition, uint32_t componentType);
 uint32_t AssetId();
 
 /// Creates the initial components of an entity of this peer. The others follow with its first update.
 std::vector<ComponentRecord> CreateInitialComponents(const TessarySync& sync, std::string_view uuid, bool isFromGroup,
                                                      AbsoluteSimulationFrame frame);
-/// Names the entity's levels of detail by their index in Archetypes.
+/// Names the entity's levels of detail by their index in the definition.
 ComponentRecord CreateArchetypeComponent(int32_t index, AbsoluteSimulationFrame frame);
 /// Reports to the server that the entity is no longer the child of a group, so that it gets an object of its own.
 void LeaveGroup(ClientCore& client, Entity entity, AbsoluteSimulationFrame frame);

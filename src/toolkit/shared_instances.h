@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/scene_object.h"
+#include "schema/definition.h"
 
 namespace tessary {
 
@@ -24,6 +25,7 @@ public:
     }
 
     bool applicationIsQuitting = false;
+    Definition definition;  ///< of the game; set by Toolkit::Start
 
 private:
     engine::Component* FindOrCreate(const engine::ClassInfo& type);

@@ -22,7 +22,8 @@
 
 namespace tessary {
 
-void Toolkit::Start(engine::Engine& engine) {
+void Toolkit::Start(engine::Engine& engine, const Definition& definition) {
+    engine.Get<SharedInstances>().definition = definition;
     // One class per line, because this list grows.
     engine::RegisterClasses({
         &AssetDatabaseProvider::Class(),

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/component.h"
+#include "schema/definition.h"
 
 /// The toolkit connects the scenes of an engine to a replication server. Register the game's own classes, then:
 ///
@@ -14,8 +15,8 @@ namespace Toolkit {
 
 /// Starts the toolkit. Call it once for each engine, before its first scene. It registers the toolkit's classes,
 /// preloads the assets, registers the stored configs, adds the stages to the frame, and limits the frame rate of a
-/// simulator.
-void Start(engine::Engine& engine);
+/// simulator. Without a game's definition, the toolkit knows only the built-in record types.
+void Start(engine::Engine& engine, const Definition& definition = {});
 
 }  // namespace Toolkit
 

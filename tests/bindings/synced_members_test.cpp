@@ -2,8 +2,8 @@
 
 #include "engine_extras/looks/animator.h"
 #include "engine_extras/screen/rectangle.h"
+#include "game_schema/definition.h"
 #include "interpolation/interpolation_settings.h"
-#include "schema/definition.h"
 #include "tests/support/all_types.h"
 #include "tests/support/engine_fixture.h"
 #include "tests/support/log_lines.h"
@@ -219,7 +219,7 @@ TEST_F(SyncedMembersTest, AnInterpolatedCopyNeverShowsNotANumber) {
     Activate();
     lamp.power = 2;
     Step(60);
-    ComponentRecord record(*Definition::FindComponentType("GenericFieldFloat0"));
+    ComponentRecord record(FindComponent("GenericFieldFloat0"));
     record.Set(record.FieldAt<float>(0), NAN, frame);
     record.StoppedMask = 1;
     copy.members.Receive(record, frame, delta);
@@ -433,7 +433,7 @@ TEST_F(SyncedMembersTest, ACreationOnlyMemberAcceptsOneLateValue) {
 
 TEST_F(SyncedMembersTest, BakedMembersShareOneRecord) {
     const ComponentType& stats =
-        *Definition::FindComponentType("_1c748e0c82f5f4534988a68ab5798403_1099637715173578639");
+        *game_schema::definition.FindComponentType("_1c748e0c82f5f4534988a68ab5798403_1099637715173578639");
     Bind({"level", "power"}, [&](Binding& binding) {
         binding.bakedRecord = &stats;
         binding.bakedField = binding.name == "level" ? 1 : 3;
@@ -495,8 +495,7 @@ TEST_F(SyncedMembersTest, MembersThatCannotBeSentAreLogged) {
                             HasSubstr("We can't serialize the binding 'bytes'"),
                             HasSubstr("Invalid binding on \"Own\" for component group \"GenericFieldBool0\""),
                             HasSubstr("unexpected type: ")));
-    EXPECT_FALSE(
-        copy.members.Receive(ComponentRecord(*Definition::FindComponentType("GenericFieldInt5")), frame, delta));
+    EXPECT_FALSE(copy.members.Receive(ComponentRecord(FindComponent("GenericFieldInt5")), frame, delta));
 }
 
 TEST_F(SyncedMembersTest, SettersAndCallbacksMayDoAnythingToTheirObject) {

@@ -154,7 +154,7 @@ TEST_F(Changes, ThePriorityOfAWaitingChangeGrows) {
 /// A text field that takes 63 octets on the wire; so many of them fit into no packet.
 std::vector<ComponentRecord> Texts(size_t count) {
     std::vector<ComponentRecord> records;
-    for (const ComponentType& type : Definition::ComponentTypes()) {
+    for (const ComponentType& type : game_schema::definition.ComponentTypes()) {
         if (records.size() == count) break;
         if (type.fields.size() != 1 || type.fields[0].kind != KindOf<std::string_view>()) continue;
         ComponentRecord record(type);
@@ -166,7 +166,7 @@ std::vector<ComponentRecord> Texts(size_t count) {
 
 TEST_F(Changes, ComponentsBeyondARecordFollowAsUpdates) {
     std::vector<ComponentRecord> many;  // their count has five bits
-    for (const ComponentType& type : Definition::ComponentTypes().subspan(18, 40)) many.emplace_back(type);
+    for (const ComponentType& type : std::span(builtin::componentTypes).subspan(18, 40)) many.emplace_back(type);
     Create(goat, std::move(many));
     Deliver(Send());
     EXPECT_EQ(receiver.Entities[goat].Count(), 31u);
@@ -185,7 +185,7 @@ TEST_F(Changes, ComponentsBeyondARecordFollowAsUpdates) {
 }
 
 TEST_F(Changes, RemovedComponentsStayRemovedWithALinkInFlight) {
-    const auto types = Definition::ComponentTypes().subspan(18, 40);  // more than a record can remove
+    const auto types = std::span(builtin::componentTypes).subspan(18, 40);  // more than a record can remove
     const auto makeRecords = [&](size_t count) {
         std::vector<ComponentRecord> records;
         for (const ComponentType& type : types.first(count)) records.emplace_back(type);
@@ -211,7 +211,8 @@ TEST_F(Changes, RemovedComponentsStayRemovedWithALinkInFlight) {
 std::vector<ComponentRecord> WideFields(size_t byteCount) {
     std::vector<ComponentRecord> records = Texts(8);
     const std::vector<uint8_t> bytes(byteCount);
-    for (const ComponentType& type : Definition::ComponentTypes().first(FindComponent("GenericFieldColor1").id + 1)) {
+    for (const ComponentType& type :
+         std::span(builtin::componentTypes).first(FindComponent("GenericFieldColor1").id + 1)) {
         const FieldKind kind = type.fields.size() == 1 ? type.fields[0].kind : KindOf<bool>();
         const FieldKind wide[] = {KindOf<Vector2>(), KindOf<Vector3>(),  KindOf<Quaternion>(), KindOf<Color>(),
                                   KindOf<int64_t>(), KindOf<uint64_t>(), KindOf<Octets>()};

@@ -25,8 +25,10 @@ void ClientFixture::NewClient(std::shared_ptr<IDomainNameResolver> resolver) {
         server = std::make_unique<Peer>(clock);
         return transport = std::make_shared<FakeTransport>();
     });
-    core = ClientCore::Create(Logger(),
-                              {.transportFactory = transports, .resolver = resolver, .services = ServicesOn(clock)});
+    core = ClientCore::Create(Logger(), {.definition = game_schema::definition,
+                                         .transportFactory = transports,
+                                         .resolver = resolver,
+                                         .services = ServicesOn(clock)});
     Listen();
 }
 

@@ -7,8 +7,8 @@
 
 #include "core/incoming/in_connection.h"
 #include "core/outgoing/out_connection.h"
+#include "game_schema/definition.h"
 #include "local/harness/settable_clock.h"
-#include "schema/definition.h"
 #include "tests/support/records.h"
 #include "wire/control_messages.h"
 #include "wire/ombry.h"

@@ -21,14 +21,14 @@ protected:
             }
         };
         std::vector<ComponentRecord> records;
-        for (const ComponentType& type : Definition::ComponentTypes()) {
+        for (const ComponentType& type : game_schema::definition.ComponentTypes()) {
             records.emplace_back(type).ResetFrame(frame);
-            if (records.size() < 10 && type.id + 1 < Definition::ComponentTypes().size()) continue;
+            if (records.size() < 10 && &type != &game_schema::components.back()) continue;
             source.Out.CreateEntity({++index, 0, Entity::Relative}, records);
             records.clear();
         }
         send();
-        for (const CommandType& type : Definition::CommandTypes()) {
+        for (const CommandType& type : game_schema::definition.CommandTypes()) {
             CommandRecord command(type, {static_cast<uint16_t>(1 + type.id % index), 0, Entity::Relative});
             command.ChannelID = type.id % 2 ? ChannelID::Ordered : ChannelID::Default;
             source.Out.PushCommand(command);

@@ -19,12 +19,12 @@
 #include "game/service/player_records.h"
 #include "game/trainer/dialogue_sync.h"
 #include "game/world/cones.h"
+#include "game_schema/definition.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/dialogue/conversation.h"
 #include "packages/dialogue/dialogue.h"
 #include "packages/dialogue/dialogue_database.h"
 #include "packages/dialogue/selector.h"
-#include "schema/definition.h"
 #include "tests/support/game_fixture.h"
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
@@ -129,7 +129,8 @@ TEST_F(WholeContent, EachFileLoadsAndIsComplete) {
 }
 
 TEST_F(WholeContent, TheRuntimeSettingsNameTheCompiledSchema) {
-    EXPECT_EQ(Json::parse(TextOf(content / "settings/runtime.json")).value("schemaID", ""), Definition::schemaId);
+    EXPECT_EQ(Json::parse(TextOf(content / "settings/runtime.json")).value("schemaID", ""),
+              game_schema::definition.schemaId);
 }
 
 TEST_F(WholeContent, EachNameInTheCodeExists) {

@@ -136,7 +136,7 @@ TEST_F(GameObjectsTest, OnlySimulatorsAndHostsMaySendTheGameServersCommands) {
     world->Agree();
     for (local::TestClient* sender : {&client, &simulator, &host}) {
         receiver.events.clear();
-        for (const CommandType& type : commandTypes)
+        for (const CommandType& type : game_schema::commands)
             if (type.sentBy == SentBy::SimulatorOrHost)
                 sender->core->SendCommand(CommandRecord(type), MessageTarget::AuthorityOnly, sender->Find(1));
         Run();
@@ -155,14 +155,14 @@ TEST_F(GameObjectsTest, UnexpectedEntitiesAndCommandsAreOnlyLogged) {
         Create(stranger, id);
     Run();
     stranger.Destroy(gone);
-    constexpr auto name =
-        FindField<std::string_view>(templates::record<templates::trainerA, "3185240743507740899">, "text");
+    constexpr auto name = FindField<std::string_view>(templates::record<templates::trainerA, "3185240743507740899">,
+                                                      "text", game_schema::components);
     stranger.Update(own, Component(name, std::string(70'000, '\xFF')));
 
     // Every command of the game to every kind of object, with texts that are empty, long or no UTF-8.
     size_t turn = 0;
     for (const std::string_view id : {templates::playerService, templates::creatureA1, templates::trainerA})
-        for (const CommandType& type : std::span(commandTypes).subspan(builtin::commands.size())) {
+        for (const CommandType& type : game_schema::commands) {
             CommandRecord command(type);
             for (size_t i = 0; i < type.fields.size(); ++i) {
                 const std::string texts[] = {"", "\xFF{0}%n\x1B", std::string(300, 'x'), std::string(70'000, 'y')};

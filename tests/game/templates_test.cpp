@@ -5,8 +5,9 @@
 #include "game/classes.h"
 #include "game/creatures/grovlin_controller.h"
 #include "game/trainer/dialogue_sync.h"
-#include "schema/registry.h"
+#include "game_schema/definition.h"
 #include "tests/support/game_fixture.h"
+#include "toolkit/shared_instances.h"
 
 namespace tessary::game {
 namespace {
@@ -158,7 +159,8 @@ protected:
     static std::string AnimatorFor(const std::string& record) {
         const auto list = [&](auto kind, std::string value) {
             std::vector<std::string> entries;
-            for (const FieldSpec& field : std::ranges::find(componentTypes, record, &ComponentType::name)->fields)
+            for (const FieldSpec& field :
+                 std::ranges::find(game_schema::components, record, &ComponentType::name)->fields)
                 if (field.kind == kind) entries.push_back(Format("\"{0}\": {1}", field.name, value));
             return "{" + tessary::Join(entries, ", ") + "}";
         };
@@ -276,6 +278,7 @@ TEST(TemplateRowsTest, AWrongRowStopsTheStartWithAnErrorNamingIt) {
     RegisterGameClasses();
     for (const auto& [rows, templateId, text] : cases) {
         engine::Engine engine;
+        engine.Get<SharedInstances>().definition = game_schema::definition;
         EXPECT_THAT([&] { engine.Get<BakedScripts>().Register(rows); },
                     testing::ThrowsMessage<InvalidOperationException>(
                         AllOf(HasSubstr(std::string(templateId)), HasSubstr(text))));

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "schema/definition.h"
+#include "game_schema/definition.h"
 #include "schema/registry.h"
 #include "tests/support/sample_records.h"
 
@@ -33,13 +33,14 @@ struct RecordingCore : INativeCoreComponentUpdater, INativeCoreCommandSender {
         masks = {fieldMask, stoppedMask};
         octets.assign(component.begin(), component.end());
         const std::vector<InteropAbsoluteSimulationFrame> simFrames(frames.begin(), frames.end());
-        this->component = DataInteropHandler::GetComponent(componentId, component.data(), Size(component),
-                                                           simFrames.data(), static_cast<int32_t>(simFrames.size()));
+        this->component =
+            DataInteropHandler::GetComponent(game_schema::definition, componentId, component.data(), Size(component),
+                                             simFrames.data(), static_cast<int32_t>(simFrames.size()));
     }
     bool SendCommand(InteropEntity, MessageTarget target, uint32_t commandType, Octets message) override {
         EXPECT_EQ(target, MessageTarget::Other);
         octets.assign(message.begin(), message.end());
-        command = DataInteropHandler::GetCommand(commandType, message.data(), Size(message));
+        command = DataInteropHandler::GetCommand(game_schema::definition, commandType, message.data(), Size(message));
         return isSent;
     }
     static int32_t Size(Octets octets) { return static_cast<int32_t>(octets.size()); }
@@ -54,7 +55,7 @@ const InteropEntity entity(Entity(9, 0, false));
 
 TEST(DataInteropHandlerTest, ConvertsEveryTypeInBothDirections) {
     RecordingCore core;
-    for (const ComponentType& type : Definition::ComponentTypes()) {
+    for (const ComponentType& type : game_schema::definition.ComponentTypes()) {
         SCOPED_TRACE(type.name);
         ComponentRecord record = SampleComponent(type, 2, type.traits.frames ? 77 : 0);
         record.StoppedMask = 1;
@@ -65,7 +66,7 @@ TEST(DataInteropHandlerTest, ConvertsEveryTypeInBothDirections) {
         record.FieldsMask = record.StoppedMask = 0;
         EXPECT_EQ(core.component, record);
     }
-    for (const CommandType& type : Definition::CommandTypes()) {
+    for (const CommandType& type : game_schema::definition.CommandTypes()) {
         SCOPED_TRACE(type.name);
         const CommandRecord command = SampleCommand(type, 2);
         EXPECT_TRUE(DataInteropHandler::SendCommand(core, entity, MessageTarget::Other, command));
@@ -80,9 +81,9 @@ TEST(DataInteropHandlerTest, ConvertsEveryTypeInBothDirections) {
 TEST(DataInteropHandlerTest, PacksFieldsWithoutGaps) {
     constexpr std::string_view pickupItem = "_ec9b33c0cb6da8242bb032f27940c592_4274161872565888529";
     RecordingCore core;
-    ComponentRecord item(FindComponent(pickupItem));
-    item.Set(FindField<bool>(pickupItem, "taken"), true, 0);
-    item.Set(FindField<bool>(pickupItem, "uiAlert"), true, 0);
+    ComponentRecord item(FindComponent(pickupItem, game_schema::components));
+    item.Set(FindField<bool>(pickupItem, "taken", game_schema::components), true, 0);
+    item.Set(FindField<bool>(pickupItem, "uiAlert", game_schema::components), true, 0);
     DataInteropHandler::UpdateComponent(core, entity, item);
     EXPECT_THAT(core.octets, ElementsAre(0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1))
         << "an empty text has no address";
@@ -99,11 +100,11 @@ TEST(DataInteropHandlerTest, PacksFieldsWithoutGaps) {
 TEST(DataInteropHandlerTest, AcceptsAnyOctetsForFlagsAndCharacters) {
     const uint8_t assetId[] = {1, 0, 0, 0, 2}, owner[] = {1, 0, 0xFF, 7}, character[] = {0x41, 0, 0xFF, 0xFF};
     const InteropAbsoluteSimulationFrame frame(5);
-    const auto asset = DataInteropHandler::GetComponent(16, assetId, 5, nullptr, 0);
+    const auto asset = DataInteropHandler::GetComponent(game_schema::definition, 16, assetId, 5, nullptr, 0);
     EXPECT_TRUE(asset.Get(asset.FieldAt<bool>(1)));
-    const auto owned = DataInteropHandler::GetComponent(164, owner, 4, nullptr, 0);
+    const auto owned = DataInteropHandler::GetComponent(game_schema::definition, 164, owner, 4, nullptr, 0);
     EXPECT_TRUE(owned.Get(owned.FieldAt<Entity>(0)).Equals(Entity(1, 0xFF, true)));
-    const auto letter = DataInteropHandler::GetComponent(133, character, 4, &frame, 1);
+    const auto letter = DataInteropHandler::GetComponent(game_schema::definition, 133, character, 4, &frame, 1);
     EXPECT_EQ(letter.Get(letter.FieldAt<char16_t>(0)), u'A');
 }
 
@@ -112,14 +113,14 @@ TEST(DataInteropHandlerTest, NeverReadsBeyondTheData) {
     const InteropAbsoluteSimulationFrame frame(5);
     const auto bytes = [&](const uint8_t* data, int64_t length) {
         const ByteArray array{data, length};
-        const auto record =
-            DataInteropHandler::GetComponent(92, reinterpret_cast<const uint8_t*>(&array), 16, &frame, 1);
+        const auto record = DataInteropHandler::GetComponent(game_schema::definition, 92,
+                                                             reinterpret_cast<const uint8_t*>(&array), 16, &frame, 1);
         return record.Get(record.FieldAt<Octets>(0)).size();
     };
     const auto text = [&](const uint8_t* data, int64_t length) {
         const ByteArray array{data, length};
-        const auto record =
-            DataInteropHandler::GetComponent(12, reinterpret_cast<const uint8_t*>(&array), 16, nullptr, 0);
+        const auto record = DataInteropHandler::GetComponent(game_schema::definition, 12,
+                                                             reinterpret_cast<const uint8_t*>(&array), 16, nullptr, 0);
         return std::string(record.Get(record.FieldAt<std::string_view>(0)));
     };
     EXPECT_EQ(bytes(nullptr, 0), 0u);
@@ -129,9 +130,12 @@ TEST(DataInteropHandlerTest, NeverReadsBeyondTheData) {
     EXPECT_EQ(text(octets, 2), "A\uFFFD");
     EXPECT_EQ(text(nullptr, 5), "");
     EXPECT_THROW(text(octets, -1), ArgumentOutOfRangeException);
-    EXPECT_THROW(DataInteropHandler::GetComponent(18, octets, 4, nullptr, 1), ArgumentNullException);
-    EXPECT_THROW(DataInteropHandler::GetComponent(12, nullptr, 16, nullptr, 0), ArgumentNullException);
-    EXPECT_EQ(DataInteropHandler::GetComponent(10, nullptr, 0, nullptr, 0).Type().name, "Global");
+    EXPECT_THROW(DataInteropHandler::GetComponent(game_schema::definition, 18, octets, 4, nullptr, 1),
+                 ArgumentNullException);
+    EXPECT_THROW(DataInteropHandler::GetComponent(game_schema::definition, 12, nullptr, 16, nullptr, 0),
+                 ArgumentNullException);
+    EXPECT_EQ(DataInteropHandler::GetComponent(game_schema::definition, 10, nullptr, 0, nullptr, 0).Type().name,
+              "Global");
 }
 
 TEST(DataInteropHandlerTest, ErrorsNameTheMismatch) {
@@ -139,14 +143,15 @@ TEST(DataInteropHandlerTest, ErrorsNameTheMismatch) {
         std::function<void()> call;
         std::string message;
     } rows[] = {
-        {[] { DataInteropHandler::GetComponent(82, nullptr, 5, nullptr, 2); },
+        {[] { DataInteropHandler::GetComponent(game_schema::definition, 82, nullptr, 5, nullptr, 2); },
          "Given data size is not equal to the struct size. (5 != 4) for component with ID 82"},
-        {[] { DataInteropHandler::GetComponent(10, nullptr, 0, nullptr, 1); },
+        {[] { DataInteropHandler::GetComponent(game_schema::definition, 10, nullptr, 0, nullptr, 1); },
          "Given simFrames size is not equal to the expected length. (1 != 0) for component with ID 10"},
-        {[] { DataInteropHandler::GetCommand(33, nullptr, -1); },
+        {[] { DataInteropHandler::GetCommand(game_schema::definition, 33, nullptr, -1); },
          "Given data size is not equal to the struct size. (-1 != 36) for command with ID 33"},
-        {[] { DataInteropHandler::GetComponent(200, nullptr, 0, nullptr, 0); }, "Unkown component type 200"},
-        {[] { DataInteropHandler::GetCommand(65, nullptr, 0); }, "Unkown command type 65"},
+        {[] { DataInteropHandler::GetComponent(game_schema::definition, 200, nullptr, 0, nullptr, 0); },
+         "Unkown component type 200"},
+        {[] { DataInteropHandler::GetCommand(game_schema::definition, 65, nullptr, 0); }, "Unkown command type 65"},
         {[] { DataInteropHandler::GetInput(0, nullptr, 0); }, "Unknown input type 0"},
     };
     for (const auto& row : rows) EXPECT_THAT(row.call, ThrowsMessage<Exception>(row.message));

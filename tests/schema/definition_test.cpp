@@ -2,9 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "schema/entity_archetype.h"
+#include "game_schema/definition.h"
 #include "schema/name_mangler.h"
-#include "schema/registry.h"
 #include "tests/support/log_lines.h"
 #include "tests/support/random_input.h"
 #include "tests/support/sample_records.h"
@@ -12,6 +11,7 @@
 namespace tessary {
 namespace {
 
+using game_schema::definition;
 using testing::ElementsAre;
 using testing::ThrowsMessage;
 
@@ -28,7 +28,7 @@ TEST(DefinitionTest, TypesHaveTheirIds) {
                       {153, "_055a9a95d494b4bf89a181a942186ce3_5436907370134493751"},
                       {199, "_f64e4f0ce9d8847819b7a0ab515f7ac2_9143690781457640161"},
                       {200, ""}};
-    for (const auto& row : components) EXPECT_EQ(Definition::ComponentNameForTypeId(row.id), row.name);
+    for (const auto& row : components) EXPECT_EQ(definition.ComponentNameForTypeId(row.id), row.name);
     for (uint32_t id : {0, 7, 200}) EXPECT_FALSE(Definition::IsSendOrderedComponent(id));
     EXPECT_TRUE(Definition::IsSendOrderedComponent(6));
 
@@ -41,16 +41,16 @@ TEST(DefinitionTest, TypesHaveTheirIds) {
                     {100, "_1c748e0c82f5f4534988a68ab5798403_AddExp"},
                     {104, "_abfaeaca6daf742508708606ea05ad7e_AddExp"}};
     for (const auto& row : commands) {
-        ASSERT_TRUE(Definition::FindCommandType(row.id)) << row.id;
-        EXPECT_EQ(Definition::FindCommandType(row.id)->name, row.name);
+        ASSERT_TRUE(definition.FindCommandType(row.id)) << row.id;
+        EXPECT_EQ(definition.FindCommandType(row.id)->name, row.name);
     }
-    for (const uint32_t id : {65u, 69u, 99u, 105u, UINT32_MAX}) EXPECT_FALSE(Definition::FindCommandType(id)) << id;
-    EXPECT_EQ(Definition::CommandRoutingByType.size(), 65u);
+    for (const uint32_t id : {65u, 69u, 99u, 105u, UINT32_MAX}) EXPECT_FALSE(definition.FindCommandType(id)) << id;
+    EXPECT_EQ(game_schema::CommandRoutingByType.size(), 65u);
 }
 
 TEST(DefinitionTest, OnlyItsOwnerMaySendATrainersRequests) {
     std::vector<uint32_t> marked;
-    for (const CommandType& type : Definition::CommandTypes()) {
+    for (const CommandType& type : definition.CommandTypes()) {
         if (type.sentBy != SentBy::OwnerOfFirstEntity) continue;
         marked.push_back(type.id);
         EXPECT_EQ(type.fields[0].kind, KindOf<Entity>()) << type.id;
@@ -61,13 +61,30 @@ TEST(DefinitionTest, OnlyItsOwnerMaySendATrainersRequests) {
 TEST(DefinitionTest, PlayersSendOnlyRequestsAndOrders) {
     const auto idsSentBy = [](SentBy sender) {
         std::vector<uint32_t> ids;
-        for (const CommandType& type : Definition::CommandTypes())
+        for (const CommandType& type : definition.CommandTypes())
             if (type.sentBy == sender) ids.push_back(type.id);
         return ids;
     };
     EXPECT_THAT(idsSentBy(SentBy::Anybody), ElementsAre(0, 1, 2, 3, 4, 5, 6));
     EXPECT_THAT(idsSentBy(SentBy::Master),
                 ElementsAre(9, 10, 11, 14, 15, 16, 19, 20, 21, 23, 25, 26, 27, 54, 55, 56, 58));
+}
+
+// Another game, which has a component with the same id.
+constexpr auto fleece = Fields(Field<float>("length"));
+constexpr auto lambComponents = GameTypes(std::to_array<ComponentType>({{"Fleece", fleece}}));
+constexpr Definition lambs{.schemaId = "lambs", .components = lambComponents};
+
+TEST(DefinitionTest, EachGameReadsItsOwnTypes) {
+    const ComponentRecord written = SampleComponent(FindComponent("Fleece", lambComponents), 1, 0);
+    TestPacket packet([&](auto& out) { written.Serialize(out, true, reference, logger); });
+    std::vector<ComponentRecord> records;
+    InBitStream stream = *packet.in;
+    lambs.ReadComponentUpdate(153, reference, stream, records);
+    EXPECT_EQ(records.at(0), written);
+    EXPECT_NE(definition.FindComponentType(153), &written.Type());
+    EXPECT_EQ(Definition().FindComponentType(153), nullptr);
+    EXPECT_EQ(lambs.FindComponentType("Tag"), definition.FindComponentType("Tag"));
 }
 
 TEST(DefinitionTest, UnknownTypesCannotBeRead) {
@@ -83,14 +100,14 @@ TEST(DefinitionTest, UnknownTypesCannotBeRead) {
         ThrowsMessage<ArgumentOutOfRangeException>("Missing serialization implementation for a component: 200"));
     EXPECT_EQ(packet.in->Position(), 0u);
     InBitStream commands = *packet.in;
-    EXPECT_THAT([&] { Definition::ReadCommands(commands); },
+    EXPECT_THAT([&] { definition.ReadCommands(commands); },
                 ThrowsMessage<ArgumentOutOfRangeException>("Missing serialization implementation for a command: 65"));
     EXPECT_THAT([&] { Definition::ReadInputs(*packet.in); },
                 ThrowsMessage<ArgumentOutOfRangeException>("Missing serialization implementation for an input: 65"));
     EXPECT_TRUE(packet.in->IsEof());
 
     TestPacket empty([](auto& out) { out.WriteUShort(0); });
-    EXPECT_TRUE(Definition::ReadCommands(*empty.in).empty());
+    EXPECT_TRUE(definition.ReadCommands(*empty.in).empty());
     EXPECT_TRUE(Definition::ReadInputs(*empty.in).empty());
 }
 
@@ -99,11 +116,11 @@ TEST(DefinitionTest, UnknownTypesAreLoggedInsteadOfWritten) {
     const CommandRecord adopt = Definition::CreateAdoptOrphanCommand();
     LogLines log;
     const TestPacket packet([&](auto& out) {
-        EXPECT_EQ(Definition::WriteComponentUpdate(tag, 300, true, 0, out, logger), 0u);
-        Definition::WriteCommand(adopt, 70, out, logger);
+        EXPECT_EQ(definition.WriteComponentUpdate(tag, 300, true, 0, out, logger), 0u);
+        definition.WriteCommand(adopt, 70, out, logger);
         Definition::WriteInput({.Frame = 5}, 9, out, logger);
-        EXPECT_THROW(Definition::WriteComponentUpdate(tag, 13, true, 0, out, logger), InvalidCastException);
-        EXPECT_THROW(Definition::WriteCommand(adopt, 4, out, logger), InvalidCastException);
+        EXPECT_THROW(definition.WriteComponentUpdate(tag, 13, true, 0, out, logger), InvalidCastException);
+        EXPECT_THROW(definition.WriteCommand(adopt, 4, out, logger), InvalidCastException);
     });
     EXPECT_EQ(packet.Bits(), Bits("x0000000000000005"));
     EXPECT_THAT(log.lines, ElementsAre("Error Missing serialization implementation for a component. component=12",
@@ -119,10 +136,10 @@ TEST(DefinitionTest, ReadsTheCommandsOfAMessageInOrder) {
             out.WriteEntity(target);
             out.WriteBits(static_cast<uint32_t>(routing), 2);
             out.WriteBits(5, 16);
-            Definition::WriteCommand(Definition::CreateSceneIndexChangedCommand({}, -1), 5, out, logger);
+            definition.WriteCommand(Definition::CreateSceneIndexChangedCommand({}, -1), 5, out, logger);
         }
     });
-    const std::vector<CommandRecord> commands = Definition::ReadCommands(*packet.in);
+    const std::vector<CommandRecord> commands = definition.ReadCommands(*packet.in);
     ASSERT_EQ(commands.size(), 2u);
     EXPECT_EQ(commands[0].Routing, MessageTarget::All);
     EXPECT_EQ(commands[1].Routing, MessageTarget::Other);
@@ -163,7 +180,10 @@ TEST(DefinitionTest, CreatesAndReadsTheRecordsOfTheCore) {
 }
 
 TEST(EntityArchetypeTest, TheDistanceSelectsTheLevel) {
-    const EntityArchetype archetype{{{0, 5, {{18, 19}}, {7}}, {1, 10, {}, {}}, {2, 20, {}, {}}}};
+    constexpr std::pair<uint32_t, uint32_t> replacements[] = {{18, 19}};
+    constexpr uint32_t excluded[] = {7};
+    const EntityArchetypeLOD levels[] = {{0, 5, replacements, excluded}, {1, 10, {}, {}}, {2, 20, {}, {}}};
+    const EntityArchetype archetype{levels};
     EXPECT_EQ(archetype.LODForDistance(3), nullptr);
     EXPECT_EQ(archetype.LODForDistance(5)->Level, 0u);
     EXPECT_EQ(archetype.LODForDistance(15)->Level, 1u);
@@ -189,7 +209,7 @@ TEST(DefinitionTest, SurvivesAnyInput) {
         InBitStream stream(packet, static_cast<uint32_t>(packet.size() * 8), i % 16 == 0);
         try {
             if (i % 4 == 0) {
-                for (const CommandRecord& command : Definition::ReadCommands(stream))
+                for (const CommandRecord& command : definition.ReadCommands(stream))
                     command.VisitEntityRefs([](Entity) {});
             } else {
                 const auto type = random.Below(200);

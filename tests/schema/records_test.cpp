@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "schema/definition.h"
+#include "game_schema/definition.h"
 #include "schema/registry.h"
 #include "tests/support/log_lines.h"
 #include "tests/support/sample_records.h"
@@ -8,11 +8,12 @@
 namespace tessary {
 namespace {
 
+using game_schema::definition;
 using testing::ElementsAre;
 using testing::ThrowsMessage;
 
 TEST(RecordsTest, EveryComponentIsWrittenReadMergedAndCloned) {
-    for (const ComponentType& type : Definition::ComponentTypes()) {
+    for (const ComponentType& type : definition.ComponentTypes()) {
         SCOPED_TRACE(type.name);
         // Frames travel only with some types, and then as the distance from the reference.
         const AbsoluteSimulationFrame frame = type.traits.frames ? reference.Frame + 17 : 0;
@@ -21,7 +22,7 @@ TEST(RecordsTest, EveryComponentIsWrittenReadMergedAndCloned) {
         for (const bool isTagged : {false, true}) {
             TestPacket packet(
                 [&](auto& out) {
-                    EXPECT_EQ(Definition::WriteComponentUpdate(written, type.id, true, reference, out, logger), 0u);
+                    EXPECT_EQ(definition.WriteComponentUpdate(written, type.id, true, reference, out, logger), 0u);
                 },
                 isTagged);
             EXPECT_EQ(ReadComponent(type.id, reference, *packet.in), written);
@@ -44,7 +45,7 @@ TEST(RecordsTest, EveryComponentIsWrittenReadMergedAndCloned) {
 }
 
 TEST(RecordsTest, AMovedFromRecordEqualsANewOne) {
-    for (const ComponentType& type : Definition::ComponentTypes()) {
+    for (const ComponentType& type : definition.ComponentTypes()) {
         ComponentRecord first = SampleComponent(type, 1, 5), third = SampleComponent(type, 2, 6);
         ComponentRecord second = std::move(first);
         third = std::move(second);
@@ -55,7 +56,7 @@ TEST(RecordsTest, AMovedFromRecordEqualsANewOne) {
 }
 
 TEST(RecordsTest, EveryCommandIsWrittenReadAndCloned) {
-    for (const CommandType& type : Definition::CommandTypes()) {
+    for (const CommandType& type : definition.CommandTypes()) {
         SCOPED_TRACE(type.name);
         CommandRecord written = SampleCommand(type, 2);
         written.Entity = Entity(7, 1, Entity::Relative);
@@ -64,15 +65,15 @@ TEST(RecordsTest, EveryCommandIsWrittenReadAndCloned) {
             out.WriteEntity(written.Entity);
             out.WriteBits(static_cast<uint32_t>(written.Routing), 2);
             out.WriteBits(type.id, 16);
-            Definition::WriteCommand(written, type.id, out, logger);
+            definition.WriteCommand(written, type.id, out, logger);
         });
-        EXPECT_EQ(Definition::ReadCommand(*packet.in), written);
+        EXPECT_EQ(definition.ReadCommand(*packet.in), written);
         EXPECT_TRUE(packet.in->IsEof());
         EXPECT_EQ(written.Clone(), written);
     }
 }
 
-const ComponentType& Component(std::string_view name) { return *Definition::FindComponentType(name); }
+const ComponentType& Component(std::string_view name) { return *definition.FindComponentType(name); }
 
 using Fill = std::function<void(ComponentRecord&)>;
 
@@ -176,7 +177,7 @@ TEST(RecordsTest, CommandBodiesContainOnlyTheArguments) {
         {104, [](auto& c) { c.Set(c.template FieldAt<int32_t>(0), 27); }, "x8000001B"},
     };
     for (const auto& row : rows) {
-        CommandRecord command(*Definition::FindCommandType(row.type));
+        CommandRecord command(*definition.FindCommandType(row.type));
         row.fill(command);
         EXPECT_EQ(TestPacket([&](auto& out) { command.Serialize(out); }).Bits(), Bits(row.bits)) << row.type;
     }
@@ -216,7 +217,7 @@ TEST(RecordsTest, ReadingDoesNotCheckValues) {
         out.WriteBits(0, 15);
     });
     const ComponentRecord state = ReadComponent(Component(creatureAnimator).id, reference, *animator.in);
-    EXPECT_EQ(state.Get(FindField<int32_t>(creatureAnimator, "State")), 26);
+    EXPECT_EQ(state.Get(FindField<int32_t>(creatureAnimator, "State", game_schema::components)), 26);
     EXPECT_EQ(state.FieldsMask, 4u);
     EXPECT_TRUE(animator.in->IsEof());
 
@@ -261,10 +262,10 @@ TEST(RecordsTest, MergingKeepsFieldsThatTheNewerRecordLacks) {
 
 TEST(RecordsTest, TextsOfOneRecordAreIndependent) {
     constexpr std::string_view loginSuccess = "_861edf5d44f9b4a779d51509bfb5992e_6e66fc436b8944318de8bb2e8c51eeb6";
-    constexpr auto position = FindArgument<std::string_view>(loginSuccess, "posStr");
-    constexpr auto name = FindArgument<std::string_view>(loginSuccess, "username");
-    constexpr auto address = FindArgument<std::string_view>(loginSuccess, "_address");
-    CommandRecord command(FindCommand(loginSuccess));
+    constexpr auto position = FindArgument<std::string_view>(loginSuccess, "posStr", game_schema::commands);
+    constexpr auto name = FindArgument<std::string_view>(loginSuccess, "username", game_schema::commands);
+    constexpr auto address = FindArgument<std::string_view>(loginSuccess, "_address", game_schema::commands);
+    CommandRecord command(FindCommand(loginSuccess, game_schema::commands));
     command.Set(address, "0x1234");
     command.Set(position, "(1, 2, 3)");
     command.Set(name, "a name that needs memory of its own");
@@ -285,7 +286,7 @@ TEST(RecordsTest, EachFieldHasItsOwnFrame) {
     ComponentRecord animator(Component(creatureAnimator));
     animator.ResetFrame(600);
     EXPECT_EQ(animator.FieldsMask, 262143u);
-    EXPECT_EQ(animator.GetFrame(FindField<int32_t>(creatureAnimator, "StateExitStatus")), 600);
+    EXPECT_EQ(animator.GetFrame(FindField<int32_t>(creatureAnimator, "StateExitStatus", game_schema::components)), 600);
     EXPECT_EQ(animator.GetMinSimulationFrame(), nullptr);
     EXPECT_TRUE(animator.GetSimulationFrames().empty());
 }

@@ -9,16 +9,22 @@ namespace {
 constexpr auto templateField = FindField<int32_t>("AssetId", "value");
 constexpr auto scaleField = FindField<Vector3>("GenericScale", "value");
 constexpr auto groundedField =
-    FindField<bool>(templates::record<templates::trainerA, "2228985114283205253">, "Grounded");
+    FindField<bool>(templates::record<templates::trainerA, "2228985114283205253">, "Grounded", game_schema::components);
 constexpr Vector3 amongPlayers{421, 1.98f, 466};
 constexpr Vector3 amongWildCreatures[] = {
     {498, 0.9f, 462}, {499, 0.9f, 510}, {510, 0.9f, 407}, {352, 0.1f, 325}, {578, -1.7f, 466}};
+
+constexpr size_t commandCount = builtin::commandTypes.size() + game_schema::commands.size();
+const CommandType& CommandAt(size_t index) {
+    return index < builtin::commandTypes.size() ? builtin::commandTypes[index]
+                                                : game_schema::commands[index - builtin::commandTypes.size()];
+}
 
 }  // namespace
 
 std::string_view MethodOf(const CommandType& type) {
     for (const BakedCommand& row : TemplateRows().commands)
-        if (row.templateId == templates::TemplateOf(type.name) && type.name.ends_with(row.id))
+        if (row.templateId == TemplateOf(type.name) && type.name.ends_with(row.id))
             return row.method.substr(row.method.rfind('.') + 1);
     return type.name;
 }
@@ -90,7 +96,7 @@ void Cheat::Send(CommandRecord command, Entity target, MessageTarget routing) {
 }
 
 void Cheat::SendAnyCommand() {
-    const CommandType& type = OneIn(4) ? FindCommand("GenericCommand") : commandTypes[Below(commandTypes.size())];
+    const CommandType& type = OneIn(4) ? FindCommand("GenericCommand") : CommandAt(Below(commandCount));
     CommandRecord command = RandomCommand(type);
     const Entity target = RandomEntity();
     Send(std::move(command), target, OneOf({MessageTarget::AuthorityOnly, MessageTarget::All, MessageTarget::Other}));
@@ -98,9 +104,9 @@ void Cheat::SendAnyCommand() {
 
 /// Sends a command to an object that has its method: orders to creatures, notices to trainers.
 void Cheat::SendFittingCommand() {
-    const CommandType& type = commandTypes[Below(commandTypes.size())];
+    const CommandType& type = CommandAt(Below(commandCount));
     CommandRecord command = RandomCommand(type);
-    const Entity target = RandomEntityOf(templates::TemplateOf(type.name));
+    const Entity target = RandomEntityOf(TemplateOf(type.name));
     Send(std::move(command), target, OneOf({MessageTarget::AuthorityOnly, MessageTarget::All}));
 }
 
@@ -114,7 +120,7 @@ void Cheat::SendRequest() {
 /// Sends a request in the name of the cheat's trainer, so that the replication server forwards it.
 void Cheat::Request(std::string_view method) {
     if (!client_->core->EntityExists(trainer_)) return;
-    CommandRecord command = RandomCommand(*std::ranges::find(commandTypes, method, MethodOf));
+    CommandRecord command = RandomCommand(*std::ranges::find(game_schema::commands, method, MethodOf));
     command.Set(command.FieldAt<Entity>(0), trainer_);
     if (method == "PlayerLogin" && !OneIn(8)) {
         command.Set(command.FieldAt<std::string_view>(1), Email(static_cast<int>(Below(AccountCount))));
@@ -172,8 +178,8 @@ void Cheat::CreateEntity() {
     std::vector<ComponentRecord> records;
     records.push_back(Component(position, SomePlace(), Now()));
     records.push_back(Component(templateField, NetworkIdOf(templateId)));
-    for (const ComponentType& type : componentTypes)
-        if (templates::TemplateOf(type.name) == templateId && OneIn(3)) records.push_back(RandomRecord(type));
+    for (const ComponentType& type : game_schema::components)
+        if (TemplateOf(type.name) == templateId && OneIn(3)) records.push_back(RandomRecord(type));
     if (OneIn(2)) records.emplace_back(FindComponent("Persistence"));
     if (OneIn(3) && client_->core->EntityExists(newest_)) records.push_back(Component(parent, newest_));
     if (OneIn(3)) records.push_back(RandomRecord());
@@ -273,8 +279,9 @@ ComponentRecord Cheat::RandomRecord(const ComponentType& type) {
 ComponentRecord Cheat::RandomRecord() {
     if (OneIn(6)) return Component(scaleField, Vector3(OneOf({1.0f, 0.0f, 5000.0f})), Now());
     if (OneIn(6)) return RandomRecord(FindComponent("WorldPosition"));
-    if (OneIn(2)) return RandomRecord(componentTypes[Below(builtin::components.size())]);
-    return RandomRecord(componentTypes[componentTypes.size() - 1 - Below(project::components.size() + 5)]);
+    if (OneIn(2)) return RandomRecord(builtin::componentTypes[Below(builtin::components.size())]);
+    return RandomRecord(*game_schema::definition.FindComponentType(game_schema::components.back().id -
+                                                                   Below(game_schema::components.size() + 5)));
 }
 
 }  // namespace tessary::game

@@ -2,8 +2,8 @@
 
 #include "game/service/player_handler.h"
 #include "game/trainer/trainer.h"
+#include "game_schema/templates.h"
 #include "local/harness/scripted_services.h"
-#include "schema/project/templates.h"
 #include "tests/support/network_fixture.h"
 
 namespace tessary::game {

@@ -5,7 +5,7 @@
 #include <ostream>
 #include <string>
 
-#include "schema/definition.h"
+#include "game_schema/definition.h"
 #include "wire/streams/field_streams.h"
 
 /// Helpers for the record tests: sample values for every field, and packets written as strings of bits.
@@ -91,7 +91,7 @@ private:
 
 inline ComponentRecord ReadComponent(uint32_t type, AbsoluteSimulationFrame referenceFrame, InBitStream& stream) {
     std::vector<ComponentRecord> records;
-    Definition::ReadComponentUpdate(type, referenceFrame, stream, records);
+    game_schema::definition.ReadComponentUpdate(type, referenceFrame, stream, records);
     return std::move(records.front());
 }
 

@@ -210,7 +210,7 @@ void TestClient::Learn(Entity entity, const ComponentChanges& changes) {
 }
 
 World::World(ServerSettings settings) : settings_(std::move(settings)) {
-    settings_.schemaId = Definition::schemaId;
+    settings_.definition = game_schema::definition;
     settings_.secret = secret;
     server = std::make_unique<Server>(settings_, Log::GetLogger("Test"), clock);
 }
@@ -222,7 +222,6 @@ EndpointData World::Endpoint() const {
     endpoint.host = "127.0.0.1";
     endpoint.port = server->UdpPort();
     endpoint.region = EndpointData::LocalRegion;
-    endpoint.schemaId = Definition::schemaId;
     return endpoint;
 }
 
@@ -241,9 +240,10 @@ TestClient& World::AddClient(TransportType transport) {
     TestClient& client = *clients.back();
     client.network = MakeNetwork(transport);
     const auto makeToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); };
-    client.core = ClientCore::Create(
-        Log::GetLogger("Client"),
-        {.transportFactory = client.network, .services = ServicesOn(clock), .makeLocalToken = makeToken});
+    client.core = ClientCore::Create(Log::GetLogger("Client"), {.definition = settings_.definition,
+                                                                .transportFactory = client.network,
+                                                                .services = ServicesOn(clock),
+                                                                .makeLocalToken = makeToken});
     client.Listen();
     return client;
 }

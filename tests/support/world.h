@@ -6,9 +6,9 @@
 
 #include "core/client_core.h"
 #include "core/entity_map.h"
+#include "game_schema/definition.h"
 #include "local/harness/settable_clock.h"
 #include "local/replication/settings.h"
-#include "schema/definition.h"
 #include "tests/support/records.h"
 
 namespace tessary::local {

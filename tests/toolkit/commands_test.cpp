@@ -2,7 +2,7 @@
 
 #include "core/client_core.h"
 #include "engine/describe.h"
-#include "schema/definition.h"
+#include "game_schema/definition.h"
 #include "tests/support/network_fixture.h"
 #include "toolkit/impl.h"
 #include "toolkit/sync/baked_script.h"
@@ -233,7 +233,8 @@ TEST_P(CommandsTest, RefusedCommandsAreLoggedAndNotRun) {
 
 TEST_P(CommandsTest, ASenderCannotWidenTheRouting) {
     Start(GetParam());
-    const CommandType& obey = *Definition::FindCommandType(Format("_{0}_{1}", heraldTrainer, heraldRows[2].id));
+    const CommandType& obey =
+        *game_schema::definition.FindCommandType(Format("_{0}_{1}", heraldTrainer, heraldRows[2].id));
     Forge(GetParam() ? CommandRecord(obey) : Generic("Obey"), All);
     EXPECT_EQ(Receivers(), "");
     EXPECT_THAT(TakeProblems(), AllOf(Not(IsEmpty()), Each(HasSubstr("Received message with invalid routing."))));
@@ -296,7 +297,8 @@ TEST_F(HeraldTest, NobodyCanBuyForAnotherPlayer) {
 
 TEST_F(HeraldTest, ForgedCommandsAreLoggedWithoutTheirArguments) {
     Start(false);
-    CommandRecord foreign(*Definition::FindCommandType(Format("_{0}_{1}", heraldTrainer, heraldRows[0].id)));
+    CommandRecord foreign(
+        *game_schema::definition.FindCommandType(Format("_{0}_{1}", heraldTrainer, heraldRows[0].id)));
     foreign.Set(foreign.FieldAt<std::string_view>(0), "secret");
     std::pair<CommandRecord, std::string> cases[] = {
         {std::move(foreign), "ToolkitGenericMessageReceiveUnknown"},

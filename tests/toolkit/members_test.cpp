@@ -6,8 +6,8 @@
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
 #include "engine_extras/screen/text_label.h"
+#include "game_schema/definition.h"
 #include "interpolation/binding_interpolator.h"
-#include "schema/definition.h"
 #include "schema/registry.h"
 #include "tests/support/all_types.h"
 #include "tests/support/network_fixture.h"
@@ -25,7 +25,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 
 static_assert(
-    project::creatureStats.size() == 6,
+    game_schema::creatureStats.size() == 6,
     "BeastStats has the synced members of creatureStats: add the new one, and its id wherever a row lists six");
 
 /// Has the members of a record of the game, and two more.
@@ -412,9 +412,9 @@ TEST_F(MembersTest, UnknownRecordsAreLoggedAndDoNotBlockOthers) {
     anna.Spawn("named");
     const Sync copy = AwaitCopy(bert, "named");
     ComponentChanges changes;
-    changes.Remove(Definition::FindComponentType("GenericFieldInt9")->id);
+    changes.Remove(FindComponent("GenericFieldInt9").id);
     for (const char* name : {"Scene", "GenericFieldFloat9", "GenericFieldBool0", "GenericFieldEntity0"}) {
-        ComponentRecord record(*Definition::FindComponentType(name));
+        ComponentRecord record(*game_schema::definition.FindComponentType(name));
         if (name == std::string_view("GenericFieldBool0")) record.Set(record.FieldAt<bool>(0), true, INT64_MAX);
         if (name == std::string_view("GenericFieldEntity0")) record.Set(record.FieldAt<Entity>(0), {999, 3, false}, -5);
         changes.Update(std::move(record));
@@ -433,7 +433,7 @@ TEST_P(MembersOnBothPaths, ACopyRecoversFromRandomRecords) {
     std::vector<uint8_t> noise(600);
     for (int frame = 0; frame < 60; ++frame, RunFrame()) {
         ComponentChanges changes;
-        for (const ComponentType& type : Definition::ComponentTypes()) {
+        for (const ComponentType& type : game_schema::definition.ComponentTypes()) {
             if (random() % 2) continue;
             // Many ones make the values that are no numbers.
             std::ranges::generate(noise, [&] { return random() % 2 ? 255 : random(); });
@@ -442,7 +442,7 @@ TEST_P(MembersOnBothPaths, ACopyRecoversFromRandomRecords) {
                 const int64_t reference =
                     random() % 2 ? bert.bridge->NetworkTime()->ClientSimulationFrame().Frame : random();
                 std::vector<ComponentRecord> records;
-                Definition::ReadComponentUpdate(type.id, reference, bits, records);
+                game_schema::definition.ReadComponentUpdate(type.id, reference, bits, records);
                 changes.Update(std::move(records.front()));
             } catch (const EndOfStreamException&) {
             }
@@ -452,7 +452,7 @@ TEST_P(MembersOnBothPaths, ACopyRecoversFromRandomRecords) {
     TakeProblems();
 
     ComponentChanges unlink;
-    unlink.Remove(Definition::FindComponentType("ConnectedEntity")->id);
+    unlink.Remove(FindComponent("ConnectedEntity").id);
     copy->Updater().ApplyUpdate(unlink, 0);
     Of<AllTypes>(beast).Fill(1);
     beast->GetTransform().SetPosition({4, 5, 6});

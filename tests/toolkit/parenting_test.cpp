@@ -79,8 +79,8 @@ protected:
         if (!parent) changes.Remove(Impl::GetConnectedEntityComponentIdInternal());
         if (parent) changes.Update(Impl::CreateConnectedEntityUpdateInternal(*parent, {}, engine::noRotation, {}, 0));
         if (path) {
-            ComponentRecord text(*Definition::FindComponentType("GenericFieldString0"));
-            ComponentRecord counter(*Definition::FindComponentType("GenericFieldInt0"));
+            ComponentRecord text(FindComponent("GenericFieldString0"));
+            ComponentRecord counter(FindComponent("GenericFieldInt0"));
             text.Set(text.FieldAt<std::string_view>(0), path, 0);
             counter.Set(counter.FieldAt<int32_t>(0), copy->Node()->pathDirtyCounter + 1, 0);
             changes.Update(text);

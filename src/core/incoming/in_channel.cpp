@@ -2,13 +2,13 @@
 
 #include "core/payload/entity_messages.h"
 #include "core/payload/entity_updates.h"
-#include "schema/definition.h"
 
 namespace tessary {
 
-InNetworkChannel::InNetworkChannel(std::shared_ptr<Stats> stats, std::shared_ptr<IDateTimeProvider> clock,
-                                   const Logger& logger)
-    : pool_(MakeUpdatePool<IncomingEntityUpdate>()),
+InNetworkChannel::InNetworkChannel(const Definition& definition, std::shared_ptr<Stats> stats,
+                                   std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
+    : definition_(definition),
+      pool_(MakeUpdatePool<IncomingEntityUpdate>()),
       stats_(std::move(stats)),
       clock_(std::move(clock)),
       logger_(logger.With<InNetworkChannel>()) {}
@@ -23,13 +23,13 @@ bool InNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame 
         if (type == MessageType::EcsWorldUpdate) {
             hasUpdates = true;
             updates_.clear();
-            ReadEntityUpdates(stream, frame, floatingOriginDelta, *pool_, updates_);
+            ReadEntityUpdates(definition_, stream, frame, floatingOriginDelta, *pool_, updates_);
             count = static_cast<int32_t>(updates_.size());
             for (IncomingUpdateHandle& update : updates_) buffer_.AddChange(std::move(update));
             updates_.clear();
         } else if (type == MessageType::Command) {
             const DateTime now = clock_->UtcNow();
-            for (CommandRecord& command : Definition::ReadCommands(stream)) {
+            for (CommandRecord& command : definition_.ReadCommands(stream)) {
                 buffer_.AddCommand(std::move(command), now);
                 ++count;
             }
@@ -79,13 +79,13 @@ void InNetworkChannel::Clear() {
     buffer_.Clear();
 }
 
-InOrderedNetworkChannel::InOrderedNetworkChannel(std::shared_ptr<IDateTimeProvider> clock)
-    : window_(SequenceBufferSize), clock_(std::move(clock)) {}
+InOrderedNetworkChannel::InOrderedNetworkChannel(const Definition& definition, std::shared_ptr<IDateTimeProvider> clock)
+    : definition_(definition), window_(SequenceBufferSize), clock_(std::move(clock)) {}
 
 InOrderedNetworkChannel::~InOrderedNetworkChannel() = default;
 
 bool InOrderedNetworkChannel::Deserialize(InBitStream& stream, AbsoluteSimulationFrame, const Vector3&) {
-    ReadOrderedCommands(stream, [&](MessageID id, CommandRecord&& command) {
+    ReadOrderedCommands(definition_, stream, [&](MessageID id, CommandRecord&& command) {
         command.ChannelID = ChannelID::Ordered;
         // Ignores a command that was released before, or that is beyond the window and will be sent again.
         if (nextID_.Distance(id) < SequenceBufferSize) window_.Insert(id, std::move(command));

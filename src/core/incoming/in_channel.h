@@ -6,6 +6,7 @@
 #include "core/sequence_buffer.h"
 #include "core/stats.h"
 #include "foundation/epoch.h"
+#include "schema/definition.h"
 #include "wire/streams/bit_streams.h"
 
 namespace tessary {
@@ -42,7 +43,8 @@ public:
 /// The channel for entity updates and unordered commands.
 class InNetworkChannel final : public IInNetworkChannel {
 public:
-    InNetworkChannel(std::shared_ptr<Stats> stats, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
+    InNetworkChannel(const Definition& definition, std::shared_ptr<Stats> stats,
+                     std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
     ~InNetworkChannel() override;
 
     bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) override;
@@ -56,6 +58,7 @@ public:
     void Clear() override;
 
 private:
+    const Definition definition_;
     std::shared_ptr<Pool<IncomingEntityUpdate>> pool_;
     ReceiveChangeBuffer buffer_;
     std::vector<IncomingUpdateHandle> updates_;  // scratch
@@ -73,7 +76,7 @@ class InOrderedNetworkChannel final : public IInNetworkChannel {
 public:
     static constexpr int SequenceBufferSize = 512;
 
-    explicit InOrderedNetworkChannel(std::shared_ptr<IDateTimeProvider> clock);
+    InOrderedNetworkChannel(const Definition& definition, std::shared_ptr<IDateTimeProvider> clock);
     ~InOrderedNetworkChannel() override;
 
     bool Deserialize(InBitStream& stream, AbsoluteSimulationFrame frame, const Vector3& floatingOriginDelta) override;
@@ -82,6 +85,7 @@ public:
     void Clear() override;
 
 private:
+    const Definition definition_;
     SequenceBuffer<CommandRecord> window_;
     MessageID nextID_;                       // the next command to leave the window
     std::deque<ExpirableMessage> received_;  // in order, waiting for their entities

@@ -8,11 +8,11 @@
 
 namespace tessary {
 
-InConnection::InConnection(const EntitySet& knownEntities, IReceivedDataHandler& handler, std::shared_ptr<Stats> stats,
-                           std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
+InConnection::InConnection(const Definition& definition, const EntitySet& knownEntities, IReceivedDataHandler& handler,
+                           std::shared_ptr<Stats> stats, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
     : handler_(handler), resolver_(knownEntities), logger_(logger.With<InConnection>()) {
-    AddChannel(ChannelID::Default, std::make_shared<InNetworkChannel>(std::move(stats), clock, logger));
-    AddChannel(ChannelID::Ordered, std::make_shared<InOrderedNetworkChannel>(std::move(clock)));
+    AddChannel(ChannelID::Default, std::make_shared<InNetworkChannel>(definition, std::move(stats), clock, logger));
+    AddChannel(ChannelID::Ordered, std::make_shared<InOrderedNetworkChannel>(definition, std::move(clock)));
 }
 
 InConnection::~InConnection() = default;

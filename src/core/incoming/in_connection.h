@@ -12,8 +12,8 @@ namespace tessary {
 class InConnection {
 public:
     /// The caller owns the set of known entities, and must keep it up to date while updates are delivered.
-    InConnection(const EntitySet& knownEntities, IReceivedDataHandler& handler, std::shared_ptr<Stats> stats,
-                 std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
+    InConnection(const Definition& definition, const EntitySet& knownEntities, IReceivedDataHandler& handler,
+                 std::shared_ptr<Stats> stats, std::shared_ptr<IDateTimeProvider> clock, const Logger& logger);
     ~InConnection();
 
     void AddChannel(ChannelID id, std::shared_ptr<IInNetworkChannel> channel);

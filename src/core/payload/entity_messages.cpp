@@ -34,7 +34,7 @@ SerializedEntityMessage SerializeMessage(const CommandRecord& command, bool isTa
     fields.WriteEntity(command.Entity);
     stream.WriteBits(static_cast<uint32_t>(command.Routing), targetBits);
     stream.WriteBits(command.GetComponentType(), commandTypeBits);
-    Definition::WriteCommand(command, command.GetComponentType(), fields, logger);
+    command.Serialize(fields);
     if (stream.IsFull() || stream.Position() >= maxBits)
         throw Exception(Format("{0} is too large and will not be sent to {1}.", MessageType::Command, command.Routing));
     stream.Flush();
@@ -84,7 +84,8 @@ bool ReadMessageType(InBitStream& stream, MessageType& type) {
     return type != MessageType::EndOfMessages;
 }
 
-void ReadOrderedCommands(InBitStream& stream, const std::function<void(MessageID, CommandRecord&&)>& handle) {
+void ReadOrderedCommands(const Definition& definition, InBitStream& stream,
+                         const std::function<void(MessageID, CommandRecord&&)>& handle) {
     int32_t lastId = 0;
     for (MessageType type; ReadMessageType(stream, type);) {
         if (type != MessageType::Command) throw Exception(Format("Unexpected message type '{0}'", type));
@@ -92,7 +93,7 @@ void ReadOrderedCommands(InBitStream& stream, const std::function<void(MessageID
         lastId += stream.ReadBits(1) != 0 ? magnitude : -magnitude;
         if (lastId < 0 || lastId > MessageID::MaxValue)
             throw ArgumentException(Format("Invalid MessageID: {0}", lastId));
-        handle(MessageID(static_cast<uint16_t>(lastId)), Definition::ReadCommand(stream));
+        handle(MessageID(static_cast<uint16_t>(lastId)), definition.ReadCommand(stream));
     }
 }
 

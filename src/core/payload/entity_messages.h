@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/payload/payload_writer.h"
-#include "schema/record/command_record.h"
+#include "schema/definition.h"
 #include "wire/packet.h"
 
 /// Reads and writes the commands in a payload. A command is serialised once, when it is queued; packets copy its bits.
@@ -37,6 +37,7 @@ size_t WriteOrderedCommands(std::span<const OrderedMessage> messages, PayloadWri
 
 /// Reads the type of a channel's next message. Returns false at the end of the messages.
 bool ReadMessageType(InBitStream& stream, MessageType& type);
-void ReadOrderedCommands(InBitStream& stream, const std::function<void(MessageID, CommandRecord&&)>& handle);
+void ReadOrderedCommands(const Definition& definition, InBitStream& stream,
+                         const std::function<void(MessageID, CommandRecord&&)>& handle);
 
 }  // namespace tessary

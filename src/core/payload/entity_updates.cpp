@@ -67,7 +67,8 @@ inline void TransferComponentHeader(auto& stream, auto& state, auto& type) {
     stream.Transfer(BitField{state, componentStateBits}, BitField{type, componentTypeBits});
 }
 
-void ReadComponents(InBitStream& stream, AbsoluteSimulationFrame entityFrame, ComponentChanges& components) {
+void ReadComponents(const Definition& definition, InBitStream& stream, AbsoluteSimulationFrame entityFrame,
+                    ComponentChanges& components) {
     const uint32_t count = stream.ReadBits(componentCountBits);
     for (uint32_t i = 0; i < count; ++i) {
         ComponentState state;
@@ -76,7 +77,7 @@ void ReadComponents(InBitStream& stream, AbsoluteSimulationFrame entityFrame, Co
         if (state == ComponentState::Destruct) {
             components.Remove(type);
         } else if (state == ComponentState::Update) {
-            components.ReadUpdate(type, entityFrame, stream);
+            components.ReadUpdate(definition, type, entityFrame, stream);
         } else {
             throw ArgumentOutOfRangeException(
                 "state",
@@ -161,8 +162,7 @@ void EntityUpdateWriter::WriteComponents(const ComponentChanges& components) {
     OutProtocolBitStream fields(stream_, writer_.Log());
     for (const ComponentRecord& record : components.Updates().first(count_ - removalCount)) {
         WriteComponentHeader(ComponentState::Update, record.GetComponentType());
-        Definition::WriteComponentUpdate(record, record.GetComponentType(), entity.isValid, entity.frame, fields,
-                                         writer_.Log());
+        record.Serialize(fields, entity.isValid, entity.frame, writer_.Log());
     }
     for (const uint32_t type : components.Destroys().first(removalCount))
         WriteComponentHeader(ComponentState::Destruct, type);
@@ -173,8 +173,9 @@ void EntityUpdateWriter::WriteComponentHeader(ComponentState state, uint32_t typ
     TransferComponentHeader(stream_, state, type);
 }
 
-void ReadEntityUpdates(InBitStream& stream, AbsoluteSimulationFrame packetFrame, const Vector3& floatingOriginDelta,
-                       Pool<IncomingEntityUpdate>& pool, std::vector<IncomingUpdateHandle>& updates) {
+void ReadEntityUpdates(const Definition& definition, InBitStream& stream, AbsoluteSimulationFrame packetFrame,
+                       const Vector3& floatingOriginDelta, Pool<IncomingEntityUpdate>& pool,
+                       std::vector<IncomingUpdateHandle>& updates) {
     uint16_t lastIndex = 0;
     for (uint32_t magnitude; (magnitude = ReadRle(stream)) != runLengthEndMark;) {
         const bool isForward = stream.ReadBits(1) != 0;
@@ -191,7 +192,7 @@ void ReadEntityUpdates(InBitStream& stream, AbsoluteSimulationFrame packetFrame,
             const AbsoluteSimulationFrame entityFrame = ReadEntityFrame(stream, packetFrame);
             // A record without meta counts as an update; one of unknown operation has no components.
             if (!update->Meta.HasMeta || update->Meta.IsAlive())
-                ReadComponents(stream, entityFrame, update->Components);
+                ReadComponents(definition, stream, entityFrame, update->Components);
         }
         update->Components.FloatingOriginDelta = floatingOriginDelta;
         updates.push_back(std::move(update));

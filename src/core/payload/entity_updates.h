@@ -50,7 +50,8 @@ private:
 };
 
 /// Reads the message's records and appends an update for each.
-void ReadEntityUpdates(InBitStream& stream, AbsoluteSimulationFrame packetFrame, const Vector3& floatingOriginDelta,
-                       Pool<IncomingEntityUpdate>& pool, std::vector<IncomingUpdateHandle>& updates);
+void ReadEntityUpdates(const Definition& definition, InBitStream& stream, AbsoluteSimulationFrame packetFrame,
+                       const Vector3& floatingOriginDelta, Pool<IncomingEntityUpdate>& pool,
+                       std::vector<IncomingUpdateHandle>& updates);
 
 }  // namespace tessary

@@ -21,22 +21,22 @@ inline constexpr auto scene = Fields(Ranged<uint32_t>("value", 0, INT32_MAX, 32)
 inline constexpr auto assetId = Fields(Field<int32_t>("value"), Field<bool>("isFromGroup"));
 
 inline constexpr auto components = std::to_array<ComponentType>({
-    {"WorldPosition", vectorValue, {.frames = true, .finite = true, .priority = 1000}},
-    {"WorldOrientation", rotationValue, {.frames = true, .priority = 1000}},
+    {"WorldPosition", vectorValue, {.frames = true, .finite = true, .priority = 1000, .forPlayers = true}},
+    {"WorldOrientation", rotationValue, {.frames = true, .priority = 1000, .forPlayers = true}},
     {"LocalUserComponent", localUser},
-    {"WorldPositionQuery", positionQuery},
+    {"WorldPositionQuery", positionQuery, {.forPlayers = true}},
     {"ArchetypeComponent", archetype},
     {"Persistence", noFields},
     {"ConnectedEntity", connectedEntity, {.order = -1, .sendOrdered = true}},
     {"UniqueID", uniqueID},
-    {"Connection", connection},
-    {"ConnectionScene", connectionScene},
+    {"Connection", connection, {.forPlayers = true}},  // only the server creates it
+    {"ConnectionScene", connectionScene, {.forPlayers = true}},
     {"Global", noFields},
-    {"GlobalQuery", noFields},
-    {"Tag", tag},
-    {"TagQuery", tag},
+    {"GlobalQuery", noFields, {.forPlayers = true}},
+    {"Tag", tag, {.forPlayers = true}},
+    {"TagQuery", tag, {.forPlayers = true}},
     {"PreserveChildren", noFields},
-    {"Scene", scene},
+    {"Scene", scene, {.forPlayers = true}},
     {"AssetId", assetId},
     {"GenericScale", vectorValue, {.frames = true}},
 });

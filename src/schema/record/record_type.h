@@ -13,14 +13,19 @@ struct ComponentTraits {
     bool finite = false;       ///< not-a-number and infinity are replaced before sending
     int32_t priority = 100;    ///< weight when a sender ranks pending changes
     int32_t order = 0;         ///< components of an entity are applied in this order, then by type id
-    bool sendOrdered = false;  ///< changes must be sent in order
+    bool sendOrdered = false;  ///< changes must be sent in order; only for built-in components
+    bool forPlayers = false;   ///< whether a server with player rules accepts the component from players
 };
 
-/// Describes a component or command type. Each type is a row of a table in schema/builtin or schema/project.
+/// The type ids of components are smaller than this.
+inline constexpr uint32_t maxComponentTypes = 256;
+
+/// Describes a component or command type. Each type is a row of a constant table: in schema/builtin, or in the game's
+/// own tables. Records compare types by address, so each type must exist only once in a program.
 struct RecordType {
     std::string_view name;
     std::span<const FieldSpec> fields;
-    uint32_t id = 0;           ///< assigned by the registry
+    uint32_t id = 0;           ///< assigned by Numbered or GameTypes
     uint32_t packedSize = 0;   ///< octets of the packed record
     uint32_t blockSize = 0;    ///< octets in a record's block: the packed record and, for a component, the frames
     bool hasEntities = false;  ///< whether a field refers to an entity

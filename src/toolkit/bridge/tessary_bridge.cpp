@@ -20,6 +20,7 @@
 #include "toolkit/input/fixed_update_input.h"
 #include "toolkit/input/input_manager.h"
 #include "toolkit/scenes/scene_manager.h"
+#include "toolkit/shared_instances.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
@@ -29,7 +30,7 @@
 namespace tessary {
 namespace {
 
-std::shared_ptr<ClientCore> InstantiateClient(const Logger& logger) {
+std::shared_ptr<ClientCore> InstantiateClient(const Definition& definition, const Logger& logger) {
     const RuntimeSettings& settings = RuntimeSettings::Instance();
     TransportType transport = settings.transportType;
     if (SimulatorUtility::IsCloudSimulator())
@@ -39,7 +40,8 @@ std::shared_ptr<ClientCore> InstantiateClient(const Logger& logger) {
         const RuntimeSettings* const current = RuntimeSettings::InstanceUnsafe();
         return !current || !current->disableKeepAlive;
     };
-    auto client = ClientCore::Create(logger, {.services = services, .makeLocalToken = MakeLocalToken});
+    auto client =
+        ClientCore::Create(logger, {.definition = definition, .services = services, .makeLocalToken = MakeLocalToken});
     client->SetTransportType(transport, settings.transportConfiguration);
     return client;
 }
@@ -117,7 +119,7 @@ void TessaryBridge::InitializeCloudService() {
 }
 
 void TessaryBridge::InitializeClient() {
-    client_ = InstantiateClient(logger_);
+    client_ = InstantiateClient(GetEngine().Get<SharedInstances>().definition, logger_);
     subscriptions_.Listen(client_->OnConnected, [this](tessary::ClientID) { HandleConnected(); });
     subscriptions_.Listen(client_->OnConnectionError, [this](const ConnectionException& exception) {
         onConnectionError.RaiseGuarded(LogFailureOf("HandleConnectionError"), *this, exception);

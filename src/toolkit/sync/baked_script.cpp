@@ -3,9 +3,8 @@
 #include "engine/engine.h"
 #include "engine_extras/looks/animator.h"
 #include "interpolation/interpolation_settings.h"
-#include "schema/definition.h"
-#include "schema/project/archetypes.h"
 #include "toolkit/impl.h"
+#include "toolkit/shared_instances.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit/templates/sync_config.h"
 #include "toolkit/templates/sync_config_registry.h"
@@ -60,13 +59,13 @@ void TessarySyncBaked::Add(const BakedPlacement& row, const BakedRows& rows) {
     if (ids.size() > std::size(parts)) Fail("the placement has more than three ids");
     for (size_t i = 0; i < ids.size(); ++i)
         members_.push_back({ids[i], &TessarySync::Class(), 0, parts[i].first,
-                            Definition::FindComponentType(parts[i].second), 0,
+                            definition_.FindComponentType(parts[i].second), 0,
                             i == 0 ? rows.positionInterpolation : rows.otherInterpolation});
 }
 
 void TessarySyncBaked::Add(const BakedGroup& row, const BakedRows& rows) {
     const ClassInfo& component = ClassNamed(row.component);
-    const ComponentType* const record = Definition::FindComponentType(Format("_{0}_{1}", templateId_, row.record));
+    const ComponentType* const record = definition_.FindComponentType(Format("_{0}_{1}", templateId_, row.record));
     if (!record) Fail(Format("there is no record {0} for {1}", row.record, row.component));
     const std::vector<std::string_view> ids = IdsOf(row.ids);
     if (ids.size() != record->fields.size())
@@ -97,7 +96,7 @@ void TessarySyncBaked::Add(const BakedCommand& row) {
             return TypeUtils::IsValidBinding(found) && TypeUtils::ObjectTypesAsString(found, false) == row.signature;
         });
     if (!method) Fail(Format("there is no public method {0}{1}", row.method, row.signature));
-    const CommandType* const type = Definition::FindCommandType(Format("_{0}_{1}", templateId_, row.id));
+    const CommandType* const type = definition_.FindCommandType(Format("_{0}_{1}", templateId_, row.id));
     if (!type) Fail(Format("there is no record {0} for {1}", row.id, row.method));
     if (!std::ranges::equal(method->parameters, type->fields, FitsField, &engine::Method::Parameter::type))
         Fail(Format("the record {0} does not fit {1}{2}", row.id, row.method, row.signature));
@@ -169,8 +168,9 @@ void TessarySyncBaked::BakeBindings(TessarySync& sync) const {
 
 std::optional<ComponentRecord> TessarySyncBaked::CreateEntity(std::string_view archetypeName,
                                                               AbsoluteSimulationFrame frame) const {
-    const auto found = Archetypes::IndexForName().find(archetypeName);
-    if (found != Archetypes::IndexForName().end()) return Impl::CreateArchetypeComponent(found->second, frame);
+    const auto found = std::ranges::find(definition_.archetypes, archetypeName, &EntityArchetype::Name);
+    if (found != definition_.archetypes.end())
+        return Impl::CreateArchetypeComponent(static_cast<int32_t>(found - definition_.archetypes.begin()), frame);
     Log::GetLogger(Name()).Warning(
         Warning::ToolkitBakedSyncCreateEntityMissingArchetype,
         Format("Unable to find archetype {0} in dictionary. Please, bake manually (tessary > Bake)", archetypeName));
@@ -181,7 +181,8 @@ std::optional<ComponentRecord> TessarySyncBaked::CreateEntity(std::string_view a
 
 TessarySyncBaked& BakedScripts::ScriptOf(std::string_view templateId) {
     const auto found = std::ranges::find(scripts_, templateId, &TessarySyncBaked::TemplateId);
-    return found == scripts_.end() ? scripts_.emplace_back(templateId) : *found;
+    return found == scripts_.end() ? scripts_.emplace_back(templateId, engine_.Get<SharedInstances>().definition)
+                                   : *found;
 }
 
 void BakedScripts::Register(const BakedRows& rows) {

@@ -9,7 +9,7 @@
 
 #include "engine/class_info.h"
 #include "engine/component.h"
-#include "schema/record/component_record.h"
+#include "schema/definition.h"
 
 /// A baked script makes a template send its members and commands in the game's own records instead of generic ones. It
 /// consists of table rows that name classes, members and methods as strings. The game registers them once, at start-up.
@@ -74,7 +74,8 @@ public:
         const CommandType* type;
     };
 
-    explicit TessarySyncBaked(std::string_view templateId) : templateId_(templateId) {}
+    TessarySyncBaked(std::string_view templateId, const Definition& definition)
+        : templateId_(templateId), definition_(definition) {}
 
     std::string_view TemplateId() const { return templateId_; }
     std::string Name() const;  ///< "TessarySync_<template id>"
@@ -101,6 +102,7 @@ private:
     [[noreturn]] void Fail(std::string_view what) const;
 
     std::string_view templateId_;
+    const Definition& definition_;
     std::vector<Member> members_;
     std::vector<Command> commands_;
 };

@@ -107,10 +107,10 @@ TEST_F(HostileTest, AnyPacketIsAnsweredOrDropped) {
         // Something valid, then the same as it comes, damaged, repeated, for another room or session.
         std::vector<ComponentRecord> records;
         for (uint32_t count = random.Below(8); count > 0; --count)
-            records.emplace_back(Definition::ComponentTypes()[random.Below(200)])
+            records.emplace_back(*game_schema::definition.FindComponentType(random.Below(200)))
                 .ResetFrame(AbsoluteSimulationFrame(static_cast<int64_t>(random.Number() >> random.Below(64))));
         stranger->Out.CreateEntity(Entity(++lastId, static_cast<uint8_t>(random.Below(16)), Entity::Relative), records);
-        CommandRecord command(Definition::CommandTypes()[random.Below(60)], ben.Find(1));
+        CommandRecord command(*game_schema::definition.FindCommandType(random.Below(60)), ben.Find(1));
         command.ChannelID = ChannelID(static_cast<uint8_t>(random.Below(2)));
         stranger->Out.PushCommand(command);
         if (stranger->CanSend()) stranger->Out.Update(AbsoluteSimulationFrame(static_cast<int64_t>(random.Number())));
@@ -143,12 +143,13 @@ TEST_F(HostileTest, AnOversizedEntityDoesNotBlockOthers) {
     world.Agree();
     // In turn two halves of all components, so that each packet of the server would have to carry both.
     std::vector<uint32_t> halves[2];
-    for (const ComponentType& type : Definition::ComponentTypes().subspan(19, 60))
+    for (const ComponentType& type : std::span(builtin::componentTypes).subspan(19, 60))
         halves[type.id % 2].push_back(type.id);
     for (int32_t round = 0; round < 60; ++round) {
         std::vector<ComponentRecord> records;
         for (const uint32_t type : halves[round % 2])
-            records.emplace_back(Definition::ComponentTypes()[type]).ResetFrame(AbsoluteSimulationFrame(5000));
+            records.emplace_back(*game_schema::definition.FindComponentType(type))
+                .ResetFrame(AbsoluteSimulationFrame(5000));
         stranger.Out.RemoveComponents(huge, halves[(round + 1) % 2]);
         stranger.Speak();
         stranger.Out.UpdateEntity(huge, records);
@@ -162,7 +163,7 @@ TEST_F(HostileTest, AnOversizedEntityDoesNotBlockOthers) {
 
 TEST_F(HostileTest, ALargeEntityReachesLateJoiners) {
     for (int slot = 0; slot < 6; ++slot) {
-        for (const ComponentType& type : Definition::ComponentTypes().subspan(19 + slot * 22, 22)) {
+        for (const ComponentType& type : std::span(builtin::componentTypes).subspan(19 + slot * 22, 22)) {
             ComponentRecord record(type);
             record.ResetFrame(AbsoluteSimulationFrame(5000));
             anna.Update(annas, std::move(record));

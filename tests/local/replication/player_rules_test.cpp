@@ -14,9 +14,12 @@ protected:
     static constexpr auto asset = FindField<int32_t>("AssetId", "value");
     static constexpr auto scale = FindField<Vector3>("GenericScale", "value");
     static constexpr auto label = FindField<std::string_view>("Tag", "tag");  // players may not use numbers
-    static constexpr auto& order = FindCommand(record<templates::creatureA1, "bf34679d90834d81b3301cd6c01ed539">);
-    static constexpr auto& notice = FindCommand(record<templates::trainerA, "09c3e98422654a8883da6f58d9876c13">);
-    static constexpr auto& login = FindCommand(record<templates::playerService, "7f1dceb52d0a44479fe006fc7dfc1f1e">);
+    static constexpr auto& order =
+        FindCommand(record<templates::creatureA1, "bf34679d90834d81b3301cd6c01ed539">, game_schema::commands);
+    static constexpr auto& notice =
+        FindCommand(record<templates::trainerA, "09c3e98422654a8883da6f58d9876c13">, game_schema::commands);
+    static constexpr auto& login =
+        FindCommand(record<templates::playerService, "7f1dceb52d0a44479fe006fc7dfc1f1e">, game_schema::commands);
 
     PlayerRulesTest() {
         gameServer.core->Connect(world.Endpoint(), {}, ConnectionType::Simulator);
@@ -61,7 +64,8 @@ TEST_F(PlayerRulesTest, OnlyItsTrainerCommandsACompanion) {
     Make(ben, "ben");
     Make(gameServer, "companion");
     const auto assign = [&](TestClient& sender, std::string_view trainer) {
-        CommandRecord command(FindCommand(record<templates::trainerA, "8f7987be7ff44b2881d9dbedeb4a6c1b">));
+        CommandRecord command(
+            FindCommand(record<templates::trainerA, "8f7987be7ff44b2881d9dbedeb4a6c1b">, game_schema::commands));
         command.Set(command.FieldAt<Entity>(0), Named(sender, "companion"));
         sender.core->SendCommand(std::move(command), MessageTarget::All, Named(sender, trainer));
         world.Run(0.3);
@@ -89,8 +93,10 @@ TEST_F(PlayerRulesTest, APlayerCanCreateOnlyAFewTrainers) {
         {Component(asset, NetworkIdOf(templates::trainerA)), true},
         {Component(scale, {1, 1.01f, 1}), false},
         {Component(scale, {1, 1, 1}), true},
-        {ComponentRecord(FindComponent(record<templates::creatureA1, "1099637715173578639">)), false},
-        {ComponentRecord(FindComponent(record<templates::trainerA, "3185240743507740899">)), true},
+        {ComponentRecord(FindComponent(record<templates::creatureA1, "1099637715173578639">, game_schema::components)),
+         false},
+        {ComponentRecord(FindComponent(record<templates::trainerA, "3185240743507740899">, game_schema::components)),
+         true},
         {Component(parent, Named(anna, "service")), false},
         {ComponentRecord(FindComponent("Persistence")), false},
         {Component(unique, "door"), false}};

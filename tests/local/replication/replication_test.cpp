@@ -8,7 +8,7 @@ namespace tessary::local {
 namespace {
 
 constexpr uint32_t Type(std::string_view name) {
-    for (const ComponentType& type : componentTypes)
+    for (const ComponentType& type : builtin::componentTypes)
         if (type.name == name) return type.id;
     throw name;
 }
@@ -216,7 +216,7 @@ TEST(ReplicationServerTest, ForwardsServiceCommandsOnlyFromTheTrainersClient) {
     ben.Create(3);
     world.Agree();
     int count = 0;
-    for (const CommandType& type : Definition::CommandTypes()) {
+    for (const CommandType& type : game_schema::definition.CommandTypes()) {
         if (type.sentBy != SentBy::OwnerOfFirstEntity) continue;
         ++count;
         for (const int32_t trainer : {2, 3}) {

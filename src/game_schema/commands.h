@@ -1,11 +1,11 @@
 #pragma once
 
-#include "schema/project/templates.h"
-#include "schema/record/record_type.h"
+#include "game_schema/templates.h"
+#include "schema/definition.h"
 
 /// The commands of the game, one for each networked method of an object template. A name consists of the template's id
 /// and the command's id. The type ids 7 to 64 follow the order of the names.
-namespace tessary::project {
+namespace tessary::game_schema {
 
 using namespace templates;
 
@@ -62,7 +62,7 @@ inline constexpr auto takeItemSuccess = Fields(Field<std::string_view>("itemId")
 inline constexpr CommandTraits costly{.cost = 20};  // the game server calls a service or creates a creature
 inline constexpr CommandTraits assignsMaster{.assignsMaster = true};
 
-inline constexpr auto commands = std::to_array<CommandType>({
+inline constexpr auto sortedCommands = std::to_array<CommandType>({
     {record<creatureA1, "839f0eea044347dd800c4b2f324112c8">, setGrovlinTarget, SentBy::SimulatorOrHost},
     {record<creatureA1, "9b728f524cb9498ea70318db0344acca">, destroyGrovlin, SentBy::SimulatorOrHost},
     {record<creatureA1, "bf34679d90834d81b3301cd6c01ed539">, attackNow, SentBy::Master},
@@ -125,7 +125,7 @@ inline constexpr auto commands = std::to_array<CommandType>({
 });
 
 /// Commands that were added later. They have the type ids 100 to 104, so that 65 to 99 stay free.
-inline constexpr auto companionCommands = std::to_array<CommandType>({
+inline constexpr auto laterCommands = std::to_array<CommandType>({
     {record<creatureA1, "AddExp">, addExp, SentBy::SimulatorOrHost},
     {record<creatureA2, "AddExp">, addExp, SentBy::SimulatorOrHost},
     {record<creatureA3, "AddExp">, addExp, SentBy::SimulatorOrHost},
@@ -133,4 +133,6 @@ inline constexpr auto companionCommands = std::to_array<CommandType>({
     {record<creatureB2, "AddExp">, addExp, SentBy::SimulatorOrHost},
 });
 
-}  // namespace tessary::project
+inline constexpr auto commands = Joined(GameTypes(sortedCommands), Numbered(laterCommands, 100));
+
+}  // namespace tessary::game_schema

@@ -1,11 +1,11 @@
 #pragma once
 
-#include "schema/project/templates.h"
-#include "schema/record/record_type.h"
+#include "game_schema/templates.h"
+#include "schema/definition.h"
 
 /// The components of the game, one for each group of synced members of an object template. A name consists of the
 /// template's id and the group's number. The type ids 153 to 199 follow the order of the names.
-namespace tessary::project {
+namespace tessary::game_schema {
 
 using namespace templates;
 
@@ -49,7 +49,7 @@ inline constexpr auto trainerAnimatorB = Fields(
     Field<bool>("Strafe"), Ranged("State", -1, 30), Ranged("LastState", -1, 30), Ranged("StateEnterStatus", -1, 30),
     Ranged("StateExitStatus", -1, 30), Field<float>("SpeedMultiplier"), Ranged("Mode", -1, 30));
 
-inline constexpr auto components = std::to_array<ComponentType>({
+inline constexpr auto components = GameTypes(std::to_array<ComponentType>({
     {record<labelledItem, "5436907370134493751">, labelText},
     {record<labelledItem, "6645645470559427323">, itemTaken},
     {record<textMarker1, "3999183342895342672">, labelText},
@@ -97,6 +97,6 @@ inline constexpr auto components = std::to_array<ComponentType>({
     {record<trainerB, "7572592981875579466">, grounded},
     {record<trainerB, "787353497423378038">, trainerAnimatorB},
     {record<trainerB, "9143690781457640161">, labelText},
-});
+}));
 
-}  // namespace tessary::project
+}  // namespace tessary::game_schema

@@ -68,9 +68,4 @@ template <const std::string_view& templateId, detail::Suffix suffix>
 inline constexpr std::string_view record{detail::joined<templateId, suffix>.data(),
                                          detail::joined<templateId, suffix>.size()};
 
-/// Returns the template of the record type with this name, or an empty text for a built-in type.
-constexpr std::string_view TemplateOf(std::string_view recordName) {
-    return recordName.starts_with('_') ? recordName.substr(1, playerService.size()) : "";
-}
-
 }  // namespace tessary::templates
