@@ -144,7 +144,7 @@ protected:
             }
         }
         for (const BakedCommand& row : TemplateRows().commands)
-            if (row.templateId == id) classes.insert(row.method.substr(0, row.method.rfind('.')));
+            if (row.templateId == id) classes.insert(row.component);
         for (const std::string_view name : classes) {
             const std::string hearing = Format("Hearing.{0}", name.substr(name.rfind('.') + 1));
             const bool walks = name.ends_with("AnimalController");
@@ -270,11 +270,11 @@ TEST(TemplateRowsTest, AWrongRowStopsTheStartWithAnErrorNamingIt) {
     const BakedCommand command = TemplateRows().commands[0];
     const BakedGroup noClass{group.templateId, group.record, "GrovlinIten", 0, group.ids};
     const BakedGroup noMember{group.templateId, group.record, "Owner", 0, group.ids};
-    const BakedCommand noMethod{command.templateId, command.id, command.method, "(System.Int32)"};
+    const BakedCommand noMethod{command.templateId, command.id, command.component, "DestroyGrovlin"};
     const std::tuple<BakedRows, std::string_view, std::string> cases[] = {
         {{.groups = {&noClass, 1}}, group.templateId, "no class GrovlinIten"},
         {{.groups = {&noMember, 1}}, group.templateId, "Owner has no public member taken"},
-        {{.commands = {&noMethod, 1}}, command.templateId, "GrovlinController.SetGrovlinTarget(System.Int32)"}};
+        {{.commands = {&noMethod, 1}}, command.templateId, "GrovlinController.DestroyGrovlin"}};
     RegisterGameClasses();
     for (const auto& [rows, templateId, text] : cases) {
         engine::Engine engine;

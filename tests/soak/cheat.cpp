@@ -24,8 +24,7 @@ const CommandType& CommandAt(size_t index) {
 
 std::string_view MethodOf(const CommandType& type) {
     for (const BakedCommand& row : TemplateRows().commands)
-        if (row.templateId == TemplateOf(type.name) && type.name.ends_with(row.id))
-            return row.method.substr(row.method.rfind('.') + 1);
+        if (row.templateId == TemplateOf(type.name) && type.name.ends_with(row.id)) return row.method;
     return type.name;
 }
 

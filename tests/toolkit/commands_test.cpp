@@ -5,6 +5,7 @@
 #include "game_schema/definition.h"
 #include "tests/support/network_fixture.h"
 #include "toolkit/impl.h"
+#include "toolkit/shared_instances.h"
 #include "toolkit/sync/baked_script.h"
 
 namespace tessary {
@@ -76,15 +77,42 @@ private:
 constexpr std::string_view heraldTrainer = "861edf5d44f9b4a779d51509bfb5992e",
                            heraldService = "675f19afb6c974753a2d3d75e76acb79";
 constexpr BakedCommand heraldRows[] = {
-    {heraldTrainer, "09c3e98422654a8883da6f58d9876c13", "Herald.Say", "(System.String)"},
-    {heraldTrainer, "c0a209d2cc104281a9e656da7c77b94b", "Herald.Hit",
-     "(OrvelEngine.GameObjectSystem.SingleSystem.Boolean)"},
-    {heraldTrainer, "ab471e574aa14c7e975ffe8ffe613d8f", "Herald.Obey", "()"},
-    {heraldService, "e13b069fc9f547e488ae85d48549f9f8", "Herald.Buy",
-     "(Tessary.Toolkit.TessarySyncSystem.StringSystem.StringSystem.Int32System.Int32)"},
+    {heraldTrainer, "09c3e98422654a8883da6f58d9876c13", "Herald", "Say"},
+    {heraldTrainer, "c0a209d2cc104281a9e656da7c77b94b", "Herald", "Hit"},
+    {heraldTrainer, "ab471e574aa14c7e975ffe8ffe613d8f", "Herald", "Obey"},
+    {heraldService, "e13b069fc9f547e488ae85d48549f9f8", "Herald", "Buy"},
     // Only for objects with two heralds.
-    {heraldTrainer, "12cf987370ae45f3a77565d81b44dc14", "Herald.Say", "(System.String)"},
+    {heraldTrainer, "12cf987370ae45f3a77565d81b44dc14", "Herald", "Say"},
 };
+
+/// Has overloads that take the same record, in either order.
+struct Hunter : engine::Component {
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<Hunter, Component>("Hunter")
+                                                  .Method<&Hunter::ChaseObject>("Chase", "prey")
+                                                  .Method<&Hunter::ChaseSync>("Chase", "prey")
+                                                  .Method<&Hunter::CatchSync>("Catch", "prey")
+                                                  .Method<&Hunter::CatchObject>("Catch", "prey");
+        return info;
+    }
+    void ChaseObject(Ref<SceneObject>) {}
+    void ChaseSync(Ref<TessarySync>) {}
+    void CatchObject(Ref<SceneObject>) {}
+    void CatchSync(Ref<TessarySync>) {}
+};
+
+TEST(BakedScriptsTest, TheOrderOfOverloadsDoesNotMatter) {
+    engine::RegisterClasses({&Hunter::Class()});
+    engine::Engine engine;
+    engine.Get<SharedInstances>().definition = game_schema::definition;
+    BakedScripts& scripts = engine.Get<BakedScripts>();
+    constexpr BakedCommand rows[] = {{templates::creatureB1, "0086deef0e83490197612c95e4b91d2c", "Hunter", "Chase"},
+                                     {templates::creatureB1, "e84f9d9b08574c29878c4ba254114505", "Hunter", "Catch"}};
+    scripts.Register({.commands = rows});
+    const auto commands = scripts.Find(Format("TessarySync_{0}", templates::creatureB1))->Commands();
+    EXPECT_EQ(commands[0].method, Hunter::Class().FindMethod<&Hunter::ChaseSync>());
+    EXPECT_EQ(commands[1].method, Hunter::Class().FindMethod<&Hunter::CatchSync>());
+}
 
 /// Anna holds a herald, of which Bert and Cleo have copies.
 class HeraldTest : public NetworkTest {

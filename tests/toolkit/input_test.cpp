@@ -166,9 +166,8 @@ protected:
     }
     static void RegisterScript(TessaryBridge& bridge) {
         // With a script each command needs a record; this one of the game has the right arguments.
-        static constexpr BakedCommand commands[] = {{"861edf5d44f9b4a779d51509bfb5992e",
-                                                     "7a04491a16b6453ea60076d345ba32be", "JumpCode.Arrive",
-                                                     "(System.Int32System.Boolean)"}};
+        static constexpr BakedCommand commands[] = {
+            {"861edf5d44f9b4a779d51509bfb5992e", "7a04491a16b6453ea60076d345ba32be", "JumpCode", "Arrive"}};
         bridge.GetEngine().Get<BakedScripts>().Register({.commands = commands});
     }
     TestGame& JoinAsHost() {

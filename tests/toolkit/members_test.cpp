@@ -70,7 +70,7 @@ constexpr BakedGroup sampleGroups[] = {
     {beastId, "8993151890478084198", "OrvelEngine.TextLabel", 0, "label"},
     {dancerId, "787353497423378038", "OrvelEngine.Animator", 0, "a b c d e f g h i j k"},
 };
-constexpr BakedCommand sampleCommands[] = {{beastId, "AddExp", "Test.BeastStats.AddExp", "(System.Int32)"}};
+constexpr BakedCommand sampleCommands[] = {{beastId, "AddExp", "Test.BeastStats", "AddExp"}};
 
 std::string ScriptSettings(std::string_view id) {
     return Format(R"("usingReflection": false, "bakedScriptType": "TessarySync_{0}")", id);
@@ -505,9 +505,8 @@ TEST_F(MembersTest, AWrongRowStopsTheStartWithAnErrorNamingIt) {
     for (const auto& [row, text] : groups)
         EXPECT_THAT(failure({.groups = {&row, 1}}), AllOf(HasSubstr(baked), HasSubstr(text)));
     const std::pair<BakedCommand, const char*> commands[] = {
-        {{beastId, "AddExp", "Test.BeastStats.AddExp", "()"}, "no public method Test.BeastStats.AddExp()"},
-        {{beastId, "AddExp", "Test.BeastStats.OnLevel", "(System.Int32System.Int32)"},
-         "the record AddExp does not fit"},
+        {{beastId, "AddExp", "Test.BeastStats", "LoseExp"}, "no public method Test.BeastStats.LoseExp"},
+        {{beastId, "AddExp", "Test.BeastStats", "OnLevel"}, "OnLevel takes the record AddExp"},
     };
     for (const auto& [row, text] : commands) EXPECT_THAT(failure({.commands = {&row, 1}}), HasSubstr(text));
 

@@ -89,17 +89,23 @@ void TessarySyncBaked::Add(const BakedGroup& row, const BakedRows& rows) {
 }
 
 void TessarySyncBaked::Add(const BakedCommand& row) {
-    const size_t dot = row.method.rfind('.');
-    const ClassInfo& component = ClassNamed(row.method.substr(0, dot));
-    const engine::Method* const method =
-        component.FindMethod(row.method.substr(dot + 1), [&](const engine::Method& found) {
-            return TypeUtils::IsValidBinding(found) && TypeUtils::ObjectTypesAsString(found, false) == row.signature;
-        });
-    if (!method) Fail(Format("there is no public method {0}{1}", row.method, row.signature));
+    using Parameter = engine::Method::Parameter;
+    const ClassInfo& component = ClassNamed(row.component);
     const CommandType* const type = definition_.FindCommandType(Format("_{0}_{1}", templateId_, row.id));
-    if (!type) Fail(Format("there is no record {0} for {1}", row.id, row.method));
-    if (!std::ranges::equal(method->parameters, type->fields, FitsField, &engine::Method::Parameter::type))
-        Fail(Format("the record {0} does not fit {1}{2}", row.id, row.method, row.signature));
+    if (!type) Fail(Format("there is no record {0} for {1}.{2}", row.id, row.component, row.method));
+
+    // An entity fits several kinds of references. A TessarySync comes first, whatever the order of the overloads.
+    const auto referenceKind = [](const Parameter& parameter) { return TypeUtils::GetReferenceKind(parameter.type); };
+    const engine::Method* method = nullptr;
+    component.FindMethod(row.method, [&](const engine::Method& found) {
+        if (TypeUtils::IsValidBinding(found) &&
+            std::ranges::equal(found.parameters, type->fields, FitsField, &Parameter::type) &&
+            (!method || std::ranges::lexicographical_compare(method->parameters, found.parameters, {}, referenceKind,
+                                                             referenceKind)))
+            method = &found;
+        return false;  // go on to the next
+    });
+    if (!method) Fail(Format("no public method {0}.{1} takes the record {2}", row.component, row.method, row.id));
     const auto occurrence = std::ranges::count_if(
         commands_, [&](const Command& earlier) { return earlier.component == &component && earlier.method == method; });
     commands_.push_back({row.id, &component, static_cast<uint8_t>(occurrence), method, type});

@@ -16,7 +16,7 @@
 ///
 ///     constexpr BakedPlacement placements[] = {{lamb, "33eeb34c334e45b19d2dabb5ba90ee04"}};
 ///     constexpr BakedGroup groups[] = {{lamb, "7142751869104881600", "Fleece", 0, "b7cdc13e... 239b9e5a..."}};
-///     constexpr BakedCommand commands[] = {{lamb, "4d084e6b...", "Fleece.Shear", "(System.Int32)"}};
+///     constexpr BakedCommand commands[] = {{lamb, "4d084e6b...", "Fleece", "Shear"}};
 ///     engine.Get<BakedScripts>().Register({placements, groups, commands});
 ///
 /// The template's TessarySync stores "usingReflection": false and "bakedScriptType": "TessarySync_<template id>". It
@@ -38,10 +38,10 @@ struct BakedGroup {
     uint8_t occurrence;
     std::string_view ids;
 };
-/// A command, which is sent in the record "_<templateId>_<id>". The method is "Class.Method". Each further row with the
-/// same method is for the next component of that class, in hierarchy order.
+/// A command, which is sent in the record "_<templateId>_<id>". The fields of the record select the overload of the
+/// method. Each further row with the same method is for the next component of that class, in hierarchy order.
 struct BakedCommand {
-    std::string_view templateId, id, method, signature;
+    std::string_view templateId, id, component, method;
 };
 
 /// The rows to register. Their strings must outlive the engine.
