@@ -273,6 +273,7 @@ TEST_F(ProgramsTest, EachExampleRunsToItsEnd) {
                                           {"interpolation-example", "# +\\| [0-9]+ ms behind"},
                                           {"physics-example", "Dong! It has gone"},
                                           {"rollback-example", "Their states are equal in [1-9][0-9]* of"},
+                                          {"schema-example", "Ben sees a fleece of 0.5 cm"},
                                           {"sync-example", "Ben sees a green lamp at 60 %"}}) {
         const Terminal example = Run(program);
         EXPECT_TRUE(example.EndsWithCode(0)) << program;
