@@ -9,13 +9,15 @@
 #include "game/find.h"
 #include "game/gvl_serializer.h"
 #include "game/screen/effects.h"
+#include "game/trainer/companion_authority.h"
 #include "game/trainer/dialogue_sync.h"
+#include "game/trainer/flying_spheres.h"
 #include "game/trainer/sign_in.h"
+#include "game/trainer/trainer_camera.h"
 #include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/animal_input.h"
 #include "packages/animals/runtime_set.h"
-#include "packages/camera_rig.h"
 #include "packages/dialogue/dialogue.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit_extras/queries/tag_query.h"
@@ -139,14 +141,18 @@ const engine::ClassInfo& MPlayerController::Class() {
     return info;
 }
 
-MPlayerController::MPlayerController() : signIn_(std::make_unique<SignIn>(*this)) {}
+MPlayerController::MPlayerController()
+    : signIn_(std::make_unique<SignIn>(*this)),
+      camera_(std::make_unique<TrainerCamera>(*this)),
+      spheres_(std::make_unique<FlyingSpheres>(*this)),
+      authority_(std::make_unique<CompanionAuthority>(*this)) {}
 MPlayerController::~MPlayerController() = default;
 
 void MPlayerController::OnWake() {
     if (!IsOwn()) return;
-    StartRoutine(CheckCompanionIntegrity());
+    StartRoutine(authority_->CheckCompanionIntegrity());
     WatchItemsNearby();
-    FillSpherePool();
+    spheres_->FillPool();
     if (debug) LogShinyMaterials();
     signIn_->LoadStored();
 }
@@ -170,8 +176,6 @@ bool MPlayerController::IsOwn() const {
 }
 
 Ref<engine::AnimalController> MPlayerController::Animal() const { return GetObject().Get<engine::AnimalController>(); }
-
-Ref<engine::CameraRig> MPlayerController::Rig() const { return FindAround<engine::CameraRig>(cameraBrain); }
 
 void MPlayerController::AllowInput(bool isAllowed) const { Enable(GetObject().Get<engine::AnimalInput>(), isAllowed); }
 
@@ -200,13 +204,13 @@ void MPlayerController::EndSequences() {
     CloseScreens();
     ClearBattleUI(false);
     companion = nullptr;
-    companionAuthority_.Reset();
+    authority_->Forget();
     hasLostCompanion_ = false;
     GetObject().tag.clear();
     for (engine::RoutineHandle& sequence : std::exchange(sequences_, {})) sequence.Stop();
 
     if (const auto fade = FindOne<ImageFadeOverTime>(GetEngine())) Show(fade->GetObject(), false);
-    AimCamera(/*isAtBattle*/ false);
+    camera_->Aim(/*isAtBattle*/ false);
     Enable(GetObject().Get<engine::AIControl>(), false);
     Show(mobileCanvas, false);
 }

@@ -14,7 +14,6 @@ class TessarySync;
 
 namespace tessary::engine {
 class AnimalController;
-class CameraRig;
 class RuntimeSet;
 class Slider;
 struct TextLabel;
@@ -22,8 +21,11 @@ struct TextLabel;
 
 namespace tessary::game {
 
+class CompanionAuthority;
+class FlyingSpheres;
 class GrovlinItem;
 class SignIn;
+class TrainerCamera;
 
 /// One entry of a client's inventory. The other data of the item is in the item database.
 struct InventoryItem {
@@ -51,6 +53,10 @@ public:
     /// Ends the conversation and closes bag and chest. Call this before the play buttons are shown again, because both
     /// react to the same keys.
     void CloseScreens() const;
+    /// Lets the keys move the trainer, or ignores them.
+    void AllowInput(bool isAllowed) const;
+    /// Starts a routine that ends with this sign-in at the latest.
+    engine::RoutineHandle StartSequence(engine::Routine routine);
 
     // ---- From the connect control to the start of play: sign_in.h
 
@@ -130,7 +136,6 @@ public:
     bool isInBattle() const { return isBattle_; }
     void RefreshGrovlinStats();
     void SendFloatingSpheresToCompanionExpUI(ObjectRef from);
-    void CreateTravelingSpheres(const Vector3& worldPosition, ObjectRef targetUI, int32_t count);
     /// Disables a button for five seconds, and shows the remaining time on its child "Time Slider".
     void ShowTimeSlider(ObjectRef targetObject);
     /// Does the same for the button of an order to attack, unless the order is refused.
@@ -162,10 +167,6 @@ public:
     int32_t poolSize = 20;
     engine::StoredEvent<> OnFloatingSpheresSent, OnFloatingSpheresReceived;
 
-    // ---- The camera in a battle: trainer_battle_camera.cpp
-
-    void SwitchCameraTarget(bool toMainTarget, float delay);
-
     // ---- Talk and story: trainer_talking.cpp
 
     void StartConversation();
@@ -184,12 +185,8 @@ private:
 
     bool IsOwn() const;
     engine::Ref<engine::AnimalController> Animal() const;
-    engine::Ref<engine::CameraRig> Rig() const;
-    void AllowInput(bool isAllowed) const;
     void Place(const Vector3& position) const;
     void LogShinyMaterials() const;
-    /// Starts a routine that ends with this sign-in at the latest.
-    engine::RoutineHandle StartSequence(engine::Routine routine);
     /// Stops the routines of the last sign-in, and undoes what they have left unfinished.
     void EndSequences();
 
@@ -197,41 +194,29 @@ private:
     engine::Routine OfferIfRefused(ObjectRef object);
     void ShowCounters() const;
 
-    engine::Routine CheckCompanionIntegrity();
-    bool HasCompanionStrayed() const;
-    engine::Routine TryAuthority(bool isRequest);
-    void OnCompanionAuthorityGained();
     engine::Routine ShowDeath(Vector3 spawnPoint);
     engine::Routine Transport(ObjectRef place);
 
-    engine::Routine SwitchCamera(bool toMainTarget, float delay);
-    void AimCamera(bool isAtBattle) const;
-    void YieldToCamera() const;
-    engine::Routine FollowBattle();
-    engine::Routine PauseInput();
     void ShowLevelUp(int32_t level);
     engine::Routine ShowLevelUpPanel();
-    void FillSpherePool();
     engine::Routine SendSpheres(ObjectRef from);
-    engine::Routine MoveSphereToUI(Vector3 from, ObjectRef targetUI, float delay);
     engine::Routine CoolDownInBattle(ObjectRef button);
     void ShowAlert(std::string_view text, double seconds) const;
 
     engine::Routine UseSelectionSoon();
-    engine::Routine LookOverShoulder();
     /// Waits at least `seconds`, because the level-up panel and the notices of items appear only after the event.
     engine::Routine AlertWhenFree(std::string text, double seconds);
 
     // The state of one sign-in.
     std::vector<engine::RoutineHandle> sequences_;
-    engine::RoutineHandle authorityRoutine_, death_, cameraSwitch_, battleCamera_, shoulderShot_;
+    engine::RoutineHandle death_;
     bool isBattle_ = false;
     bool hasLostCompanion_ = false;  ///< whether the next companion comes back after a death
 
     const std::unique_ptr<SignIn> signIn_;
-    engine::Ref<engine::Transform> spherePoolParent_;
-    std::vector<ObjectRef> spherePool_;
-    Subscription companionAuthority_;
+    const std::unique_ptr<TrainerCamera> camera_;
+    const std::unique_ptr<FlyingSpheres> spheres_;
+    const std::unique_ptr<CompanionAuthority> authority_;
 };
 
 /// The position of a new companion, relative to its trainer's feet.

@@ -1,8 +1,5 @@
-#include "engine_extras/looks/camera.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/elements.h"
-#include "engine_extras/screen/rectangle.h"
-#include "engine_extras/screen/screen.h"
 #include "foundation/fixed_text.h"
 #include "foundation/log/console.h"
 #include "game/creatures/grovlin_controller.h"
@@ -12,13 +9,14 @@
 #include "game/screen/move_banners.h"
 #include "game/screen/notifications.h"
 #include "game/trainer/dialogue_sync.h"
+#include "game/trainer/flying_spheres.h"
 #include "game/trainer/sign_in.h"
 #include "game/trainer/trainer.h"
+#include "game/trainer/trainer_camera.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/damageable.h"
 #include "packages/animals/runtime_set.h"
 #include "packages/dialogue/dialogue.h"
-#include "packages/dice.h"
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary::game {
@@ -42,12 +40,6 @@ engine::Stat* StatNamed(const Ref<SceneObject>& creature, std::string_view name)
     return stat;
 }
 
-/// Returns a random offset in x and y, each of up to `reach` in either direction.
-Vector3 Scattered(IRandom& random, float reach) {
-    const double x = random.NextDouble(), y = random.NextDouble();
-    return Vector3(2 * x - 1, 2 * y - 1, 0) * reach;
-}
-
 engine::Routine CoolDown(Ref<engine::Control> button, Ref<engine::Slider> slider) {
     if (button) button->isInteractable = false;
     slider->SetValue(1);
@@ -68,13 +60,13 @@ void MPlayerController::SetBattleUI() {
     if (std::exchange(isBattle_, true)) return;  // a companion sends this in each round
     OnBattleStart.Raise();
     RefreshUI();
-    if (companion && IsOwn()) SwitchCameraTarget(false, 0);
+    if (companion && IsOwn()) camera_->SwitchCameraTarget(false, 0);
 }
 
 void MPlayerController::ClearBattleUI(bool avoidEvents) {
     if (std::exchange(isBattle_, false) && !avoidEvents) OnBattleEnd.Raise();
     RefreshUI();
-    if (companion && IsOwn()) SwitchCameraTarget(true, 4);
+    if (companion && IsOwn()) camera_->SwitchCameraTarget(true, 4);
 }
 
 void MPlayerController::AddStat(Ref<TessarySync> syncObj, const std::string& statName, float value,
@@ -168,58 +160,8 @@ engine::Routine MPlayerController::SendSpheres(ObjectRef from) {
     if (const auto animal = Animal()) animal->TurnToward(place - GetTransform().Position());
     co_await engine::Seconds(1);
     if (from) place = from->GetTransform().Position();
-    CreateTravelingSpheres(place, companionExpUI, 10);
+    spheres_->CreateTravelingSpheres(place, companionExpUI, 10);
     OnFloatingSpheresSent.Raise();
-}
-
-void MPlayerController::CreateTravelingSpheres(const Vector3& worldPosition, ObjectRef targetUI, int32_t count) {
-    FillSpherePool();
-    if (!targetUI || !spherePoolParent_) return;
-    for (int32_t i = 0; i < count; ++i) StartRoutine(MoveSphereToUI(worldPosition, targetUI, 0.1f * i));
-}
-
-void MPlayerController::FillSpherePool() {
-    if (spherePoolParent_ || !spherePrefab) return;
-    spherePoolParent_ = GetEngine().Create("SpherePool").GetTransform();
-    spherePoolParent_->SetParent(GetTransform(), engine::Transform::Keep::LocalValues);
-    for (int32_t i = 0; i < poolSize; ++i)
-        Show(spherePool_.emplace_back(Instantiate(spherePrefab, {.parent = spherePoolParent_})), false);
-}
-
-/// Moves a sphere across the screen. Its path is computed in the world, where it ends a metre in front of the camera,
-/// and each point is projected onto the screen.
-engine::Routine MPlayerController::MoveSphereToUI(Vector3 from, ObjectRef targetUI, float delay) {
-    co_await engine::Seconds(delay);
-    const ObjectRef canvas = GetEngine().scenes.FindByName("Canvas");
-    const Ref<engine::Camera> camera = engine::Camera::Main(GetEngine());
-    const Ref<engine::Rectangle> target = PartOf<engine::Rectangle>(targetUI);
-    if (!canvas || !camera || !target) co_return;
-    if (spherePool_.empty()) spherePool_.emplace_back(Instantiate(spherePrefab, {.parent = spherePoolParent_}));
-    const ObjectRef sphere = spherePool_.back();
-    spherePool_.pop_back();
-    sphere->GetTransform().SetParent(canvas->GetTransform(), engine::Transform::Keep::LocalValues);
-    sphere->SetActive(true);
-
-    engine::Screen& screen = GetEngine().Get<engine::Screen>();
-    const auto goal = [&] { return camera->ScreenToWorld(Vector3(screen.BoxOf(*target).middle, 1)); };
-    const Vector3 start = from + Scattered(GetEngine().Get<engine::Dice>(), 0.5f);
-    const Vector3 middle = (start + goal()) / 2.0f + Scattered(GetEngine().Get<engine::Dice>(), 1);
-    for (Motion flight(sphereTravelTime);
-         sphere && camera && target && flight.Advance(GetEngine().clock.DeltaTime());) {
-        const float eased = 1 - std::pow(1 - flight.Share(), 3.0f), turn = 10 * flight.Elapsed();
-        const Vector3 place = flight.Share() < 0.5f ? glm::mix(start, middle, std::min(2 * eased, 1.0f))
-                                                    : glm::mix(middle, goal(), 2 * eased - 1);
-        const Vector3 point = camera->WorldToScreen(place + Vector3(std::sin(turn), std::cos(turn), 0) * 0.1f);
-        sphere->GetTransform().SetLocalScale(Vector3(point.z > 0 ? 1 - eased : 0));
-        if (const auto rectangle = sphere->Get<engine::Rectangle>(); rectangle && point.z > 0)
-            screen.MoveTo(*rectangle, Vector2(point));
-        co_await engine::NextFrame();
-    }
-    if (!sphere) co_return;
-    sphere->SetActive(false);
-    sphere->GetTransform().SetParent(spherePoolParent_, engine::Transform::Keep::LocalValues);
-    spherePool_.push_back(sphere);
-    OnFloatingSpheresReceived.Raise();
 }
 
 void MPlayerController::SendBattleMoveNotification(const std::string& type, const std::string& gvlName,

@@ -5,14 +5,15 @@
 #include "game/creatures/grovlin_controller.h"
 #include "game/items/item_database.h"
 #include "game/screen/effects.h"
+#include "game/trainer/companion_authority.h"
 #include "game/trainer/conditions.h"
 #include "game/trainer/requests.h"
 #include "game/trainer/sign_in.h"
 #include "game/trainer/trainer.h"
+#include "game/trainer/trainer_camera.h"
 #include "game/world/tree_controller.h"
 #include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
-#include "packages/camera_rig.h"
 #include "packages/dialogue/dialogue.h"
 
 namespace tessary::game {
@@ -22,11 +23,6 @@ using engine::Ref;
 namespace {
 
 constexpr int32_t orderGesture = 62;  ///< an ability of the mode Action
-
-bool IsHeldHere(const Ref<engine::SceneObject>& object) {
-    const Ref<TessarySync> sync = PartOf<TessarySync>(object);
-    return sync && sync->HasStateAuthority();
-}
 
 }  // namespace
 
@@ -74,7 +70,7 @@ void MPlayerController::OrderAttackNow(int32_t attack) {
 
 void MPlayerController::GiveFood() {
     AskService<&PlayerHandler::DropItem>(GetEngine(), Sync(), std::string(appleItemId));
-    if (const auto creature = PartOf<GrovlinController>(companion); creature && IsHeldHere(companion))
+    if (const auto creature = PartOf<GrovlinController>(companion); creature && authority_->IsHeld())
         creature->EatFood();
 }
 
@@ -87,65 +83,9 @@ void MPlayerController::MP_GiveFood() {
     if (const auto creature = PartOf<GrovlinController>(companion)) creature->EatFood();
 }
 
-engine::Routine MPlayerController::CheckCompanionIntegrity() {
-    for (;;) {
-        co_await engine::Seconds(2);
-        if (!HasCompanionStrayed()) continue;
-        EngineConsole::Log("[local] companion not grounded or far in Y: relocating...");
-        companion->Get<GrovlinController>()->StopMoving();
-        companion->Get<engine::AnimalController>()->Teleport(
-            FreePlaceNear(GetObject(), GetTransform().Position(), companionOffset));
-        co_await engine::Seconds(0.5);
-        OrderFollowPlayer();
-    }
-}
+void MPlayerController::RequestCompanionAuthority() { authority_->Request(); }
 
-/// Whether the companion must be teleported back. False for one that this client does not own, because the game server
-/// checks that.
-bool MPlayerController::HasCompanionStrayed() const {
-    if (isBattle_ || !IsHeldHere(companion) || !Animal() || !Animal()->Grounded()) return false;
-    const Ref<GrovlinController> creature = companion->Get<GrovlinController>();
-    const Ref<engine::AnimalController> animal = companion->Get<engine::AnimalController>();
-    if (!creature || !animal || animal->ActiveState().empty() || animal->IsDead()) return false;
-    const Vector3 apart = glm::abs(companion->GetTransform().Position() - GetTransform().Position());
-    return (apart.y > 5 || !animal->Grounded() || apart.x > 50) &&
-           (apart.x > 50 || apart.y > 50 || !creature->BattleState);
-}
-
-void MPlayerController::RequestCompanionAuthority() {
-    authorityRoutine_.Stop();
-    authorityRoutine_ = StartSequence(TryAuthority(/*isRequest*/ true));
-}
-
-void MPlayerController::AbandonCompanionAuthority() {
-    authorityRoutine_.Stop();
-    authorityRoutine_ = StartSequence(TryAuthority(/*isRequest*/ false));
-}
-
-engine::Routine MPlayerController::TryAuthority(bool isRequest) {
-    for (int attempt = 0; attempt < 60; ++attempt) {
-        if (companion)
-            EngineConsole::Log(Format("trying {0} companion authority...", isRequest ? "Requesting" : "Abandoning"));
-        const Ref<TessarySync> sync = PartOf<TessarySync>(companion);
-        if (sync && isRequest && !sync->HasStateAuthority()) {
-            companionAuthority_ = sync->OnStateAuthority.Subscribe([this] { OnCompanionAuthorityGained(); });
-            sync->RequestAuthority(AuthorityType::State);
-            co_return;
-        }
-        if (sync && !isRequest && sync->HasStateAuthority()) {
-            AskService<&PlayerHandler::AbandonCompanionAuthority>(GetEngine(), Sync(), sync);
-            co_return;
-        }
-        co_await engine::Seconds(1);
-    }
-}
-
-void MPlayerController::OnCompanionAuthorityGained() {
-    companionAuthority_.Reset();
-    if (const auto creature = PartOf<GrovlinController>(companion)) creature->player = GetObject();
-    if (const auto animal = PartOf<engine::AnimalController>(companion)) animal->Reset();
-    OrderFollowPlayer();
-}
+void MPlayerController::AbandonCompanionAuthority() { authority_->Abandon(); }
 
 void MPlayerController::CompanionDied(const Vector3& spawnPoint) {
     if (!IsOwn()) return;
@@ -190,18 +130,14 @@ engine::Routine MPlayerController::Transport(ObjectRef place) {
     co_await engine::Seconds(1);
 
     const Ref<engine::AIControl> walker = GetObject().Get<engine::AIControl>();
-    const Ref<engine::CameraRig> rig = Rig();
     Enable(walker, true);
     if (walker) walker->GoTo(arrival + GetTransform().Forward() * 3.0f);
-    if (rig) {
-        rig->isRecentring = true;
-        rig->headingBias = GetTransform().EulerAngles().y;
-    }
+    camera_->StayBehind(true);
     co_await engine::Seconds(1);
 
     Enable(walker, false);
     AllowInput(true);
-    if (rig) rig->isRecentring = false;
+    camera_->StayBehind(false);
     if (const auto conditions = PartOf<GvlGeneralConditions>(place)) conditions->TryConditions();
     co_await engine::Seconds(2);
 

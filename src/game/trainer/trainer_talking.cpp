@@ -3,6 +3,7 @@
 #include "game/find.h"
 #include "game/trainer/dialogue_sync.h"
 #include "game/trainer/trainer.h"
+#include "game/trainer/trainer_camera.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/dialogue/dialogue.h"
 #include "packages/dialogue/selector.h"
@@ -60,30 +61,16 @@ void MPlayerController::ContinueDialogue() {
 }
 
 void MPlayerController::OnStartConversationAnimation(Ref<engine::Transform> actor) {
-    Show(cameraBrain, false);
-    YieldToCamera();
-    Show(ChildAt(companion, "Internal Components/Name"), false);  // because it would cover the speaker's face
+    camera_->BeginShoulderShot();
     const Ref<engine::AnimalController> own = Animal();
     if (const auto other = actor ? actor->GetObject().Get<engine::AnimalController>() : nullptr; own && other) {
         const Vector3 way = actor->Position() - GetTransform().Position();
         own->TurnToward(way);
         other->TurnToward(-way);
     }
-    shoulderShot_.Stop();
-    shoulderShot_ = StartSequence(LookOverShoulder());
 }
 
-engine::Routine MPlayerController::LookOverShoulder() {
-    co_await engine::Seconds(0.5);
-    GetEngine().Get<engine::Dialogue>().PlaySequence("Camera(OTS Left2,Vivi,1.0); None()@600;");
-}
-
-void MPlayerController::OnEndConversationAnimation(Ref<engine::Transform>) {
-    shoulderShot_.Stop();
-    Show(cameraBrain, true);
-    YieldToCamera();
-    Show(ChildAt(companion, "Internal Components/Name"), true);
-}
+void MPlayerController::OnEndConversationAnimation(Ref<engine::Transform>) { camera_->EndShoulderShot(); }
 
 void MPlayerController::IncrementMainProgress(const std::string& condition) {
     engine::Dialogue& dialogue = GetEngine().Get<engine::Dialogue>();
