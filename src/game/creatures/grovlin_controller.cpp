@@ -2,7 +2,6 @@
 
 #include "engine/describe.h"
 #include "engine_extras/looks/animator.h"
-#include "foundation/fixed_text.h"
 #include "game/creatures/ai_states.h"
 #include "game/creatures/effect_parts.h"
 #include "game/creatures/gvl_spawner.h"
@@ -25,10 +24,9 @@ using engine::Routine;
 
 namespace {
 
-constexpr float healthOfMeal = 100;
+constexpr float healthOfMeal = 100, secondsOfFadingEffect = 0.3f;
 constexpr double secondsOfBeingNew = 3;
 constexpr double secondsOfRetreat = 3;  ///< a little longer than the longest flight of a shot
-constexpr std::string_view internalsOfCreature = "Internal Components";
 
 /// Returns the creature that the object is a part or an effect of, or else the object itself.
 Ref<engine::SceneObject> OwningCreature(const Ref<engine::SceneObject>& object) {
@@ -37,18 +35,10 @@ Ref<engine::SceneObject> OwningCreature(const Ref<engine::SceneObject>& object) 
     return mark ? mark->owner : object;
 }
 
-/// Returns the scaled base. The first call sets the base to the value.
-float Scaled(std::optional<float>& base, float value, float factor) {
-    if (!base) base = value;
-    return *base * factor;
-}
-
 Routine ShowAfter(Ref<engine::SceneObject> object, bool isShown, float seconds) {
     co_await engine::Seconds(seconds);
     Show(object, isShown);
 }
-
-std::string FactorText(std::string_view what, float factor) { return Format("{0} x{1}", what, ToFixed(factor, 2)); }
 
 }  // namespace
 
@@ -127,22 +117,22 @@ void GrovlinController::OnWake() {
     knowsNeighbours_ = false;
     FindNeighbours();
     ListenToNeighbours();
-    StartRoutine(UpdateEveryXSeconds(1));
+    StartRoutine(reports_.UpdateEveryXSeconds(1));
 }
 
 void GrovlinController::ListenToNeighbours() {
     if (const auto damageable = FindAround<engine::Damageable>(GetObject()))
         Listen(damageable->onReceived, [this](float amount) {
             if (Health() > 0) hasDied_ = false;  // because it has been revived
-            SendDamageEvent(amount);
+            reports_.SendDamageEvent(amount);
         });
     if (const auto thrower = FindAround<engine::Thrower>(GetObject()))
-        Listen(thrower->onThrown, [this](const SceneRef& shot) { TakeOwnership(*shot); });
+        Listen(thrower->onThrown, [this](const SceneRef& shot) { effects_.TakeOwnership(*shot); });
     if (!Animal) return;
     for (engine::AnimalMode& mode : Animal->modes) {
         if (mode.id == mode.Attack || mode.id == mode.SecondAttack)
             Listen(mode.onEntered, [this] { CastAttackEvent(); });
-        if (mode.id == mode.Hurt) Listen(mode.onEntered, [this] { StoreStats(); });
+        if (mode.id == mode.Hurt) Listen(mode.onEntered, [this] { reports_.StoreStats(); });
     }
 }
 
@@ -162,7 +152,7 @@ void GrovlinController::OnUpdate() {
     }
     if (!animator) return;
     if (level > lastLevel_) {
-        UpdateLevelText();  // because one template does not replicate this label
+        scaling_.UpdateLevelText();  // because one template does not replicate this label
         RunConditions();
     }
     ReplayTriggers();
@@ -246,8 +236,8 @@ void GrovlinController::Play(const Ref<engine::AIState>& state) {
     if (IsDead() || !AIBrain) return;
     const bool isFight = IsPartOfFight(state);
     if (isFight) retreatsUntil_ = 0;
-    if (isFight && !IsFighting()) nextMoves.clear();  // because those of the last fight are no longer wanted
-    if (player && IsFighting() && !isFight) ClearBattleUI();
+    if (isFight && !IsFighting()) orders_.Clear();  // because those of the last fight are no longer wanted
+    if (player && IsFighting() && !isFight) reports_.ClearBattleUI();
     AIBrain->Play(state);
 }
 
@@ -268,7 +258,7 @@ void GrovlinController::DoneEating() {
         food.tag.clear();  // because it exists until the end of the frame, and must not feed another creature
         engine::Destroy(food);
         AddTo("Health", healthOfMeal);
-        DespiteFailure("Error in done eating: {0}", [&] { AddHealthStat(GetObject()); });
+        DespiteFailure("Error in done eating: {0}", [&] { reports_.AddHealthStat(GetObject()); });
     } else {
         Note("Error in done eating: {0} has no food", Name());
     }
@@ -278,7 +268,7 @@ void GrovlinController::DoneEating() {
 
 void GrovlinController::SetGrovlinTarget(SceneRef target) {
     if (!target || IsDead()) return;
-    lastDamage = engine::UtcFileTime();
+    effects_.InterruptShots();
     target = OwningCreature(target);
     if (!target || !AIControl || target == Target() || target == SceneRef(GetObject())) return;
     const Ref<GrovlinController> creature = target->Get<GrovlinController>();
@@ -312,7 +302,7 @@ void GrovlinController::EndDuelWith(const GrovlinController& rival, const std::s
     if (IsDead() || Target() != SceneRef(rival.GetObject())) return;
     retreatsUntil_ = GetEngine().clock.Time() + secondsOfRetreat;
     LeaveFight();
-    SendNotifToPlayer(reason);
+    reports_.SendNotifToPlayer(reason);
 }
 
 void GrovlinController::DestroyGrovlin(float time) {
@@ -326,7 +316,18 @@ void GrovlinController::RegenerateHealth(float amount) {
     if (IsCopy() || IsDead()) return;
     NoteDetail(*this, "[gvl] regenerating health: {0} | {1}", amount, Health());
     AddTo("Health", amount);
-    AddHealthStat(GetObject());
+    reports_.AddHealthStat(GetObject());
+}
+
+void GrovlinController::LerpHealth(float value) { StartRoutine(RefillMana(value)); }
+
+Routine GrovlinController::RefillMana(float amount) {
+    const float start = Mana();
+    for (float time = 0; time < 1 && !IsDead(); co_await engine::NextFrame()) {
+        time += GetEngine().clock.DeltaTime();
+        if (engine::Stat* const mana = FindStat("Mana"))
+            mana->Change(engine::StatChange::Set, start + amount * std::min(time, 1.0f));
+    }
 }
 
 void GrovlinController::GrovlinDefaultState() {
@@ -365,6 +366,33 @@ Routine GrovlinController::RevertTimeMultiplier(float seconds) {
 }
 
 void GrovlinController::Evolve() { Note("Evolving..."); }
+void GrovlinController::ClearBattleUIAfterDelay() { StartRoutine(reports_.ClearBattleUIAfterDelay()); }
+
+// Effects of moves.
+
+void GrovlinController::ActivateEffect(SceneRef effect) { StartRoutine(effects_.ActivateEffect(effect, effect)); }
+void GrovlinController::ActivateEffectOnTarget(SceneRef effect) {
+    StartRoutine(effects_.ActivateEffect(effect, Target()));
+}
+void GrovlinController::DestroyEffect(SceneRef effect) { engine::Destroy(effect, secondsOfFadingEffect); }
+void GrovlinController::FireProjectile(float delay) { StartRoutine(effects_.FireProjectile(delay)); }
+void GrovlinController::Transport() { StartRoutine(effects_.Transport()); }
+
+void GrovlinController::RotateToTarget() {
+    if (const SceneRef target = Target(); target && Animal)
+        Animal->TurnToward(engine::Normalized(target->GetTransform().Position() - GetTransform().Position()));
+}
+
+void GrovlinController::OnParticleHit(engine::SceneObject& source) {
+    NoteDetail(*this, "part collision: {0}", source.Name());
+    const auto damageable = FindAround<engine::Damageable>(GetObject());
+    const auto trigger = FindAround<engine::AttackTrigger>(source);
+    if (!damageable || !trigger || !trigger->MayHit(*damageable)) return;
+    engine::Damage damage = trigger->damage;
+    damage.direction = source.GetTransform().Position();
+    damage.damager = source;
+    damageable->Receive(damage);
+}
 
 // Experience and level.
 
@@ -376,7 +404,7 @@ void GrovlinController::AddExp(int32_t newExp) {
     if (hasRisen) {
         level = LevelOf(exp);
         Note("[gvl] level up: {0}", level);
-        ApplyLevel();
+        scaling_.Apply();
     }
     if (!player->Get<TessarySync>()) return;
     Note("[gvl] sending updateCompanionExp: {0}", Name());
@@ -386,60 +414,9 @@ void GrovlinController::AddExp(int32_t newExp) {
 void GrovlinController::SetExp(int32_t initExp) {
     exp = initExp;
     level = LevelOf(exp);
-    ApplyLevel();
+    scaling_.Apply();
     if (PartOf<TessarySync>(player))
         Tell<&MPlayerController::UpdateCompanionExp>(player->Get<MPlayerController>(), exp, false);
-}
-
-/// Health and Mana keep their values, unless they exceed the new maxima.
-void GrovlinController::ApplyLevel() {
-    UpdateLevelText();
-    std::vector<std::string> changes;
-    ScaleStats(changes);
-    ScaleWeapons(changes);
-    Note("[{0}] Level {1} | Modified: {2}", Name(), level, Join(changes, ", "));
-}
-
-void GrovlinController::UpdateLevelText() {
-    SetText(ChildAt(ChildAt(GetObject(), internalsOfCreature), "Name/lvl"), Format("lvl. {0}", level));
-}
-
-void GrovlinController::ScaleStats(std::vector<std::string>& changes) {
-    const auto scale = [&](std::string_view name, std::optional<float>& base, float& synced) {
-        engine::Stat* const stat = FindStat(name);
-        if (!stat) return;
-        synced = stat->maximum = Scaled(base, stat->maximum, StrengthAt(level));
-        stat->Change(engine::StatChange::Set, stat->value);  // because the new maximum may be lower than the value
-        changes.push_back(FactorText(name, StrengthAt(level)));
-    };
-    scale("Health", baseHealth_, maxHealth);
-    scale("Mana", baseMana_, maxMana);
-    if (const auto damageable = FindAround<engine::Damageable>(GetObject())) {
-        damageable->multiplier = Scaled(baseDamageMultiplier_, damageable->multiplier, VulnerabilityAt(level));
-        changes.push_back(FactorText("Damage Received", VulnerabilityAt(level)));
-    }
-}
-
-void GrovlinController::ScaleWeapons(std::vector<std::string>& changes) {
-    const SceneRef internals = ChildAt(GetObject(), internalsOfCreature);
-    if (!internals) return;
-    const float strength = StrengthAt(level);
-
-    const auto throwers = internals->GetAll<engine::Thrower>(engine::Where::Children, engine::Inactive::Include);
-    for (const auto& thrower : throwers) {
-        const float base = baseDamageMultipliers_.try_emplace(thrower, thrower->damageMultiplier).first->second;
-        thrower->damageMultiplier = base * strength;
-    }
-    if (!throwers.empty()) changes.push_back(FactorText("Projectile Damage", strength));
-
-    const auto triggers = internals->GetAll<engine::AttackTrigger>(engine::Where::Children, engine::Inactive::Include);
-    for (const auto& trigger : triggers) {
-        engine::StatModifier& blow = trigger->damage.modifier;
-        std::tie(blow.minimum, blow.maximum) =
-            baseDamages_.try_emplace(trigger, blow.minimum, blow.maximum).first->second;
-        blow.Scale(strength);
-    }
-    if (!triggers.empty()) changes.push_back(FactorText("Melee Damage", strength));
 }
 
 }  // namespace tessary::game

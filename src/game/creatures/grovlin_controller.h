@@ -1,11 +1,12 @@
 #pragma once
 
-#include <optional>
-#include <unordered_map>
-
 #include "engine/stored_event.h"
 #include "engine_extras/looks/particle_system.h"
+#include "game/creatures/level_scaling.h"
+#include "game/creatures/move_effects.h"
+#include "game/creatures/move_orders.h"
 #include "game/creatures/rules.h"
+#include "game/creatures/trainer_reports.h"
 #include "game/items/grovlin_item.h"
 #include "game/world/trigger_replay.h"
 
@@ -14,16 +15,11 @@ class AIBrain;
 class AIControl;
 struct AIState;
 class AnimalController;
-class AttackTrigger;
 struct Stat;
 struct Stats;
-class Thrower;
 }  // namespace tessary::engine
 
 namespace tessary::game {
-
-struct Move;
-class MPlayerController;
 
 /// The participants of one fight. They all share this record.
 struct BattleState : std::enable_shared_from_this<BattleState> {
@@ -81,13 +77,9 @@ public:
     engine::Ref<GvlSpawner> spawner;
     std::shared_ptr<game::BattleState> BattleState;  ///< the running fight
     std::vector<SceneRef> possibleAttackers;         ///< the creatures that have chosen it as their target
-    std::vector<int32_t> nextMoves;                  ///< the ids of the ordered moves, of which the last comes first
     engine::Ref<Move> currentMove;
-    SceneRef currentEffect;
-    std::unordered_map<engine::Ref<engine::AIState>, double> moveCooldowns;  ///< the end time of each cooldown
     double nextRoundAt = 0;  ///< kept when an order restarts the fight state, so that orders cannot speed up attacks
     double restsSince = 0;   ///< kept when an order is refused, so that a tired companion recovers all the same
-    int64_t lastDamage = 0;  ///< the file time at which it was last given a target
 
     // The other components of the creature. They are looked up at their first use, because commands may arrive before
     // OnWake.
@@ -115,6 +107,10 @@ public:
     // Orders and level: grovlin_controller.cpp
 
     std::string getGrovlinName() const;
+    /// Whether it is networked and this peer has authority over it.
+    bool HasAuthority();
+    /// Whether another peer has authority over it.
+    bool IsCopy();
     bool IsDead();
     /// Whether it was created so recently that other peers may not have received it yet.
     bool IsNew() const;
@@ -124,16 +120,21 @@ public:
     bool IsFighting() const;
     /// Whether it has reached its food. Then only an order or a fatal hit interrupts the meal.
     bool IsEating() const;
-    // These return 0 if the creature has no such stat.
+    const MoveOrders& Orders() const { return orders_; }
+    /// Returns the AI target: its foe, its food, its trainer or a way point.
+    SceneRef Target();
+    /// Returns null if the creature has no such stat. Health and Mana then return 0.
+    engine::Stat* FindStat(std::string_view name);
     float Health() { return ValueOf("Health"); }
     float Mana() { return ValueOf("Mana"); }
     /// Sets the experience of a new creature, and with it the level, the maxima of Health and Mana, and the damage.
     void SetExp(int32_t initExp);
-    void UpdateLevelText();
     void StopMoving();
     void EatFood();
     void DoneEating();
     void RegenerateHealth(float amount);
+    /// Adds to Mana, despite its name, over one second.
+    void LerpHealth(float value);
     /// Adds to a stat without a report to the trainers, who receive the values when a battle begins.
     void AddTo(std::string_view stat, float amount);
     void GrovlinDefaultState();
@@ -141,6 +142,16 @@ public:
     void SetActiveAfter(SceneRef obj, bool active, float seconds);
     void SetTimeMultiplier(float multiplier, float revertTime);
     void Evolve();
+    void ClearBattleUIAfterDelay();
+
+    // Effects of moves, which the states of the moves call: grovlin_controller.cpp
+
+    virtual void ActivateEffect(SceneRef effect);
+    virtual void ActivateEffectOnTarget(SceneRef effect);
+    virtual void DestroyEffect(SceneRef effect);
+    virtual void FireProjectile(float delay);
+    void RotateToTarget();
+    void Transport();
 
     // Fights: grovlin_controller_battle.cpp
 
@@ -152,27 +163,6 @@ public:
     engine::Routine BattleMakeDecision();
     void CastAttackEvent();
 
-    // Reports to the trainer whose companion is involved: grovlin_controller_reports.cpp
-
-    /// Returns the companion in a creature's fight: the creature itself, its target or one of its attackers.
-    static engine::Ref<GrovlinController> getRelatedPlayer(const SceneRef& grovlin);
-    void ChangeHealthStat(const SceneRef& grovlin, std::string_view type, const std::string& stat,
-                          const SceneRef& externalObj);
-    void AddHealthStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "add", "Health", nullptr); }
-    void AddMPStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "add", "Mana", nullptr); }
-    void RemoveHealthStat(const SceneRef& grovlin) { ChangeHealthStat(grovlin, "remove", "Health", nullptr); }
-    /// Lets the player service store the stats of a companion.
-    void StoreStats();
-    /// Must be called before Health changes.
-    void SendDamageEvent(float dmg);
-    void SetBattleUI();
-    void ClearBattleUI();
-    void ClearBattleUIAfterDelay();
-    void SendMoveNotification();
-    void SendNotifToPlayer(const std::string& text);
-    /// Adds to Mana, despite its name, over one second.
-    void LerpHealth(float value);
-
     // Death: grovlin_controller_death.cpp
 
     /// Has an effect only once in each life, and none on remote copies.
@@ -180,23 +170,8 @@ public:
     void Respawn();
     void DropItems();
 
-    // Effects of moves, which the states of the moves call: grovlin_controller_effects.cpp
-
-    virtual void ActivateEffect(SceneRef effect);
-    virtual void ActivateEffectOnTarget(SceneRef effect);
-    virtual void DestroyEffect(SceneRef effect);
-    virtual void FireProjectile(float delay);
-    /// Turns the particles of a shot to the creature's heading, if its move demands that.
-    void TurnParticles(engine::SceneObject& shot);
-    void RotateToTarget();
-    void Transport();
-
 private:
     void FindNeighbours();
-    bool HasAuthority();
-    bool IsCopy();
-    SceneRef Target();
-    engine::Stat* FindStat(std::string_view name);
     float ValueOf(std::string_view stat);
     /// Plays a state. Every end of a fight except death calls it, so it also removes the battle from the trainer's
     /// screen.
@@ -207,11 +182,9 @@ private:
     void RunConditions();
     void ReplayTriggers();
     void RaiseRemoteEvents(int32_t mode, engine::StoredEvent<> RemoteEvent::*event);
-    void ApplyLevel();
-    void ScaleStats(std::vector<std::string>& changes);
-    void ScaleWeapons(std::vector<std::string>& changes);
     void SetPace(float multiplier);
     engine::Routine RevertTimeMultiplier(float seconds);
+    engine::Routine RefillMana(float amount);
 
     Fighter AsFighter();
     bool FindFoe();
@@ -220,38 +193,24 @@ private:
     void EndFight();
     void LeaveFight();
     void EndDuelWith(const GrovlinController& rival, const std::string& reason);
-    std::vector<MoveOption> OptionsOf(std::span<const engine::Ref<Move>> moves);
     void Perform(Move& move);
-
-    engine::Routine UpdateEveryXSeconds(float seconds);
-    engine::Ref<MPlayerController> RelatedTrainer(const SceneRef& grovlin);
-    std::vector<engine::Ref<MPlayerController>> AllRelatedTrainers(const SceneRef& grovlin);
-    void _SendDamageEvent(const SceneRef& grovlin, float damage, bool isCritical, const SceneRef& damager);
-    engine::Routine RefillMana(float amount);
 
     void PayKiller();
     engine::Routine ReportDeath();
     engine::Routine MakeRoom();
 
-    engine::Routine MakeEffect(SceneRef effect, SceneRef anchor);
-    void TakeOwnership(engine::SceneObject& made);
-    void Affect(const SceneRef& target);
-    engine::Routine FireAfter(float delay);
-    engine::Routine MoveBy(Vector3 offset);
-
     engine::Ref<engine::Stats> stats_;
     bool knowsNeighbours_ = false;
     TriggerReplay replay_;
     int32_t lastLevel_ = 1;
-    float lastHP_ = -1, lastMP_ = -1;  ///< the values that were last reported to the trainer
     bool hasDied_ = false;
     double wokeAt_ = 0, retreatsUntil_ = 0;
     engine::RoutineHandle revert_;
 
-    // The values before the level first scaled them.
-    std::optional<float> baseHealth_, baseMana_, baseDamageMultiplier_;
-    std::unordered_map<engine::Ref<engine::Thrower>, float> baseDamageMultipliers_;
-    std::unordered_map<engine::Ref<engine::AttackTrigger>, std::pair<float, float>> baseDamages_;
+    MoveOrders orders_;
+    LevelScaling scaling_{*this};
+    MoveEffects effects_{*this};
+    TrainerReports reports_{*this};
 };
 
 /// Registers the classes in game/creatures.

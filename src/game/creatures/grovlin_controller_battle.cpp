@@ -57,9 +57,8 @@ void GrovlinController::AttackNow(int32_t modeId) {
     const bool hasFoe = PartOf<GrovlinController>(Target()) && !EndsFight();
     if (!hasFoe && !FindFoe()) return;
     Play(states::fight);
-    std::erase(nextMoves, modeId);
     const bool isKnown = std::ranges::any_of(Moves, [&](const Ref<Move>& it) { return it && it->Id == modeId; });
-    if (isKnown && modeId != MoveOption::Basic) nextMoves.push_back(modeId);  // it uses the basic one anyway
+    if (isKnown && modeId != MoveOption::Basic) orders_.Add(modeId);  // it uses the basic one anyway
 }
 
 /// Targets the nearest foe that may be attacked. If there is none, returns false and notifies the trainer of the
@@ -78,9 +77,9 @@ bool GrovlinController::FindFoe() {
     const TargetChoice choice = ChooseTarget(AsFighter(), candidates, safeZones);
     if (!choice.index) {
         const bool isSafe = IsInsideSafeZone(GetTransform().Position());
-        SendNotifToPlayer(isSafe                       ? "You can't attack now, you are in a Safe Zone..."
-                          : choice.hasRefusedCompanion ? "Low level trainer Grovlin... You can't attack"
-                                                       : "No Grovlin to attack nearby...");
+        reports_.SendNotifToPlayer(isSafe                       ? "You can't attack now, you are in a Safe Zone..."
+                                   : choice.hasRefusedCompanion ? "Low level trainer Grovlin... You can't attack"
+                                                                : "No Grovlin to attack nearby...");
         return false;
     }
 
@@ -92,7 +91,7 @@ bool GrovlinController::FindFoe() {
         if (std::ranges::count(creature->possibleAttackers, self) == 0) creature->possibleAttackers.push_back(self);
         std::erase(possibleAttackers, foe);
     }
-    ChangeHealthStat(self, "add", "Health", foe);
+    reports_.ChangeHealthStat(self, "add", "Health", foe);
     return true;
 }
 
@@ -120,7 +119,7 @@ Fighter GrovlinController::AsFighter() {
 engine::Routine GrovlinController::BattleMakeDecision() {
     nextRoundAt = GetEngine().clock.Time() + secondsBetweenRounds;
     if (EndsFight() || (!BattleState && !BeginsFight())) co_return;
-    if (player) SetBattleUI();
+    if (player) reports_.SetBattleUI();
 
     std::vector<Ref<Move>> moves = Moves;
     std::erase_if(moves, [](const Ref<Move>& move) { return !move || !move->State; });
@@ -131,16 +130,18 @@ engine::Routine GrovlinController::BattleMakeDecision() {
     }
 
     IRandom& dice = GetEngine().Get<engine::Dice>();
-    const std::vector<MoveOption> options = OptionsOf(moves);
+    std::vector<MoveOption> options;
+    for (const Ref<Move>& move : moves)
+        options.push_back({move->Id, move->Energy, move->Cooldown, orders_.ReadyAt(*move)});
     const MoveChoice choice =
-        ChooseMove(options, moveConditions, AsFighter(), nextMoves, GetEngine().clock.Time(), dice);
+        ChooseMove(options, moveConditions, AsFighter(), orders_.NextMoves(), GetEngine().clock.Time(), dice);
     if (choice.isFallback)
         EngineConsole::Warning(
             Format("No available moves meet conditions or aren't on cooldown for {0}. Using basic attack.", Name()));
 
     const Move& chosen = *moves[choice.chosen];
-    if (static_cast<float>(chosen.Energy) > Mana() && std::erase(nextMoves, chosen.Id) > 0)
-        SendNotifToPlayer(Format("{0} has too little Mana for {1}...", grovlinName, chosen.Name));
+    if (static_cast<float>(chosen.Energy) > Mana() && orders_.Remove(chosen.Id))
+        reports_.SendNotifToPlayer(Format("{0} has too little Mana for {1}...", grovlinName, chosen.Name));
     std::optional<size_t> affordable;
     while (!(affordable = ChooseAffordable(options, choice, Mana(), dice))) {
         co_await engine::Seconds(secondsToWaitForMana);
@@ -187,7 +188,7 @@ bool GrovlinController::BeginsFight() {
     if (player && Health() < leastHealthToFight) {
         Note("Can't start a fight");
         LeaveFight();
-        SendNotifToPlayer("Your Grovlin can't fight. It needs more rest...");
+        reports_.SendNotifToPlayer("Your Grovlin can't fight. It needs more rest...");
         return false;
     }
     const auto battle = std::make_shared<game::BattleState>();
@@ -212,20 +213,8 @@ void GrovlinController::LeaveFight() {
     if (IsFighting()) Play(DefaultState);        // an order to attack ends the fight even during a meal
 }
 
-std::vector<MoveOption> GrovlinController::OptionsOf(std::span<const Ref<Move>> moves) {
-    std::erase_if(moveCooldowns, [&](const auto& entry) { return entry.second <= GetEngine().clock.Time(); });
-    std::vector<MoveOption> options;
-    for (const Ref<Move>& move : moves) {
-        const auto cooling = moveCooldowns.find(move->State);
-        options.push_back(
-            {move->Id, move->Energy, move->Cooldown, cooling == moveCooldowns.end() ? 0 : cooling->second});
-    }
-    return options;
-}
-
 void GrovlinController::Perform(Move& move) {
-    std::erase(nextMoves, move.Id);
-    if (move.Cooldown > 0) moveCooldowns[move.State] = GetEngine().clock.Time() + move.Cooldown;
+    orders_.OnPerformed(move, GetEngine().clock.Time());
     if (const auto thrower = move.Projectile ? FindAround<engine::Thrower>(GetObject()) : nullptr) {
         thrower->power = move.ProjectilePower;
         thrower->projectile = move.Projectile;
@@ -233,14 +222,14 @@ void GrovlinController::Perform(Move& move) {
     currentTarget = AIControl->target;
     // Set the current move before playing its state, which may strike at once and then pays for that move.
     const Ref<Move> lastMove = std::exchange(currentMove, move);
-    if (currentMove != lastMove) SendMoveNotification();
+    if (currentMove != lastMove) reports_.SendMoveNotification();
     Play(move.State);
 }
 
 void GrovlinController::CastAttackEvent() {
     if (!HasAuthority() || !player || !currentMove || currentMove->Energy == 0) return;
     AddTo("Mana", -static_cast<float>(currentMove->Energy));
-    AddMPStat(GetObject());
+    reports_.AddMPStat(GetObject());
 }
 
 }  // namespace tessary::game

@@ -40,7 +40,7 @@ void NoteWhyNobodyIsPaid(const Ref<engine::AIControl>& control) {
 void GrovlinController::OnDie() {
     if (IsCopy() || std::exchange(hasDied_, true)) return;
     DespiteFailure("[gvl] could not award exp: {0}", [&] { PayKiller(); });
-    ClearBattleUI();
+    reports_.ClearBattleUI();
     possibleAttackers = {Target()};  // the killer, who decides whether a companion drops a gem
     // A companion's reference to its trainer keeps the id after the trainer has been destroyed.
     StartRoutine(player.InstanceId() != 0 ? ReportDeath() : MakeRoom());

@@ -66,7 +66,7 @@ private:
             --applesLeft_;
             trainer->food.emplace_back(AddFood({1, 1, 1}));
             sprig.EatFood();
-        } else if (sprig.nextMoves.empty()) {
+        } else if (sprig.Orders().NextMoves().empty()) {
             const auto button = std::ranges::find_if(usableAt_, [&](const auto& it) { return it.second <= now; });
             if (button == usableAt_.end()) return;
             button->second = now + secondsOfButton;

@@ -167,7 +167,7 @@ TEST_F(CreatureTest, ASpecialMoveCostsManaOnceAndCoolsDown) {
     EXPECT_EQ(sprig->Mana(), 85);
     Pass(1.5);
     EXPECT_EQ(sprig->Mana(), 70);
-    EXPECT_TRUE(sprig->nextMoves.empty());
+    EXPECT_TRUE(sprig->Orders().NextMoves().empty());
     EXPECT_EQ(service->statReports, 3 + std::ranges::count_if(trainer->heard, testing::Matches(StartsWith("hit"))));
 }
 

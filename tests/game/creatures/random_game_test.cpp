@@ -254,10 +254,9 @@ private:
         }
 
         const Move& move = *companion.Moves[press.key == Key::Alpha2 ? 1 : 2];
-        const auto cooling = companion.moveCooldowns.find(move.State);
-        if (cooling == companion.moveCooldowns.end()) return false;
-        if (cooling->second - move.Cooldown >= press.time) return true;
-        press.time = std::max(press.time, std::min(cooling->second, Now()));
+        const double readyAt = companion.Orders().ReadyAt(move);
+        if (readyAt - move.Cooldown >= press.time) return true;
+        press.time = std::max(press.time, std::min(readyAt, Now()));
         return false;
     }
 
