@@ -193,22 +193,25 @@ void ClientView::TakeChanges() {
     if (allSentVersion_ == room_.ChangeCount()) return;
     const size_t free = updates_.Free(out_.Changes().PendingCount(EntityOperation::Update));
     if (free == 0) return;
-    // A heap with the most recently sent entity on top. Once it is full, most entities are skipped without accessing
-    // them.
     changed_.clear();
+    // Drops the most recently sent entities whenever there are too many. Most entities are then skipped without
+    // accessing them.
     uint64_t newest = UINT64_MAX;
+    const auto keepOldest = [&] {
+        if (changed_.size() <= free) return;
+        const auto end = changed_.begin() + static_cast<ptrdiff_t>(free);
+        std::ranges::nth_element(changed_, end, {}, &Visible::sentVersion);
+        newest = (*end)->sentVersion;
+        changed_.resize(free);
+    };
     for (auto& [id, visible] : visible_) {
         if (visible.sentVersion >= newest || !visible.isShown) continue;
         if (visible.entity->LastChange() <= visible.sentVersion || toGrant_.Contains(id) || toConfirm_.Contains(id))
             continue;
-        if (changed_.size() == free) {
-            std::ranges::pop_heap(changed_, {}, &Visible::sentVersion);
-            changed_.pop_back();
-        }
         changed_.push_back(&visible);
-        std::ranges::push_heap(changed_, {}, &Visible::sentVersion);
-        if (changed_.size() == free) newest = changed_.front()->sentVersion;
+        if (changed_.size() > 2 * free) keepOldest();
     }
+    keepOldest();
     for (Visible* visible : changed_) TakeChangesOf(*visible);
     if (changed_.size() < free && toGrant_.IsEmpty() && toConfirm_.IsEmpty()) allSentVersion_ = room_.ChangeCount();
 }
