@@ -58,8 +58,9 @@ bool ComponentChanges::Contains(uint32_t componentType) const {
 }
 
 const ComponentRecord* ComponentChanges::Find(uint32_t componentType) const {
-    const auto place = std::ranges::find(updates_, componentType, &ComponentRecord::GetComponentType);
-    return place == updates_.end() ? nullptr : &*place;
+    for (const ComponentRecord& record : updates_)
+        if (record.GetComponentType() == componentType) return &record;
+    return nullptr;
 }
 
 void ComponentChanges::Update(ComponentRecord&& newer) {
