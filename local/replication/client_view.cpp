@@ -76,9 +76,7 @@ void ClientView::DescribeEntity(EntityMeta& meta) const {
 /// Adds a copy of the record to records_, with only these fields and with the client's ids and origin.
 void ClientView::AddForClient(const ComponentRecord& record, uint32_t fields, const WorldEntity& entity) {
     if (!IsRelayed(record)) return;
-    ComponentRecord& own = records_.emplace_back(record.Clone());
-    own.FieldsMask &= fields;
-    own.StoppedMask &= fields;
+    ComponentRecord& own = records_.emplace_back(record, fields);
     if (own.HasRefFields()) {
         own.VisitEntityRefs([this](Entity reference) { ShowFirst(reference); });
         own.MapToRelative(translator_);

@@ -23,6 +23,11 @@ public:
     /// A moved-from record equals a new one.
     ComponentRecord(ComponentRecord&& other) noexcept;
     ComponentRecord& operator=(ComponentRecord&& other) noexcept;
+    /// Copies a record, with at most these fields marked present.
+    ComponentRecord(const ComponentRecord& other, uint32_t fields) : ComponentRecord(other) {
+        FieldsMask &= fields;
+        StoppedMask &= fields;
+    }
     ComponentRecord Clone() const { return *this; }
     /// Makes this a new record of this type, so that it can be reused. Keeps the memory of long texts.
     void Reset(const ComponentType& type);
