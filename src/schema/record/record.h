@@ -16,21 +16,29 @@ class RecordBlock {
 public:
     static constexpr size_t Capacity = 240;  ///< the size that the largest type needs
 
-    explicit RecordBlock(size_t size) : size_(size) { std::memset(data_, 0, size); }
-    RecordBlock(const RecordBlock& other) : size_(other.size_) { std::memcpy(data_, other.data_, size_); }
+    explicit RecordBlock(size_t size) : size_(size) { Clear(); }
+    RecordBlock(const RecordBlock& other) { *this = other; }
     RecordBlock& operator=(const RecordBlock& other) {
         size_ = other.size_;
-        std::memmove(data_, other.data_, size_);
+        WithSize([&](auto size) { std::memcpy(data_, other.data_, size); });
         return *this;
     }
     bool operator==(const RecordBlock& other) const {
         return size_ == other.size_ && std::memcmp(data_, other.data_, size_) == 0;
     }
-    void Clear() { std::memset(data_, 0, size_); }
+    void Clear() {
+        WithSize([&](auto size) { std::memset(data_, 0, size); });
+    }
     std::byte* Data() { return data_; }
     const std::byte* Data() const { return data_; }
 
 private:
+    /// Calls use(size) with a constant size for most records, because the compiler then inlines the library call.
+    template <class Use>
+    void WithSize(Use use) {
+        size_ <= 32 ? use(std::integral_constant<size_t, 32>()) : use(size_);
+    }
+
     size_t size_;
     alignas(8) std::byte data_[Capacity];
 };
