@@ -1,9 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstdint>
 
 #include "foundation/enums.h"
+#include "foundation/errors.h"
 #include "foundation/vectors.h"
 
 /// Quantises floats and rotations to small integers for the wire, and decodes them again. Change detection compares the
@@ -76,5 +79,41 @@ struct QuaternionCode {
 };
 /// Returns the rotation as a receiver decodes it.
 Quaternion CompressQuaternion(const Quaternion& q, int32_t bitsPerComponent);
+
+/// Returns the code of 1. The code of -1 is its negative, so the lowest code is unused.
+inline double QuaternionScale(int32_t bitsPerComponent) {
+    if (bitsPerComponent < 2) throw ArgumentOutOfRangeException("bitsPerComponent", "Must have at least 2 bits");
+    if (bitsPerComponent > 32) throw ArgumentOutOfRangeException("bitsPerComponent", "Must have at most 32 bits");
+    return static_cast<double>((uint64_t{1} << (bitsPerComponent - 1)) - 1);
+}
+
+inline QuaternionCode QuaternionCode::Encode(const Quaternion& q, int32_t bitsPerComponent) {
+    // A double this large has no bits for a fraction. Adding it rounds, halves to even, and leaves the integer in the
+    // low bits, in two's complement. This is much faster than a library call.
+    constexpr double rounding = 0x1.8p52;
+    const double scale = QuaternionScale(bitsPerComponent);
+    const uint32_t mask = UINT32_MAX >> (32 - bitsPerComponent);
+    auto encode = [&](float component) {
+        // Rounding may have pushed a component slightly above 1, and its code must not reach the sign bit.
+        const double code = scale * std::clamp(component, -1.0f, 1.0f);
+        return static_cast<uint32_t>(std::bit_cast<uint64_t>(code + rounding)) & mask;
+    };
+    return {encode(q.x), encode(q.y), encode(q.z), q.w < 0};
+}
+
+inline Quaternion QuaternionCode::Decode(int32_t bitsPerComponent) const {
+    const double scale = QuaternionScale(bitsPerComponent);
+    const int32_t unused = 32 - bitsPerComponent;
+    auto decode = [&](uint32_t code) { return (static_cast<int32_t>(code << unused) >> unused) / scale; };
+    const double dx = decode(x), dy = decode(y), dz = decode(z);
+    const double square = dx * dx + dy * dy + dz * dz;
+    auto rotation = [&](double dw, double factor) {
+        return Quaternion(static_cast<float>(dw), static_cast<float>(dx * factor), static_cast<float>(dy * factor),
+                          static_cast<float>(dz * factor));
+    };
+    if (square >= 1) return rotation(0, 1 / std::sqrt(square));
+    const double dw = std::sqrt(1 - square);
+    return rotation(isNegativeW ? -dw : dw, 1);
+}
 
 }  // namespace tessary
