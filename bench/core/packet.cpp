@@ -32,7 +32,7 @@ uint16_t FreePort() {
 /// Connects two clients directly. Each takes the other for the server, so the transport answers the connect request.
 class DirectTransport final : public UdpTransport {
 public:
-    explicit DirectTransport(uint16_t port) : UdpTransport(nullptr, Logger()) {
+    DirectTransport(uint16_t port, std::shared_ptr<ITrafficCounter> stats) : UdpTransport(std::move(stats), Logger()) {
         SetLocalEndpoint({.address = loopback.address, .port = port});
     }
     void Receive(std::vector<ReceivedPacket>& buffer) override {
@@ -55,8 +55,8 @@ private:
 
 struct DirectTransportFactory final : ITransportFactory {
     explicit DirectTransportFactory(uint16_t port) : port(port) {}
-    std::shared_ptr<ITransport> Create(uint16_t, std::shared_ptr<ITrafficCounter>, const Logger&) override {
-        return std::make_shared<DirectTransport>(port);
+    std::shared_ptr<ITransport> Create(uint16_t, std::shared_ptr<ITrafficCounter> stats, const Logger&) override {
+        return std::make_shared<DirectTransport>(port, std::move(stats));
     }
     uint16_t port;
 };
@@ -72,6 +72,7 @@ public:
         for (size_t i = 0; i < entityCount; ++i) entities_.push_back(sender_->CreateEntity(Move()));
         for (int i = 0; i < 100; ++i) Exchange();
         updateCount = 0;
+        TakeOctets();
     }
 
     /// Runs one send slot of both clients. It is not inlined, so that a profiler can count its instructions alone.
@@ -80,6 +81,12 @@ public:
         for (const Entity entity : entities_) sender_->UpdateComponents(entity, Move());
         Update(*sender_);
         Update(*receiver_);
+    }
+    /// Returns the octets that both ends have sent since the last call.
+    int64_t TakeOctets() {
+        for (const auto& client : {sender_, receiver_}) client->Stats().Flush(static_cast<int32_t>(steps_), 0);
+        return sender_->Stats().FetchSimpleOutStats().OctetTotalSize +
+               receiver_->Stats().FetchSimpleOutStats().OctetTotalSize;
     }
     int64_t updateCount = 0;
 
@@ -113,10 +120,16 @@ private:
     int64_t steps_ = 0;
 };
 
+benchmark::Counter PerIteration(int64_t count) {
+    return {static_cast<double>(count), benchmark::Counter::kAvgIterations};
+}
+
 void SendPacketToPeer(benchmark::State& state) {
     ConnectedClients clients;
+    benchmark::Counter& octets = state.counters["octets"];
     AllocationCounter allocations(state);
     for (auto _ : state) clients.Exchange();
+    octets = PerIteration(clients.TakeOctets());
     if (clients.updateCount != state.iterations() * static_cast<int64_t>(entityCount))
         state.SkipWithError("Not all changes have arrived.");
 }
@@ -172,6 +185,7 @@ public:
         Receive(*sender_);
         Receive(*receiver_);
     }
+    int64_t OctetCount() const { return int64_t{sender_->totalSentData} + receiver_->totalSentData; }
     int64_t messageCount = 0;
 
 private:
@@ -192,6 +206,7 @@ private:
 void BaselineReliableMessages(benchmark::State& state) {
     ConnectedHosts hosts;
     for (auto _ : state) hosts.Exchange();
+    state.counters["octets"] = PerIteration(hosts.OctetCount());
     if (hosts.messageCount != state.iterations() * static_cast<int64_t>(entityCount))
         state.SkipWithError("Not all messages have arrived.");
 }
