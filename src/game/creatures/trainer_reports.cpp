@@ -126,11 +126,11 @@ void TrainerReports::_SendDamageEvent(const SceneRef& grovlin, float damage, boo
                                  other = striker ? PartOf<MPlayerController>(striker->player) : nullptr;
     const float health = creature_.Health();
     NoteDetail(creature_, "sending damage event:{0} | hp: {1}", damage, health);
-    for (const Ref<MPlayerController>& trainer : AllRelatedTrainers(grovlin)) {
-        if (trainer == own || trainer == other)
-            Tell<&MPlayerController::NewDamageEvent>(trainer, grovlin->Get<TessarySync>(), damage, isCritical);
+    // The striker may have been called back, or have another target, since it fired.
+    for (const Ref<MPlayerController>& trainer : {own, other == own ? nullptr : other})
+        Tell<&MPlayerController::NewDamageEvent>(trainer, grovlin->Get<TessarySync>(), damage, isCritical);
+    for (const Ref<MPlayerController>& trainer : AllRelatedTrainers(grovlin))
         TellStat<&MPlayerController::AddStat>(trainer, grovlin, "Health", std::max(health - damage, 0.0f));
-    }
 }
 
 // The battle on the trainer's screen.

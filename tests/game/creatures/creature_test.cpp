@@ -369,6 +369,19 @@ TEST_F(CreatureTest, AllAttackersOfACompanionReceiveItsHealthUntilItsRecall) {
     EXPECT_TRUE(late->IsFighting()) << "this time it is the attacked one";
 }
 
+TEST_F(CreatureTest, BothTrainersSeeTheNumberOfAShotThatLandsAfterARecall) {
+    const Creature shooter = AddCompanion({0, 0, 9}, 10), attacked = AddCompanion({9, 0, 9}, 10);
+    const auto rival = AddTrainer({9, 0, 0});
+    attacked->player = rival->GetObject();
+    attacked->AIBrain->SetEnabled(false);  // or it would walk out of the way
+    shooter->AttackNow(seedShot);
+    ASSERT_TRUE(PassUntil([&] { return !All<Owner>().empty(); }));
+    shooter->SetPlayerTargetAndFollow();
+    ASSERT_TRUE(PassUntil([&] { return attacked->Health() < 100; }, 2));
+    EXPECT_THAT(TakeHeard(), Contains(StartsWith("hit Sprig")));
+    EXPECT_THAT(rival->heard, Contains(StartsWith("hit Sprig")));
+}
+
 TEST_F(CreatureTest, ADeadCompanionDisappearsEvenWithoutItsTrainer) {
     const Creature sprig = AddCompanion();
     Pass(0.1);
