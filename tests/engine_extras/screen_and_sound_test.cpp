@@ -102,15 +102,20 @@ TEST_F(Screens, AClickNeedsPressAndReleaseOverOneControl) {
 
 TEST_F(Screens, ADoubleClickDoesOnlyOneThing) {
     Button &open = AddButton("Open"), &close = AddButton("Close"), &next = AddButton("Next", {200, 0});
+    TextField& field = AddField("Field", {0, 200});
     close.GetObject().SetActive(false);
     open.Listen(open.onClicked, [&] { close.GetObject().SetActive(true); });
-    next.Listen(next.onClicked, [&] { next.Renew(); });
+    next.Listen(next.onClicked, [&] {
+        next.Renew();
+        events.Reach(field);
+    });
     for (const float x : {0, 200}) {
         hands.Click(middle + Vector2(x, 0));
         hands.Click(middle + Vector2(x + 3, 0));
         hands.Click(middle + Vector2(x, 0));
     }
     EXPECT_THAT(TakeCalls(), ElementsAre("Open", "Next"));
+    EXPECT_TRUE(events.IsTyping()) << "the second click has taken the focus away";
 
     hands.Click(middle);
     RunFrames(5, 0.1);

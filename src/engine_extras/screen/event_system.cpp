@@ -126,18 +126,19 @@ void EventSystem::FollowPointer(const Input& input) {
     if (input.mouse.WentUp(0)) letGo();
     if (input.mouse.WentDown(0)) {
         const Ref<Control> control = ControlOf(receiver);
-        if (control != reached_) reached_ = nullptr;
-        if (!control || (control->IsUsable() && !IsNewToDoubleClick(*control, input)))
+        const bool isSecondClick = BeginsSecondClick(input);
+        if (control != reached_ && !isSecondClick) reached_ = nullptr;  // the first click may have reached it
+        if (!control || (control->IsUsable() && !(isSecondClick && control->newSince_ >= clickTime_)))
             TellTargets<&PointerTarget::OnPointerDown>(pressed_ = receiver, "OnPointerDown");
     }
     if (!input.mouse.IsHeld(0)) letGo();
 }
 
-/// Whether a press would begin the second click of a double-click whose first one has shown or renewed the control.
-bool EventSystem::IsNewToDoubleClick(const Control& control, const Input& input) const {
+/// Whether a press would begin the second click of a double-click.
+bool EventSystem::BeginsSecondClick(const Input& input) const {
     constexpr double longestPause = 0.5;
     constexpr float largestDistance = 32;  // in units, because a finger never hits the same pixel twice
-    return control.newSince_ >= clickTime_ && GetEngine().clock.FrameUnscaledTime() < clickTime_ + longestPause &&
+    return GetEngine().clock.FrameUnscaledTime() < clickTime_ + longestPause &&
            glm::distance(input.pointer, clickPlace_) < largestDistance * GetEngine().Get<Screen>().PixelsPerUnit();
 }
 

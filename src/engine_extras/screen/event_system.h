@@ -46,7 +46,7 @@ private:
     void FollowKeys(const Input& input);
     /// Returns whether the pointer has dragged a list by a row.
     bool Scroll(Elements elements, const Input& input);
-    bool IsNewToDoubleClick(const Control& control, const Input& input) const;
+    bool BeginsSecondClick(const Input& input) const;
     void Tab(int direction);
     Ref<Control> NextControl(int direction) const;
     Ref<Control> ControlAfter(const Ref<Control>& control, int direction) const;
