@@ -56,7 +56,7 @@ public:
 private:
     static consteval void CheckName(const Type& type, const auto& types) {
         for (const Type& other : types)
-            if (&other != &type && other.name == type.name) throw "two types have the same name";
+            if (other.id != type.id && other.name == type.name) throw "two types have the same name";
     }
 };
 
