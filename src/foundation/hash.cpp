@@ -27,14 +27,15 @@ int Length(std::string_view octets) {
 
 std::string SHA1Hash(std::string_view text) {
     if (text.empty()) return {};
-    unsigned char digest[SHA_DIGEST_LENGTH];
-    SHA1(Octets(text), text.size(), digest);
-    std::string hash;
-    for (const unsigned char octet : digest) {
-        hash += "0123456789abcdef"[octet >> 4];
-        hash += "0123456789abcdef"[octet & 15];
-    }
-    return hash;
+    std::string digest(SHA_DIGEST_LENGTH, '\0');
+    SHA1(Octets(text), text.size(), Octets(digest));
+    return ToHex(digest);
+}
+
+std::string Sha256(std::string_view text) {
+    std::string digest(SHA256_DIGEST_LENGTH, '\0');
+    SHA256(Octets(text), text.size(), Octets(digest));
+    return digest;
 }
 
 std::string HmacSha256(std::string_view key, std::string_view message) {
@@ -46,6 +47,15 @@ std::string HmacSha256(std::string_view key, std::string_view message) {
 
 bool EqualsInConstantTime(std::string_view a, std::string_view b) {
     return a.size() == b.size() && CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
+}
+
+std::string ToHex(std::string_view octets) {
+    std::string digits;
+    for (const char octet : octets) {
+        digits += "0123456789abcdef"[octet >> 4 & 15];
+        digits += "0123456789abcdef"[octet & 15];
+    }
+    return digits;
 }
 
 std::string ToBase64(std::string_view octets) {
