@@ -11,11 +11,9 @@
 #include "foundation/output.h"
 #include "foundation/platform.h"
 #include "foundation/program.h"
-#include "local/harness/local_player_services.h"
 #include "toolkit_extras/launcher/native_process.h"
 
 using namespace tessary;
-using game::LocalPlayerServices;
 using Clock = std::chrono::steady_clock;
 using Arguments = std::vector<std::string>;
 
@@ -212,12 +210,11 @@ uint16_t PortIn(const Member& server, std::string_view label) {
 
 /// Returns the arguments with which a player finds the servers.
 Arguments StartServers(Cast& cast, bool takesAnyPorts) {
-    const std::filesystem::path data = Platform::Current().persistentDataPath / "player_services";
     const Member& services =
-        cast.Start({Part::Restarted, "The player services", LocalPlayerServices::Greeting,
-                    LocalPlayerServices::Command(data, takesAnyPorts ? 0 : LocalPlayerServices::DefaultPort)});
-    const uint16_t servicesPort = PortIn(services, LocalPlayerServices::Greeting);
-    cast.RestartWith(LocalPlayerServices::Command(data, servicesPort));
+        cast.Start({Part::Restarted, "The player services", "serving the player services",
+                    Command("player-services", takesAnyPorts ? Arguments{"--port", "0"} : Arguments{})});
+    const std::string servicesPort = ToText(PortIn(services, "localhost:"));
+    cast.RestartWith(Command("player-services", {"--port", servicesPort}));
 
     // The world has a process of its own, because the cloud waits for the disk whenever somebody logs in.
     const Member& world = cast.Start(
@@ -239,7 +236,8 @@ Arguments StartServers(Cast& cast, bool takesAnyPorts) {
 
     ProcessStart gameServer = Command("grovlin", addresses);
     gameServer.arguments.insert(gameServer.arguments.end(),
-                                {"--scene", "World", "--deployment", data / "deployment.json"});
+                                {"--scene", "World", "--deployment",
+                                 Platform::Current().persistentDataPath / "player_services/deployment.json"});
     cast.Start({Part::Restarted, "The game server", "serving the game", gameServer});
     if (takesAnyPorts)
         Say("This game uses the ports {0}, {1} and {2} instead of 64003, 64004 and 32001.", PortIn(cloud, " port="),

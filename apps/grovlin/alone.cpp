@@ -13,8 +13,8 @@
 #include "foundation/output.h"
 #include "foundation/program.h"
 #include "local/harness/local_game.h"
-#include "local/harness/local_player_services.h"
 #include "local/harness/story.h"
+#include "local/player_services/player_services.h"
 #include "toolkit/bridge/tessary_bridge.h"
 
 namespace tessary::game {
@@ -202,7 +202,7 @@ private:
     double GameSeconds() const { return playerFrame_.count * frameSeconds; }
 
     const WallClock::time_point start_ = WallClock::now();
-    const LocalPlayerServices services_{folder / "player_services"};
+    const local::PlayerServices services_{folder / "player_services"};
     const fs::path pictures_;
     fs::path lastPicture_;
     std::ofstream lines_;

@@ -11,8 +11,8 @@
 
 namespace tessary::game {
 
-/// A fake table, identity service and account request for tests that do not need the real emulators. It responds from
-/// memory, and a test can make responses late, wrong or missing. The operations are "Query", "PutItem", "InitiateAuth",
+/// A fake table, identity service and account request for tests that store nothing. It responds from memory, and a test
+/// can make responses late, wrong or missing. The operations are "Query", "PutItem", "InitiateAuth",
 /// "GetUser" and "accounts". It responds on the network thread, because a game server that shuts down blocks on its
 /// last upload. Like the real table, it refuses a row above 400 KB.
 class ScriptedServices {

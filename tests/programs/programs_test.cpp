@@ -127,8 +127,7 @@ protected:
     void CopyTheGame() {
         const fs::path content = Platform::Current().contentPath;
         fs::copy(content, folder / "content", fs::copy_options::recursive);
-        fs::create_directory_symlink(content.parent_path() / "local", folder / "local");
-        for (const char* program : {"playground", "cloud-server", "replication-server", "grovlin"})
+        for (const char* program : {"playground", "cloud-server", "player-services", "replication-server", "grovlin"})
             fs::copy(programs / program, folder);
         programs = folder;
     }
@@ -146,7 +145,7 @@ TEST_F(ProgramsTest, ProgressSurvivesKilledServicesAndAClosedTerminal) {
     {
         const Terminal game = WalkThrough();
         ASSERT_TRUE(game.Prints(hasArrived));
-        game.SignalChildren(SIGKILL, "main.js");
+        game.SignalChildren(SIGKILL, "player-services");
         ASSERT_TRUE(game.Prints("The player services started again."));
         ASSERT_TRUE(game.Prints(hasTakenTheQuest));
         game.SignalAll(SIGHUP);
@@ -182,10 +181,10 @@ TEST_F(ProgramsTest, AGameServerNeedsNoDataFolder) {
 TEST_F(ProgramsTest, AFailedLastSnapshotIsReported) {
     const Terminal game = WalkThrough();
     ASSERT_TRUE(game.Prints("mira: Address: "));
-    game.SignalChildren(SIGSTOP, "main.js");  // so that no earlier snapshot has the quest
+    game.SignalChildren(SIGSTOP, "player-services");  // so that no earlier snapshot has the quest
     ASSERT_TRUE(game.Prints(hasTakenTheQuest));
     game.Signal(SIGTERM);
-    game.SignalChildren(SIGKILL, "main.js");
+    game.SignalChildren(SIGKILL, "player-services");
     ASSERT_TRUE(game.EndsWithCode(1));
     EXPECT_THAT(game.Output().back(), StartsWith("playground: The game server failed: The last snapshot could not"));
 }

@@ -46,8 +46,8 @@ protected:
     Sync CopyOf(const Sync& sync, const TestGame& game) const;
 
     ScriptedServices services;
-    /// The settings for new games. To use the real emulators, load those of a LocalPlayerServices that outlives the
-    /// games.
+    /// The settings for new games. To store something, load those of a local::PlayerServices that outlives
+    /// the games.
     DeploymentSettings deployment = services.Settings();
 };
 

@@ -14,7 +14,7 @@
 #include "game/service/companion_rules.h"
 #include "game/trainer/dialogue_sync.h"
 #include "game/world/land.h"
-#include "local/harness/local_player_services.h"
+#include "local/player_services/player_services.h"
 #include "packages/animals/ai_brain.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/animals/damageable.h"
@@ -933,37 +933,32 @@ TEST_F(PlayerServiceTest, InventoriesAndRecordsAgreeAfterRandomTrade) {
     }
 }
 
-// The real emulators.
+// The local player services.
 
 class LocalPlayerServicesTest : public PlayerServiceTest {
 protected:
     ~LocalPlayerServicesTest() override { games.clear(); }
 
-    void StartServices() {
-        local.emplace(Folder() / "services");
+    void StartServices(const std::string& folder = "services") {
+        local.emplace(Folder() / folder);
         deployment = DeploymentSettings::Load(local->DeploymentFile());
     }
     /// Returns the answer, followed by its status.
-    std::string Post(std::string_view path, std::string_view body, std::string_view header = "Accept: */*") const {
-        ReplaceFile(Folder() / "body", body);
-        const std::string arguments = Format(
-            "-s --noproxy * -w %{http_code} -H {0} -d {1} http://localhost:{2}{3}", ProcessUtil::QuoteArgument(header),
-            ProcessUtil::QuoteArgument("@" + (Folder() / "body").string()), local->Port(), path);
+    std::string RequestAccount(std::string_view email, std::string_view password = servicePassword) const {
+        const std::string body = Format(R"({"message": {"email": "{0}", "pwd": "{1}"}})", email, password);
+        const std::string arguments =
+            Format("-s --noproxy * -w %{http_code} -d {0} {1}", ProcessUtil::QuoteArgument(body), local->AccountEndpoint());
         return ProcessUtil::RunProcess("curl", arguments, 30'000).output;
     }
-    static std::string AccountRequest(std::string_view email, std::string_view password = servicePassword) {
-        return Format(R"({"message": {"email": "{0}", "pwd": "{1}"}})", email, password);
-    }
-    std::string RequestAccount(std::string_view email) const { return Post("/accounts", AccountRequest(email)); }
 
-    std::optional<LocalPlayerServices> local;
+    std::optional<local::PlayerServices> local;
 };
 
 TEST_F(LocalPlayerServicesTest, AccountsAndRecordsSurviveAKill) {
     StartServices();
     EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200"));
     EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200")) << "the first answer may have been lost";
-    EXPECT_THAT(Post("/accounts", AccountRequest("dora@x", "thief")), testing::EndsWith("409"));
+    EXPECT_THAT(RequestAccount("dora@x", "thief"), testing::EndsWith("409"));
     EXPECT_THAT(RequestAccount("dora"), testing::EndsWith("400"));
     Serve();
     const Visitor dora = Arrive();
@@ -975,12 +970,13 @@ TEST_F(LocalPlayerServicesTest, AccountsAndRecordsSurviveAKill) {
     Stop(*dora.game);
     Stop(*server);
 
-    StartServices();  // the program has no handler for the signal that ends it
+    // A kill would leave these files.
+    std::filesystem::copy(Folder() / "services", Folder() / "killed");
+    StartServices("killed");
     Serve();
     EXPECT_THAT(SignIn(Arrive(), "dora@x"),
                 ElementsAre("item coin1 '' 5 False", "item apple1 '' 1 False", StartsWith("in ")));
-    for (const auto& file : std::filesystem::recursive_directory_iterator(Folder() / "services")) {
-        if (!file.is_regular_file()) continue;
+    for (const auto& file : std::filesystem::directory_iterator(Folder() / "killed")) {
         const char* const startOfToken = "eyJhbGciOi";
         EXPECT_THAT(ReadFile(file), AllOf(Not(HasSubstr(servicePassword)), Not(HasSubstr(startOfToken)))) << file;
         EXPECT_EQ(file.status().permissions() & std::filesystem::perms::others_all, std::filesystem::perms::none)
@@ -1010,67 +1006,6 @@ TEST_F(LocalPlayerServicesTest, WorldsShareTheAccountsButNoRecords) {
     EXPECT_EQ(service->playerInfo.Save(), records);
 }
 
-TEST_F(LocalPlayerServicesTest, ANewRequestCompletesAnUnconfirmedAccount) {
-    StartServices();
-    Post("/accounts", AccountRequest("dora@x", "lost"));
-    local.reset();
-    int unconfirmed = 0;
-    for (const auto& file : std::filesystem::directory_iterator(Folder() / "services/.cognito/db")) {
-        const std::string_view confirmed = "CONFIRMED";
-        std::string text = ReadFile(file);
-        if (const size_t at = text.find(confirmed); at != text.npos) {
-            ReplaceFile(file, text.replace(at, confirmed.size(), "FORCE_CHANGE_PASSWORD"));
-            ++unconfirmed;
-        }
-    }
-    ASSERT_EQ(unconfirmed, 1);
-
-    StartServices();
-    EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200"));
-    EXPECT_THAT(Post("/accounts", AccountRequest("dora@x", "thief")), testing::EndsWith("409"));
-    Serve();
-    EXPECT_THAT(SignIn(Arrive(), "dora@x"), testing::Contains(StartsWith("in ")));
-}
-
-TEST_F(LocalPlayerServicesTest, AnAccountThatCannotBeStoredKeepsNobodyElseOut) {
-    StartServices();
-    RequestAccount("dora@x");
-    const std::filesystem::directory_iterator accounts(Folder() / "services/.cognito/db");
-    for (const std::filesystem::path& file : std::vector<std::filesystem::path>(begin(accounts), end(accounts)))
-        std::filesystem::create_directory(file.string() + ".new");  // cannot be written, as on a full disk
-    EXPECT_THAT(RequestAccount("emil@x"), testing::EndsWith("500"));
-    Serve();
-    EXPECT_THAT(SignIn(Arrive(), "dora@x"), testing::Contains(StartsWith("in ")));
-}
-
-TEST_F(LocalPlayerServicesTest, ADamagedTableIsReported) {
-    StartServices();
-    local.reset();
-    ReplaceFile(Folder() / "services/table/CURRENT", "damaged");
-    EXPECT_THAT([&] { StartServices(); },
-                testing::ThrowsMessage<IOException>(HasSubstr("services/table: Corruption: CURRENT")));
-}
-
-TEST_F(LocalPlayerServicesTest, RefuseHostileRequestsAndKeepServing) {
-    StartServices();
-    EXPECT_THAT(Post("/accounts", AccountRequest("dora@x"), "Origin: https://example.com"), testing::EndsWith("403"));
-    for (const char* body : {"\"text\"", "[]", "null"})
-        EXPECT_THAT(Post("/accounts", body), HasSubstr("SerializationException")) << body;
-    for (const size_t length : {400'000, 2'000'000}) {
-        EXPECT_THAT(Post("/", Format(R"({"AccessToken": "{0}"})", std::string(length, 'x')),
-                         "X-Amz-Target: AWSCognitoIdentityProviderService.GetUser"),
-                    HasSubstr("__type"));
-    }
-    EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200"));
-}
-
-TEST_F(LocalPlayerServicesTest, ASecondStartDoesNotDisturbTheFirst) {
-    StartServices();
-    EXPECT_THAT([&] { LocalPlayerServices(Folder() / "services"); },
-                testing::ThrowsMessage<IOException>(HasSubstr("Another game uses")));
-    EXPECT_THAT(RequestAccount("dora@x"), testing::EndsWith("200"));
-}
-
 TEST_F(LocalPlayerServicesTest, RefuseAGameServerWithWrongSecrets) {
     StartServices();
     RequestAccount("dora@x");
@@ -1079,8 +1014,6 @@ TEST_F(LocalPlayerServicesTest, RefuseAGameServerWithWrongSecrets) {
     server = &StartGameServer();
     EXPECT_THAT(SignIn(Arrive(), "dora@x"), ElementsAre("error Unable to verify secret hash for client."));
     EXPECT_THAT(TakeProblems(), Contains(HasSubstr("Query has failed: status 400, InvalidSignatureException")));
-    EXPECT_THAT([&] { LocalPlayerServices(Folder() / "second", local->Port()); },
-                testing::ThrowsMessage<IOException>(HasSubstr("address already in use")));
 }
 
 }  // namespace

@@ -2,20 +2,20 @@
 #include "foundation/settings/prefs.h"
 #include "game/find.h"
 #include "game/world/land.h"
-#include "local/harness/local_player_services.h"
 #include "local/harness/story.h"
+#include "local/player_services/player_services.h"
 #include "packages/animals/animal_controller.h"
 #include "tests/game/trainer/play_fixture.h"
 
 namespace tessary::game {
 namespace {
 
-/// Over both emulators, and with nothing but keys and pointer.
+/// With the local player services, and with nothing but keys and pointer.
 class WholeGame : public PlayTest {
 protected:
     WholeGame() {
-        deployment = DeploymentSettings::Load(emulators.DeploymentFile());
-        accountEndpoint = emulators.AccountEndpoint();
+        deployment = DeploymentSettings::Load(localServices.DeploymentFile());
+        accountEndpoint = localServices.AccountEndpoint();
     }
     ~WholeGame() override { gameServer = nullptr; }
 
@@ -23,7 +23,7 @@ protected:
         return glm::distance(Trainer().companion->GetTransform().Position(), Trainer().GetTransform().Position());
     }
 
-    LocalPlayerServices emulators{folder / "player_services"};
+    local::PlayerServices localServices{folder / "player_services"};
 };
 
 TEST_F(WholeGame, ProgressSurvivesARestartOfTheGameServer) {

@@ -1,0 +1,41 @@
+// Runs the services behind the player service of a game server: the accounts and the player records.
+
+#include "local/player_services/player_services.h"
+
+#include <unistd.h>
+
+#include <csignal>
+#include <thread>
+
+#include "foundation/output.h"
+#include "foundation/platform.h"
+#include "foundation/program.h"
+#include "foundation/tasks/main_thread.h"
+
+using namespace tessary;
+using Clock = std::chrono::steady_clock;
+
+int main() {
+    SendMarkedConsoleToOutput();
+    uint16_t port = local::PlayerServices::DefaultPort;
+    std::string data = Platform::Current().persistentDataPath / "player_services";
+    Program program("Runs the services behind the player service: the accounts and the player records.");
+    program.Option("--port N", "the port, on this machine alone; with 0 the system chooses it", port)
+        .Option("--data FOLDER", "where everything is stored", data)
+        .CatchStopSignals();
+    std::signal(SIGTERM, SIG_DFL);  // nothing is lost, because each answer waits for the disk
+    return program.Run([&] {
+        const local::PlayerServices services(data, port);
+        Say("serving the player services at http://localhost:{0}", services.Port());
+        auto end = Clock::time_point::max();
+        while (Clock::now() < end) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            MainThreadQueue::Instance().Drain();
+            // Ctrl+C or a closed terminal reaches a game server at the same moment, which then needs the table for its
+            // last snapshot. The program that started both ends this one sooner.
+            if (Program::IsStopping() && end == Clock::time_point::max())
+                end = Clock::now() + std::chrono::seconds(isatty(STDOUT_FILENO) ? 0 : 7);
+        }
+        return 0;
+    });
+}
