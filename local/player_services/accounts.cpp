@@ -44,7 +44,8 @@ Refusal InvalidParameter(std::string message) { return {400, "InvalidParameterEx
 
 void CheckTexts(const std::string& email, const std::string& password) {
     for (const std::string& text : {email, password})
-        if (text.empty() || text.size() > 256) throw InvalidParameter("An e-mail address and a password are needed.");
+        if (text.empty() || std::ranges::count_if(text, BeginsCharacter) > 256)
+            throw InvalidParameter("An e-mail address and a password are needed.");
 }
 
 /// The game server's secret hash has a "?" for what is not ASCII, so such an account could never sign in.

@@ -33,11 +33,12 @@ struct FormerAccounts {
 
 void TakeOverAccounts(const fs::path& file, const std::string& userPoolId, Database& database) {
     for (const auto& [id, user] : TessaryJson::DeserializeObject<FormerAccounts>(ReadFile(file)).Users) {
+        if (user.UserStatus == "FORCE_CHANGE_PASSWORD")
+            continue;  // nobody could use it, so the player can create it again
         const auto email = std::ranges::find(user.Attributes, "email", &FormerAccounts::Attribute::Name);
-        // The player's next request creates an account that is not confirmed.
-        if (email != user.Attributes.end() && user.UserStatus == "CONFIRMED")
-            database.Run("INSERT INTO accounts VALUES (?1, ?2, ?3)",
-                         {email->Value, Format("{0} {1}", userPoolId, email->Value), user.Password});
+        if (email == user.Attributes.end()) throw JsonException("An account has no address.");
+        database.Run("INSERT INTO accounts VALUES (?1, ?2, ?3)",
+                     {email->Value, Format("{0} {1}", userPoolId, email->Value), user.Password});
     }
 }
 
@@ -46,12 +47,14 @@ void Check(const leveldb::Status& status) {
 }
 
 void TakeOverNewestRows(const fs::path& table, Database& database) {
+    leveldb::Options options;
+    options.paranoid_checks = true;  // otherwise damaged rows would be left out without a word
     leveldb::DB* opened = nullptr;
-    Check(leveldb::DB::Open({}, table, &opened));
+    Check(leveldb::DB::Open(options, table, &opened));
     const std::unique_ptr<leveldb::DB> files(opened);
-    leveldb::ReadOptions options;
-    options.verify_checksums = true;
-    const std::unique_ptr<leveldb::Iterator> row(files->NewIterator(options));
+    leveldb::ReadOptions reading;
+    reading.verify_checksums = true;
+    const std::unique_ptr<leveldb::Iterator> row(files->NewIterator(reading));
     // From the end. A key is "item-gvl~HASH OF THE WORLD/WORLD/TIME/", so the last one of a world has its newest row.
     for (std::string next = "item-gvl~~";;) {
         row->Seek(next);
