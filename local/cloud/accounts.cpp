@@ -124,7 +124,15 @@ AccountStore::SignedIn AccountStore::FinishLogin(Login login) {
     } else {
         account.passwordHash = std::move(hash);
     }
-    return BeginSession(std::move(account));
+    const std::string token = AddSession(account);
+    try {
+        return {Save(account), token};
+    } catch (const IOException& error) {
+        // A full disk keeps no guest out. After a restart of this server, their client logs in again by itself.
+        if (account.type != LoginType::Guest) throw;
+        logger_.LogImpl(LogLevel::Warning, error.Message(), {});
+        return {Index(std::move(account)), token};
+    }
 }
 
 Account AccountStore::MakeAccount(const LoginRequest& request) const {
@@ -149,14 +157,15 @@ AccountStore::SignedIn AccountStore::RenewSession(const Account& account) {
     if (sessions.size() >= maxSessions) sessions.erase(sessions.begin());
     for (Account::Session& session : sessions)
         session.endsAt = std::min(session.endsAt, UnixMillisecondsIn(renewalGrace));
-    return BeginSession(std::move(renewed));
+    const std::string token = AddSession(renewed);
+    return {Save(std::move(renewed)), token};
 }
 
-AccountStore::SignedIn AccountStore::BeginSession(Account account) {
+std::string AccountStore::AddSession(Account& account) const {
     // Signed, so that the replication server of a world accepts it without asking the cloud.
-    const std::string token = AuthToken::ForLocalDevelopment(ConnectionType::Client, settings_.secret);
+    std::string token = AuthToken::ForLocalDevelopment(ConnectionType::Client, settings_.secret);
     account.sessions.push_back({HashOfToken(token), UnixMillisecondsIn(settings_.sessionLife)});
-    return {Save(std::move(account)), token};
+    return token;
 }
 
 void AccountStore::EndSessions(const Account& account) {

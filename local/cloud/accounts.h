@@ -75,7 +75,7 @@ private:
     const Account& Save(Account account);
     const Account& Index(Account account);
     Account MakeAccount(const LoginRequest& request) const;
-    SignedIn BeginSession(Account account);
+    std::string AddSession(Account& account) const;  ///< returns the token
     int64_t UnixMillisecondsIn(TimeSpan span) const;
 
     const CloudServerSettings settings_;

@@ -96,6 +96,16 @@ TEST_P(ConcurrentLoginTest, EveryKindOfLogin) {
     EXPECT_THAT(LogText(), Not(HasSubstr(guest.Username())));
 }
 
+TEST_F(LoginTest, AServerThatCannotStoreLetsOnlyGuestsIn) {
+    const auto client = Watched();
+    std::filesystem::remove_all(serverSettings.dataPath);
+    EXPECT_EQ(Await(client->AuthClient().LoginAsGuest()), Result::Success);
+    EXPECT_EQ(Probe(*client), 200);
+    client->AuthClient().Logout();
+    Advance(2s);
+    EXPECT_EQ(Await(client->AuthClient().LoginWithPassword("Anna", "sesame", true)), Result::ServerError);
+}
+
 TEST_F(LoginTest, FailuresAreRaisedOnceAndReturned) {
     const auto client = Watched();
     client->RequestFactory().SetRequestThrottling({});
