@@ -245,13 +245,11 @@ Arguments StartServers(Cast& cast, bool takesAnyPorts) {
     return addresses;
 }
 
-/// Returns a player with a window. Each further player has a separate data folder, which contains their account.
+/// Returns a player with a window.
 Member WindowPlayer(size_t player, size_t players, Arguments arguments) {
     const std::string number = ToText(player + 1);
     if (players > 1) arguments.insert(arguments.end(), {"--window", number});
-    ProcessStart start = Command("grovlin", std::move(arguments));
-    if (player > 0) start.environment["XDG_DATA_HOME"] = Platform::Current().persistentDataPath / "players" / number;
-    return {Part::Player, "Player " + number, "", start};
+    return {Part::Player, "Player " + number, "", Command("grovlin", std::move(arguments))};
 }
 
 /// Returns an automated player, who is new each time and does not use the user's accounts.

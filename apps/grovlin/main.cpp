@@ -16,6 +16,7 @@
 #include "foundation/settings/simulator.h"
 #include "game/service/deployment_settings.h"
 #include "game/start.h"
+#include "game/trainer/sign_in.h"
 #include "game/trainer/trainer.h"
 #include "local/harness/story.h"
 #include "local/harness/visitor.h"
@@ -109,8 +110,10 @@ WindowSettings SettingsOfWindow(int32_t number) {
 }
 
 /// Runs the game until the window is closed or has drawn this many frames.
-void Play(std::string_view scene, const WindowSettings& window, int32_t frames, const Addresses& addresses) {
+void Play(std::string_view scene, int32_t windowNumber, int32_t frames, const Addresses& addresses) {
     Engine engine({.content = Platform::Current().contentPath});
+    if (windowNumber > 0) engine.Get<game::LocalPlayer>().SetNumber(windowNumber);
+    const WindowSettings window = SettingsOfWindow(windowNumber);
     if (!engine.Get<Window>().Open(window))
         throw Exception("There is no window to play in. Only --walkthrough needs none.");
     engine.Get<Loudspeaker>().Open();
@@ -166,7 +169,7 @@ int main() {
     bool logsStats = false, isWalkthrough = false, isAlone = false, isUnseen = false;
     Program program("Runs the game: a client that finds its world in the cloud, or the local world's game server.");
     program.Option("--scene NAME", "Client for a player, World for the game server, Avatars for the avatar room", scene)
-        .Option("--window N", "number and offset the window, as one of several", window, 1, 100)
+        .Option("--window N", "the number of this window, if several players play side by side", window, 1, 100)
         .Option("--frames N", "close the window after N frames", frames)
         .Option("--world-port N", "the port of the local world (default: as in runtime.json)", addresses.worldPort)
         .Option("--accounts URL", "where a player creates an account (default: as in the scene)", addresses.accounts)
@@ -191,7 +194,7 @@ int main() {
         } else if (isWalkthrough) {
             WalkThrough(name, aside, minutes, pictures, addresses);
         } else {
-            Play(scene, SettingsOfWindow(window), frames, addresses);
+            Play(scene, window, frames, addresses);
         }
         return 0;
     });

@@ -7,7 +7,9 @@
 #include "core/client_core.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/event_system.h"
+#include "foundation/file_lock.h"
 #include "foundation/log/console.h"
+#include "foundation/platform.h"
 #include "foundation/random.h"
 #include "foundation/settings/credential_store.h"
 #include "foundation/settings/prefs.h"
@@ -27,9 +29,10 @@ using engine::SceneObject;
 
 namespace {
 
-const char* const emailKey = "email";
-const char* const passwordKey = "password";  ///< the key under which earlier versions stored the password unencrypted
-const char* const protectedPasswordKey = "protected.password";  ///< the password of the stored address
+const char* const emailKey = "email";  ///< the address of each local player's last account, in a line of its own
+/// Earlier versions stored the password of the first local player here, at first unencrypted.
+const char* const passwordKey = "password";
+const char* const protectedPasswordKey = "protected.password";
 const char* const sessionEnd = "Your session has ended. Press Play to begin another.";
 /// The seconds after which a login without an answer is repeated. On a bad network, the world drops a command that
 /// names a trainer whose creation is late. The player service ignores a repetition.
@@ -70,14 +73,29 @@ void ShowGroupOf(const Ref<SceneObject>& input, bool isShown) {
 /// replace another one's.
 std::string PasswordKeyOf(const std::string& email) { return Format("{0}.{1}", protectedPasswordKey, email); }
 
+/// Returns the address of each local player's last account, or an empty text. Contains at least this player's.
+std::vector<std::string> LastAddresses(size_t player = 0) {
+    const std::string stored = Prefs::GetString(emailKey, "");
+    const std::vector<std::string_view> lines = Split(stored, '\n');
+    std::vector<std::string> addresses(lines.begin(), lines.end());
+    addresses.resize(std::max(addresses.size(), player + 1));
+    return addresses;
+}
+
+/// Returns the first local player's password as earlier versions stored it.
+std::optional<std::string> EarlierPassword() {
+    const std::optional<std::string> password = CredentialStore::GetString(protectedPasswordKey);
+    return password ? password : Prefs::GetString(passwordKey);
+}
+
 /// Returns the password that the device has for the address, or an empty text.
 std::string StoredPassword(const std::string& email) {
-    const std::string storedEmail = Prefs::GetString(emailKey, "");
+    const std::string first = LastAddresses().front();
     std::optional<std::string> password;
-    if (storedEmail == email) password = CredentialStore::GetString(protectedPasswordKey);
+    if (first == email) password = EarlierPassword();
     if (!password) password = CredentialStore::GetString(PasswordKeyOf(email));
     // Earlier versions stored a new password with an empty address until the account existed.
-    if (!password && storedEmail.empty()) password = CredentialStore::GetString(protectedPasswordKey);
+    if (!password && first.empty()) password = EarlierPassword();
     return password.value_or("");
 }
 
@@ -101,18 +119,25 @@ std::string PasswordForNewAccount(const std::string& email) {
     }
 }
 
-/// Stores the account with which the next start signs in. If that fails, only logs a warning, because the player can
-/// still sign in.
-void StoreSignIn(const std::string& email, const std::string& password) {
+/// Stores the account with which the local player's next start signs in. If that fails, only logs a warning, because
+/// the player can still sign in.
+void StoreSignIn(engine::Engine& game, const std::string& email, const std::string& password) {
+    const size_t player = game.Get<LocalPlayer>().index;
     try {
+        // No other window may store its player between our read and write.
+        const FileLock lock(Platform::Current().persistentDataPath / "sign_in.lock");
         Prefs::Reload();  // throws if this could replace a password that cannot be read
-        // Keep the previous account's password under its address, because the player may not know it.
-        if (const auto previous = CredentialStore::GetString(protectedPasswordKey))
-            CredentialStore::SetString(PasswordKeyOf(Prefs::GetString(emailKey, "")), *previous);
-        CredentialStore::SetString(protectedPasswordKey, password);
-        Prefs::SetString(emailKey, email);
-        Prefs::DeleteKey(passwordKey);
-        Prefs::Save();
+        std::vector<std::string> addresses = LastAddresses(player);
+        const std::string first = addresses.front(), previous = addresses[player];
+        if (const auto earlier = EarlierPassword(); earlier && !first.empty())
+            CredentialStore::SetString(PasswordKeyOf(first), *earlier);
+        CredentialStore::SetString(PasswordKeyOf(email), password);
+        if (!first.empty() || player == 0)  // otherwise the first player may still need it
+            for (const char* const key : {passwordKey, protectedPasswordKey}) Prefs::DeleteKey(key);
+        std::ranges::replace(addresses, email, previous);  // or two windows would offer the same account
+        addresses[player] = email;
+        Prefs::SetString(emailKey, Join(addresses, "\n"));
+        Prefs::SaveOrForget(emailKey);
     } catch (const Exception& error) {
         EngineConsole::Warning(Format("The sign-in cannot be kept on this device: {0}", error.Message()));
     }
@@ -146,11 +171,25 @@ std::string RefusalIn(const HttpResponse& response) {
 
 }  // namespace
 
+void LocalPlayer::SetNumber(int32_t number) {
+    const auto folder = Platform::Current().persistentDataPath / "players" / ToText(number) / "grovlin";
+    std::error_code unreadable;  // the folder may belong to another user
+    if (std::filesystem::exists(folder / "prefs.bin", unreadable) && FilePrefs(folder / "prefs.bin").HasKey(emailKey)) {
+        Platform::Current().persistentDataPath = folder;
+        Prefs::ResetPoolInOrvel();
+    } else {
+        index = static_cast<size_t>(number) - 1;
+    }
+}
+
 void SignIn::LoadStored() {
-    if (const auto plain = Prefs::GetString(passwordKey)) StoreSignIn(Prefs::GetString(emailKey, ""), *plain);
-    const std::string storedEmail = Prefs::GetString(emailKey, "");
-    const std::string password =
-        CredentialStore::GetString(protectedPasswordKey).value_or(Prefs::GetString(passwordKey, ""));
+    try {
+        Prefs::Reload();  // another window may have taken over this one's player
+    } catch (const IOException&) {
+        // The values that this process has read before are good enough.
+    }
+    const size_t player = trainer_.GetEngine().Get<LocalPlayer>().index;
+    const std::string storedEmail = LastAddresses(player)[player], password = StoredPassword(storedEmail);
     trainer_.isCreateAccount = storedEmail.empty() || password.empty();
     trainer_.email = trainer_.isCreateAccount ? "" : storedEmail;
     if (!trainer_.isCreateAccount) EngineConsole::Log("setting email & pwd: " + trainer_.email);
@@ -374,7 +413,7 @@ engine::Routine SignIn::Run() {
             co_await engine::Seconds(1);
         }
     }
-    StoreSignIn(trainer_.email, password);
+    StoreSignIn(trainer_.GetEngine(), trainer_.email, password);
     ResetScreen();
 }
 
@@ -394,7 +433,7 @@ Task<> SignIn::CreateAccount(std::string newEmail) {
         throw Exception(Redact(RefusalIn(response), password));
     }
     EngineConsole::Log("Account created successfully: " + answer);
-    StoreSignIn(newEmail, password);
+    StoreSignIn(trainer_.GetEngine(), newEmail, password);
     // Meanwhile the attempt may have ended, and the player may be signing in to another account.
     if (!TextIn(trainer_.passwordInput).empty() || AddressIn(trainer_.emailInput) != newEmail) co_return;
     trainer_.isCreateAccount = false;

@@ -18,6 +18,18 @@ namespace tessary::game {
 class MPlayerController;
 class PlayerHandler;
 
+/// One of the players who play on this device side by side, each in a window. They share the data folder, and each has
+/// a last account of their own. Get it with engine.Get<LocalPlayer>().
+struct LocalPlayer {
+    explicit LocalPlayer(engine::Engine&) {}
+
+    /// Call it before the first scene loads. Earlier versions gave each further player another data folder. If that one
+    /// contains an account, the game uses it, and this player is the first one there.
+    void SetNumber(int32_t number);
+
+    size_t index = 0;  ///< 0 for the first player
+};
+
 /// Takes the player from the sign-in screen into the game, and again whenever the bridge connects or the player service
 /// is replaced by another one. It belongs to the trainer, which has the references to the screen. Its routines are
 /// sequences of the trainer, so they end with the sign-in.

@@ -1,9 +1,12 @@
+#include "game/trainer/sign_in.h"
+
 #include "cloud/cloud_service.h"
 #include "cloud/core/auth_client.h"
 #include "core/client_core.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/event_system.h"
 #include "engine_extras/screen/text_label.h"
+#include "foundation/settings/credential_store.h"
 #include "foundation/settings/prefs.h"
 #include "game/find.h"
 #include "game/service/player_handler.h"
@@ -42,6 +45,17 @@ protected:
     }
     TessaryBridge& Bridge() const { return *game->scenes.FindFirst<TessaryBridge>(); }
     std::string Password() const { return player->At("Sign In/Password/passwordInput").Get<engine::TextField>()->text; }
+    /// Starts the game in another window, and returns the address that it offers.
+    std::string OpenWindow(int32_t number) {
+        window_ = number;
+        StartPlayerProcess();
+        return Trainer().email;
+    }
+
+private:
+    void PreparePlayer(engine::Engine& game) override { game.Get<LocalPlayer>().SetNumber(window_); }
+
+    int32_t window_ = 1;
 };
 
 TEST_F(SigningIn, EachFailedAttemptSaysWhyAndTheNextCanSucceed) {
@@ -227,6 +241,43 @@ TEST_F(SigningIn, ASecondPlayerOfTheDeviceGetsAnotherAccount) {
     EXPECT_FALSE(player->Sees("manualLoginButton"));
 }
 
+TEST_F(SigningIn, EachWindowRemembersItsOwnPlayer) {
+    services.AddAccount("ben@example.com", "sesame");
+    StartGameServer();
+    disk.Hide("players");  // as if it belonged to another user
+    const std::string protectedKey = "protected.password";
+    std::string lea;
+    for (const auto& [email, key] : {std::pair<std::string, std::string>{"ben@example.com", "password"},
+                                     {"", protectedKey},
+                                     {"ben@example.com", protectedKey}}) {  // as earlier versions stored them
+        Prefs::DeleteAll();
+        Prefs::SetString("email", email);
+        key == protectedKey ? CredentialStore::SetString(key, "sesame") : Prefs::SetString(key, "sesame");
+        Prefs::Save();
+        EXPECT_EQ(OpenWindow(2), "");
+        player->SignIn(lea = Format("lea{0}@example.com", services.CountOf("accounts")));
+        EXPECT_EQ(OpenWindow(1), email);
+        player->SignIn(email.empty() ? "ben@example.com" : "");
+        player->Rest(0.1);
+        EXPECT_FALSE(Prefs::HasKey("password") || Prefs::HasKey(protectedKey));
+    }
+
+    Bridge().Disconnect();
+    WaitForRefusal();
+    TypeAccount(lea, "");  // whom the other window remembers
+    player->SignIn();
+    player->Rest(0.1);
+    EXPECT_EQ(OpenWindow(2), "ben@example.com");
+    player->SignIn();
+
+    disk.Show("players");
+    const std::filesystem::path device = folder / "device", earlier = device / "players/3/grovlin";
+    std::filesystem::create_directories(earlier);
+    for (const char* file : {"prefs.bin", "credentials.key"}) std::filesystem::copy(device / file, earlier / file);
+    EXPECT_EQ(OpenWindow(3), lea);
+    player->SignIn();
+}
+
 TEST_F(SigningIn, APlayerReturnsToAHostThatHasLostAllAccounts) {
     Prefs::SetString("email", "mira@example.com");
     Prefs::SetString("password", "sesame");
@@ -281,6 +332,7 @@ TEST_F(SigningIn, BackReturnsFromTheManualLoginToTheFirstScreen) {
     StartPlayer();
     const std::vector<std::string> ofRemembered = textsOnScreen();
     EXPECT_THAT(ofRemembered, testing::Contains("mira@example.com"));
+    disk.Fill();
     player->SignIn();
     Bridge().Disconnect();
     WaitForRefusal();
@@ -296,7 +348,7 @@ TEST_F(SigningIn, WaitsForTheWorldAndThePlayerService) {
     Prefs::SetString("email", "old@example.com");
     Prefs::SetString("password", "sesame");  // as earlier versions kept it
     StartPlayer();
-    EXPECT_FALSE(Prefs::HasKey("password") || player->Sees("Sign In/Email"));
+    EXPECT_FALSE(player->Sees("Sign In/Email"));
 
     server->Run({.path = "/worlds", .status = 200, .body = "[]"});
     settings.localDevelopmentMode = false;
@@ -312,7 +364,7 @@ TEST_F(SigningIn, WaitsForTheWorldAndThePlayerService) {
     player->WaitForServers("play", [&] { return player->Sees("mobileCanvas"); });
     player->Rest(2);
     EXPECT_EQ(services.CountOf("InitiateAuth"), 1u);
-    EXPECT_FALSE(player->Sees("errorDialog"));
+    EXPECT_FALSE(player->Sees("errorDialog") || Prefs::HasKey("password"));
     EXPECT_THAT(TakeProblems(), ElementsAre("No worlds... waiting"));
 }
 
