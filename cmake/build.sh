@@ -19,11 +19,11 @@ configure() {  # preset
         ! { grep -q '^CMAKE_CXX_COMPILER:.*=/usr/bin/[cg]++$' "$cache" &&
             sed -n 's|^[^:]*:FILEPATH=/|/|p' "$cache" | xargs -d '\n' ls >/dev/null 2>&1; }; }; then
         cmake+=(--fresh)
-    elif [ -z "$(find CMakeLists.txt CMakePresets.json cmake -newer "build/$1/build.ninja")" ] &&
+    elif [ "$1" != lint ] && [ -z "$(find CMakeLists.txt CMakePresets.json cmake -newer "build/$1/build.ninja")" ] &&
         grep -qFx "CMAKE_HOME_DIRECTORY:INTERNAL=$(pwd -P)" "$cache"; then
-        # Ninja configures again for a new source, but in the user's environment, where a changed CMakeLists.txt could
-        # find foreign libraries. While CMake configures, no ctest can read the list of tests, and another ./test may
-        # just be starting them.
+        # Ninja configures again for a new source (the preset lint is never built), but in the user's environment, where
+        # a changed CMakeLists.txt could find foreign libraries. While CMake configures, no ctest can read the list of
+        # tests, and another ./test may just be starting them.
         return
     fi
     # CMake refuses a build folder that was moved or copied with the project.
