@@ -21,7 +21,7 @@ inline constexpr auto components = GameTypes(std::to_array<ComponentType>({{"Fle
 inline constexpr auto shear = Fields(Field<float>("rest"));
 inline constexpr auto commands = GameTypes(std::to_array<CommandType>({{"Shear", shear, SentBy::Anybody}}));
 
-inline constexpr Definition definition{.schemaId = "lambs 1", .components = components, .commands = commands};
+inline constexpr Definition definition{.schemaId = "lambs-1", .components = components, .commands = commands};
 
 }  // namespace lambs
 

@@ -71,7 +71,7 @@ constexpr std::string_view TemplateOf(std::string_view recordName) {
 ///
 ///     inline constexpr auto fleece = Fields(Field<float>("length"));
 ///     inline constexpr auto components = GameTypes(std::to_array<ComponentType>({{"Fleece", fleece}}));
-///     inline constexpr Definition definition{.schemaId = "lambs 1", .components = components};
+///     inline constexpr Definition definition{.schemaId = "lambs-1", .components = components};
 ///
 /// In a header, the tables must be inline, because records compare types by address.
 ///

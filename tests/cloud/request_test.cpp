@@ -140,6 +140,7 @@ TEST_F(RequestTest, HeadersAndSocketAddressHaveTheirNamesOnTheWire) {
     };
     settings.playApiEndpoint = Format("http://127.0.0.1:{0}/api", bare.Port());
     settings.webSocketEndpoint = Format("ws://127.0.0.1:{0}/ws", bare.Port());
+    settings.schemaID = "lambs & 1";
     const CloudRequest request{.method = "GET", .path = "/echo", .sessionToken = "token"};
 
     Await(Request::ExecuteAsync(request, settings, "id"));
@@ -151,8 +152,7 @@ TEST_F(RequestTest, HeadersAndSocketAddressHaveTheirNamesOnTheWire) {
 
     Connect();
     EXPECT_THAT(seen.target, testing::StartsWith("/ws?runtime_key=test-key&client=orvel-sdk-v1.2.3&engine=v4.5.6"
-                                                 "&schema_id=" +
-                                                 settings.schemaID + "&req_id="));
+                                                 "&schema_id=lambs%20%26%201&req_id="));
     layer->SendRequest(request, {});
     RunUntil([&] { return !frame.empty(); });
     EXPECT_THAT(frame, testing::ContainsRegex(R"("X-Tessary-Request-ID":".+","X-Tessary-Play-Session":"token")"));

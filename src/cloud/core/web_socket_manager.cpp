@@ -7,6 +7,7 @@
 #include "cloud/core/updater.h"
 #include "foundation/settings/runtime_settings.h"
 #include "web/platform_web_socket.h"
+#include "web/url.h"
 
 namespace tessary {
 namespace {
@@ -99,9 +100,11 @@ void WebSocketManager::OpenSocket() {
 }
 
 std::string WebSocketManager::GetFinalWsEndpoint() {
-    return Format("{0}?runtime_key={1}&client={2}&engine={3}&schema_id={4}&req_id={5}", settings_.webSocketEndpoint,
-                  settings_.runtimeKey, ClientVersionOf(settings_), EngineVersionOf(settings_), settings_.schemaID,
-                  idSource_.Next());
+    return settings_.webSocketEndpoint + ToQuery({{"runtime_key", settings_.runtimeKey},
+                                                  {"client", ClientVersionOf(settings_)},
+                                                  {"engine", EngineVersionOf(settings_)},
+                                                  {"schema_id", settings_.schemaID},
+                                                  {"req_id", idSource_.Next()}});
 }
 
 void WebSocketManager::HandleReport(WebSocketReport& report) {
