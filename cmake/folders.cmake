@@ -9,22 +9,29 @@
 # USES lists libraries, ours or the system's. A target can include the headers of the libraries that it uses, directly
 # or through others, and no others. Only tests and benchmarks can include tests/.
 
-include(GoogleTest)
-add_custom_target(tests)             # all test programs
-add_custom_target(concurrent_tests)  # those with a suite whose name begins with Concurrent
-set(TESSARY_INCLUDES ${CMAKE_SOURCE_DIR}/build/include)  # one place for all presets, so that ccache serves them all
+set(TESSARY_INCLUDES ${PROJECT_SOURCE_DIR}/build/include)  # one place for all presets, so that ccache serves them all
 
 # Most files would spend half of their time on the headers of the standard library and the test framework, so these are
 # precompiled. Tests are not optimised, because that would take longer than running them. The libraries under test are.
 set(common_headers <algorithm> <any> <array> <atomic> <bitset> <chrono> <cmath> <coroutine> <deque> <filesystem>
     <functional> <map> <memory> <mutex> <optional> <ranges> <set> <span> <stop_token> <string> <thread> <unordered_map>
     <unordered_set> <variant> <vector> <glm/gtc/quaternion.hpp>)
-add_library(precompiled OBJECT ${CMAKE_SOURCE_DIR}/cmake/precompiled.cpp)
+add_library(precompiled OBJECT ${PROJECT_SOURCE_DIR}/cmake/precompiled.cpp)
 target_precompile_headers(precompiled PRIVATE ${common_headers})
-add_library(precompiled_for_tests OBJECT ${CMAKE_SOURCE_DIR}/cmake/precompiled.cpp)
-target_precompile_headers(precompiled_for_tests PRIVATE ${common_headers} <random> <gmock/gmock.h>)
-target_compile_options(precompiled_for_tests PRIVATE -O0)
-target_link_libraries(precompiled_for_tests PRIVATE GTest::gmock)
+
+# A project that uses these libraries with add_subdirectory has targets and tests of its own.
+if(PROJECT_IS_TOP_LEVEL)
+    find_package(GTest REQUIRED)
+    find_package(benchmark REQUIRED)
+    include(GoogleTest)
+    enable_testing()
+    add_custom_target(tests)             # all test programs
+    add_custom_target(concurrent_tests)  # those with a suite whose name begins with Concurrent
+    add_library(precompiled_for_tests OBJECT ${PROJECT_SOURCE_DIR}/cmake/precompiled.cpp)
+    target_precompile_headers(precompiled_for_tests PRIVATE ${common_headers} <random> <gmock/gmock.h>)
+    target_compile_options(precompiled_for_tests PRIVATE -O0)
+    target_link_libraries(precompiled_for_tests PRIVATE GTest::gmock)
+endif()
 
 # With TESSARY_JOIN_SOURCES, the files of a subfolder are compiled together, about 70 kB at a time. That takes a third
 # of the time, because neighbouring files mostly need the same headers and templates. Names in anonymous namespaces
@@ -34,11 +41,11 @@ function(tessary_join_sources list target)
     if(NOT TESSARY_JOIN_SOURCES)
         return()
     endif()
-    set(joined ${CMAKE_BINARY_DIR}/joined)
+    set(joined ${PROJECT_BINARY_DIR}/joined)
     set(groups)
     foreach(file ${${list}})
         cmake_path(GET file PARENT_PATH folder)
-        file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${folder})
+        file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR} ${folder})
         string(MAKE_C_IDENTIFIER ${folder} folder)
         file(SIZE ${file} size)
         math(EXPR size_${folder} "0${size_${folder}} + ${size}")
@@ -60,7 +67,7 @@ endfunction()
 function(tessary_find_sources variable)
     set(sources)
     foreach(pattern ${ARGN})
-        file(GLOB_RECURSE found CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${pattern})
+        file(GLOB_RECURSE found CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${pattern})
         if(NOT found)
             message(FATAL_ERROR "No source matches ${pattern}")
         endif()
@@ -76,10 +83,10 @@ function(tessary_include_folder target scope folder)
     string(REPLACE "/" "_" name ${path})
     set(link ${TESSARY_INCLUDES}/${name}/${path})
     get_filename_component(linked ${link} REALPATH)
-    if(NOT linked STREQUAL ${CMAKE_SOURCE_DIR}/${folder})  # none yet, or the project has been copied
+    if(NOT linked STREQUAL ${PROJECT_SOURCE_DIR}/${folder})  # none yet, or the project has been copied
         cmake_path(GET link PARENT_PATH parent)
         file(MAKE_DIRECTORY ${parent})
-        file(CREATE_LINK ${CMAKE_SOURCE_DIR}/${folder} ${link} SYMBOLIC)
+        file(CREATE_LINK ${PROJECT_SOURCE_DIR}/${folder} ${link} SYMBOLIC)
     endif()
     target_include_directories(${target} ${scope} ${TESSARY_INCLUDES}/${name})
 endfunction()
@@ -100,7 +107,7 @@ function(tessary_library name)
 endfunction()
 
 function(tessary_compile_as_test target)
-    target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR})
+    target_include_directories(${target} PRIVATE ${PROJECT_SOURCE_DIR})
     target_compile_options(${target} PRIVATE -O0)
     target_precompile_headers(${target} REUSE_FROM precompiled_for_tests)
 endfunction()
@@ -111,7 +118,7 @@ function(tessary_test_library name)
     tessary_find_sources(sources ${ARG_SOURCES})
     add_library(${name} STATIC ${sources})
     tessary_compile_as_test(${name})
-    target_include_directories(${name} INTERFACE ${CMAKE_SOURCE_DIR})
+    target_include_directories(${name} INTERFACE ${PROJECT_SOURCE_DIR})
     target_link_libraries(${name} PUBLIC ${ARG_USES} GTest::gmock)
 endfunction()
 
@@ -143,12 +150,16 @@ function(tessary_folder folder)
     string(REGEX REPLACE "^src/" "" path ${folder})
     string(REPLACE "/" "_" name ${path})
     tessary_library(${name} FOLDER ${folder} USES ${ARG_USES})
+    if(NOT PROJECT_IS_TOP_LEVEL)
+        return()
+    endif()
     tessary_tests(${path} USES ${name} ${ARG_TESTS_USE})
 
-    file(GLOB benches CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/bench/${name}.cpp ${CMAKE_SOURCE_DIR}/bench/${name}/*.cpp)
+    set(bench ${PROJECT_SOURCE_DIR}/bench)
+    file(GLOB benches CONFIGURE_DEPENDS ${bench}/${name}.cpp ${bench}/${name}/*.cpp)
     if(benches)
-        add_executable(bench_${name} ${benches} ${CMAKE_SOURCE_DIR}/bench/support.cpp)
-        target_include_directories(bench_${name} PRIVATE ${CMAKE_SOURCE_DIR})
+        add_executable(bench_${name} ${benches} ${bench}/support.cpp)
+        target_include_directories(bench_${name} PRIVATE ${PROJECT_SOURCE_DIR})
         target_link_libraries(bench_${name} PRIVATE ${name} ${ARG_TESTS_USE} benchmark::benchmark)
         target_precompile_headers(bench_${name} REUSE_FROM precompiled)
     endif()
