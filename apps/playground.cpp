@@ -222,12 +222,14 @@ Arguments StartServers(Cast& cast, bool takesAnyPorts) {
          Command("replication-server", takesAnyPorts ? Arguments{"world", "--any-ports"} : Arguments{"world"})});
     const std::string worldPort = ToText(PortIn(world, " port="));
     const Member& cloud = cast.Start(
-        {Part::Needed, "The cloud", "serving the cloud",
+        {Part::Restarted, "The cloud", "serving the cloud",
          Command("cloud-server", takesAnyPorts ? Arguments{"--port", "0", "--world-port", worldPort} : Arguments{})});
+    const std::string cloudPort = ToText(PortIn(cloud, " port="));
     Arguments addresses;
     if (takesAnyPorts) {
+        cast.RestartWith(Command("cloud-server", {"--port", cloudPort, "--world-port", worldPort, "--any-game-ports"}));
         addresses = {"--tessary-play-api-endpoint",
-                     Format("http://localhost:{0}/play/api/v1", PortIn(cloud, " port=")),
+                     Format("http://localhost:{0}/play/api/v1", cloudPort),
                      "--world-port",
                      worldPort,
                      "--accounts",
@@ -240,8 +242,8 @@ Arguments StartServers(Cast& cast, bool takesAnyPorts) {
                                  Platform::Current().persistentDataPath / "player_services/deployment.json"});
     cast.Start({Part::Restarted, "The game server", "serving the game", gameServer});
     if (takesAnyPorts)
-        Say("This game uses the ports {0}, {1} and {2} instead of 64003, 64004 and 32001.", PortIn(cloud, " port="),
-            servicesPort, worldPort);
+        Say("This game uses the ports {0}, {1} and {2} instead of 64003, 64004 and 32001.", cloudPort, servicesPort,
+            worldPort);
     return addresses;
 }
 

@@ -198,12 +198,21 @@ TEST_F(ProgramsTest, AGameServerThatCrashesAtTheEndIsReported) {
     EXPECT_EQ(game.Output().back(), "playground: The game server ended on signal 6 (Aborted).");
 }
 
-TEST_F(ProgramsTest, AKilledCloudIsNotBlamedOnItsLastLogLine) {
+TEST_F(ProgramsTest, PlayersGetInAfterTheCloudWasKilled) {
+    const Terminal game = WalkThrough();
+    ASSERT_TRUE(game.Prints("serving the cloud"));
+    game.SignalChildren(SIGKILL, "cloud-server");
+    ASSERT_TRUE(game.Prints("The cloud started again."));
+    ASSERT_TRUE(game.Prints(hasArrived));
+    EXPECT_THAT(game.Text(), Not(HasSubstr("apiPort=64001")));  // it may belong to another game
+}
+
+TEST_F(ProgramsTest, AKilledWorldIsNotBlamedOnItsLastLogLine) {
     const Terminal game = WalkThrough();
     ASSERT_TRUE(game.Prints("client joined"));
-    game.SignalChildren(SIGKILL, "cloud-server");
+    game.SignalChildren(SIGKILL, "replication-server");
     ASSERT_TRUE(game.EndsWithCode(1));
-    EXPECT_EQ(game.Output().back(), "playground: The cloud ended on signal 9 (Killed).");
+    EXPECT_EQ(game.Output().back(), "playground: The world ended on signal 9 (Killed).");
 }
 
 /// A game server prints all records when it has loaded them, which can be 400 kB.
