@@ -92,6 +92,7 @@ public:
     void Connect(EndpointData data, std::optional<tessary::ConnectionSettings> settings = {},
                  tessary::ConnectionType type = ConnectionType::Client);
     void Reconnect();
+    /// Drops all changes and commands that have not arrived yet.
     void Disconnect() { Disconnect(ConnectionCloseReason::GracefulClose, false); }
     void Disconnect(ConnectionCloseReason reason, bool serverInitiated);
 

@@ -101,7 +101,7 @@ public:
     void JoinWorld(const WorldData& world);
     void JoinRoom(const RoomData& room);
     void Reconnect();
-    void Disconnect();
+    void Disconnect();  ///< drops all changes and commands that have not arrived yet
 
     /// Whether it has a client and has not been disposed.
     bool IsReady() const { return entities_ && !isDisposed_; }

@@ -12,7 +12,8 @@ namespace tessary {
 
 class TessaryRelayManager;
 
-/// One relayed client. Each of its methods may call the manager.
+/// One relayed client, until it disconnects: to connect again, it needs a new one. Each of its methods may call the
+/// manager.
 class IRelayConnection {
 public:
     virtual ~IRelayConnection() = default;
