@@ -57,7 +57,8 @@ engine::Routine CoolDown(Ref<engine::Control> button, Ref<engine::Slider> slider
 }  // namespace
 
 void MPlayerController::SetBattleUI() {
-    if (std::exchange(isBattle_, true)) return;  // a companion sends this in each round
+    // A companion sends this in each round, and another trainer may have appeared since the last one.
+    if (std::exchange(isBattle_, true)) return camera_->YieldToCamera();
     OnBattleStart.Raise();
     RefreshUI();
     if (companion && IsOwn()) camera_->SwitchCameraTarget(false, 0);

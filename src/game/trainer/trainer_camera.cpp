@@ -48,14 +48,14 @@ void TrainerCamera::Aim(bool isAtBattle) const {
     }
 }
 
-/// Lets the trainer dissolve near the camera during a battle, because it would hide the companion. The name is shown
-/// only while the camera follows the trainer.
 void TrainerCamera::YieldToCamera() const {
     const Ref<engine::CameraRig> rig = Rig();
     if (!rig) return;
-    const Ref<engine::Figure> body = trainer_.GetObject().Get<engine::Figure>(engine::Where::Children);
-    if (body) body->yieldsToCamera = rig->isRecentring && rig->IsActive();
-    Show(ChildAt(trainer_.GetObject(), "Internal Components/Name"), !rig->isRecentring && rig->IsActive());
+    for (const Ref<MPlayerController>& trainer : trainer_.GetEngine().scenes.FindAll<MPlayerController>()) {
+        const Ref<engine::Figure> body = trainer->GetObject().Get<engine::Figure>(engine::Where::Children);
+        if (body) body->yieldsToCamera = rig->isRecentring && rig->IsActive();
+        Show(ChildAt(trainer->GetObject(), "Internal Components/Name"), !rig->isRecentring && rig->IsActive());
+    }
 }
 
 engine::Routine TrainerCamera::PauseInput() {

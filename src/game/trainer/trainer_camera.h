@@ -25,6 +25,9 @@ public:
     void Aim(bool isAtBattle) const;
     /// Stays behind a trainer that walks by itself, or lets the player turn the camera again.
     void StayBehind(bool isBehind) const;
+    /// Lets all trainers dissolve near the camera while it shows a battle, because they would hide the companion. Their
+    /// names are shown only while it follows the player's trainer.
+    void YieldToCamera() const;
 
     void BeginShoulderShot();
     void EndShoulderShot();
@@ -35,7 +38,6 @@ private:
     engine::Routine FollowBattle();
     engine::Routine PauseInput();
     engine::Routine LookOverShoulder();
-    void YieldToCamera() const;
 
     MPlayerController& trainer_;
     engine::RoutineHandle switch_, battle_, shoulderShot_;

@@ -139,7 +139,7 @@ TEST_F(Playing, TheBattleCameraShowsAFoeUntilItIsSixteenMetresAway) {
     EXPECT_LT(view.span, 7) << "the next battle begins with the normal view";
 }
 
-TEST_F(Playing, OnlyABattleLetsTheTrainerDissolveNearTheCamera) {
+TEST_F(Playing, OnlyABattleLetsTrainersDissolveNearTheCamera) {
     const engine::Figure& body = *Trainer().GetObject().Get<engine::Figure>(engine::Where::Children);
     const SceneObject& name = *ChildAt(Trainer().GetObject(), "Internal Components/Name");
     EXPECT_FALSE(body.yieldsToCamera);
@@ -157,6 +157,15 @@ TEST_F(Playing, OnlyABattleLetsTheTrainerDissolveNearTheCamera) {
     player->Rest(4);
     EXPECT_FALSE(body.yieldsToCamera);
     EXPECT_TRUE(name.IsActive());
+
+    Command<&MPlayerController::SetBattleUI>();
+    SpawnAtServer("templates/Trainer", {424, 2, 467});
+    player->Rest(0.25);
+    const auto trainers = game->scenes.FindAll<MPlayerController>();
+    ASSERT_EQ(trainers.size(), 2u);
+    Command<&MPlayerController::SetBattleUI>();  // each round sends it
+    for (const Ref<MPlayerController>& each : trainers)
+        EXPECT_TRUE(each->GetObject().Get<engine::Figure>(engine::Where::Children)->yieldsToCamera) << each->Name();
 }
 
 TEST_F(Playing, ExperienceFillsTheBarAndANewLevelIsShown) {
