@@ -19,6 +19,9 @@ constexpr float degreesPerPixel = 0.25f;
 /// How much of a turn a walking target causes, compared to a rope between it and the camera. With 1, the player would
 /// often miss what the target walks towards.
 constexpr float ropeShare = 0.5f;
+/// The more the target walks towards the camera, the faster that turns, up to this much more. So the player can turn
+/// round without a drag.
+constexpr float gainTowardsCamera = 3.1f;
 constexpr float fastestWalk = 10;  ///< in metres per second; a target that moves faster has been placed elsewhere
 constexpr float groundClearance = 0.5f;
 
@@ -115,7 +118,9 @@ void CameraRig::Turn(const CameraView& view, const Vector3& way, float seconds) 
     if (isRecentring) {
         turn = std::remainder(headingBias + view.turn - heading, 360.0f) * ShareOfTheWay(seconds, recentreSeconds);
     } else if (!drag && glm::length(way) < fastestWalk * seconds) {
-        turn = glm::degrees(glm::dot(way, HeadingVector(heading + 90)) / view.distance) * ropeShare;
+        const float towardsCamera = std::max(-glm::dot(Normalized(way), HeadingVector(heading)), 0.0f);
+        turn = glm::degrees(glm::dot(way, HeadingVector(heading + 90)) / view.distance) * ropeShare *
+               (1 + gainTowardsCamera * towardsCamera);
     }
     const Vector2 axes = drag.value_or(Vector2(0, 0));
     if (!std::isfinite(turn + axes.x + axes.y)) return;

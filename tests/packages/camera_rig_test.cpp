@@ -93,6 +93,10 @@ TEST_F(CameraRigTest, AWalkingTargetTowsItUnlessThePlayerDragsOrItShowsAFight) {
     EXPECT_GT(walk({3, 0, 0}), 10);
     EXPECT_LT(walk({-3, 0, 0}), -10);
     EXPECT_EQ(walk({3, 0, 0}, 1), 0) << "it was placed elsewhere";
+    rig.heading = 0;
+    const float turnOnTheWayOut = walk({2, 0, 2});
+    rig.heading = 0;
+    EXPECT_GT(walk({2, 0, -2}), 2 * turnOnTheWayOut);
     engine->Get<Input>().mouse.Report(0, true);
     EXPECT_EQ(walk({3, 0, 0}), 0);
     engine->Get<Input>().mouse.Report(0, false);

@@ -305,7 +305,9 @@ TEST_F(Playing, TheShopkeeperGreetsTrainersAndIsSolid) {
     player->WalkTo({448, 473});
     EXPECT_TRUE(keeper.PlayingMode());
     EXPECT_THROW(player->WalkTo(place, 0.4f), TimeoutException);
-    player->Rest(4);  // the search for a way round may have led to another greeting
+    // The search for a way round may have led to another greeting, and the keys are still held.
+    player->WalkTo(player->PlaceOf("Trainer"));
+    player->Rest(4);
     EXPECT_FALSE(keeper.PlayingMode());
 }
 
