@@ -254,7 +254,7 @@ void Visitor::TakeAnAppleFromTheTree() {
         "an apple to fall",
         [&] {
             WalkTo(tree, 1);
-            hands_.Press(engine::Key::Space);
+            HasFinger() ? Press("mobileCanvas/Stick/Slide") : hands_.Press(engine::Key::Space);
             Rest(2);
             return Sees("mobileCanvas/takeItemButton");
         },

@@ -51,7 +51,7 @@ TEST_F(WholeGame, ProgressSurvivesARestartOfTheGameServer) {
 
     player->UseTouch();
     player->WinAFight();
-    player->FetchTheApple();
+    player->TakeAnAppleFromTheTree();
     EXPECT_FALSE(player->Sees("mobileCanvas/Bag/Key"));
     player->Rest(2);
     EXPECT_LT(DistanceToCompanion(), 5);
