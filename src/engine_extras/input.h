@@ -71,6 +71,9 @@ public:
 
 class Input {
 public:
+    /// The pointer's position until it is first reported.
+    static constexpr Vector2 Nowhere{-1, -1};
+
     explicit Input(Engine& engine);
     Input(const Input&) = delete;
 
@@ -86,7 +89,7 @@ public:
     /// A named button is held while one of its keys or mouse buttons is, or while the game reports it.
     Buttons<std::string> named;
     Ref<InputSettings> settings;  ///< can be changed or exchanged at any time
-    Vector2 pointer{0, 0};
+    Vector2 pointer = Nowhere;
     int32_t wheel = 0;             ///< steps away from the player, in this frame
     std::vector<Stroke> strokes;   ///< in this frame, in their order
     Vector2 windowSize{960, 540};  ///< in pixels, like the pointer's position, which counts from the lower left corner

@@ -130,6 +130,9 @@ TEST_F(Screens, EnterClicksTheMarkedControl) {
     events.Reach(first);
     hands.PointAt(middle);
     hands.Press(Key::Return);
+    EXPECT_THAT(TakeCalls(), ElementsAre("A")) << "the window has opened below the pointer";
+    hands.PointAt(middle + Vector2(1, 0));
+    hands.Press(Key::Return);
     EXPECT_THAT(TakeCalls(), ElementsAre("B"));
 
     hands.Press(Key::Tab);

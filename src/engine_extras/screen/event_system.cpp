@@ -105,9 +105,10 @@ void EventSystem::FollowPointer(const Input& input) {
     const ScreenElement* const topmost = TopmostAt(elements, input.pointer);
     const Ref<SceneObject> receiver = ReceiverOf(topmost);
     if (input.mouse.WentDown(0) || !input.mouse.IsHeld(0)) hasPointer_ = topmost != nullptr;
-    if (std::exchange(lastPointer_, input.pointer) != input.pointer) {
-        showsHover_ = !input.hasTouch;
-        if (ControlOf(receiver) && !IsTyping()) reached_ = nullptr;  // so that only one control is marked
+    if (const Vector2 last = std::exchange(lastPointer_, input.pointer); last != input.pointer) {
+        showsHover_ = last != Input::Nowhere && !input.hasTouch;
+        // So that only one control is marked.
+        if (showsHover_ && ControlOf(receiver) && !IsTyping()) reached_ = nullptr;
     }
     if (receiver != hovered_)
         TellTargets<&PointerTarget::OnPointerLeft>(std::exchange(hovered_, receiver), "OnPointerLeft");

@@ -3,13 +3,12 @@
 #include <span>
 
 #include "engine/component.h"
-#include "engine_extras/key.h"
+#include "engine_extras/input.h"
 #include "foundation/vectors.h"
 
 namespace tessary::engine {
 
 class Control;
-class Input;
 struct ScreenElement;
 
 /// Delivers pointer and key input to the UI before the game's own updates. Nothing can be clicked without an event
@@ -57,7 +56,7 @@ private:
     Ref<SceneObject> hovered_, pressed_, struck_;  ///< the objects with the targets
     Key strikingKey_ = Key::None;
     Ref<Control> reached_;
-    Vector2 lastPointer_{0, 0};
+    Vector2 lastPointer_ = Input::Nowhere;
     Vector2 grip_{0, 0};  ///< where the pointer was pressed, or last scrolled a list
     Vector2 clickPlace_{0, 0};
     double clickTime_ = -1;
