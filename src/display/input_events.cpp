@@ -18,6 +18,10 @@ Key KeyOf(const SDL_Keysym& symbol) {
     return static_cast<Key>(symbol.scancode);
 }
 
+bool LosesFocus(const SDL_Event& event) {
+    return event.type == SDL_WINDOWEVENT && event.window.event == SDL_WINDOWEVENT_FOCUS_LOST;
+}
+
 }  // namespace
 
 void InputEvents::Report(const SDL_Event& event, const Vector2& sizeInPoints) {
@@ -43,10 +47,13 @@ void InputEvents::Report(const SDL_Event& event, const Vector2& sizeInPoints) {
         case SDL_FINGERMOTION:
         case SDL_FINGERUP:
             return ReportFinger(event);
+        case SDL_WINDOWEVENT:
+            if (LosesFocus(event)) EndDrag();
     }
 }
 
 bool InputEvents::MovesFocus(const SDL_Event& event) {
+    if (LosesFocus(event)) return true;
     if (event.type != SDL_KEYDOWN || event.key.repeat) return false;
     const SDL_Keycode key = event.key.keysym.sym;
     return key == SDLK_TAB || key == SDLK_RETURN || key == SDLK_KP_ENTER || key == SDLK_ESCAPE;
@@ -68,6 +75,14 @@ void InputEvents::ReportFinger(const SDL_Event& event) {
     ReportPointer({event.tfinger.x, event.tfinger.y});
     input_.mouse.Report(0, event.type != SDL_FINGERUP);
     if (event.type == SDL_FINGERUP) finger_.reset();
+}
+
+/// Releases the buttons, because another window may receive their release. While the pointer is nowhere, that is no
+/// click.
+void InputEvents::EndDrag() {
+    finger_.reset();
+    input_.ReportPointer(Input::Nowhere);
+    for (int32_t i = 0; i < 3; ++i) input_.mouse.Report(i, false);
 }
 
 void InputEvents::ReportPointer(const Vector2& share) {

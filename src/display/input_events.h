@@ -22,12 +22,13 @@ public:
 
     /// Reports an event. The system measures the window in points, which may be larger than pixels.
     void Report(const SDL_Event& event, const Vector2& sizeInPoints);
-    /// Whether the text that follows may belong to another control. Report it in the next frame.
+    /// Whether the events that follow may belong to another control or window. Report them in the next frame.
     static bool MovesFocus(const SDL_Event& event);
 
 private:
     void ReportKey(const SDL_KeyboardEvent& event);
     void ReportFinger(const SDL_Event& event);
+    void EndDrag();
     /// Reports the pointer's position, as a share of the window from its upper left corner.
     void ReportPointer(const Vector2& share);
 

@@ -71,7 +71,7 @@ public:
 
 class Input {
 public:
-    /// The pointer's position until it is first reported.
+    /// The pointer's position until it is first reported, and again when the window has lost the focus.
     static constexpr Vector2 Nowhere{-1, -1};
 
     explicit Input(Engine& engine);

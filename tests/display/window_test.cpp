@@ -10,6 +10,7 @@
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/event_system.h"
 #include "engine_extras/screen/rectangle.h"
+#include "engine_extras/screen/screen.h"
 #include "foundation/platform.h"
 #include "game/classes.h"
 #include "game/world/draw_grass.h"
@@ -178,6 +179,22 @@ TEST_F(WindowTest, KeysPointerTextAndFingersReachTheInput) {
 
     Send({{.type = SDL_QUIT}});
     EXPECT_FALSE(engine->IsRunning());
+}
+
+TEST_F(WindowTest, ALostFocusEndsADragWithoutAClick) {
+    Open();
+    SceneObject& canvas = engine->Create("Canvas");
+    canvas.Add<EventSystem>();
+    canvas.Add<Rectangle>().size = Screen::LeastUnits;
+    Button& button = canvas.Add<Button>();
+    button.Listen(button.onClicked, [this] { calls.push_back("click"); });
+    const SDL_Event press{.button = {.type = SDL_MOUSEBUTTONDOWN, .button = SDL_BUTTON_LEFT, .x = 80, .y = 45}};
+    const SDL_Event move{.motion = {.type = SDL_MOUSEMOTION, .x = 81, .y = 45}};
+    Send({press});
+    Send({{.window = {.type = SDL_WINDOWEVENT, .event = SDL_WINDOWEVENT_FOCUS_LOST}}, move});
+    RunFrames();
+    EXPECT_FALSE(engine->Get<Input>().mouse.IsHeld(0));
+    EXPECT_THAT(calls, IsEmpty());
 }
 
 TEST_F(WindowTest, LettersAreReadByLabelAndOtherKeysByPosition) {
