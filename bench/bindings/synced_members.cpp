@@ -1,10 +1,10 @@
 #include "bench/support.h"
-#include "game_schema/definition.h"
 #include "interpolation/interpolation_settings.h"
+#include "schema/definition.h"
 #include "tests/support/sample_objects.h"
 
-/// Objects with 20 members: 17 plain ones that share a record of the game, and an interpolated position, rotation and
-/// scale. "member" is the time for one member. Each benchmark also runs with twice the objects.
+/// Objects with 20 members: 17 plain ones that share a record, and an interpolated position, rotation and scale.
+/// "member" is the time for one member. Each benchmark also runs with twice the objects.
 namespace {
 
 using namespace tessary;
@@ -12,7 +12,7 @@ using sample::Sync;
 
 constexpr size_t plainCount = 17;
 
-/// The first fields of a trainer's animator record.
+/// Some parameters of an animator.
 struct Pose {
     bool strafe = false;
     int32_t mode = 0, modeStatus = 0;
@@ -31,6 +31,7 @@ struct Pose {
 template <auto... fields>
 struct PoseFields {
     struct Body : engine::Component, Pose {
+        static constexpr auto record = Fields(Field<std::remove_cvref_t<decltype(Pose().*fields)>>("")...);
         static const engine::ClassInfo& Class() {
             static const engine::ClassInfo info = [] {
                 engine::Describe<Body, Component> description("Body");
@@ -47,6 +48,8 @@ using Body =
     PoseFields<&Pose::strafe, &Pose::mode, &Pose::modeStatus, &Pose::modePower, &Pose::stance, &Pose::vertical,
                &Pose::horizontal, &Pose::upDown, &Pose::state, &Pose::lastState, &Pose::enterStatus, &Pose::exitStatus,
                &Pose::stateFloat, &Pose::movement, &Pose::aim, &Pose::grounded, &Pose::speed>::Body;
+
+constexpr auto records = GameTypes(std::to_array<ComponentType>({{"Pose", Body::record}}));
 
 enum Members { Plain = 1, Interpolated = 2, All = 3 };
 
@@ -116,8 +119,7 @@ private:
                 animal.sync->bindings.Bind(*animal.sync, name).interpolationSettings = smooth;
         for (uint8_t field = 0; members & Plain && field < plainCount; ++field) {
             Binding& binding = animal.sync->bindings.Bind(*animal.body, ToText(field));
-            binding.bakedRecord =
-                game_schema::definition.FindComponentType("_861edf5d44f9b4a779d51509bfb5992e_2228985114283205249");
+            binding.bakedRecord = &records[0];
             binding.bakedField = field;
         }
         animal.sync->members.Activate(false);

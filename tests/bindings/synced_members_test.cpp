@@ -2,8 +2,8 @@
 
 #include "engine_extras/looks/animator.h"
 #include "engine_extras/screen/rectangle.h"
-#include "game_schema/definition.h"
 #include "interpolation/interpolation_settings.h"
+#include "schema/definition.h"
 #include "tests/support/all_types.h"
 #include "tests/support/engine_fixture.h"
 #include "tests/support/log_lines.h"
@@ -63,6 +63,9 @@ struct Lamp : engine::Component {
     std::vector<std::string> events;
     std::function<void()> plan;
 };
+
+constexpr auto lampStats = Fields(Field<bool>("isOn"), Field<int32_t>("level"), Field<float>("power"));
+constexpr auto lampRecords = GameTypes(std::to_array<ComponentType>({{"LampStats", lampStats}}));
 
 /// An object and its remote copy. Step is one frame of both, with the records handed over at once.
 class SyncedMembersTest : public engine::EngineTest {
@@ -432,11 +435,10 @@ TEST_F(SyncedMembersTest, ACreationOnlyMemberAcceptsOneLateValue) {
 }
 
 TEST_F(SyncedMembersTest, BakedMembersShareOneRecord) {
-    const ComponentType& stats =
-        *game_schema::definition.FindComponentType("_1c748e0c82f5f4534988a68ab5798403_1099637715173578639");
+    const ComponentType& stats = lampRecords[0];
     Bind({"level", "power"}, [&](Binding& binding) {
         binding.bakedRecord = &stats;
-        binding.bakedField = binding.name == "level" ? 1 : 3;
+        binding.bakedField = binding.name == "level" ? 1 : 2;
         binding.CreateArchetypeData(binding.GetDescriptor()->typeData->schemaType, 1);
         binding.archetypeData->SetRange(-5, 5);
         binding.archetypeData->fields[0].floatCompression = FloatCompression::Truncated;

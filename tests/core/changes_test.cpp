@@ -154,7 +154,7 @@ TEST_F(Changes, ThePriorityOfAWaitingChangeGrows) {
 /// A text field that takes 63 octets on the wire; so many of them fit into no packet.
 std::vector<ComponentRecord> Texts(size_t count) {
     std::vector<ComponentRecord> records;
-    for (const ComponentType& type : game_schema::definition.ComponentTypes()) {
+    for (const ComponentType& type : songs::definition.ComponentTypes()) {
         if (records.size() == count) break;
         if (type.fields.size() != 1 || type.fields[0].kind != KindOf<std::string_view>()) continue;
         ComponentRecord record(type);

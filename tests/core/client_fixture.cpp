@@ -25,7 +25,7 @@ void ClientFixture::NewClient(std::shared_ptr<IDomainNameResolver> resolver) {
         server = std::make_unique<Peer>(clock);
         return transport = std::make_shared<FakeTransport>();
     });
-    core = ClientCore::Create(Logger(), {.definition = game_schema::definition,
+    core = ClientCore::Create(Logger(), {.definition = songs::definition,
                                          .transportFactory = transports,
                                          .resolver = resolver,
                                          .services = ServicesOn(clock)});

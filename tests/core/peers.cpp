@@ -9,7 +9,7 @@ Peer::Peer(std::shared_ptr<SettableClock> clock, const Logger& logger)
       ombry_(logger),
       Out(
           *this, [this](EntityMeta& meta) { Describe(meta); }, nullptr, logger),
-      In(game_schema::definition, Known, *this, nullptr, clock, logger) {
+      In(songs::definition, Known, *this, nullptr, clock, logger) {
     ombry_.Connected = true;
     In.SetMaximumTransmissionUnit(1280);
 }

@@ -7,13 +7,23 @@
 
 #include "core/incoming/in_connection.h"
 #include "core/outgoing/out_connection.h"
-#include "game_schema/definition.h"
 #include "local/harness/settable_clock.h"
 #include "tests/support/records.h"
 #include "wire/control_messages.h"
 #include "wire/ombry.h"
 
 namespace tessary {
+
+/// A game with many texts. Together with the built-in ones, they fill more than a packet.
+namespace songs {
+inline constexpr auto line = Fields(Field<std::string_view>("text"));
+inline constexpr auto components = GameTypes([] {
+    std::array<ComponentType, 20> lines;
+    for (size_t i = 0; i < lines.size(); ++i) lines[i] = {std::string_view("ABCDEFGHIJKLMNOPQRST").substr(i, 1), line};
+    return lines;
+}());
+inline constexpr Definition definition{.components = components};
+}  // namespace songs
 
 /// One end of a connection for tests: the core's sending and receiving halves on top of the connection's headers,
 /// without sockets. It stores what it receives. A test also uses it to act as the server for a client.

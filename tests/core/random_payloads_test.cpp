@@ -21,18 +21,19 @@ protected:
             }
         };
         std::vector<ComponentRecord> records;
-        for (const ComponentType& type : game_schema::definition.ComponentTypes()) {
+        for (const ComponentType& type : songs::definition.ComponentTypes()) {
             records.emplace_back(type).ResetFrame(frame);
-            if (records.size() < 10 && &type != &game_schema::components.back()) continue;
+            if (records.size() < 10 && &type != &songs::components.back()) continue;
             source.Out.CreateEntity({++index, 0, Entity::Relative}, records);
             records.clear();
         }
         send();
-        for (const CommandType& type : game_schema::definition.CommandTypes()) {
+        for (const CommandType& type : songs::definition.CommandTypes()) {
             CommandRecord command(type, {static_cast<uint16_t>(1 + type.id % index), 0, Entity::Relative});
             command.ChannelID = type.id % 2 ? ChannelID::Ordered : ChannelID::Default;
             source.Out.PushCommand(command);
         }
+        send();
         for (uint16_t i = 1; i <= index; ++i) source.Out.DestroyEntity({i, 0, Entity::Relative});
         send();
         return payloads;

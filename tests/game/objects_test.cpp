@@ -2,6 +2,7 @@
 #include "game/creatures/grovlin_controller.h"
 #include "game/creatures/move.h"
 #include "game/find.h"
+#include "game_schema/definition.h"
 #include "local/replication/server.h"
 #include "packages/animals/ai_brain.h"
 #include "packages/animals/animal_controller.h"
@@ -134,13 +135,14 @@ TEST_F(GameObjectsTest, OnlySimulatorsAndHostsMaySendTheGameServersCommands) {
     host.core->Connect(withSecret);
     receiver.Create(1);
     world->Agree();
+    const size_t ofTheServer = std::ranges::count(game_schema::commands, SentBy::SimulatorOrHost, &CommandType::sentBy);
     for (local::TestClient* sender : {&client, &simulator, &host}) {
         receiver.events.clear();
         for (const CommandType& type : game_schema::commands)
             if (type.sentBy == SentBy::SimulatorOrHost)
                 sender->core->SendCommand(CommandRecord(type), MessageTarget::AuthorityOnly, sender->Find(1));
         Run();
-        EXPECT_EQ(receiver.events.size(), sender == &client ? 0u : 35u);
+        EXPECT_EQ(receiver.events.size(), sender == &client ? 0 : ofTheServer);
     }
     EXPECT_THAT(TakeProblems(), Each(HasSubstr("may not send this command")));
 }

@@ -200,13 +200,14 @@ protected:
 };
 
 TEST_F(AllTemplatesTest, EachMemberIsSyncedSeparately) {
-    size_t count = 0, most = 0;
+    size_t count = 0, most = 0, ids = 0;
     for (const Sync& sync : objects) {
         count += sync->BakedScript()->Members().size();
         most = std::max(most, sync->BakedScript()->Members().size());
     }
-    EXPECT_EQ(objects.size(), 27u);
-    EXPECT_EQ(count, 238u);
+    for (const BakedPlacement& row : TemplateRows().placements) ids += Split(row.ids, ' ').size();
+    for (const BakedGroup& row : TemplateRows().groups) ids += Split(row.ids, ' ').size();
+    EXPECT_EQ(count, ids);
 
     // The n-th member of all templates at once. One that lands in another's place shows in the comparison of all.
     for (size_t place = 0; place < most; ++place) {
@@ -251,7 +252,7 @@ TEST_F(AllTemplatesTest, EachCommandCallsItsMethodWithItsArguments) {
                                           MessageTarget::Other, std::span<const engine::Argument>(arguments)));
             ASSERT_TRUE(RunUntil([&] { return heardCommands.size() == sent.size(); })) << call;
         }
-    EXPECT_EQ(sent.size(), 63u);
+    EXPECT_EQ(sent.size(), TemplateRows().commands.size());
     EXPECT_EQ(heardCommands, sent);
 }
 
@@ -263,6 +264,26 @@ TEST_F(AllTemplatesTest, AnimatorIntegersAreClampedOnlyOnRemoteCopies) {
     Run();
     EXPECT_EQ(animator(client)->Get<int32_t>(engine::HashName("State")), 20);
     EXPECT_EQ(animator(server)->Get<int32_t>(engine::HashName("State")), 25);
+}
+
+TEST(TemplateRowsTest, PlayersSendOnlyRequestsAndOrders) {
+    using enum SentBy;
+    const std::map<std::string_view, SentBy> ofCreatures{
+        {"AttackNow", Master},       {"SetPlayerTarget", Master},         {"SetPlayerTargetAndFollow", Master},
+        {"AddExp", SimulatorOrHost}, {"DestroyGrovlin", SimulatorOrHost}, {"SetGrovlinTarget", SimulatorOrHost}};
+    for (const BakedCommand& row : TemplateRows().commands) {
+        SCOPED_TRACE(row.method);
+        const CommandType& type = *game_schema::definition.FindCommandType(Format("_{0}_{1}", row.templateId, row.id));
+        if (row.templateId == templates::playerService) {
+            EXPECT_EQ(type.sentBy, OwnerOfFirstEntity);
+            EXPECT_EQ(type.fields[0].kind, KindOf<Entity>());
+            EXPECT_GE(type.traits.cost, row.method == "PlayerLogin" || row.method == "SpawnCompanion" ? 20 : 1);
+        } else if (row.templateId == templates::trainerA || row.templateId == templates::trainerB) {
+            EXPECT_EQ(type.sentBy, SimulatorOrHost);
+        } else if (const auto known = ofCreatures.find(row.method); known != ofCreatures.end()) {
+            EXPECT_EQ(type.sentBy, known->second);
+        }
+    }
 }
 
 TEST(TemplateRowsTest, AWrongRowStopsTheStartWithAnErrorNamingIt) {

@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "game_schema/definition.h"
 #include "schema/registry.h"
 #include "tests/support/sample_records.h"
 
@@ -12,18 +11,14 @@ namespace {
 using testing::ElementsAre;
 using testing::ThrowsMessage;
 
-// Octets of each packed record, by type id.
+// Octets of each packed record, in the order of the ids.
 constexpr uint32_t componentSizes[] = {
-    12, 16, 4,  16, 4, 0,  44, 16, 8,  4,  0,  0,  16, 16, 0,  4,  5,  12, 4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,
-    4,  4,  4,  4,  4, 4,  4,  4,  4,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,
-    8,  8,  8,  8,  8, 8,  8,  8,  8,  8,  12, 12, 12, 12, 8,  8,  8,  8,  16, 16, 16, 16, 16, 16, 4,  4,  4,  4,  4,
-    4,  4,  4,  4,  4, 16, 1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  2,  2,  2,
-    2,  2,  2,  2,  2, 2,  2,  2,  2,  2,  2,  2,  2,  2,  2,  2,  2,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  8,  8,
-    8,  8,  8,  8,  8, 8,  16, 16, 16, 1,  16, 24, 16, 16, 42, 16, 42, 24, 16, 4,  24, 42, 16, 16, 38, 24, 12, 16, 16,
-    2,  4,  16, 72, 1, 16, 16, 16, 4,  63, 1,  24, 16, 16, 16, 4,  4,  1,  16, 63, 16, 19, 16, 1,  41, 16};
-constexpr uint32_t commandSizes[] = {8,  9,  2, 0, 0,  4, 48, 4, 4,  0,  4, 0,  4, 4, 0,  4,  0,  4,  4,  0,  4,  0,
-                                     4,  0,  4, 4, 4,  0, 4,  4, 20, 13, 4, 36, 8, 4, 44, 8,  36, 16, 16, 1,  12, 28,
-                                     48, 28, 5, 4, 48, 0, 9,  4, 32, 37, 0, 0,  4, 4, 0,  12, 16, 0,  4,  16, 9};
+    12, 16, 4, 16, 4, 0, 44, 16, 8,  4,  0, 0, 16, 16, 0,  4,  5,  12, 4,  4,  4, 4, 4, 4, 4, 4, 4, 4,  4,  4,  4,
+    4,  4,  4, 4,  4, 4, 4,  1,  1,  1,  1, 1, 1,  1,  1,  1,  1,  4,  4,  4,  4, 4, 4, 4, 4, 4, 4, 8,  8,  8,  8,
+    8,  8,  8, 8,  8, 8, 12, 12, 12, 12, 8, 8, 8,  8,  16, 16, 16, 16, 16, 16, 4, 4, 4, 4, 4, 4, 4, 4,  4,  4,  16,
+    1,  1,  1, 1,  1, 1, 1,  1,  1,  1,  1, 1, 1,  1,  1,  1,  1,  1,  1,  1,  2, 2, 2, 2, 2, 2, 2, 2,  2,  2,  2,
+    2,  2,  2, 2,  2, 2, 2,  2,  2,  4,  4, 4, 4,  4,  4,  4,  4,  4,  4,  8,  8, 8, 8, 8, 8, 8, 8, 16, 16, 30, 16};
+constexpr uint32_t commandSizes[] = {8, 9, 2, 0, 0, 4, 48, 12, 12, 4, 53, 4};
 
 /// Takes packed records and makes new records of them, while the call lasts.
 struct RecordingCore : INativeCoreComponentUpdater, INativeCoreCommandSender {
@@ -34,13 +29,13 @@ struct RecordingCore : INativeCoreComponentUpdater, INativeCoreCommandSender {
         octets.assign(component.begin(), component.end());
         const std::vector<InteropAbsoluteSimulationFrame> simFrames(frames.begin(), frames.end());
         this->component =
-            DataInteropHandler::GetComponent(game_schema::definition, componentId, component.data(), Size(component),
+            DataInteropHandler::GetComponent(farm::definition, componentId, component.data(), Size(component),
                                              simFrames.data(), static_cast<int32_t>(simFrames.size()));
     }
     bool SendCommand(InteropEntity, MessageTarget target, uint32_t commandType, Octets message) override {
         EXPECT_EQ(target, MessageTarget::Other);
         octets.assign(message.begin(), message.end());
-        command = DataInteropHandler::GetCommand(game_schema::definition, commandType, message.data(), Size(message));
+        command = DataInteropHandler::GetCommand(farm::definition, commandType, message.data(), Size(message));
         return isSent;
     }
     static int32_t Size(Octets octets) { return static_cast<int32_t>(octets.size()); }
@@ -55,22 +50,25 @@ const InteropEntity entity(Entity(9, 0, false));
 
 TEST(DataInteropHandlerTest, ConvertsEveryTypeInBothDirections) {
     RecordingCore core;
-    for (const ComponentType& type : game_schema::definition.ComponentTypes()) {
+    const uint32_t* size = componentSizes;
+    for (const ComponentType& type : farm::definition.ComponentTypes()) {
         SCOPED_TRACE(type.name);
         ComponentRecord record = SampleComponent(type, 2, type.traits.frames ? 77 : 0);
         record.StoppedMask = 1;
         DataInteropHandler::UpdateComponent(core, entity, record);
-        ASSERT_LT(type.id, std::size(componentSizes));
-        EXPECT_EQ(core.octets.size(), componentSizes[type.id]);
+        ASSERT_NE(size, std::end(componentSizes));
+        EXPECT_EQ(core.octets.size(), *size++);
         EXPECT_EQ(core.masks, std::pair(type.InitialFieldsMask(), 1u));
         record.FieldsMask = record.StoppedMask = 0;
         EXPECT_EQ(core.component, record);
     }
-    for (const CommandType& type : game_schema::definition.CommandTypes()) {
+    size = commandSizes;
+    for (const CommandType& type : farm::definition.CommandTypes()) {
         SCOPED_TRACE(type.name);
+        ASSERT_NE(size, std::end(commandSizes));
         const CommandRecord command = SampleCommand(type, 2);
         EXPECT_TRUE(DataInteropHandler::SendCommand(core, entity, MessageTarget::Other, command));
-        EXPECT_EQ(core.octets.size(), type.id < 65 ? commandSizes[type.id] : 4);
+        EXPECT_EQ(core.octets.size(), *size++);
         EXPECT_EQ(core.command, command);
     }
     core.isSent = false;
@@ -79,13 +77,13 @@ TEST(DataInteropHandlerTest, ConvertsEveryTypeInBothDirections) {
 }
 
 TEST(DataInteropHandlerTest, PacksFieldsWithoutGaps) {
-    constexpr std::string_view pickupItem = "_ec9b33c0cb6da8242bb032f27940c592_4274161872565888529";
     RecordingCore core;
-    ComponentRecord item(FindComponent(pickupItem, game_schema::components));
-    item.Set(FindField<bool>(pickupItem, "taken", game_schema::components), true, 0);
-    item.Set(FindField<bool>(pickupItem, "uiAlert", game_schema::components), true, 0);
-    DataInteropHandler::UpdateComponent(core, entity, item);
-    EXPECT_THAT(core.octets, ElementsAre(0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1))
+    ComponentRecord mood(FindComponent("_lamb_mood", farm::components));
+    mood.Set(FindField<int32_t>("_lamb_mood", "joy", farm::components), 7, 0);
+    mood.Set(FindField<bool>("_lamb_mood", "isWet", farm::components), true, 0);
+    DataInteropHandler::UpdateComponent(core, entity, mood);
+    EXPECT_THAT(std::span(core.octets).first(22),
+                ElementsAre(0, 7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1))
         << "an empty text has no address";
 
     ComponentRecord link(FindComponent("ConnectedEntity"));
@@ -100,11 +98,11 @@ TEST(DataInteropHandlerTest, PacksFieldsWithoutGaps) {
 TEST(DataInteropHandlerTest, AcceptsAnyOctetsForFlagsAndCharacters) {
     const uint8_t assetId[] = {1, 0, 0, 0, 2}, owner[] = {1, 0, 0xFF, 7}, character[] = {0x41, 0, 0xFF, 0xFF};
     const InteropAbsoluteSimulationFrame frame(5);
-    const auto asset = DataInteropHandler::GetComponent(game_schema::definition, 16, assetId, 5, nullptr, 0);
+    const auto asset = DataInteropHandler::GetComponent(farm::definition, 16, assetId, 5, nullptr, 0);
     EXPECT_TRUE(asset.Get(asset.FieldAt<bool>(1)));
-    const auto owned = DataInteropHandler::GetComponent(game_schema::definition, 164, owner, 4, nullptr, 0);
+    const auto owned = DataInteropHandler::GetComponent(farm::definition, 82, owner, 4, &frame, 1);
     EXPECT_TRUE(owned.Get(owned.FieldAt<Entity>(0)).Equals(Entity(1, 0xFF, true)));
-    const auto letter = DataInteropHandler::GetComponent(game_schema::definition, 133, character, 4, &frame, 1);
+    const auto letter = DataInteropHandler::GetComponent(farm::definition, 133, character, 4, &frame, 1);
     EXPECT_EQ(letter.Get(letter.FieldAt<char16_t>(0)), u'A');
 }
 
@@ -113,13 +111,13 @@ TEST(DataInteropHandlerTest, NeverReadsBeyondTheData) {
     const InteropAbsoluteSimulationFrame frame(5);
     const auto bytes = [&](const uint8_t* data, int64_t length) {
         const ByteArray array{data, length};
-        const auto record = DataInteropHandler::GetComponent(game_schema::definition, 92,
+        const auto record = DataInteropHandler::GetComponent(farm::definition, 92,
                                                              reinterpret_cast<const uint8_t*>(&array), 16, &frame, 1);
         return record.Get(record.FieldAt<Octets>(0)).size();
     };
     const auto text = [&](const uint8_t* data, int64_t length) {
         const ByteArray array{data, length};
-        const auto record = DataInteropHandler::GetComponent(game_schema::definition, 12,
+        const auto record = DataInteropHandler::GetComponent(farm::definition, 12,
                                                              reinterpret_cast<const uint8_t*>(&array), 16, nullptr, 0);
         return std::string(record.Get(record.FieldAt<std::string_view>(0)));
     };
@@ -130,12 +128,10 @@ TEST(DataInteropHandlerTest, NeverReadsBeyondTheData) {
     EXPECT_EQ(text(octets, 2), "A\uFFFD");
     EXPECT_EQ(text(nullptr, 5), "");
     EXPECT_THROW(text(octets, -1), ArgumentOutOfRangeException);
-    EXPECT_THROW(DataInteropHandler::GetComponent(game_schema::definition, 18, octets, 4, nullptr, 1),
+    EXPECT_THROW(DataInteropHandler::GetComponent(farm::definition, 18, octets, 4, nullptr, 1), ArgumentNullException);
+    EXPECT_THROW(DataInteropHandler::GetComponent(farm::definition, 12, nullptr, 16, nullptr, 0),
                  ArgumentNullException);
-    EXPECT_THROW(DataInteropHandler::GetComponent(game_schema::definition, 12, nullptr, 16, nullptr, 0),
-                 ArgumentNullException);
-    EXPECT_EQ(DataInteropHandler::GetComponent(game_schema::definition, 10, nullptr, 0, nullptr, 0).Type().name,
-              "Global");
+    EXPECT_EQ(DataInteropHandler::GetComponent(farm::definition, 10, nullptr, 0, nullptr, 0).Type().name, "Global");
 }
 
 TEST(DataInteropHandlerTest, ErrorsNameTheMismatch) {
@@ -143,15 +139,15 @@ TEST(DataInteropHandlerTest, ErrorsNameTheMismatch) {
         std::function<void()> call;
         std::string message;
     } rows[] = {
-        {[] { DataInteropHandler::GetComponent(game_schema::definition, 82, nullptr, 5, nullptr, 2); },
+        {[] { DataInteropHandler::GetComponent(farm::definition, 82, nullptr, 5, nullptr, 2); },
          "Given data size is not equal to the struct size. (5 != 4) for component with ID 82"},
-        {[] { DataInteropHandler::GetComponent(game_schema::definition, 10, nullptr, 0, nullptr, 1); },
+        {[] { DataInteropHandler::GetComponent(farm::definition, 10, nullptr, 0, nullptr, 1); },
          "Given simFrames size is not equal to the expected length. (1 != 0) for component with ID 10"},
-        {[] { DataInteropHandler::GetCommand(game_schema::definition, 33, nullptr, -1); },
-         "Given data size is not equal to the struct size. (-1 != 36) for command with ID 33"},
-        {[] { DataInteropHandler::GetComponent(game_schema::definition, 200, nullptr, 0, nullptr, 0); },
+        {[] { DataInteropHandler::GetCommand(farm::definition, 7, nullptr, -1); },
+         "Given data size is not equal to the struct size. (-1 != 12) for command with ID 7"},
+        {[] { DataInteropHandler::GetComponent(farm::definition, 200, nullptr, 0, nullptr, 0); },
          "Unkown component type 200"},
-        {[] { DataInteropHandler::GetCommand(game_schema::definition, 65, nullptr, 0); }, "Unkown command type 65"},
+        {[] { DataInteropHandler::GetCommand(farm::definition, 65, nullptr, 0); }, "Unkown command type 65"},
         {[] { DataInteropHandler::GetInput(0, nullptr, 0); }, "Unknown input type 0"},
     };
     for (const auto& row : rows) EXPECT_THAT(row.call, ThrowsMessage<Exception>(row.message));

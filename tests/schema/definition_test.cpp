@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "game_schema/definition.h"
 #include "schema/name_mangler.h"
 #include "tests/support/log_lines.h"
 #include "tests/support/random_input.h"
@@ -11,7 +10,7 @@
 namespace tessary {
 namespace {
 
-using game_schema::definition;
+using farm::definition;
 using testing::ElementsAre;
 using testing::ThrowsMessage;
 
@@ -19,15 +18,9 @@ TEST(DefinitionTest, TypesHaveTheirIds) {
     const struct {
         uint32_t id;
         std::string_view name;
-    } components[] = {{0, "WorldPosition"},
-                      {17, "GenericScale"},
-                      {18, "GenericFieldInt0"},
-                      {75, "GenericField2dVector3"},
-                      {92, "GenericFieldBytes0"},
-                      {152, "GenericFieldColor1"},
-                      {153, "_055a9a95d494b4bf89a181a942186ce3_5436907370134493751"},
-                      {199, "_f64e4f0ce9d8847819b7a0ab515f7ac2_9143690781457640161"},
-                      {200, ""}};
+    } components[] = {{0, "WorldPosition"},          {17, "GenericScale"},       {18, "GenericFieldInt0"},
+                      {75, "GenericField2dVector3"}, {92, "GenericFieldBytes0"}, {152, "GenericFieldColor1"},
+                      {153, "_lamb_mood"},           {154, "_shepherd_name"},    {155, ""}};
     for (const auto& row : components) EXPECT_EQ(definition.ComponentNameForTypeId(row.id), row.name);
     for (uint32_t id : {0, 7, 200}) EXPECT_FALSE(Definition::IsSendOrderedComponent(id));
     EXPECT_TRUE(Definition::IsSendOrderedComponent(6));
@@ -35,39 +28,12 @@ TEST(DefinitionTest, TypesHaveTheirIds) {
     const struct {
         uint32_t id;
         std::string_view name;
-    } commands[] = {{6, "GenericCommand"},
-                    {7, "_1c748e0c82f5f4534988a68ab5798403_839f0eea044347dd800c4b2f324112c8"},
-                    {64, "_f64e4f0ce9d8847819b7a0ab515f7ac2_c1c2dac45083468fa2bb538420cce9bb"},
-                    {100, "_1c748e0c82f5f4534988a68ab5798403_AddExp"},
-                    {104, "_abfaeaca6daf742508708606ea05ad7e_AddExp"}};
+    } commands[] = {{6, "GenericCommand"}, {7, "_barn_sell"}, {10, "_shepherd_read"}, {100, "_lamb_grow"}};
     for (const auto& row : commands) {
         ASSERT_TRUE(definition.FindCommandType(row.id)) << row.id;
         EXPECT_EQ(definition.FindCommandType(row.id)->name, row.name);
     }
-    for (const uint32_t id : {65u, 69u, 99u, 105u, UINT32_MAX}) EXPECT_FALSE(definition.FindCommandType(id)) << id;
-    EXPECT_EQ(game_schema::CommandRoutingByType.size(), 65u);
-}
-
-TEST(DefinitionTest, OnlyItsOwnerMaySendATrainersRequests) {
-    std::vector<uint32_t> marked;
-    for (const CommandType& type : definition.CommandTypes()) {
-        if (type.sentBy != SentBy::OwnerOfFirstEntity) continue;
-        marked.push_back(type.id);
-        EXPECT_EQ(type.fields[0].kind, KindOf<Entity>()) << type.id;
-    }
-    EXPECT_THAT(marked, ElementsAre(28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38));
-}
-
-TEST(DefinitionTest, PlayersSendOnlyRequestsAndOrders) {
-    const auto idsSentBy = [](SentBy sender) {
-        std::vector<uint32_t> ids;
-        for (const CommandType& type : definition.CommandTypes())
-            if (type.sentBy == sender) ids.push_back(type.id);
-        return ids;
-    };
-    EXPECT_THAT(idsSentBy(SentBy::Anybody), ElementsAre(0, 1, 2, 3, 4, 5, 6));
-    EXPECT_THAT(idsSentBy(SentBy::Master),
-                ElementsAre(9, 10, 11, 14, 15, 16, 19, 20, 21, 23, 25, 26, 27, 54, 55, 56, 58));
+    for (const uint32_t id : {11u, 99u, 101u, UINT32_MAX}) EXPECT_FALSE(definition.FindCommandType(id)) << id;
 }
 
 // Another game, which has a component with the same id.
@@ -212,7 +178,7 @@ TEST(DefinitionTest, SurvivesAnyInput) {
                 for (const CommandRecord& command : definition.ReadCommands(stream))
                     command.VisitEntityRefs([](Entity) {});
             } else {
-                const auto type = random.Below(200);
+                const auto type = random.Below(160);
                 const ComponentRecord record = ReadComponent(type, static_cast<int64_t>(random.Number()), stream);
                 ToText(record);
                 const TestPacket again([&](auto& out) { record.Serialize(out, true, reference, logger); });

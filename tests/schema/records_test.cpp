@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "game_schema/definition.h"
 #include "schema/registry.h"
 #include "tests/support/log_lines.h"
 #include "tests/support/sample_records.h"
@@ -8,7 +7,7 @@
 namespace tessary {
 namespace {
 
-using game_schema::definition;
+using farm::definition;
 using testing::ElementsAre;
 using testing::ThrowsMessage;
 
@@ -73,6 +72,8 @@ TEST(RecordsTest, EveryCommandIsWrittenReadAndCloned) {
     }
 }
 
+constexpr auto joy = FindField<int32_t>("_lamb_mood", "joy", farm::components);
+
 const ComponentType& Component(std::string_view name) { return *definition.FindComponentType(name); }
 
 using Fill = std::function<void(ComponentRecord&)>;
@@ -97,7 +98,6 @@ Fill operator+(Fill first, Fill second) {
 
 const float nan = std::numeric_limits<float>::quiet_NaN(), infinity = std::numeric_limits<float>::infinity();
 constexpr uint8_t octets[] = {1, 0xFF};
-constexpr std::string_view creatureAnimator = "_abfaeaca6daf742508708606ea05ad7e_2226792469792186984";
 
 TEST(RecordsTest, ComponentBodiesHaveTheirLayout) {
     const struct {
@@ -143,7 +143,7 @@ TEST(RecordsTest, ComponentBodiesHaveTheirLayout) {
         {"Scene", Value(uint32_t{0xFFFFFFFF}), "0 1 x7FFFFFFF"},
         {"ConnectionScene", Value(uint32_t{0xFFFFFFFF}), "0 1 xFFFFFFFF"},
         {"AssetId", Value(INT32_MIN), "0 1 x00000000 0"},
-        {creatureAnimator, Value(int32_t{25}, 0, 2) + Value(true, 0, 8), "0 00 1 11001 00000 1 1 000000000"},
+        {"_lamb_mood", Value(int32_t{25}, 0, 1) + Value(true, 0, 3), "0 0 1 11001 0 1 1 00"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.component << " " << row.bits);
@@ -168,13 +168,14 @@ TEST(RecordsTest, CommandBodiesContainOnlyTheArguments) {
         {2, [](auto& c) { c.Set(c.template FieldAt<bool>(1), true); }, "0 1"},
         {3, [](auto&) {}, ""},
         {5, [](auto& c) { c.Set(c.template FieldAt<int32_t>(0), -1); }, "x7FFFFFFF"},
-        {42,
+        {8,
          [](auto& c) {
              c.Set(c.template FieldAt<Vector3>(0), {0, 0, 1});
          },
          "x00000000 x00000000 x3F800000"},
-        {53, [](auto& c) { c.Set(c.template FieldAt<std::string_view>(1), "A"); }, "000000 000001 x41 x80000000 0"},
-        {104, [](auto& c) { c.Set(c.template FieldAt<int32_t>(0), 27); }, "x8000001B"},
+        {10, [](auto& c) { c.Set(c.template FieldAt<std::string_view>(1), "A"); },
+         "000000 000001 x41 000000 x80000000 0"},
+        {100, [](auto& c) { c.Set(c.template FieldAt<int32_t>(0), 27); }, "x8000001B"},
     };
     for (const auto& row : rows) {
         CommandRecord command(*definition.FindCommandType(row.type));
@@ -212,14 +213,11 @@ TEST(RecordsTest, RefuseValuesThatCannotBeWritten) {
 
 TEST(RecordsTest, ReadingDoesNotCheckValues) {
     // All bits of a field that is held to -5 ... 20 when written, and a frame without a reference.
-    TestPacket animator([](auto& out) {
-        out.WriteBits(0b0001'11111, 9);
-        out.WriteBits(0, 15);
-    });
-    const ComponentRecord state = ReadComponent(Component(creatureAnimator).id, reference, *animator.in);
-    EXPECT_EQ(state.Get(FindField<int32_t>(creatureAnimator, "State", game_schema::components)), 26);
-    EXPECT_EQ(state.FieldsMask, 4u);
-    EXPECT_TRUE(animator.in->IsEof());
+    TestPacket lamb([](auto& out) { out.WriteBits(0b001'11111'0000, 12); });
+    const ComponentRecord mood = ReadComponent(Component("_lamb_mood").id, reference, *lamb.in);
+    EXPECT_EQ(mood.Get(joy), 26);
+    EXPECT_EQ(mood.FieldsMask, 2u);
+    EXPECT_TRUE(lamb.in->IsEof());
 
     ComponentRecord scale(FindComponent("GenericScale"));
     scale.Set(FindField<Vector3>("GenericScale", "value"), {1, 2, 3}, 7);
@@ -261,19 +259,18 @@ TEST(RecordsTest, MergingKeepsFieldsThatTheNewerRecordLacks) {
 }
 
 TEST(RecordsTest, TextsOfOneRecordAreIndependent) {
-    constexpr std::string_view loginSuccess = "_861edf5d44f9b4a779d51509bfb5992e_6e66fc436b8944318de8bb2e8c51eeb6";
-    constexpr auto position = FindArgument<std::string_view>(loginSuccess, "posStr", game_schema::commands);
-    constexpr auto name = FindArgument<std::string_view>(loginSuccess, "username", game_schema::commands);
-    constexpr auto address = FindArgument<std::string_view>(loginSuccess, "_address", game_schema::commands);
-    CommandRecord command(FindCommand(loginSuccess, game_schema::commands));
-    command.Set(address, "0x1234");
-    command.Set(position, "(1, 2, 3)");
-    command.Set(name, "a name that needs memory of its own");
-    command.Set(position, "");
-    command.Set(name, command.Get(address));
-    EXPECT_EQ(command.Get(position), "");
-    EXPECT_EQ(command.Get(name), "0x1234");
-    EXPECT_EQ(command.Get(address), "0x1234");
+    constexpr auto title = FindArgument<std::string_view>("_shepherd_read", "title", farm::commands);
+    constexpr auto text = FindArgument<std::string_view>("_shepherd_read", "text", farm::commands);
+    constexpr auto author = FindArgument<std::string_view>("_shepherd_read", "author", farm::commands);
+    CommandRecord command(FindCommand("_shepherd_read", farm::commands));
+    command.Set(author, "Anna");
+    command.Set(title, "The Lamb");
+    command.Set(text, "a text that needs memory of its own");
+    command.Set(title, "");
+    command.Set(text, command.Get(author));
+    EXPECT_EQ(command.Get(title), "");
+    EXPECT_EQ(command.Get(text), "Anna");
+    EXPECT_EQ(command.Get(author), "Anna");
 }
 
 TEST(RecordsTest, EachFieldHasItsOwnFrame) {
@@ -283,12 +280,12 @@ TEST(RecordsTest, EachFieldHasItsOwnFrame) {
     EXPECT_EQ(*scale.GetMinSimulationFrame(), AbsoluteSimulationFrame(600));
     EXPECT_THAT(scale.GetSimulationFrames(), ElementsAre(600));
 
-    ComponentRecord animator(Component(creatureAnimator));
-    animator.ResetFrame(600);
-    EXPECT_EQ(animator.FieldsMask, 262143u);
-    EXPECT_EQ(animator.GetFrame(FindField<int32_t>(creatureAnimator, "StateExitStatus", game_schema::components)), 600);
-    EXPECT_EQ(animator.GetMinSimulationFrame(), nullptr);
-    EXPECT_TRUE(animator.GetSimulationFrames().empty());
+    ComponentRecord mood(Component("_lamb_mood"));
+    mood.ResetFrame(600);
+    EXPECT_EQ(mood.FieldsMask, 63u);
+    EXPECT_EQ(mood.GetFrame(joy), 600);
+    EXPECT_EQ(mood.GetMinSimulationFrame(), nullptr);
+    EXPECT_TRUE(mood.GetSimulationFrames().empty());
 }
 
 /// Maps an entity to the one behind it, up to a limit.

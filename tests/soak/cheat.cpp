@@ -1,6 +1,7 @@
 #include "tests/soak/cheat.h"
 
 #include "game/templates.h"
+#include "game_schema/definition.h"
 #include "schema/network_id.h"
 
 namespace tessary::game {

@@ -212,8 +212,7 @@ private:
         const std::string_view method = MethodOf(command.Type());
         const auto creature = target ? target->GetObject().Get<GrovlinController>() : nullptr;
         if (!creature || command.Type().name.find(target->AssetId()) == std::string_view::npos) return;
-        bool isAllowed =
-            creature->player.InstanceId() != 0 && IsAmong(method, {"AttackNow", "SetPlayerTargetAndFollow"});
+        bool isAllowed = creature->player.InstanceId() != 0 && command.Type().sentBy == SentBy::Master;
         for (HonestPlayer& player : players_)
             if (creature->player && CopyOf(player.trainer->Sync(), *server_) == creature->player->Get<TessarySync>())
                 isAllowed = Settle(player, method);

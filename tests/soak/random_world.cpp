@@ -36,7 +36,7 @@ std::string Describe(const Values& values) {
 /// Returns components that make an entity too large for one record and one packet.
 std::vector<ComponentRecord> Ballast(int32_t value) {
     std::vector<ComponentRecord> records;
-    for (const ComponentType& type : game_schema::definition.ComponentTypes()) {
+    for (const ComponentType& type : builtin::componentTypes) {
         if (!type.name.starts_with("GenericField") || &type == number.type || &type == score.type) continue;
         ComponentRecord record(type);
         const FieldKind kind = type.fields[0].kind;

@@ -5,12 +5,13 @@
 #include "foundation/platform.h"
 #include "game/service/aws_client.h"
 #include "game/start.h"
+#include "game_schema/definition.h"
 #include "local/replication/server.h"
 #include "tests/support/world.h"
 
 namespace tessary::game {
 
-GameTest::GameTest(local::ServerSettings settings) : NetworkTest(std::move(settings)) {
+GameTest::GameTest() : NetworkTest({.definition = game_schema::definition}) {
     namespace fs = std::filesystem;
     fs::copy(Platform::Current().contentPath, Folder(),
              fs::copy_options::recursive | fs::copy_options::overwrite_existing);

@@ -21,7 +21,7 @@ class GameTest : public NetworkTest {
 protected:
     static constexpr Vector3 arrival{420, 1.98f, 465};  ///< where the trainers arrive
 
-    explicit GameTest(local::ServerSettings settings = {});
+    GameTest();
     ~GameTest() override;
     void StartEngine(engine::Engine& engine) override;
     void RunFrame() override;

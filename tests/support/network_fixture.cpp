@@ -88,7 +88,7 @@ void NetworkTest::AddTemplate(const std::string& assetId, const TemplateText& te
     WriteContent("project", R"({"preloaded": ["registry"]})");
 }
 
-void NetworkTest::StartEngine(engine::Engine& engine) { Toolkit::Start(engine, game_schema::definition); }
+void NetworkTest::StartEngine(engine::Engine& engine) { Toolkit::Start(engine, world->settings.definition); }
 
 TestGame& NetworkTest::AddEngine() {
     TestGame& game = *games.emplace_back(std::make_unique<TestGame>());

@@ -56,7 +56,8 @@ struct TestGame {
 ///     anna.Spawn("lamb");
 ///     ASSERT_TRUE(RunUntil([&] { return bool(bert.First("lamb")); }));
 ///
-/// Write content before the first game starts. A test fails if it leaves a logged warning or error unclaimed.
+/// All of them use the definition in the settings, by default only the built-in record types. Write content before the
+/// first game starts. A test fails if it leaves a logged warning or error unclaimed.
 class NetworkTest : public testing::Test {
 protected:
     using Sync = TestGame::Sync;

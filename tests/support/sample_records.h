@@ -5,11 +5,49 @@
 #include <ostream>
 #include <string>
 
-#include "game_schema/definition.h"
+#include "schema/definition.h"
 #include "wire/streams/field_streams.h"
 
-/// Helpers for the record tests: sample values for every field, and packets written as strings of bits.
 namespace tessary {
+
+/// A small game. The player service is a barn, and each player has a shepherd, who commands a lamb. Its records have
+/// what the built-in ones lack: several texts, fields that are not aligned, and a gap between the ids of the commands.
+namespace farm {
+
+inline constexpr std::string_view barn = "barn", shepherd = "shepherd", lamb = "lamb";
+
+inline constexpr auto name = Fields(Field<std::string_view>("name"));
+inline constexpr auto mood = Fields(Field<bool>("isAwake"), Ranged("joy", -5, 20), Field<std::string_view>("song"),
+                                    Field<bool>("isWet"), Field<float>("wool"), Field<Entity>("friend"));
+inline constexpr auto components =
+    GameTypes(std::to_array<ComponentType>({{"_lamb_mood", mood}, {"_shepherd_name", name}}));
+
+inline constexpr auto sell = Fields(Field<int32_t>("coins"), Field<Entity>("seller"), Field<Entity>("buyer"));
+inline constexpr auto come = Fields(Field<Vector3>("place"));
+inline constexpr auto adopt = Fields(Field<Entity>("lamb"));
+inline constexpr auto read = Fields(Field<std::string_view>("title"), Field<std::string_view>("text"),
+                                    Field<std::string_view>("author"), Field<int32_t>("page"), Field<bool>("isLast"));
+inline constexpr auto grow = Fields(Field<int32_t>("by"));
+inline constexpr auto firstCommands = std::to_array<CommandType>({
+    {"_barn_sell", sell, SentBy::OwnerOfFirstEntity, {.cost = 20}},
+    {"_lamb_come", come, SentBy::Master},
+    {"_shepherd_adopt", adopt, SentBy::SimulatorOrHost, {.assignsMaster = true}},
+    {"_shepherd_read", read, SentBy::SimulatorOrHost},
+});
+inline constexpr auto laterCommands = std::to_array<CommandType>({{"_lamb_grow", grow, SentBy::SimulatorOrHost}});
+inline constexpr auto commands = Joined(GameTypes(firstCommands), Numbered(laterCommands, 100));
+
+inline constexpr Definition definition{
+    .schemaId = "farm",
+    .components = components,
+    .commands = commands,
+    .playerService = barn,
+    .playerTemplate = shepherd,
+};
+
+}  // namespace farm
+
+// Helpers for the record tests: sample values for every field, and packets written as strings of bits.
 
 inline const Logger logger;
 constexpr AbsoluteSimulationFrame reference = 100;
@@ -91,7 +129,7 @@ private:
 
 inline ComponentRecord ReadComponent(uint32_t type, AbsoluteSimulationFrame referenceFrame, InBitStream& stream) {
     std::vector<ComponentRecord> records;
-    game_schema::definition.ReadComponentUpdate(type, referenceFrame, stream, records);
+    farm::definition.ReadComponentUpdate(type, referenceFrame, stream, records);
     return std::move(records.front());
 }
 

@@ -209,10 +209,9 @@ void TestClient::Learn(Entity entity, const ComponentChanges& changes) {
     known.place = isChild ? Vector3d(*moved) : Vector3d(value) + core->GetFloatingOrigin();
 }
 
-World::World(ServerSettings settings) : settings_(std::move(settings)) {
-    settings_.definition = game_schema::definition;
-    settings_.secret = secret;
-    server = std::make_unique<Server>(settings_, Log::GetLogger("Test"), clock);
+World::World(ServerSettings given) : settings(std::move(given)) {
+    settings.secret = secret;
+    server = std::make_unique<Server>(settings, Log::GetLogger("Test"), clock);
 }
 
 World::~World() = default;
@@ -226,9 +225,9 @@ EndpointData World::Endpoint() const {
 }
 
 void World::RestartServer() {
-    settings_.udpPort = server->UdpPort();
+    settings.udpPort = server->UdpPort();
     server.reset();
-    server = std::make_unique<Server>(settings_, Log::GetLogger("Test"), clock);
+    server = std::make_unique<Server>(settings, Log::GetLogger("Test"), clock);
 }
 
 std::shared_ptr<TestNetwork> World::MakeNetwork(TransportType transport) const {
@@ -240,7 +239,7 @@ TestClient& World::AddClient(TransportType transport) {
     TestClient& client = *clients.back();
     client.network = MakeNetwork(transport);
     const auto makeToken = [](ConnectionType type) { return AuthToken::ForLocalDevelopment(type, secret); };
-    client.core = ClientCore::Create(Log::GetLogger("Client"), {.definition = settings_.definition,
+    client.core = ClientCore::Create(Log::GetLogger("Client"), {.definition = settings.definition,
                                                                 .transportFactory = client.network,
                                                                 .services = ServicesOn(clock),
                                                                 .makeLocalToken = makeToken});

@@ -6,7 +6,6 @@
 
 #include "core/client_core.h"
 #include "core/entity_map.h"
-#include "game_schema/definition.h"
 #include "local/harness/settable_clock.h"
 #include "local/replication/settings.h"
 #include "tests/support/records.h"
@@ -108,12 +107,12 @@ public:
     /// Runs all peers until the clients agree on the world, and returns it. Otherwise reports which clients differ.
     std::string Agree(double seconds = 10);
 
+    ServerSettings settings;  ///< of the server and of the one that RestartServer starts
     const std::shared_ptr<SettableClock> clock = std::make_shared<SettableClock>();
     std::unique_ptr<Server> server;
     std::vector<std::unique_ptr<TestClient>> clients;
 
 private:
-    ServerSettings settings_;
     const DateTime start_ = clock->now;
 };
 

@@ -2,7 +2,6 @@
 
 #include "core/client_core.h"
 #include "engine/describe.h"
-#include "game_schema/definition.h"
 #include "tests/support/network_fixture.h"
 #include "toolkit/impl.h"
 #include "toolkit/shared_instances.h"
@@ -74,16 +73,29 @@ private:
     std::vector<std::string> received_;
 };
 
-constexpr std::string_view heraldTrainer = "861edf5d44f9b4a779d51509bfb5992e",
-                           heraldService = "675f19afb6c974753a2d3d75e76acb79";
-constexpr BakedCommand heraldRows[] = {
-    {heraldTrainer, "09c3e98422654a8883da6f58d9876c13", "Herald", "Say"},
-    {heraldTrainer, "c0a209d2cc104281a9e656da7c77b94b", "Herald", "Hit"},
-    {heraldTrainer, "ab471e574aa14c7e975ffe8ffe613d8f", "Herald", "Obey"},
-    {heraldService, "e13b069fc9f547e488ae85d48549f9f8", "Herald", "Buy"},
-    // Only for objects with two heralds.
-    {heraldTrainer, "12cf987370ae45f3a77565d81b44dc14", "Herald", "Say"},
+namespace heralds {
+constexpr auto say = Fields(Field<std::string_view>("text"));
+constexpr auto hit = Fields(Field<Entity>("victim"), Field<float>("damage"), Field<bool>("isCritical"));
+constexpr auto buy = Fields(Field<Entity>("buyer"), Field<std::string_view>("id"), Field<std::string_view>("name"),
+                            Field<int32_t>("coins"), Field<int32_t>("amount"));
+constexpr auto obey = Fields();
+constexpr auto prey = Fields(Field<Entity>("prey"));
+constexpr auto commands = GameTypes(std::to_array<CommandType>({
+    {"_herald_Say", say, SentBy::Anybody},
+    {"_herald_Hit", hit, SentBy::Anybody},
+    {"_herald_Buy", buy, SentBy::OwnerOfFirstEntity},
+    {"_herald_Obey", obey, SentBy::Anybody},
+    {"_herald_SayToo", say, SentBy::Anybody},
+    {"_hunter_Chase", prey, SentBy::Anybody},
+    {"_hunter_Catch", prey, SentBy::Anybody},
+}));
+constexpr Definition definition{.commands = commands};
+
+constexpr BakedCommand rows[] = {
+    {"herald", "Say", "Herald", "Say"},   {"herald", "Hit", "Herald", "Hit"},    {"herald", "Buy", "Herald", "Buy"},
+    {"herald", "Obey", "Herald", "Obey"}, {"herald", "SayToo", "Herald", "Say"},  // only for objects with two heralds
 };
+}  // namespace heralds
 
 /// Has overloads that take the same record, in either order.
 struct Hunter : engine::Component {
@@ -104,12 +116,11 @@ struct Hunter : engine::Component {
 TEST(BakedScriptsTest, TheOrderOfOverloadsDoesNotMatter) {
     engine::RegisterClasses({&Hunter::Class()});
     engine::Engine engine;
-    engine.Get<SharedInstances>().definition = game_schema::definition;
+    engine.Get<SharedInstances>().definition = heralds::definition;
     BakedScripts& scripts = engine.Get<BakedScripts>();
-    constexpr BakedCommand rows[] = {{templates::creatureB1, "0086deef0e83490197612c95e4b91d2c", "Hunter", "Chase"},
-                                     {templates::creatureB1, "e84f9d9b08574c29878c4ba254114505", "Hunter", "Catch"}};
+    constexpr BakedCommand rows[] = {{"hunter", "Chase", "Hunter", "Chase"}, {"hunter", "Catch", "Hunter", "Catch"}};
     scripts.Register({.commands = rows});
-    const auto commands = scripts.Find(Format("TessarySync_{0}", templates::creatureB1))->Commands();
+    const auto commands = scripts.Find("TessarySync_hunter")->Commands();
     EXPECT_EQ(commands[0].method, Hunter::Class().FindMethod<&Hunter::ChaseSync>());
     EXPECT_EQ(commands[1].method, Hunter::Class().FindMethod<&Hunter::CatchSync>());
 }
@@ -123,18 +134,18 @@ protected:
         Ref<Herald> herald;
     };
 
-    void Start(bool withScript, std::string_view templateId = heraldTrainer, const std::string& object = {}) {
+    HeraldTest() : NetworkTest({.definition = heralds::definition}) {}
+
+    void Start(bool withScript, const std::string& object = {}) {
         engine::RegisterClasses({&Herald::Class()});
-        const std::string script =
-            Format(R"(, "usingReflection": false, "bakedScriptType": "TessarySync_{0}")", templateId);
+        const std::string script = R"(, "usingReflection": false, "bakedScriptType": "TessarySync_herald")";
         AddTemplate("herald", {.sync = R"("lifetimeType": "Persistent")" + (withScript ? script : ""),
                                .components = R"({"class": "Herald"})",
                                .object = object});
         AddTemplate("lamb");
         for (Peer* peer : {&anna, &bert, &cleo}) {
-            peer->game = &AddGame();
-            Connect(*peer->game, ConnectionType::Simulator);  // only those may send the borrowed commands
-            const std::span rows(heraldRows);
+            peer->game = &Join();
+            const std::span rows(heralds::rows);
             peer->game->engine->Get<BakedScripts>().Register(
                 {.commands = object.empty() ? rows.first(rows.size() - 1) : rows});
         }
@@ -261,9 +272,7 @@ TEST_P(CommandsTest, RefusedCommandsAreLoggedAndNotRun) {
 
 TEST_P(CommandsTest, ASenderCannotWidenTheRouting) {
     Start(GetParam());
-    const CommandType& obey =
-        *game_schema::definition.FindCommandType(Format("_{0}_{1}", heraldTrainer, heraldRows[2].id));
-    Forge(GetParam() ? CommandRecord(obey) : Generic("Obey"), All);
+    Forge(GetParam() ? CommandRecord(FindCommand("_herald_Obey", heralds::commands)) : Generic("Obey"), All);
     EXPECT_EQ(Receivers(), "");
     EXPECT_THAT(TakeProblems(), AllOf(Not(IsEmpty()), Each(HasSubstr("Received message with invalid routing."))));
     EXPECT_TRUE(bert.sync->SendCommand<&Herald::Obey>(bert.herald, AuthorityOnly));
@@ -291,7 +300,7 @@ TEST_P(CommandsTest, ACommandMayDestroyItsObject) {
 }
 
 TEST_P(CommandsTest, SeveralReceiversMustBeRequested) {
-    Start(GetParam(), heraldTrainer, R"("children": [{"name": "Page", "components": [{"class": "Herald"}]}])");
+    Start(GetParam(), R"("children": [{"name": "Page", "components": [{"class": "Herald"}]}])");
     const auto pageOf = [](const Peer& peer) {
         return peer.sync->GetTransform().Children()[0]->GetObject().Get<Herald>();
     };
@@ -305,7 +314,7 @@ TEST_P(CommandsTest, SeveralReceiversMustBeRequested) {
 }
 
 TEST_F(HeraldTest, NobodyCanBuyForAnotherPlayer) {
-    Start(true, heraldService);
+    Start(true);
     bert.game->Spawn("lamb");
     Run();
     const auto buy = [](const Peer& peer, const Sync& buyer) {
@@ -325,8 +334,7 @@ TEST_F(HeraldTest, NobodyCanBuyForAnotherPlayer) {
 
 TEST_F(HeraldTest, ForgedCommandsAreLoggedWithoutTheirArguments) {
     Start(false);
-    CommandRecord foreign(
-        *game_schema::definition.FindCommandType(Format("_{0}_{1}", heraldTrainer, heraldRows[0].id)));
+    CommandRecord foreign(FindCommand("_herald_Say", heralds::commands));
     foreign.Set(foreign.FieldAt<std::string_view>(0), "secret");
     std::pair<CommandRecord, std::string> cases[] = {
         {std::move(foreign), "ToolkitGenericMessageReceiveUnknown"},

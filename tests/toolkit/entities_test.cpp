@@ -733,14 +733,14 @@ TEST_F(EntitiesTest, ANewEntityHasTheComponentsOfItsSettings) {
     const auto names = [&](std::string_view uniqueId) {
         std::vector<std::string_view> found;
         for (const ComponentRecord& record : Impl::CreateInitialComponents(*lamb, uniqueId, false, 1))
-            found.push_back(Impl::ComponentNameFromTypeId(game_schema::definition, record.GetComponentType()));
+            found.push_back(Impl::ComponentNameFromTypeId(Definition(), record.GetComponentType()));
         return found;
     };
     EXPECT_THAT(names(""), ElementsAre("WorldPosition", "AssetId"));
     lamb->lifetimeType = LifetimeType::Persistent;
     lamb->preserveChildren = true;
     EXPECT_THAT(names("id"), ElementsAre("WorldPosition", "AssetId", "UniqueID", "Persistence", "PreserveChildren"));
-    EXPECT_THROW(Impl::ComponentNameFromTypeId(game_schema::definition, 9999), Exception);
+    EXPECT_THROW(Impl::ComponentNameFromTypeId(Definition(), 9999), Exception);
 }
 
 // Authority.

@@ -145,9 +145,14 @@ private:
     }
 };
 
+namespace jumpers {
+constexpr auto arrive = Fields(Field<int32_t>("frame"), Field<bool>("jump"));
+constexpr auto commands = GameTypes(std::to_array<CommandType>({{"_jumper_Arrive", arrive, SentBy::Anybody}}));
+}  // namespace jumpers
+
 class InputTest : public NetworkTest {
 protected:
-    InputTest() {
+    InputTest() : NetworkTest({.definition = {.commands = jumpers::commands}}) {
         engine::RegisterClasses({&JumpCode::Class()});
         Add("stepper", R"("UseFixedSimulationFrames": true)");
         Add("guarded", R"("DisconnectOnTimeReset": true)");
@@ -156,8 +161,7 @@ protected:
         AddTemplate("unbaked", {.components = R"({"class": "Tessary.Toolkit.TessaryInput"})"});
     }
     void Add(const std::string& id, const std::string& settings, const std::string& simulation = "ClientSide") {
-        AddTemplate(id, {.sync = R"("usingReflection": false, )"
-                                 R"("bakedScriptType": "TessarySync_861edf5d44f9b4a779d51509bfb5992e", )"
+        AddTemplate(id, {.sync = R"("usingReflection": false, "bakedScriptType": "TessarySync_jumper", )"
                                  R"("simulationType": ")" +
                                  simulation + '"',
                          .components = R"({"class": "JumpCode"}, {"class": "Tessary.Toolkit.TessaryInput", )"
@@ -165,9 +169,7 @@ protected:
                                        settings + "}"});
     }
     static void RegisterScript(TessaryBridge& bridge) {
-        // With a script each command needs a record; this one of the game has the right arguments.
-        static constexpr BakedCommand commands[] = {
-            {"861edf5d44f9b4a779d51509bfb5992e", "7a04491a16b6453ea60076d345ba32be", "JumpCode", "Arrive"}};
+        static constexpr BakedCommand commands[] = {{"jumper", "Arrive", "JumpCode", "Arrive"}};
         bridge.GetEngine().Get<BakedScripts>().Register({.commands = commands});
     }
     TestGame& JoinAsHost() {
@@ -178,19 +180,10 @@ protected:
         host.bridge->ConnectAsHost(endpoint);
         return host;
     }
-    /// The server passes the borrowed command on only from a client with the secret. The bridge does not act as host.
-    TestGame& JoinAsSender() {
-        TestGame& client = AddGame(RegisterScript);
-        EndpointData endpoint = Endpoint();
-        endpoint.roomSecret = "of the room";
-        client.bridge->Connect(endpoint);
-        EXPECT_TRUE(RunUntil([&] { return client.bridge->IsConnected(); }));
-        return client;
-    }
 };
 
 TEST_F(InputTest, TheHostReadsEachPressOnce) {
-    TestGame &host = JoinAsHost(), &client = JoinAsSender();
+    TestGame &host = JoinAsHost(), &client = Join(RegisterScript);
     const Sync own = client.Spawn("fixed");
     TessaryInput& input = *own->Input();
     int detections = 0, presses = 0;
@@ -235,7 +228,7 @@ TEST_F(InputTest, TheHostReadsEachPressOnce) {
 }
 
 TEST_F(InputTest, TheHostSimulatesEachObjectOfAPool) {
-    TestGame &host = JoinAsHost(), &client = JoinAsSender();
+    TestGame &host = JoinAsHost(), &client = Join(RegisterScript);
     for (const TestGame* game : {&host, &client})
         game->Config("fixed").SetInstantiator(std::make_unique<NetworkPool>());
     for (int round = 0; round < 3; ++round) {
@@ -275,7 +268,7 @@ TEST_F(InputTest, TheHostKeepsItsOwnObject) {
 }
 
 TEST_F(InputTest, InputsOnOrdinaryFramesAreSentInTheSendStage) {
-    TestGame &host = JoinAsHost(), &client = JoinAsSender(), &other = Join(RegisterScript);
+    TestGame &host = JoinAsHost(), &client = Join(RegisterScript), &other = Join(RegisterScript);
     const Sync own = client.Spawn("framed");
     ASSERT_TRUE(RunUntil([&] { return own->Input()->IsReadyToProcessInputs(); }));
     own->Input()->SetButton("jump", true);

@@ -6,7 +6,6 @@
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
 #include "engine_extras/screen/text_label.h"
-#include "game_schema/definition.h"
 #include "interpolation/binding_interpolator.h"
 #include "schema/registry.h"
 #include "tests/support/all_types.h"
@@ -24,22 +23,16 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-static_assert(
-    game_schema::creatureStats.size() == 6,
-    "BeastStats has the synced members of creatureStats: add the new one, and its id wherever a row lists six");
-
-/// Has the members of a record of the game, and two more.
+/// Has the members of the record "_beast_stats", and two more.
 struct BeastStats : engine::Component {
     static const engine::ClassInfo& Class() {
         using T = BeastStats;
         const SyncAttribute sync;
         // clang-format off
         static const engine::ClassInfo info = engine::Describe<T, Component>("Test.BeastStats")
-            .Field<&T::expYield>("expYield").Mark(sync)
             .Field<&T::level>("level").Mark(sync).Mark(OnValueSyncedAttribute{"OnLevel"})
             .Field<&T::exp>("exp").Mark(sync)
             .Field<&T::maxHealth>("maxHealth").Mark(sync)
-            .Field<&T::maxMana>("maxMana").Mark(sync)
             .Field<&T::currentTarget>("currentTarget").Mark(sync)
             .Field<&T::birthday>("birthday").Mark(SyncAttribute{SyncMode::CreationOnly})
             .Field<&T::rival>("rival").Mark(sync)
@@ -54,21 +47,36 @@ struct BeastStats : engine::Component {
     }
     void AddExp(int32_t) {}
 
-    int32_t expYield = 0, level = 0, exp = 0, birthday = 0;
-    float maxHealth = 0, maxMana = 0;
+    int32_t level = 0, exp = 0, birthday = 0;
+    float maxHealth = 0;
     Ref<engine::Transform> currentTarget;
     Ref<TessarySync> rival;
     std::vector<std::pair<int32_t, int32_t>> levels;
     std::function<void()> onLevel;
 };
 
-constexpr std::string_view beastId = "63d485369273244a6a17d658e624e22f", dancerId = "f64e4f0ce9d8847819b7a0ab515f7ac2";
+namespace beasts {
+constexpr auto stats =
+    Fields(Field<int32_t>("level"), Field<int32_t>("exp"), Field<float>("maxHealth"), Field<Entity>("currentTarget"));
+constexpr auto place = Fields(Field<Vector3>("position"));
+constexpr auto label = Fields(Field<std::string_view>("text"));
+constexpr auto steps = Fields(Ranged("State", -1, 30), Field<float>("Vertical"), Field<bool>("Strafe"));
+constexpr auto components = GameTypes(std::to_array<ComponentType>({{"_beast_stats", stats},
+                                                                    {"_beast_head", place, {.frames = true}},
+                                                                    {"_beast_label", label},
+                                                                    {"_dancer_steps", steps}}));
+constexpr auto addExp = Fields(Field<int32_t>("newExp"));
+constexpr auto commands = GameTypes(std::to_array<CommandType>({{"_beast_AddExp", addExp, SentBy::Anybody}}));
+constexpr Definition definition{.components = components, .commands = commands};
+}  // namespace beasts
+
+constexpr std::string_view beastId = "beast", dancerId = "dancer";
 constexpr BakedPlacement samplePlacements[] = {{beastId, "p r s"}, {dancerId, "p"}};
 constexpr BakedGroup sampleGroups[] = {
-    {beastId, "3285220176726877863", "Test.BeastStats", 0, "s1 s2 s3 s4 s5 s6"},
-    {beastId, "8311962811321988042", "OrvelEngine.Transform", 1, "head"},
-    {beastId, "8993151890478084198", "OrvelEngine.TextLabel", 0, "label"},
-    {dancerId, "787353497423378038", "OrvelEngine.Animator", 0, "a b c d e f g h i j k"},
+    {beastId, "stats", "Test.BeastStats", 0, "s1 s2 s3 s4"},
+    {beastId, "head", "OrvelEngine.Transform", 1, "head"},
+    {beastId, "label", "OrvelEngine.TextLabel", 0, "label"},
+    {dancerId, "steps", "OrvelEngine.Animator", 0, "a b c"},
 };
 constexpr BakedCommand sampleCommands[] = {{beastId, "AddExp", "Test.BeastStats", "AddExp"}};
 
@@ -79,7 +87,7 @@ std::string ScriptSettings(std::string_view id) {
 /// The same beast with a script and by member names.
 class MembersTest : public NetworkTest {
 protected:
-    MembersTest() {
+    MembersTest() : NetworkTest({.definition = beasts::definition}) {
         engine::RegisterExtraClasses();
         engine::RegisterClasses({&BeastStats::Class(), &AllTypes::Class()});
         WriteContent("smooth", R"({"class": "Tessary.Interpolation.InterpolationSettings", "maxDistance": 50})");
@@ -141,7 +149,7 @@ TEST_P(MembersOnBothPaths, EveryValueAlsoReachesALateJoiner) {
     Of<AllTypes>(beast).Fill(1);
     Of(beast).level = 5;
     Of(beast).exp = -9;
-    Of(beast).maxMana = 0.1f;
+    Of(beast).maxHealth = 0.1f;
     Of(beast).birthday = 8;
     Of<engine::TextLabel>(beast).text = "Wolly";
     beast->GetTransform().SetPosition({4, 5, 6});
@@ -155,7 +163,7 @@ TEST_P(MembersOnBothPaths, EveryValueAlsoReachesALateJoiner) {
     EXPECT_THAT(Of(copy).levels, ElementsAre(std::pair(0, 3), std::pair(3, 5)));
     for (const Sync& seen : {copy, late}) {
         EXPECT_TRUE(Of<AllTypes>(seen).Values() == Of<AllTypes>(beast).Values());
-        EXPECT_EQ(std::tuple(Of(seen).level, Of(seen).exp, Of(seen).maxMana, Of(seen).birthday),
+        EXPECT_EQ(std::tuple(Of(seen).level, Of(seen).exp, Of(seen).maxHealth, Of(seen).birthday),
                   std::tuple(5, -9, 0.1f, 7));
         EXPECT_EQ(Of<engine::TextLabel>(seen).text, "Wolly");
         EXPECT_EQ(seen->GetTransform().Position(), Vector3(4, 5, 6));
@@ -414,7 +422,7 @@ TEST_F(MembersTest, UnknownRecordsAreLoggedAndDoNotBlockOthers) {
     ComponentChanges changes;
     changes.Remove(FindComponent("GenericFieldInt9").id);
     for (const char* name : {"Scene", "GenericFieldFloat9", "GenericFieldBool0", "GenericFieldEntity0"}) {
-        ComponentRecord record(*game_schema::definition.FindComponentType(name));
+        ComponentRecord record(*Definition().FindComponentType(name));
         if (name == std::string_view("GenericFieldBool0")) record.Set(record.FieldAt<bool>(0), true, INT64_MAX);
         if (name == std::string_view("GenericFieldEntity0")) record.Set(record.FieldAt<Entity>(0), {999, 3, false}, -5);
         changes.Update(std::move(record));
@@ -433,7 +441,7 @@ TEST_P(MembersOnBothPaths, ACopyRecoversFromRandomRecords) {
     std::vector<uint8_t> noise(600);
     for (int frame = 0; frame < 60; ++frame, RunFrame()) {
         ComponentChanges changes;
-        for (const ComponentType& type : game_schema::definition.ComponentTypes()) {
+        for (const ComponentType& type : beasts::definition.ComponentTypes()) {
             if (random() % 2) continue;
             // Many ones make the values that are no numbers.
             std::ranges::generate(noise, [&] { return random() % 2 ? 255 : random(); });
@@ -442,7 +450,7 @@ TEST_P(MembersOnBothPaths, ACopyRecoversFromRandomRecords) {
                 const int64_t reference =
                     random() % 2 ? bert.bridge->NetworkTime()->ClientSimulationFrame().Frame : random();
                 std::vector<ComponentRecord> records;
-                game_schema::definition.ReadComponentUpdate(type.id, reference, bits, records);
+                beasts::definition.ReadComponentUpdate(type.id, reference, bits, records);
                 changes.Update(std::move(records.front()));
             } catch (const EndOfStreamException&) {
             }
@@ -470,8 +478,7 @@ TEST_P(MembersOnBothPaths, ACopyRecoversFromRandomRecords) {
 TEST_F(MembersTest, AnimatorIntegersAreClamped) {
     const std::string id(dancerId);
     AddTemplate(id, {.sync = ScriptSettings(id), .components = R"({"class": "OrvelEngine.Animator", "parameters": {
-        "integers": {"Stance": 0, "State": 0, "LastState": 0, "StateEnterStatus": 0, "StateExitStatus": 0, "Mode": 0},
-        "floats": {"Vertical": 0, "Horizontal": 0, "AimHorizontal": 0, "SpeedMultiplier": 1}, "bools": {"Strafe": true}}})"});
+        "integers": {"State": 0}, "floats": {"Vertical": 0}, "bools": {"Strafe": true}}})"});
     TestGame &anna = JoinWithScripts(), &bert = JoinWithScripts();
     auto& own = Of<engine::Animator>(anna.Spawn(id));
     own.Set(engine::HashName("State"), 99);
@@ -494,13 +501,11 @@ TEST_F(MembersTest, AWrongRowStopsTheStartWithAnErrorNamingIt) {
         }
     };
     const std::pair<BakedGroup, const char*> groups[] = {
-        {{beastId, "3285220176726877863", "Nobody", 0, "a b c d e f"}, "there is no class Nobody"},
+        {{beastId, "stats", "Nobody", 0, "a b c d"}, "there is no class Nobody"},
         {{beastId, "1", "Test.BeastStats", 0, "a"}, "there is no record 1"},
-        {{beastId, "3285220176726877863", "Test.BeastStats", 0, "a b"}, "has 2 ids for 6 fields"},
-        {{beastId, "3285220176726877863", "Test.AllTypes", 0, "a b c d e f"},
-         "Test.AllTypes has no public member expYield"},
-        {{beastId, "8993151890478084198", "OrvelEngine.TextLabel", 1, "a"},
-         "needs 2 of OrvelEngine.TextLabel and has 1"},
+        {{beastId, "stats", "Test.BeastStats", 0, "a b"}, "has 2 ids for 4 fields"},
+        {{beastId, "stats", "Test.AllTypes", 0, "a b c d"}, "Test.AllTypes has no public member level"},
+        {{beastId, "label", "OrvelEngine.TextLabel", 1, "a"}, "needs 2 of OrvelEngine.TextLabel and has 1"},
     };
     for (const auto& [row, text] : groups)
         EXPECT_THAT(failure({.groups = {&row, 1}}), AllOf(HasSubstr(baked), HasSubstr(text)));

@@ -3,6 +3,7 @@
 #include "local/replication/server.h"
 #include "tests/local/replication/stranger.h"
 #include "tests/support/random_input.h"
+#include "tests/support/sample_records.h"
 #include "tests/support/world.h"
 
 namespace tessary::local {
@@ -11,7 +12,7 @@ namespace {
 /// A world in which two clients live, and a stranger harms neither.
 class HostileTest : public testing::Test {
 protected:
-    World world;
+    World world{{.definition = farm::definition}};
     TestClient &anna = world.Join(), &ben = world.Join();
     const Entity annas = anna.Create(1);
 
@@ -107,10 +108,10 @@ TEST_F(HostileTest, AnyPacketIsAnsweredOrDropped) {
         // Something valid, then the same as it comes, damaged, repeated, for another room or session.
         std::vector<ComponentRecord> records;
         for (uint32_t count = random.Below(8); count > 0; --count)
-            records.emplace_back(*game_schema::definition.FindComponentType(random.Below(200)))
+            records.emplace_back(*farm::definition.FindComponentType(random.Below(155)))
                 .ResetFrame(AbsoluteSimulationFrame(static_cast<int64_t>(random.Number() >> random.Below(64))));
         stranger->Out.CreateEntity(Entity(++lastId, static_cast<uint8_t>(random.Below(16)), Entity::Relative), records);
-        CommandRecord command(*game_schema::definition.FindCommandType(random.Below(60)), ben.Find(1));
+        CommandRecord command(*farm::definition.FindCommandType(random.Below(11)), ben.Find(1));
         command.ChannelID = ChannelID(static_cast<uint8_t>(random.Below(2)));
         stranger->Out.PushCommand(command);
         if (stranger->CanSend()) stranger->Out.Update(AbsoluteSimulationFrame(static_cast<int64_t>(random.Number())));
@@ -148,8 +149,7 @@ TEST_F(HostileTest, AnOversizedEntityDoesNotBlockOthers) {
     for (int32_t round = 0; round < 60; ++round) {
         std::vector<ComponentRecord> records;
         for (const uint32_t type : halves[round % 2])
-            records.emplace_back(*game_schema::definition.FindComponentType(type))
-                .ResetFrame(AbsoluteSimulationFrame(5000));
+            records.emplace_back(builtin::componentTypes[type]).ResetFrame(AbsoluteSimulationFrame(5000));
         stranger.Out.RemoveComponents(huge, halves[(round + 1) % 2]);
         stranger.Speak();
         stranger.Out.UpdateEntity(huge, records);

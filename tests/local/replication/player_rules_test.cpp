@@ -2,31 +2,27 @@
 
 #include "local/replication/server.h"
 #include "schema/network_id.h"
+#include "tests/support/sample_records.h"
 #include "tests/support/world.h"
 
 namespace tessary::local {
 namespace {
-
-using templates::record;
 
 class PlayerRulesTest : public testing::Test {
 protected:
     static constexpr auto asset = FindField<int32_t>("AssetId", "value");
     static constexpr auto scale = FindField<Vector3>("GenericScale", "value");
     static constexpr auto label = FindField<std::string_view>("Tag", "tag");  // players may not use numbers
-    static constexpr auto& order =
-        FindCommand(record<templates::creatureA1, "bf34679d90834d81b3301cd6c01ed539">, game_schema::commands);
-    static constexpr auto& notice =
-        FindCommand(record<templates::trainerA, "09c3e98422654a8883da6f58d9876c13">, game_schema::commands);
-    static constexpr auto& login =
-        FindCommand(record<templates::playerService, "7f1dceb52d0a44479fe006fc7dfc1f1e">, game_schema::commands);
+    static constexpr auto& order = FindCommand("_lamb_come", farm::commands);
+    static constexpr auto& notice = FindCommand("_shepherd_read", farm::commands);
+    static constexpr auto& sale = FindCommand("_barn_sell", farm::commands);
 
     PlayerRulesTest() {
         gameServer.core->Connect(world.Endpoint(), {}, ConnectionType::Simulator);
         world.Run(0.5);
     }
 
-    void OpenWorld() { Make(gameServer, "service", Component(asset, NetworkIdOf(templates::playerService))); }
+    void OpenWorld() { Make(gameServer, "service", Component(asset, NetworkIdOf(farm::barn))); }
     Entity Make(TestClient& maker, std::string_view name, auto&&... records) {
         const Entity entity = maker.Create(Component(label, name), std::move(records)...);
         world.Run(0.3);
@@ -54,7 +50,7 @@ protected:
         return Reaches(receiver, sender, CommandRecord(type), target);
     }
 
-    World world;
+    World world{{.definition = farm::definition}};
     TestClient &gameServer = world.AddClient(), &anna = world.Join(), &ben = world.Join();
     const ClientID annasId = anna.core->ClientID(), bensId = ben.core->ClientID();
 };
@@ -64,8 +60,7 @@ TEST_F(PlayerRulesTest, OnlyItsTrainerCommandsACompanion) {
     Make(ben, "ben");
     Make(gameServer, "companion");
     const auto assign = [&](TestClient& sender, std::string_view trainer) {
-        CommandRecord command(
-            FindCommand(record<templates::trainerA, "8f7987be7ff44b2881d9dbedeb4a6c1b">, game_schema::commands));
+        CommandRecord command(FindCommand("_shepherd_adopt", farm::commands));
         command.Set(command.FieldAt<Entity>(0), Named(sender, "companion"));
         sender.core->SendCommand(std::move(command), MessageTarget::All, Named(sender, trainer));
         world.Run(0.3);
@@ -85,18 +80,16 @@ TEST_F(PlayerRulesTest, OnlyItsTrainerCommandsACompanion) {
 
 TEST_F(PlayerRulesTest, APlayerCanCreateOnlyAFewTrainers) {
     OpenWorld();
-    ComponentRecord groupChild = Component(asset, NetworkIdOf(templates::trainerA));
+    ComponentRecord groupChild = Component(asset, NetworkIdOf(farm::shepherd));
     groupChild.Set(FindField<bool>("AssetId", "isFromGroup"), true, 1);
     std::pair<ComponentRecord, bool> cases[] = {
-        {Component(asset, NetworkIdOf(templates::creatureA1)), false},
+        {Component(asset, NetworkIdOf(farm::lamb)), false},
         {std::move(groupChild), false},
-        {Component(asset, NetworkIdOf(templates::trainerA)), true},
+        {Component(asset, NetworkIdOf(farm::shepherd)), true},
         {Component(scale, {1, 1.01f, 1}), false},
         {Component(scale, {1, 1, 1}), true},
-        {ComponentRecord(FindComponent(record<templates::creatureA1, "1099637715173578639">, game_schema::components)),
-         false},
-        {ComponentRecord(FindComponent(record<templates::trainerA, "3185240743507740899">, game_schema::components)),
-         true},
+        {ComponentRecord(FindComponent("_lamb_mood", farm::components)), false},
+        {ComponentRecord(FindComponent("_shepherd_name", farm::components)), true},
         {Component(parent, Named(anna, "service")), false},
         {ComponentRecord(FindComponent("Persistence")), false},
         {Component(unique, "door"), false}};
@@ -153,7 +146,7 @@ TEST_F(PlayerRulesTest, PlayersCannotSendCommandsToEachOther) {
                        Definition::CreateAuthorityTransfer(Named(ben, "ben"), annasId, false, AuthorityType::Full),
                        "ben");
     };
-    Make(anna, "false service", Component(asset, NetworkIdOf(templates::playerService)));
+    Make(anna, "false service", Component(asset, NetworkIdOf(farm::barn)));
     EXPECT_FALSE(ben.entities[Named(ben, "false service")].components.Contains(asset.type->id));
     EXPECT_TRUE(Reaches(ben, anna, generic, "ben") && Reaches(ben, anna, request, "ben") && refuses());
     OpenWorld();
@@ -167,8 +160,8 @@ TEST_F(PlayerRulesTest, PlayersCannotSendCommandsToEachOther) {
 
 TEST_F(PlayerRulesTest, RequestsReachOnlyTheOwnerOfAMatchingObject) {
     OpenWorld();
-    Make(anna, "anna", Component(asset, NetworkIdOf(templates::trainerA)));
-    Make(ben, "ben", Component(asset, NetworkIdOf(templates::trainerA)));
+    Make(anna, "anna", Component(asset, NetworkIdOf(farm::shepherd)));
+    Make(ben, "ben", Component(asset, NetworkIdOf(farm::shepherd)));
     const struct {
         std::string_view target;
         MessageTarget routing;
@@ -179,8 +172,8 @@ TEST_F(PlayerRulesTest, RequestsReachOnlyTheOwnerOfAMatchingObject) {
     for (const auto& [target, routing, atGameServer] : cases) {
         gameServer.events.clear();
         ben.events.clear();
-        CommandRecord command(login);
-        command.Set(command.FieldAt<Entity>(0), Named(anna, "anna"));
+        CommandRecord command(sale);
+        command.Set(command.FieldAt<Entity>(1), Named(anna, "anna"));
         anna.core->SendCommand(std::move(command), routing, Named(anna, target));
         world.Run(0.3);
         EXPECT_EQ(gameServer.events.size(), atGameServer) << target;
@@ -194,8 +187,8 @@ TEST_F(PlayerRulesTest, InvalidEntitiesAreDestroyedWhenTheWorldOpens) {
     gone.core->Disconnect();
     disguised.Update(disguised.entities.begin()->entity, Component(scale, {5000, 1, 1}));  // its connection
     Make(gameServer, "tree", Component(number, 1));
-    Make(anna, "trainer", Component(asset, NetworkIdOf(templates::trainerA)));
-    Make(anna, "creature", Component(asset, NetworkIdOf(templates::creatureA1)));
+    Make(anna, "trainer", Component(asset, NetworkIdOf(farm::shepherd)));
+    Make(anna, "creature", Component(asset, NetworkIdOf(farm::lamb)));
     Make(anna, "present");
     Give(anna, "present", gameServer.core->ClientID());
     for (int i = 0; i < 20; ++i) ben.Create(Component(label, "crowd"));
@@ -219,7 +212,7 @@ TEST_F(PlayerRulesTest, APlayerWhoOverdrawsTheAllowanceIsDisconnected) {
         };
     };
     const std::pair<int, std::function<void(TestClient&)>> costs[] = {
-        {1, send(notice)}, {20, send(login)}, {10, [](TestClient& player) { player.Create(1); }}};
+        {1, send(notice)}, {20, send(sale)}, {10, [](TestClient& player) { player.Create(1); }}};
     for (const auto& [cost, act] : costs) {
         SCOPED_TRACE(cost);
         TestClient& player = world.Join();

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "local/replication/server.h"
+#include "tests/support/sample_records.h"
 #include "tests/support/world.h"
 #include "wire/transports/transport_conditioner.h"
 
@@ -209,29 +210,21 @@ TEST_P(Replication, PositionsAreCorrectForEveryFloatingOrigin) {
 }
 
 TEST(ReplicationServerTest, ForwardsServiceCommandsOnlyFromTheTrainersClient) {
-    World world;
+    World world({.definition = farm::definition});
     TestClient &anna = world.Join(), &ben = world.Join();
-    const Entity service = anna.Create(1);
+    anna.Create(1);
     anna.Create(2);
     ben.Create(3);
     world.Agree();
-    int count = 0;
-    for (const CommandType& type : game_schema::definition.CommandTypes()) {
-        if (type.sentBy != SentBy::OwnerOfFirstEntity) continue;
-        ++count;
-        for (const int32_t trainer : {2, 3}) {
-            CommandRecord command(type);
-            const auto argument = std::ranges::find(type.fields, KindOf<Entity>(), &FieldSpec::kind);
-            command.Set(command.FieldAt<Entity>(static_cast<size_t>(argument - type.fields.begin())),
-                        ben.Find(trainer));
-            ben.core->SendCommand(std::move(command), MessageTarget::AuthorityOnly, ben.Find(1));
-        }
-        ASSERT_TRUE(world.RunUntil([&] { return anna.Has(type.name); })) << type.name;
+    for (const int32_t seller : {2, 3}) {
+        CommandRecord command(FindCommand("_barn_sell", farm::commands));
+        command.Set(command.FieldAt<Entity>(1), ben.Find(seller));
+        command.Set(command.FieldAt<Entity>(2), ben.Find(3));
+        ben.core->SendCommand(std::move(command), MessageTarget::AuthorityOnly, ben.Find(1));
     }
+    ASSERT_TRUE(world.RunUntil([&] { return anna.Has("_barn_sell"); }));
     world.Run(0.5);
-    EXPECT_EQ(count, 11);
-    EXPECT_EQ(anna.events.size(), 2u + 11u);  // it connected, its queries are synced, and each command came once
-    EXPECT_TRUE(service.IsValid());
+    EXPECT_EQ(anna.events.size(), 3u);  // it connected, its queries are synced, and the command came once
 }
 
 TEST(ReplicationServerTest, KeepsUniqueEntitiesUnique) {

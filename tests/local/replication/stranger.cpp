@@ -19,7 +19,7 @@ Stranger::Stranger(World& world)
 }
 
 ConnectInfo Stranger::Credentials() const {
-    return {.SchemaId = std::string(game_schema::definition.schemaId),
+    return {.SchemaId = std::string(world_.settings.definition.schemaId),
             .AuthToken = AuthToken::ForLocalDevelopment(ConnectionType::Client, secret)};
 }
 
