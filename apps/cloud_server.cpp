@@ -17,7 +17,7 @@ namespace {
 
 /// Uses the runtime key, schema id and ports from the game's settings.
 void TakeFromProject(local::CloudServerSettings& settings, bool takesGamePorts) {
-    const ProjectSettings project;
+    const ProjectSettings project(game_schema::definition);
     const RuntimeSettings& game = project.Get();
     settings.runtimeKey = game.runtimeKey;
     settings.schemaId = game.schemaID;

@@ -226,7 +226,7 @@ int main() {
         .Option("--region NAME", "the server's region", endpoint.region);
     return program.CatchStopSignals().Run([&] {
         SendConsoleToOutput();
-        const ProjectSettings project;
+        const ProjectSettings project(game_schema::definition);
         const RuntimeSettings& settings = project.Get();
         if (endpoint.host.empty()) endpoint.host = settings.localHost;
         if (endpoint.port == 0) endpoint.port = settings.localWorldUDPPort;

@@ -79,7 +79,7 @@ void AddOptions(Program& program, local::ServerSettings& settings, std::vector<s
 
 /// Replaces the ports that the launcher has left at 0 by those of the game's settings, where the game looks for them.
 void TakePortsFromProject(local::ServerSettings& settings) {
-    const ProjectSettings project;
+    const ProjectSettings project(game_schema::definition);
     const RuntimeSettings& game = project.Get();
     const bool rooms = settings.servesRooms;
     const auto complete = [](uint16_t& port, int32_t ofGame) {

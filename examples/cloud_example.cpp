@@ -12,6 +12,7 @@
 #include "foundation/output.h"
 #include "foundation/program.h"
 #include "foundation/tasks/main_thread.h"
+#include "game_schema/definition.h"
 #include "toolkit/project_settings.h"
 
 using namespace tessary;
@@ -51,7 +52,7 @@ Task<> Visit(CloudService& cloud) {
 
 int main() {
     return Program("Logs in, stores an object, loads it back and opens a lobby.").Run([] {
-        const ProjectSettings settings;
+        const ProjectSettings settings(game_schema::definition);
         const auto cloud = CloudService::ForClient(&settings.Get(), {}, /*autoLoginAsGuest*/ true);
         const Task<> visit = Visit(*cloud);
         while (!visit.IsCompleted()) {  // in a game, the engine drains the queue once a frame

@@ -11,7 +11,8 @@ namespace tessary {
 /// asset, so this object keeps an engine alive for them, which runs no frames.
 class ProjectSettings {
 public:
-    ProjectSettings() { Toolkit::Start(engine_); }
+    /// The program announces itself with the schema id of the settings, which is that of its definition.
+    explicit ProjectSettings(const Definition& definition) { Toolkit::Start(engine_, definition); }
     const RuntimeSettings& Get() const { return RuntimeSettings::Instance(); }
 
 private:

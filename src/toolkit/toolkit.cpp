@@ -47,6 +47,8 @@ void Toolkit::Start(engine::Engine& engine, const Definition& definition) {
     RegisterComponentActions();
     RegisterInterpolationClasses();
     engine.assets.Preload();
+    if (RuntimeSettings* const settings = RuntimeSettings::InstanceUnsafe(); settings && settings->schemaID.empty())
+        settings->schemaID = definition.schemaId;
     engine.Get<TessarySyncConfigRegistry>().RegisterStored();
     engine.Get<TessaryLoop>().Inject();
     OnApplicationQuitSender::InstantiateSender(engine);

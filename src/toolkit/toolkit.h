@@ -15,7 +15,8 @@ namespace Toolkit {
 
 /// Starts the toolkit. Call it once for each engine, before its first scene. It registers the toolkit's classes,
 /// preloads the assets, registers the stored configs, adds the stages to the frame, and limits the frame rate of a
-/// simulator. Without a game's definition, the toolkit knows only the built-in record types.
+/// simulator. Without a game's definition, the toolkit knows only the built-in record types. The runtime settings get
+/// the definition's schema id unless they name one.
 void Start(engine::Engine& engine, const Definition& definition = {});
 
 }  // namespace Toolkit

@@ -19,7 +19,6 @@
 #include "game/service/player_records.h"
 #include "game/trainer/dialogue_sync.h"
 #include "game/world/cones.h"
-#include "game_schema/definition.h"
 #include "packages/animals/animal_controller.h"
 #include "packages/dialogue/conversation.h"
 #include "packages/dialogue/dialogue.h"
@@ -126,11 +125,6 @@ TEST_F(WholeContent, EachFileLoadsAndIsComplete) {
             EXPECT_FALSE(creature && !engine.assets.Load<engine::AudioClip>("SFX/" + ToLower(creature->grovlinName)));
         }
     }
-}
-
-TEST_F(WholeContent, TheRuntimeSettingsNameTheCompiledSchema) {
-    EXPECT_EQ(Json::parse(TextOf(content / "settings/runtime.json")).value("schemaID", ""),
-              game_schema::definition.schemaId);
 }
 
 TEST_F(WholeContent, EachNameInTheCodeExists) {

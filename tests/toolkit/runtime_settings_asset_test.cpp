@@ -4,6 +4,7 @@
 
 #include "foundation/platform.h"
 #include "tests/support/engine_fixture.h"
+#include "toolkit/toolkit.h"
 
 namespace tessary::engine {
 namespace {
@@ -55,6 +56,16 @@ TEST_F(AssetFiles, TheDefinitionOfASchemaIsStored) {
     EXPECT_EQ(TessaryJson::SerializeObject(settings->schemas),
               TessaryJson::SerializeObject(TessaryJson::DeserializeObject(schemas)));
     EXPECT_THROW(engine->assets.LoadOrThrow<Asset>("settings/misspelt"), ContentException);
+}
+
+TEST_F(AssetFiles, TheSchemaIdIsThatOfTheDefinitionUnlessNamed) {
+    WriteContent("project", R"({"preloaded": ["settings/runtime"]})");
+    for (const auto& [named, expected] : {std::pair("", "lambs"), {R"(, "schemaID": "wolves")", "wolves"}}) {
+        WriteContent("settings/runtime", R"({"class": "Tessary.RuntimeSettings")" + std::string(named) + "}");
+        Restart();
+        Toolkit::Start(*engine, {.schemaId = "lambs"});
+        EXPECT_EQ(tessary::RuntimeSettings::Instance().schemaID, expected);
+    }
 }
 
 TEST_F(AssetFiles, TheGamesSettingsAreValid) {
