@@ -124,7 +124,7 @@ inline constexpr auto sortedCommands = std::to_array<CommandType>({
     {record<trainerB, "c1c2dac45083468fa2bb538420cce9bb">, newDamageEvent, SentBy::SimulatorOrHost},
 });
 
-/// Commands that were added later. They have the type ids 100 to 104, so that 65 to 99 stay free.
+/// Commands that were added later. Their type ids begin at 100, so that 65 to 99 stay free.
 inline constexpr auto laterCommands = std::to_array<CommandType>({
     {record<creatureA1, "AddExp">, addExp, SentBy::SimulatorOrHost},
     {record<creatureA2, "AddExp">, addExp, SentBy::SimulatorOrHost},

@@ -4,7 +4,7 @@
 #include "schema/definition.h"
 
 /// The components of the game, one for each group of synced members of an object template. A name consists of the
-/// template's id and the group's number. The type ids 153 to 199 follow the order of the names.
+/// template's id and the group's number. The type ids follow the order of the names, from 153.
 namespace tessary::game_schema {
 
 using namespace templates;
