@@ -12,9 +12,9 @@
 namespace tessary::game {
 
 /// A fake table, identity service and account request for tests that store nothing. It responds from memory, and a test
-/// can make responses late, wrong or missing. The operations are "Query", "PutItem", "InitiateAuth",
-/// "GetUser" and "accounts". It responds on the network thread, because a game server that shuts down blocks on its
-/// last upload. Like the real table, it refuses a row above 400 KB.
+/// can make responses late, wrong or missing. The operations are "Query", "PutItem", "InitiateAuth", "GetUser" and
+/// "accounts". It responds on the network thread, because a game server that shuts down blocks on its last upload. Like
+/// the real table, it refuses a row above 400 KB.
 class ScriptedServices {
 public:
     static constexpr int32_t Cut = 0;  ///< a status that closes the connection without a response

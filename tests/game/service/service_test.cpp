@@ -946,8 +946,8 @@ protected:
     /// Returns the answer, followed by its status.
     std::string RequestAccount(std::string_view email, std::string_view password = servicePassword) const {
         const std::string body = Format(R"({"message": {"email": "{0}", "pwd": "{1}"}})", email, password);
-        const std::string arguments =
-            Format("-s --noproxy * -w %{http_code} -d {0} {1}", ProcessUtil::QuoteArgument(body), local->AccountEndpoint());
+        const std::string arguments = Format("-s --noproxy * -w %{http_code} -d {0} {1}",
+                                             ProcessUtil::QuoteArgument(body), local->AccountEndpoint());
         return ProcessUtil::RunProcess("curl", arguments, 30'000).output;
     }
 

@@ -137,7 +137,8 @@ TEST_F(PlayerServicesTest, AFullDiskRefusesOnlyWhatItCannotStore) {
 
 TEST_F(PlayerServicesTest, AnotherStartDoesNotDisturbTheFirst) {
     services.emplace(folder);
-    EXPECT_THAT([&] { PlayerServices second(folder); }, ThrowsMessage<IOException>(HasSubstr("Another game or program uses")));
+    EXPECT_THAT([&] { PlayerServices second(folder); },
+                ThrowsMessage<IOException>(HasSubstr("Another game or program uses")));
     EXPECT_THAT([&] { PlayerServices second(folder / "second", services->Port()); },
                 ThrowsMessage<IOException>(HasSubstr("Address already in use")));
     EXPECT_EQ(RequestAccount("anna@x"), 200);
