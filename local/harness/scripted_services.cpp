@@ -1,6 +1,5 @@
 #include "local/harness/scripted_services.h"
 
-#include <future>
 #include <nlohmann/json.hpp>
 
 #include "foundation/json.h"
@@ -23,23 +22,13 @@ HttpResponse ScriptedRefusal(int32_t status, const char* type, const char* messa
     return {status, Json{{"__type", type}, {"message", message}}.dump()};
 }
 
-/// Runs work on the network thread, to which all requests belong.
-void RunOnNetworkThread(const std::function<void()>& work) {
-    const auto done = std::make_shared<std::promise<void>>();
-    NetworkThread::Post([&work, done] {
-        work();
-        done->set_value();
-    });
-    done->get_future().wait();
-}
-
 }  // namespace
 
 ScriptedServices::ScriptedServices()
     : server_({.runsOnNetworkThread = true}, [this](const auto& exchange) { Serve(exchange); }) {}
 
 ScriptedServices::~ScriptedServices() {
-    RunOnNetworkThread([this] {
+    NetworkThread::Run([this] {
         troubles_.clear();
         held_.clear();
     });
@@ -88,7 +77,7 @@ void ScriptedServices::Hold(const std::string& operation) {
 }
 
 void ScriptedServices::Mend() {
-    RunOnNetworkThread([this] {
+    NetworkThread::Run([this] {
         troubles_.clear();
         for (const auto& exchange : std::exchange(held_, {})) Serve(exchange);
     });

@@ -1,6 +1,5 @@
 #include "local/player_services/player_services.h"
 
-#include <future>
 #include <nlohmann/json.hpp>
 
 #include "foundation/log/console.h"
@@ -17,13 +16,6 @@
 
 namespace tessary::local {
 namespace {
-
-/// Runs a function on the network thread, and waits for its end.
-void RunOnNetworkThread(const std::function<void()>& function) {
-    const auto task = std::make_shared<std::packaged_task<void()>>(function);
-    NetworkThread::Post([task] { (*task)(); });
-    task->get_future().get();
-}
 
 /// Returns the refusal for the exception that is being handled.
 Refusal CurrentRefusal() {
@@ -103,11 +95,11 @@ private:
 
 PlayerServices::PlayerServices(const std::filesystem::path& folder, uint16_t port) : folder_(folder) {
     std::filesystem::create_directories(folder);
-    RunOnNetworkThread([&] { core_ = std::make_unique<Core>(*this, port); });
+    NetworkThread::Run([&] { core_ = std::make_unique<Core>(*this, port); });
 }
 
 PlayerServices::~PlayerServices() {
-    RunOnNetworkThread([&] { core_ = nullptr; });
+    NetworkThread::Run([&] { core_ = nullptr; });
 }
 
 uint16_t PlayerServices::Port() const { return core_->server.Port(); }

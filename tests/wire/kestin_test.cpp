@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <future>
-
 #include "foundation/tasks/network_thread.h"
 #include "tests/support/fake_transport.h"
 #include "tests/support/log_lines.h"
@@ -421,9 +419,7 @@ TEST(ConcurrentKestinTest, SendsKeepAliveOnlyWhileConnected) {
             client.Receive({accepted});
             if (i % 2 == 0) client.kestin->Disconnect(ConnectionCloseReason::GracefulClose);
         }
-        std::promise<void> networkThreadIsIdle;
-        NetworkThread::Post([&] { networkThreadIsIdle.set_value(); });
-        networkThreadIsIdle.get_future().wait();
+        NetworkThread::Run([] {});  // after the work that it already has
         EXPECT_EQ(client.Sent().back() == (OctetList{0, 2, 2}), isKeptAlive);
     }
 }

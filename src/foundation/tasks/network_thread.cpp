@@ -58,6 +58,12 @@ io_context& NetworkContext() {
 
 void NetworkThread::Post(std::function<void()> work) { boost::asio::post(NetworkContext(), std::move(work)); }
 
+void NetworkThread::Run(const std::function<void()>& work) {
+    const auto task = std::make_shared<std::packaged_task<void()>>(work);  // still in use when the future is ready
+    Post([task] { (*task)(); });
+    task->get_future().get();
+}
+
 /// The state of a timer. Only the network thread uses the timer itself.
 struct RepeatingTimer::State : std::enable_shared_from_this<State> {
     State(TimeSpan p, std::function<void()> t) : period(p), tick(std::move(t)) {}

@@ -14,6 +14,8 @@ class NetworkThread {
 public:
     /// Runs work on the network thread. Thread-safe. Exceptions are logged.
     static void Post(std::function<void()> work);
+    /// Runs work on the network thread, waits for its end, and rethrows its exception. Never call it on that thread.
+    static void Run(const std::function<void()>& work);
 };
 
 /// Calls a function on the network thread, immediately and then once per period, until the timer is stopped or

@@ -62,9 +62,7 @@ TEST(ConcurrentRepeatingTimerTest, StopDoesNotWaitForTheRunningCall) {
         begun.wait();
         timer.Stop();
     }
-    std::promise<void> drained;
-    NetworkThread::Post([&] { drained.set_value(); });
-    drained.get_future().wait();
+    NetworkThread::Run([] {});
     EXPECT_EQ(ticks, 1);
 }
 
