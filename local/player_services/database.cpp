@@ -15,6 +15,8 @@ Database::Database(const std::filesystem::path& file) : file_(file), connection_
     const int result = sqlite3_open(file_.c_str(), &connection);
     connection_.reset(connection);
     Check(result);
+    // The library opens such a file too, but would then report a bad file descriptor.
+    if (sqlite3_db_readonly(connection, "main") != 0) throw IOException(Format("{0} is read-only.", file_));
     // This log waits for the disk only once for each change. With the exclusive lock it needs no file that is mapped
     // into memory, which would end the process with a signal when the disk is full.
     for (const char* setting : {"locking_mode = EXCLUSIVE", "journal_mode = WAL", "synchronous = FULL"})
