@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <cstring>
 
+#include "foundation/errors.h"
 #include "foundation/files.h"
 
 namespace tessary::local {
