@@ -190,6 +190,10 @@ WorldEntity* Room::Make(const Participant& maker) {
 }
 
 void Room::HandleCreate(Participant& sender, Entity id, ComponentChanges& components, const Vector3d& origin) {
+    // The client may have destroyed its entity with this unique id just before, because destroys are handled last.
+    const auto older = uniqueIds_.find(std::string(components.TryGet(uniqueId).value_or("")));
+    if (older != uniqueIds_.end() && older->second != id && sender.View().KnowsThatItHolds(older->second))
+        HandleDestroy(sender, older->second);
     HandleUpdate(sender, id, components, origin);
     if (const WorldEntity* entity = FindEntity(id))  // null if it was a duplicate
         for (const auto& [client, participant] : participants_) Reveal(*participant, *entity);
@@ -266,7 +270,7 @@ void Room::RemoveWhatBreaksPlayerRules() {
 bool Room::ClaimUniqueId(WorldEntity& entity, const ComponentChanges& components) {
     std::string id(components.TryGet(uniqueId).value_or(entity.uniqueId));
     if (id == entity.uniqueId) return true;
-    if (!id.empty() && !uniqueIds_.insert(id).second) return false;
+    if (!id.empty() && !uniqueIds_.try_emplace(id, entity.id).second) return false;
     uniqueIds_.erase(std::exchange(entity.uniqueId, std::move(id)));
     return true;
 }

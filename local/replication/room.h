@@ -4,7 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_set>
+#include <unordered_map>
 
 #include "core/entity_ids.h"
 #include "local/replication/participant.h"
@@ -107,7 +107,7 @@ private:
     PlayerRules playerRules_;
     EntityIDGenerator ids_{1, Entity::ClientInitialIndex - 1, Entity::Absolute};
     EntityMap<EntityHandle> entities_;
-    std::unordered_set<std::string> uniqueIds_;
+    std::unordered_map<std::string, Entity> uniqueIds_;
     std::map<ClientID, std::unique_ptr<Participant>> participants_;
     EntitySet wanted_;                         // scratch
     std::vector<const WorldEntity*> toVisit_;  // scratch

@@ -248,6 +248,25 @@ TEST(ReplicationServerTest, KeepsUniqueEntitiesUnique) {
     EXPECT_EQ(world.Agree(), "3 at 0 0 0\n");
 }
 
+TEST(ReplicationServerTest, AUniqueEntityCanBeCreatedAgainAtOnce) {
+    World world;
+    TestClient &anna = world.Join(), &ben = world.Join();
+    const Entity door = anna.Create(Component(unique, "door"), Component(number, 1));
+    const Entity gift = ben.Create(Component(unique, "gift"), Component(number, 2));
+    world.Agree();
+    anna.Destroy(door);
+    anna.Create(Component(unique, "door"), Component(number, 3));
+    EXPECT_EQ(world.Agree(), "2 at 0 0 0\n3 at 0 0 0\n");
+
+    anna.core->DebugSetNetworkCondition({.receiveDropRate = 1});
+    ben.core->SendAuthorityTransfer(gift, anna.core->ClientID(), true, AuthorityType::Full);
+    world.Run(0.2);
+    anna.Create(Component(unique, "gift"), Component(number, 4));  // she does not know yet that she has the other one
+    world.Run(0.2);
+    anna.core->DebugSetNetworkCondition({});
+    EXPECT_EQ(world.Agree(), "2 at 0 0 0\n3 at 0 0 0\n");
+}
+
 TEST(ReplicationServerTest, ReferencesWorkAfterAnIdIsUsedAgain) {
     World world;
     TestClient& anna = world.Join();
