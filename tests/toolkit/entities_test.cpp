@@ -364,6 +364,7 @@ TEST_F(EntitiesTest, ACarriedUniqueObjectOutlivesItsCarriersCopy) {
                                         {"component": "gate:Tessary.Toolkit.TessarySync", "name": "tessaryRotation"},
                                         {"component": "gate:Tessary.Toolkit.TessarySync", "name": "tessaryLocalScale"}])");
     AddTemplate("lamb");
+    AddTemplate("ship", {.sync = R"("uniquenessType": "NoDuplicates")"});
     TestGame &anna = Join(), &bert = AddGame();
     const Sync lamb = anna.Spawn("lamb"), gate = bert.Spawn("gate");
     anna.Spawn("gate")->GetTransform().SetParent(lamb->GetTransform());
@@ -381,7 +382,16 @@ TEST_F(EntitiesTest, ACarriedUniqueObjectOutlivesItsCarriersCopy) {
     Run();
     engine::Destroy(lamb->GetObject());
     Run();
-    EXPECT_TRUE(gate);
+    ASSERT_TRUE(gate);
+
+    // It stays on a carrier that is unique too.
+    const Sync ship = bert.Spawn("ship");
+    Run();
+    anna.Spawn("gate")->GetTransform().SetParent(anna.First("ship")->GetTransform());
+    ASSERT_TRUE(RunUntil(isCarried));
+    anna.bridge->Disconnect();
+    ASSERT_TRUE(RunUntil([&] { return !gate->GetObject().IsActive(); }));
+    EXPECT_EQ(gate->GetTransform().Parent(), engine::Ref(ship->GetTransform()));
 }
 
 TEST_F(EntitiesTest, ANewUniqueObjectOutlivesADestroyedRival) {

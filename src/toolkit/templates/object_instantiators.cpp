@@ -1,10 +1,18 @@
 #include "toolkit/templates/object_instantiators.h"
 
+#include <algorithm>
+
 #include "engine/describe.h"
 #include "engine/engine.h"
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary {
+namespace {
+
+/// Whether the object is only deactivated when it is released, because its entity may come back.
+bool IsKept(const TessarySync& object) { return object.IsUnique() && !object.ManualUniqueId().empty(); }
+
+}  // namespace
 
 const engine::ClassInfo& INetworkObjectInstantiator::Class() {
     static const engine::ClassInfo info =
@@ -24,12 +32,12 @@ engine::Ref<TessarySync> DefaultInstantiator::Instantiate(const SpawnInfo& spawn
 }
 
 void DefaultInstantiator::Destroy(TessarySync& object) {
-    if (object.IsUnique() && !object.ManualUniqueId().empty()) {
-        object.GetObject().SetActive(false);
-        if (object.IsAlive()) object.LeaveNetworkedParent();  // or it would be destroyed with the parent
-    } else {
-        engine::Destroy(object.GetObject());
-    }
+    if (!IsKept(object)) return engine::Destroy(object.GetObject());
+    object.GetObject().SetActive(false);
+    if (!object.IsAlive()) return;
+    const auto carriers = object.GetObject().GetAll<TessarySync>(engine::Where::Parents, engine::Inactive::Include);
+    if (!std::ranges::all_of(carriers, [](const auto& carrier) { return IsKept(*carrier); }))
+        object.LeaveNetworkedParent();  // or it would be destroyed with the carrier
 }
 
 const engine::ClassInfo& TessarySyncInstantiator::Class() {
