@@ -29,6 +29,7 @@ PlayerRules::PlayerRules(const Definition& definition, std::shared_ptr<const IDa
     : template_(definition.playerTemplate),
       templateId_(NetworkIdOf(definition.playerTemplate)),
       serviceId_(NetworkIdOf(definition.playerService)),
+      hasService_(!definition.playerService.empty()),
       clock_(std::move(clock)) {}
 
 bool PlayerRules::IsAllowed(const ComponentRecord& record) const {
@@ -40,7 +41,7 @@ bool PlayerRules::IsAllowed(const ComponentRecord& record) const {
 }
 
 bool PlayerRules::MakesPlayerService(const ComponentChanges& changes) const {
-    return changes.TryGet(assetId) == serviceId_;
+    return hasService_ && changes.TryGet(assetId) == serviceId_;
 }
 
 bool PlayerRules::BeginWith(const Participant& sender, const ComponentChanges& changes) {

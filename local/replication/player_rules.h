@@ -46,6 +46,7 @@ private:
 
     const std::string_view template_;  ///< of the objects that players may create
     const int32_t templateId_, serviceId_;
+    const bool hasService_;  ///< without one, an object without an id would have the same number as the service
     std::shared_ptr<const IDateTimeProvider> clock_;
     bool isWorldOfPlayers_ = false;
 };
