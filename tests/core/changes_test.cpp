@@ -249,6 +249,7 @@ TEST_F(Changes, UnwritableChangesAreLoggedAndDropped) {
     } catch (const SerializerException& exception) {
         EXPECT_EQ(exception.Section, "EcsWorldUpdate");
         EXPECT_EQ(exception.EntityId, lamb);
+        EXPECT_EQ(exception.Message(), "GenericFieldBytes0 of entity 40000 cannot be sent");
         EXPECT_NE(
             exception.ToStringEx("Lamb").find("[PacketSection=EcsWorldUpdate, Entity=(40000, 'Lamb'), Component="),
             std::string::npos);

@@ -161,15 +161,15 @@ void EntityUpdateWriter::WriteComponents(const ComponentChanges& components) {
     const size_t removalCount = std::min(count_, components.Destroys().size());
     OutProtocolBitStream fields(stream_, writer_.Log());
     for (const ComponentRecord& record : components.Updates().first(count_ - removalCount)) {
-        WriteComponentHeader(ComponentState::Update, record.GetComponentType());
+        WriteComponentHeader(ComponentState::Update, record.GetComponentType(), record.Type().name);
         record.Serialize(fields, entity.isValid, entity.frame, writer_.Log());
     }
     for (const uint32_t type : components.Destroys().first(removalCount))
         WriteComponentHeader(ComponentState::Destruct, type);
 }
 
-void EntityUpdateWriter::WriteComponentHeader(ComponentState state, uint32_t type) {
-    writer_.SetComponent(type);
+void EntityUpdateWriter::WriteComponentHeader(ComponentState state, uint32_t type, std::string_view name) {
+    writer_.SetComponent(type, name);
     TransferComponentHeader(stream_, state, type);
 }
 

@@ -36,7 +36,7 @@ private:
     Result TryWrite(const EntityMeta& meta, const ComponentChanges& components);
     void WriteRecord(const EntityMeta& meta, const ComponentChanges& components);
     void WriteComponents(const ComponentChanges& components);
-    void WriteComponentHeader(ComponentState state, uint32_t type);
+    void WriteComponentHeader(ComponentState state, uint32_t type, std::string_view name = {});
     uint32_t LargestRecordBits() const;
     uint32_t EndOfEntitiesBits() const { return writer_.SizeOf(3, 3); }
 

@@ -48,7 +48,12 @@ uint32_t PayloadWriter::LargestMessageBits() const {
 }
 
 SerializerException::SerializerException(const PayloadWriter& writer, const ExceptionRef& inner)
-    : Exception({}, inner), Section(writer.Section), EntityId(writer.EntityId), ComponentId(writer.ComponentId) {}
+    : Exception(Format("{0} of entity {1} cannot be sent",
+                       writer.ComponentName.empty() ? writer.Section : writer.ComponentName, writer.EntityId),
+                inner),
+      Section(writer.Section),
+      EntityId(writer.EntityId),
+      ComponentId(writer.ComponentId) {}
 
 std::string SerializerException::ToStringEx(std::string_view entityName) const {
     std::string text = "SerializerException: [PacketSection=" + Section;

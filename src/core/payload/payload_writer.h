@@ -47,18 +47,21 @@ public:
     // The current position, for error messages.
     void StartSection(std::string_view name) {
         Section = name;
-        EntityId = Entity::InvalidRelative;
-        ComponentId = NoComponent;
+        SetEntity(Entity::InvalidRelative);
     }
     void EndSection() { StartSection({}); }
     void SetEntity(Entity entity) {
         EntityId = entity;
-        ComponentId = NoComponent;
+        SetComponent(NoComponent, {});
     }
-    void SetComponent(uint32_t component) { ComponentId = component; }
+    void SetComponent(uint32_t component, std::string_view name) {
+        ComponentId = component;
+        ComponentName = name;
+    }
     std::string_view Section;  ///< empty outside a section
     Entity EntityId;
     uint32_t ComponentId = NoComponent;
+    std::string_view ComponentName;
 
 private:
     static constexpr uint32_t MessageTypeBitCount = 8, ChannelIDBitCount = 4;
