@@ -182,6 +182,13 @@ BENCHMARK(Crowd)
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
 
+/// Players who move ten entities each. The clients here share the server's pools, because they are on its thread.
+void HundredPlayersWithThousandEntities(benchmark::State& state) {
+    World world(100, 10);
+    Measure(state, world, 100);
+}
+BENCHMARK(HundredPlayersWithThousandEntities)->UseManualTime()->Unit(benchmark::kMillisecond);
+
 /// "entity" is the server's time for each entity that the newcomer is sent: it stays the same as the room grows.
 void JoinARoom(benchmark::State& state) {
     World world(1, 0);

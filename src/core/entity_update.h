@@ -54,9 +54,13 @@ struct OutgoingEntityUpdate {
 /// Updates are pooled and keep the memory of their lists, so that a steady flow of changes allocates nothing.
 using IncomingUpdateHandle = Pooled<IncomingEntityUpdate>;
 using OutgoingUpdateHandle = Pooled<OutgoingEntityUpdate>;
+/// Returns the pool that all connections of this thread share, so that a server with many clients reuses memory that is
+/// still in its caches. A connection stays on its thread.
 template <class Update>
-std::shared_ptr<Pool<Update>> MakeUpdatePool() {
-    return Pool<Update>::Builder([] { return std::make_unique<Update>(); }).Prefill(0).WithReusables().Build();
+const std::shared_ptr<Pool<Update>>& UpdatePool() {
+    thread_local const std::shared_ptr<Pool<Update>> pool =
+        Pool<Update>::Builder([] { return std::make_unique<Update>(); }).Prefill(0).WithReusables().Build();
+    return pool;
 }
 
 }  // namespace tessary

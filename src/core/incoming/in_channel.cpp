@@ -8,7 +8,7 @@ namespace tessary {
 InNetworkChannel::InNetworkChannel(const Definition& definition, std::shared_ptr<Stats> stats,
                                    std::shared_ptr<IDateTimeProvider> clock, const Logger& logger)
     : definition_(definition),
-      pool_(MakeUpdatePool<IncomingEntityUpdate>()),
+      pool_(UpdatePool<IncomingEntityUpdate>()),
       stats_(std::move(stats)),
       clock_(std::move(clock)),
       logger_(logger.With<InNetworkChannel>()) {}

@@ -16,8 +16,8 @@ constexpr int64_t createPriority = 100, updatePriority = 1, destroyPriority = 10
 ChangeStore::ChangeStore(PeerKnowledge& peer, DescribeEntity describe)
     : peer_(peer),
       describe_(std::move(describe)),
-      updatePool_(MakeUpdatePool<OutgoingEntityUpdate>()),
-      packetPool_(MakeUpdatePool<SentPacket>()) {}
+      updatePool_(UpdatePool<OutgoingEntityUpdate>()),
+      packetPool_(UpdatePool<SentPacket>()) {}
 
 ChangeStore::~ChangeStore() = default;
 
