@@ -82,6 +82,8 @@ public:
     const std::string& AssetId() const;  ///< empty without a config
     bool IsPersistent() const { return lifetimeType == LifetimeType::Persistent; }
     bool IsUnique() const { return uniquenessType == UniquenessType::NoDuplicates; }
+    /// Whether the object is only deactivated when its entity ends, because that may come back.
+    bool OutlivesItsEntity() const { return IsUnique() && !tessaryUUID_.empty(); }
     const std::string& ManualUniqueId() const { return tessaryUUID_; }
     void SetManualUniqueId(const std::string& uniqueId);
     /// Registers an id for the next unique object that joins this object's bridge.

@@ -7,12 +7,6 @@
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary {
-namespace {
-
-/// Whether the object is only deactivated when it is released, because its entity may come back.
-bool IsKept(const TessarySync& object) { return object.IsUnique() && !object.ManualUniqueId().empty(); }
-
-}  // namespace
 
 const engine::ClassInfo& INetworkObjectInstantiator::Class() {
     static const engine::ClassInfo info =
@@ -32,11 +26,11 @@ engine::Ref<TessarySync> DefaultInstantiator::Instantiate(const SpawnInfo& spawn
 }
 
 void DefaultInstantiator::Destroy(TessarySync& object) {
-    if (!IsKept(object)) return engine::Destroy(object.GetObject());
+    if (!object.OutlivesItsEntity()) return engine::Destroy(object.GetObject());
     object.GetObject().SetActive(false);
     if (!object.IsAlive()) return;
     const auto carriers = object.GetObject().GetAll<TessarySync>(engine::Where::Parents, engine::Inactive::Include);
-    if (!std::ranges::all_of(carriers, [](const auto& carrier) { return IsKept(*carrier); }))
+    if (!std::ranges::all_of(carriers, [](const auto& carrier) { return carrier->OutlivesItsEntity(); }))
         object.LeaveNetworkedParent();  // or it would be destroyed with the carrier
 }
 
