@@ -310,9 +310,10 @@ void TessarySync::HandleChildObjects() {
         if (!child) continue;
         const bool isOwn = child->HasStateAuthority();
         if (!child->IsChildFromSyncGroup()) {
-            // A shared part stays on a shared object if both entities end. That of the part may end later in the same
-            // packet, so this is decided when the object is deactivated.
-            if (OutlivesItsEntity() && child->OutlivesItsEntity() && (bridge_ || child->awaitsRelease_)) continue;
+            // Another player's shared part stays on a shared object if both entities end. That of the part may end
+            // later in the same packet, so this is decided when the object is deactivated.
+            const bool areShared = OutlivesItsEntity() && child->OutlivesItsEntity();
+            if (!isOwn && areShared && (bridge_ || child->awaitsRelease_)) continue;
             const bool livesByItself = !isOwn || child->IsClientConnection();
             if ((isOwn && preserveChildren) || (isDirect && livesByItself))
                 child->Updater().Parent().Detach(GetTransform());
