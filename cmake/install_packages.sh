@@ -18,12 +18,18 @@ if [ ${#missing[@]} -gt 0 ]; then
     as_root=
     [ "$(id -u)" = 0 ] || as_root=sudo
     log=$(mktemp)
-    $as_root env DEBIAN_FRONTEND=noninteractive sh -c "$by_hand" >"$log" 2>&1 || {
-        tail -n 5 "$log"
-        printf '\nThe packages could not be installed. Check the network, or run this as root and then start again:\n'
-        printf '%s\nThe whole output is in %s\n' "$by_hand" "$log"
-        exit 1
-    }
+    waiting=$'Waiting for another installation, such as Debian\'s daily update.\n'
+    until $as_root env DEBIAN_FRONTEND=noninteractive LC_ALL=C sh -c "$by_hand" >"$log" 2>&1; do
+        grep -q 'Could not get lock' "$log" || {
+            tail -n 5 "$log"
+            printf '\nThe packages could not be installed. Check the network, or run this as root and then start again:\n'
+            printf '%s\nThe whole output is in %s\n' "$by_hand" "$log"
+            exit 1
+        }
+        printf %s "$waiting"
+        waiting=
+        sleep 5  # apt itself waits for some of its locks, but not for that of an update
+    done
     rm -f "$log"
 fi
 
