@@ -47,10 +47,10 @@ public:
           deployment_(Deployment::Load(services.DeploymentFile(), Address())) {
         if (!database_.Run("SELECT 1 FROM sqlite_schema").empty()) return;
         database_.RunTogether([&] {
-            // The primary keys hold the rows, so that the newest one is found at once.
+            // Without row ids, each comparison of a key would read a whole row, which can have 400 KB.
             database_.Run(
                 "CREATE TABLE gvl (tableName TEXT, ts INTEGER, date TEXT NOT NULL, data TEXT NOT NULL, "
-                "PRIMARY KEY (tableName, ts)) WITHOUT ROWID");
+                "PRIMARY KEY (tableName, ts))");
             database_.Run(
                 "CREATE TABLE accounts (email TEXT PRIMARY KEY, salt TEXT NOT NULL, hash TEXT NOT NULL) WITHOUT ROWID");
             TakeOverFormerData(services.folder_, deployment_.userPoolId, database_);
