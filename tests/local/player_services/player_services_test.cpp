@@ -127,6 +127,7 @@ TEST_F(PlayerServicesTest, AFullDiskRefusesOnlyWhatItCannotStore) {
     const rlimit full{0, unlimited.rlim_max};
     setrlimit(RLIMIT_FSIZE, &full);
     EXPECT_EQ(RequestAccount("ben@x"), 500);
+    services.emplace(folder, services->Port());  // with the same address, a start stores nothing
     EXPECT_EQ(RequestAccount("anna@x"), 200) << "stores nothing";
     setrlimit(RLIMIT_FSIZE, &unlimited);
     EXPECT_EQ(RequestAccount("ben@x"), 200);
