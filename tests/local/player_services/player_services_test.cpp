@@ -151,6 +151,7 @@ TEST_F(PlayerServicesTest, HostileRequestsAreRefused) {
     EXPECT_EQ(Post("/accounts", request, {{"Origin", "https://example.com"}}).status, 403);
     for (const char* body : {"", "\"text\"", "[]", "null", R"({"message": 1})", R"({"message": {"email": "a@\"}})"})
         EXPECT_THAT(Post("/accounts", body).body, HasSubstr("SerializationException")) << body;
+    EXPECT_EQ(RequestAccount("zoë@x"), 400) << "the account could never sign in";
     EXPECT_EQ(Post("/accounts", std::string(2'000'000, 'x')).status, 413);
     for (const char* operation : {"DynamoDB_20120810.Query", "DynamoDB_20120810.Scan"})
         EXPECT_THAT(Post("/", "{}", {{"X-Amz-Target", operation}}).body, HasSubstr("InvalidSignatureException"));
