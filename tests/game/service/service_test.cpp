@@ -993,6 +993,9 @@ TEST_F(LocalPlayerServicesTest, WorldsShareTheAccountsButNoRecords) {
     Run();
     Stop(*dora.game);
     Run(2);
+    // A full world has 409,000 bytes, and each of these quotes takes two.
+    const size_t room = 408'950 - service->playerInfo.Save().size();
+    service->playerInfo.FindOrAdd("ben@x").SetValue(PlayerRecord::Quests, "v", std::string(room / 2, '"'));
     const std::string records = service->playerInfo.Save();
     Stop(*server);
 
@@ -1003,7 +1006,7 @@ TEST_F(LocalPlayerServicesTest, WorldsShareTheAccountsButNoRecords) {
 
     deployment.tablePartition = "players";
     Serve();
-    EXPECT_EQ(service->playerInfo.Save(), records);
+    EXPECT_TRUE(service->playerInfo.Save() == records) << "not printed, because they are long";
 }
 
 TEST_F(LocalPlayerServicesTest, RefuseAGameServerWithWrongSecrets) {
