@@ -130,8 +130,9 @@ private:
         return true;
     }
 
-    /// Prints the lines that a program marks with "> ", and each warning or error at most once a minute. Reads all
-    /// output, because a game server that has to wait for that loses its connection.
+    /// Prints the lines that a program marks with "> ", and each warning or error at most once a minute. The log's file
+    /// gets all other lines, too. Reads all output, because a game server that has to wait for that loses its
+    /// connection.
     void Hear(Member& member, bool showsLines = true) {
         member.process->ReadOutput(SIZE_MAX);
         while (const auto line = member.process->TakeLine()) {
@@ -159,10 +160,11 @@ private:
             if (!isNew && now < known->second + std::chrono::minutes(1)) return;
             known->second = now;
             Report(Format("{0}: {1}{2}", role, time, WithAdvice(trouble)));
-        } else if (line.starts_with("> ")) {
-            Say("{0}: {1}", role, line.substr(2));
-        } else if (isVerbose_) {
-            Say("{0}: {1}", role, line);
+        } else {
+            const bool isForPlayer = line.starts_with("> ");
+            const std::string text = Format("{0}: {1}", role, isForPlayer ? line.substr(2) : line);
+            if (isForPlayer || isVerbose_) Say("{0}", text);
+            Log::CopyToFile({ConsoleEntryType::Log, text});
         }
     }
 

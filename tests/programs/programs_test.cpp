@@ -226,11 +226,13 @@ TEST_F(ProgramsTest, ThePlaygroundKeepsUpWithALongOutput) {
 TEST_F(ProgramsTest, ThePlaygroundPrintsARepeatedWarningOnce) {
     CopyTheGame();
     std::ofstream(folder / "grovlin") << "#!/bin/sh\n"
+                                         "echo 'no warning'\n"
                                          "echo '! 18:04:59.023 (tessary) Room: Full'\n"
                                          "echo '! 18:05:01.946 (tessary) Room: Full'\n";
-    const Terminal game = Run("playground", {"--avatars"});
+    const Terminal game = Run("playground", {"--avatars", "--tessary-log-file-path", folder / "log"});
     EXPECT_TRUE(game.EndsWithCode(0));
     EXPECT_THAT(game.Output(), ElementsAre("Player 1: 18:04:59.023 (tessary) Room: Full"));
+    EXPECT_THAT(ReadFile(folder / "log"), AllOf(HasSubstr("Player 1: no warning"), HasSubstr("Room: Full")));
 }
 
 TEST_F(ProgramsTest, AClosedOutputEndsTheServersToo) {

@@ -38,7 +38,7 @@ void WriteToProcessOutput(const ConsoleEntry& entry) {
 }  // namespace
 
 void EngineConsole::Write(const ConsoleEntry& entry) {
-    if (entry.type != ConsoleEntryType::Log && !entry.isLogRecord) Log::CopyToFile(entry);
+    if (!entry.isLogRecord) Log::CopyToFile(entry);
     std::shared_ptr<const Sink> sink;
     {
         const std::lock_guard guard(TheConsole().lock);

@@ -31,8 +31,8 @@ struct ConsoleEntry {
     bool isLogRecord = false;     ///< the log's own line, which begins with the time of day
 };
 
-/// The engine's console shows messages to the developer. Any thread may write to it. Warnings and errors also go to the
-/// log's file, if there is one.
+/// The engine's console shows messages to the developer. Any thread may write to it. Each entry also goes to the log's
+/// file, if there is one.
 class EngineConsole {
 public:
     static void Write(const ConsoleEntry& entry);

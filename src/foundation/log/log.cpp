@@ -325,7 +325,9 @@ void Log::CopyToFile(const ConsoleEntry& entry) {
     std::unique_lock guard(TheState().lock);
     const std::shared_ptr<FileTarget> file = TheState().fileTarget;
     guard.unlock();
-    const LogLevel level = entry.type == ConsoleEntryType::Error ? LogLevel::Error : LogLevel::Warning;
+    const LogLevel level = entry.type == ConsoleEntryType::Error     ? LogLevel::Error
+                           : entry.type == ConsoleEntryType::Warning ? LogLevel::Warning
+                                                                     : LogLevel::Info;
     if (file && file->Level() <= level) file->Log(level, entry.text, {}, Logger());
 }
 

@@ -206,7 +206,7 @@ public:
     using Source = std::function<Logger(std::string source, std::vector<std::shared_ptr<ILogTarget>> sharedTargets)>;
     static void SetLoggerSource(Source source);
 
-    /// Writes a warning or error of the console to the log's file. Does nothing if there is no file.
+    /// Writes an entry of the console to the log's file. Does nothing if there is no file.
     static void CopyToFile(const ConsoleEntry& entry);
 
     /// Returns the time for new records.

@@ -99,13 +99,16 @@ TEST_F(LogFileTest, AReenabledFileKeepsEveryRecord) {
                 ElementsAre("1", HasSubstr("Failed to write"), "2", "3", "4"));
 }
 
-TEST_F(LogFileTest, HoldsEachWarningOfTheConsoleOnce) {
-    Start({"game", "--tessary-log-file-path", path_, "--tessary-file-log-level", "warning"});
-    Log::GetLogger("Source").Error(Error::UnobservedError, "of the log");
-    EngineConsole::Warning("of the console");
-    EngineConsole::Log("no warning");
-    const std::vector<std::string> messages = Messages(path_);
-    EXPECT_THAT(std::vector(messages.end() - 2, messages.end()), ElementsAre("of the log", "of the console"));
+TEST_F(LogFileTest, HoldsEachLineOfTheConsoleOnce) {
+    for (const char* level : {"info", "warning"}) {
+        Start({"game", "--tessary-log-file-path", path_, "--tessary-file-log-level", level});
+        StartLog(LogLevel::Info);
+        Log::GetLogger("Source").Error(Error::UnobservedError, "of the log");
+        EngineConsole::Warning("of the console");
+        EngineConsole::Log("no warning");
+    }
+    EXPECT_THAT(Messages(path_),
+                ElementsAre("of the log", "of the console", "no warning", "of the log", "of the console"));
 }
 
 TEST_F(LogFileTest, PathMayNameNoFolder) {
