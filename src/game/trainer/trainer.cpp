@@ -19,6 +19,7 @@
 #include "packages/animals/animal_input.h"
 #include "packages/animals/runtime_set.h"
 #include "packages/dialogue/dialogue.h"
+#include "packages/dialogue/sequencer.h"
 #include "toolkit/sync/tessary_sync.h"
 #include "toolkit_extras/queries/tag_query.h"
 
@@ -209,6 +210,7 @@ void MPlayerController::EndSequences() {
     GetObject().tag.clear();
     for (engine::RoutineHandle& sequence : std::exchange(sequences_, {})) sequence.Stop();
 
+    GetEngine().Get<engine::Dialogue>().GetSequencer().Reset();  // or its alerts would reach the sign-in screen
     if (const auto fade = FindOne<ImageFadeOverTime>(GetEngine())) Show(fade->GetObject(), false);
     camera_->Aim(/*isAtBattle*/ false);
     Enable(GetObject().Get<engine::AIControl>(), false);

@@ -375,11 +375,12 @@ TEST_F(SigningIn, AccountsStaySeparateAfterALostConnection) {
     story.Run("UpdateQuestState('First Steps', 'Active'); Variable.clock = '12:30'; BuyItem('gem1', 'Gem', 3, 2)");
     player->WaitToRead("Trainer/gemsText", "2");
     SendToAuthority<&MPlayerController::CompanionDied>(TrainerAtServer(), Vector3(338, 0, 270));
+    story.PlaySequence("ShowAlert(9)");
     player->WaitFor("the dark", [&] { return player->Sees("Fade"); });
 
     Bridge().Disconnect();
     WaitForRefusal();
-    EXPECT_FALSE(player->Sees("Fade") || player->Sees("Sign In/Email"));
+    EXPECT_FALSE(player->Sees("Fade") || player->Sees("Alert") || player->Sees("Sign In/Email"));
     player->SignIn();
     player->Rest(11);
     EXPECT_EQ(player->Read("Trainer/coinsText") + " " + player->Read("Trainer/gemsText"), "7 2");
