@@ -611,6 +611,16 @@ TEST_F(PlayerServiceTest, UploadsOnlyChangesAndSurvivesAnOutageOfTheTable) {
     services.Mend();
     Run(10.1);
     EXPECT_THAT(services.NewestSnapshot(), HasSubstr(R"("items":["coin1:5","apple1:1"])"));
+
+    services.Hold("PutItem");
+    anna.Buy("apple1", 1, 1);
+    ASSERT_TRUE(RunUntil([&] { return services.HeldCount() == 1; }, 10.1));
+    anna.Buy("apple1", 1, 1);  // too late for this upload
+    Run();
+    services.Mend();
+    Run();
+    Stop(*server);
+    EXPECT_THAT(services.NewestSnapshot(), HasSubstr(R"("items":["coin1:3","apple1:3"])"));
 }
 
 TEST_F(PlayerServiceTest, AnOrderlyStopLosesNothing) {
