@@ -88,6 +88,16 @@ std::optional<std::string> EarlierPassword() {
     return password ? password : Prefs::GetString(passwordKey);
 }
 
+/// Encrypts the first local player's password if it is still stored as plain text. It gets its address's own key,
+/// because a full disk may delay this change until another account has been stored.
+void EncryptPlainPassword() {
+    const std::string first = LastAddresses().front(), plain = Prefs::GetString(passwordKey, "");
+    if (first.empty() || plain.empty()) return;
+    CredentialStore::SetString(PasswordKeyOf(first), plain);
+    Prefs::DeleteKey(passwordKey);
+    Prefs::Save();
+}
+
 /// Returns the password that the device has for the address, or an empty text.
 std::string StoredPassword(const std::string& email) {
     const std::string first = LastAddresses().front();
@@ -185,6 +195,7 @@ void LocalPlayer::SetNumber(int32_t number) {
 void SignIn::LoadStored() {
     try {
         Prefs::Reload();  // another window may have taken over this one's player
+        EncryptPlainPassword();
     } catch (const IOException&) {
         // The values that this process has read before are good enough.
     }

@@ -348,7 +348,8 @@ TEST_F(SigningIn, WaitsForTheWorldAndThePlayerService) {
     Prefs::SetString("email", "old@example.com");
     Prefs::SetString("password", "sesame");  // as earlier versions kept it
     StartPlayer();
-    EXPECT_FALSE(player->Sees("Sign In/Email"));
+    EXPECT_FALSE(Prefs::HasKey("password") || player->Sees("Sign In/Email"));
+    EXPECT_EQ(CredentialStore::GetString("protected.password.old@example.com"), "sesame") << "no other can replace it";
 
     server->Run({.path = "/worlds", .status = 200, .body = "[]"});
     settings.localDevelopmentMode = false;
@@ -364,7 +365,7 @@ TEST_F(SigningIn, WaitsForTheWorldAndThePlayerService) {
     player->WaitForServers("play", [&] { return player->Sees("mobileCanvas"); });
     player->Rest(2);
     EXPECT_EQ(services.CountOf("InitiateAuth"), 1u);
-    EXPECT_FALSE(player->Sees("errorDialog") || Prefs::HasKey("password"));
+    EXPECT_FALSE(player->Sees("errorDialog"));
     EXPECT_THAT(TakeProblems(), ElementsAre("No worlds... waiting"));
 }
 
