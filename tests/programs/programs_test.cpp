@@ -10,6 +10,7 @@
 #include "foundation/files.h"
 #include "foundation/platform.h"
 #include "foundation/random.h"
+#include "foundation/settings/prefs.h"
 #include "foundation/tasks/main_thread.h"
 #include "foundation/tasks/process.h"
 #include "toolkit_extras/launcher/launcher.h"
@@ -259,11 +260,15 @@ TEST_F(ProgramsTest, ADamagedFileEndsTheGameWithOneLineNamingIt) {
     }
 }
 
-TEST_F(ProgramsTest, EachPlayerGetsANumberedWindow) {
-    const Terminal game = Run("playground", {"--any-ports", "--players", "2", "--frames", "5"});
+TEST_F(ProgramsTest, EachPlayerGetsANumberedWindowAndTheirOwnAccount) {
+    FilePrefs ofSecond(folder / "data/grovlin/players/2/grovlin/prefs.bin");  // as an earlier version stored them
+    for (const char* key : {"email", "password"}) ofSecond.SetString(key, "ben@example.com");
+    ofSecond.Save();
+    const Terminal game = Run("playground", {"--any-ports", "--players", "2", "--frames", "5", "--verbose"});
     EXPECT_TRUE(game.EndsWithCode(0));
     EXPECT_THAT(game.Output(), IsSupersetOf({"Player 1: The window \"Grovlin - Player 1\" has shown 5 frames.",
-                                             "Player 2: The window \"Grovlin - Player 2\" has shown 5 frames."}));
+                                             "Player 2: The window \"Grovlin - Player 2\" has shown 5 frames.",
+                                             "Player 2: setting email & pwd: ben@example.com"}));
 }
 
 TEST_F(ProgramsTest, TheAvatarRoomOpensWithoutServersOrWarnings) {
