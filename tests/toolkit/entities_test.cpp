@@ -399,24 +399,29 @@ TEST_F(EntitiesTest, ASharedPartStaysOnASharedObjectWhoseOwnerLeaves) {
                                         {"component": "gate:Tessary.Toolkit.TessarySync", "name": "tessaryRotation"},
                                         {"component": "gate:Tessary.Toolkit.TessarySync", "name": "tessaryLocalScale"}])");
     AddTemplate("ship", {.sync = R"("uniquenessType": "NoDuplicates", "tessaryUUID": "ship")"});
-    TestGame &anna = Join(), &bert = AddGame();
-    const Sync ship = bert.Spawn("ship"), gate = bert.Spawn("gate");
-    gate->GetTransform().SetParent(ship->GetTransform());
-    const Sync first = anna.Spawn("ship");
-    anna.Spawn("gate")->GetTransform().SetParent(first->GetTransform());
-    Connect(bert);
-    Run();
-    ASSERT_FALSE(gate->HasStateAuthority() || ship->HasStateAuthority());
-    ASSERT_TRUE(gate->GetObject().IsActive());
-    anna.bridge->Disconnect();
-    Run();
-    EXPECT_FALSE(ship->GetObject().IsActive());
-    EXPECT_EQ(gate->GetTransform().Parent(), engine::Ref(ship->GetTransform()));
-    ship->GetObject().SetActive(true);
-    gate->GetObject().SetActive(true);
-    Run();
-    EXPECT_TRUE(gate->HasStateAuthority() && ship->HasStateAuthority());
-    EXPECT_EQ(gate->GetTransform().Parent(), engine::Ref(ship->GetTransform()));
+    for (const auto& [older, newer] : {std::pair("ship", "gate"), std::pair("gate", "ship")}) {
+        SCOPED_TRACE(older);
+        TestGame &anna = Join(), &bert = AddGame();
+        const Sync ship = bert.Spawn("ship"), gate = bert.Spawn("gate");
+        gate->GetTransform().SetParent(ship->GetTransform());
+        anna.Spawn(older);
+        anna.Spawn(newer);
+        anna.First("gate")->GetTransform().SetParent(anna.First("ship")->GetTransform());
+        Connect(bert);
+        Run();
+        ASSERT_FALSE(gate->HasStateAuthority() || ship->HasStateAuthority());
+        ASSERT_TRUE(gate->GetObject().IsActive());
+        anna.bridge->Disconnect();
+        Run();
+        EXPECT_FALSE(ship->GetObject().IsActive());
+        EXPECT_EQ(gate->GetTransform().Parent(), engine::Ref(ship->GetTransform()));
+        ship->GetObject().SetActive(true);
+        gate->GetObject().SetActive(true);
+        Run();
+        EXPECT_TRUE(gate->HasStateAuthority() && ship->HasStateAuthority());
+        EXPECT_EQ(gate->GetTransform().Parent(), engine::Ref(ship->GetTransform()));
+        games.clear();
+    }
 }
 
 TEST_F(EntitiesTest, ANewUniqueObjectOutlivesADestroyedRival) {
