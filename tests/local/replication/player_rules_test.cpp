@@ -204,6 +204,17 @@ TEST_F(PlayerRulesTest, InvalidEntitiesAreDestroyedWhenTheWorldOpens) {
     EXPECT_TRUE(anna.core->IsConnected() && ben.core->IsConnected());
 }
 
+TEST_F(PlayerRulesTest, PlayersKeepTheirObjectsInAGameWithoutAPlayerService) {
+    World plain;
+    TestClient &player = plain.Join(), &simulator = plain.AddClient();
+    simulator.core->Connect(plain.Endpoint(), {}, ConnectionType::Simulator);
+    player.Create(1);
+    plain.Run(0.5);
+    simulator.Create(Component(asset, NetworkIdOf("")));  // of a config without an id
+    plain.Run(0.5);
+    EXPECT_TRUE(player.Find(1).IsValid());
+}
+
 TEST_F(PlayerRulesTest, APlayerWhoOverdrawsTheAllowanceIsDisconnected) {
     OpenWorld();
     const auto send = [](const CommandType& type) {
