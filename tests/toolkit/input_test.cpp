@@ -250,21 +250,27 @@ TEST_F(InputTest, TheHostSimulatesEachObjectOfAPool) {
         Run();
         subscriptions.Reset();
     }
+    host.Spawn("fixed");
+    Run();
+    EXPECT_TRUE(host.First("fixed")) << "the host may use the object itself";
 }
 
-TEST_F(InputTest, TheHostKeepsItsOwnObject) {
-    TestGame& host = JoinAsHost();
+TEST_F(InputTest, TheHostKeepsOnlyItsOwnObjectWhenItReconnects) {
+    TestGame &host = JoinAsHost(), &client = Join(RegisterScript);
+    client.Spawn("fixed");
     Run();
-    const Sync own = host.Spawn("fixed");
+    const Sync own = host.Spawn("fixed"), given = host.Spawn("fixed");
+    given->TransferAuthority(client.bridge->ClientID(), AuthorityType::Input);
     Run();
     own->GetObject().SetActive(false);
     own->GetObject().SetActive(true);
     Run();
-    ASSERT_TRUE(own);
+    ASSERT_EQ(client.All("fixed").size(), 3u);
     host.bridge->Disconnect();
     host.bridge->Reconnect();
     Run();
-    EXPECT_TRUE(own);
+    EXPECT_THAT(host.All("fixed"), ElementsAre(own));
+    EXPECT_EQ(client.All("fixed").size(), 1u);
 }
 
 TEST_F(InputTest, InputsOnOrdinaryFramesAreSentInTheSendStage) {

@@ -192,13 +192,13 @@ void TessaryInput::Initialize(TessarySync& sync) {
     isSimulatorOrHostConnected_ = false;
     autoRequestingAuthority_ = IsServerSimulated() && !sync.HasStateAuthority();
     if (sync.usingReflection) return;
-    // Input authority passes to the host when the client that had it leaves. OnInputAuthority does not show that,
-    // because it is also raised when the host enables an object of its own.
-    authoritySubscription_ =
-        sync.EntityState()->AuthorityType.OnValueUpdated.Subscribe([this](AuthorityType before, AuthorityType now) {
-            const bool isGained = !ControlsInput(before) && ControlsInput(now);
-            if (isGained && ShouldDestroyOnInputAuthorityGained()) engine::Destroy(GetObject());
+    // The host gains the input authority of a client that has left, at the latest with the new entity that the object
+    // gets after a reconnect. Of an object that has always been its own, it does not gain it.
+    inputLost_ = sync.OnInputRemote.Subscribe([this] {
+        inputRegained_ = sync_->OnInputAuthority.Subscribe([this] {
+            if (ShouldDestroyOnInputAuthorityGained()) engine::Destroy(GetObject());
         });
+    });
     const engine::Ref<InputCode> code = GetObject().Get<InputCode>();
     if (code) code->Initialize(*this);
     code_ = code;
@@ -222,9 +222,11 @@ void TessaryInput::OnStart() {
     if (DisconnectOnTimeReset && sync_->HasStateAuthority() && !IsServerSimulated()) ArmTimeResetGuard();
 }
 
-/// Forgets the inputs, because a pool may give the object to another player.
+/// Forgets the player and the inputs, because a pool may give the object to another player.
 void TessaryInput::OnDisabled() {
-    if (code_ && !GetObject().IsActive()) Buffer()->Clear(DefaultRecord());
+    if (GetObject().IsActive()) return;
+    inputRegained_.Reset();
+    if (code_) Buffer()->Clear(DefaultRecord());
 }
 
 bool TessaryInput::VerifySync() {

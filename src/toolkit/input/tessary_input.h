@@ -139,7 +139,7 @@ private:
     int32_t timeResetsAllowed_ = 0;
     bool autoRequestingAuthority_ = false;
     bool isSimulatorOrHostConnected_ = false;
-    Subscription authoritySubscription_;
+    Subscription inputLost_, inputRegained_;
 };
 
 }  // namespace tessary
