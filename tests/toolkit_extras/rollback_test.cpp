@@ -121,6 +121,35 @@ TEST_F(RollbackTest, NobodyWaitsForAWatcherOrAGameServer) {
     for (const TroubledRace* race : races) EXPECT_EQ(race->pauses, 0);
 }
 
+TEST_F(RollbackTest, NobodyWaitsForAWatcherWhoCrashes) {
+    Enter(2);
+    TestGame& watcher = AddPlayer();
+    races[2]->setsInputs = [] { return false; };
+    Connect(watcher);
+    Move(true);
+    Run(1);
+    watcher.isFrozen = true;
+    races.pop_back();
+    Run(5);
+    ExpectAgreement();
+    for (const TroubledRace* race : races) EXPECT_EQ(race->pauses, 0);
+}
+
+TEST_F(RollbackTest, InputsGoOnAfterTheirObjectWasInactive) {
+    Enter(2);
+    Move(true);
+    Run(1);
+    engine::SceneObject& racer = races[1]->LocalClient()->Sync()->GetObject();
+    racer.SetActive(false);
+    RunFrame();
+    racer.SetActive(true);
+    races[1]->setsInputs = [] { return false; };
+    Run(2);
+    EXPECT_EQ(races[0]->pauses, 0);
+    races[1]->setsInputs = [] { return true; };
+    ExpectAgreement();
+}
+
 TEST_F(RollbackTest, TheFirstMovesOfANewPlayerMayBeLate) {
     Enter(2);
     TestGame& late = AddPlayer();

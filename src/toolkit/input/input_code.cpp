@@ -31,7 +31,7 @@ void BufferedInputCode::Initialize(TessaryInput& input) {
 void BufferedInputCode::EndFixedStep() {
     if (!IsAlive() || !GetObject().IsActive() || !input_) return;
     if (!input_->UseFixedSimulationFrames || !input_->IsProducer()) return;
-    if (!input_->IsServerSimulated()) buffer_->Repeat(input_->CurrentSimulationFrame());
+    if (!input_->IsServerSimulated() && !input_->IsOfWatcher()) buffer_->Repeat(input_->CurrentSimulationFrame());
     SendState();
 }
 

@@ -66,6 +66,10 @@ bool TessaryInput::IsProducer() const { return sync_ && sync_->HasInputAuthority
 
 bool TessaryInput::IsOrphaned() const { return sync_ && sync_->IsOrphaned(); }
 
+bool TessaryInput::IsOfWatcher() const {
+    return sync_ && sync_->EntityState() && sync_->EntityState()->ClientConnection && LastFrame() < 0;
+}
+
 bool TessaryInput::ShouldDestroyOnInputAuthorityGained() const {
     return DestroyOnInputAuthorityDisconnected && IsServerSimulated() && bridge_ && bridge_->IsSimulatorOrHost();
 }
@@ -222,9 +226,10 @@ void TessaryInput::OnStart() {
     if (DisconnectOnTimeReset && sync_->HasStateAuthority() && !IsServerSimulated()) ArmTimeResetGuard();
 }
 
-/// Forgets the player and the inputs, because a pool may give the object to another player.
+/// Forgets the player and the inputs, because a pool may give the object to another player. The object of a connection
+/// keeps its entity while it is inactive, and the other peers wait for its next inputs.
 void TessaryInput::OnDisabled() {
-    if (GetObject().IsActive()) return;
+    if (GetObject().IsActive() || (sync_ && sync_->IsSynchronizedWithNetwork())) return;
     inputRegained_.Reset();
     if (code_) Buffer()->Clear(DefaultRecord());
 }

@@ -56,6 +56,8 @@ public:
     bool IsServerSimulated() const;
     bool IsProducer() const;  ///< also true without an entity
     bool IsOrphaned() const;  ///< whether it has no producer
+    /// Whether it belongs to a client's connection, and the game has never set an input. Nobody waits for that client.
+    bool IsOfWatcher() const;
     bool IsInputOwner() const { return bridge_ && IsProducer(); }
     bool ShouldDestroyOnInputAuthorityGained() const;
     bool IsReadyToProcessInputs() const;
