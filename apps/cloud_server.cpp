@@ -47,6 +47,7 @@ int main() {
     local::CloudServerSettings settings{.port = local::CloudServerSettings::DefaultPort};
     std::string data = Platform::Current().persistentDataPath / "cloud";
     int32_t sessionSeconds = static_cast<int32_t>(settings.sessionLife / std::chrono::seconds(1));
+    auto disconnectMilliseconds = static_cast<uint32_t>(settings.disconnectTimeout / std::chrono::milliseconds(1));
     bool takesAnyGamePorts = false;
     Program program("Runs a local cloud for development, including a world and a server for rooms.");
     program.Option("--bind ADDRESS", bindHelp, settings.bind)
@@ -55,11 +56,13 @@ int main() {
         .Option("--port N", "the cloud's port; with 0 the system chooses all ports", settings.port)
         .Option("--any-game-ports", "let the system choose the ports of the world and the rooms", takesAnyGamePorts)
         .Option("--extra-frequency N", extraFrequencyHelp, settings.maxExtraFrequency)
+        .Option("--disconnect-timeout MS", "drop a client that is silent this long", disconnectMilliseconds)
         .Option("--data FOLDER", "where accounts and their data are stored", data)
         .Option("--session-seconds N", "the lifetime of a session", sessionSeconds, 1);
     return program.CatchStopSignals().Run([&] {
         settings.dataPath = data;
         settings.sessionLife = std::chrono::seconds(sessionSeconds);
+        settings.disconnectTimeout = std::chrono::milliseconds(disconnectMilliseconds);
         TakeFromProject(settings, settings.port != 0 && !takesAnyGamePorts);
         Serve(settings);
         return 0;

@@ -61,6 +61,7 @@ void CloudServer::StartReplicationServers() {
                                                               .udpPort = port,
                                                               .apiPort = apiPort,
                                                               .maxExtraFrequency = settings_.maxExtraFrequency,
+                                                              .disconnectTimeout = settings_.disconnectTimeout,
                                                               .definition = settings_.definition,
                                                               .secret = settings_.secret},
                                                logger_, clock_);

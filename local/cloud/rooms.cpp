@@ -56,6 +56,7 @@ uint64_t RoomList::Open(const RoomCreationRequest& request, const std::string& m
     const Room* const room = server_.RoomServer().OpenRoom({.uniqueId = uniqueId,
                                                             .maxClients = request.MaxClients,
                                                             .secret = NewGuid(),
+                                                            .disconnectTimeout = server_.Settings().disconnectTimeout,
                                                             .cleanupTimeout = std::chrono::minutes(1),
                                                             .keyValues = request.KV,
                                                             .tags = request.Tags});

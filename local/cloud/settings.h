@@ -18,8 +18,9 @@ struct CloudServerSettings {
     uint16_t port = 0;
     /// The ports of its replication servers.
     uint16_t worldPort = 0, worldApiPort = 0, roomsPort = 0, roomsApiPort = 0;
-    uint8_t maxExtraFrequency = ServerSettings().maxExtraFrequency;  ///< of these servers
-    std::filesystem::path dataPath;                                  ///< the folder for the accounts
+    uint8_t maxExtraFrequency = ServerSettings().maxExtraFrequency;   ///< of these servers
+    TimeSpan disconnectTimeout = ServerSettings().disconnectTimeout;  ///< of these servers
+    std::filesystem::path dataPath;                                   ///< the folder for the accounts
 
     Definition definition;             ///< the game that the replication servers serve
     std::string runtimeKey, schemaId;  ///< the values that clients must send
