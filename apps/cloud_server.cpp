@@ -51,7 +51,7 @@ int main() {
     bool takesAnyGamePorts = false;
     Program program("Runs a local cloud for development, including a world and a server for rooms.");
     program.Option("--bind ADDRESS", bindHelp, settings.bind)
-        .Option("--world-address NAME", "the name or address at which players find the world", settings.worldAddress)
+        .Option("--world-address NAME", "the name or address of the world and the rooms", settings.worldAddress)
         .Option("--world-port N", "the world's port (default: as in runtime.json)", settings.worldPort)
         .Option("--port N", "the cloud's port; with 0 the system chooses all ports", settings.port)
         .Option("--any-game-ports", "let the system choose the ports of the world and the rooms", takesAnyGamePorts)

@@ -4,7 +4,6 @@
 #include <ctime>
 
 #include "foundation/hash.h"
-#include "foundation/settings/runtime_settings.h"
 #include "local/cloud/cloud_server.h"
 #include "local/replication/server.h"
 
@@ -51,20 +50,20 @@ uint64_t RoomList::Open(const RoomCreationRequest& request, const std::string& m
     if (request.MaxClients < 1 || request.MaxClients > MaxPlayers)
         throw ApiError(400, ErrorCode::RoomsInvalidMaxPlayers);
     std::erase_if(entries_, [this](const Entry& entry) { return !View(entry, {}); });
+    const CloudServerSettings& settings = server_.Settings();
     // Random, so that a client with a record from before a restart cannot enter another player's room.
     const uint64_t uniqueId = 1 + static_cast<uint64_t>(random_.NextDouble() * 0x1p52);
     const Room* const room = server_.RoomServer().OpenRoom({.uniqueId = uniqueId,
                                                             .maxClients = request.MaxClients,
                                                             .secret = NewGuid(),
-                                                            .disconnectTimeout = server_.Settings().disconnectTimeout,
+                                                            .disconnectTimeout = settings.disconnectTimeout,
                                                             .cleanupTimeout = std::chrono::minutes(1),
                                                             .keyValues = request.KV,
                                                             .tags = request.Tags});
     if (!room) throw ApiError(StatusCodes::ServiceUnavailable, ErrorCode::InvalidRoomLimit);
     const RoomData data{.Id = room->Settings().id,
                         .UniqueId = uniqueId,
-                        .Host = {std::string(Constants::localHost), server_.Settings().roomsPort,
-                                 std::string(EndpointData::LocalRegion)},
+                        .Host = {settings.worldAddress, settings.roomsPort, settings.Region()},
                         .MaxPlayers = request.MaxClients,
                         .KV = request.KV,
                         .Tags = request.Tags,

@@ -1,7 +1,6 @@
 #include "local/cloud/worlds.h"
 
 #include "cloud/services/endpoint_records.h"
-#include "foundation/settings/runtime_settings.h"
 #include "local/cloud/cloud_server.h"
 
 namespace tessary::local {
@@ -11,9 +10,7 @@ WorldList::WorldList(CloudServer& server) {
     world.WorldId = 1;  // so that a client can distinguish it from the world that it finds itself
     world.Name = "World";
     world.Host.UDPPort = server.Settings().worldPort;
-    // In the local region each client signs its own token, for which it needs the secret. Elsewhere it presents its
-    // session.
-    if (world.Host.Ip != Constants::localHost) world.Region = world.Host.Region = "";
+    world.Region = world.Host.Region = server.Settings().Region();
     server.Routes().Add("GET", "/worlds", [world](ApiCall& call) {
         const std::string region = call.Query("region");
         return TessaryJson::SerializeObject(std::vector(region.empty() || region == world.Region ? 1 : 0, world));

@@ -111,19 +111,24 @@ TEST_F(RoomsTest, FetchesOfWorldsShareOneRequest) {
     EXPECT_EQ(std::tie(world.Host.Ip, world.Host.SigPort), std::tie(settings.playApiEndpoint, settings.remoteWebPort));
 }
 
-TEST_F(RoomsTest, AWorldAtAnotherAddressAcceptsTheSession) {
+TEST_F(RoomsTest, ServersAtAnotherAddressAcceptTheSession) {
     StopServer();
     serverSettings.worldAddress = "play.example.org";
     StartServer();
-    const auto worlds = Await(NewPlayer()->Worlds().FetchWorldsAsync());
-    const auto [endpoint, isValid, message] = WorldData::GetWorldEndpoint(worlds.at(0));
-    EXPECT_TRUE(isValid) << message;
-    EXPECT_EQ(endpoint.host, "play.example.org");
-    EXPECT_EQ(endpoint.port, serverSettings.worldPort);
-    EXPECT_NE(endpoint.region, EndpointData::LocalRegion);  // there, the client replaces the token by its own
-    const auto token = AuthToken::Verify(endpoint.authToken, serverSettings.secret);
-    ASSERT_TRUE(token);
-    EXPECT_EQ(token->connectionType, ConnectionType::Client);
+    const auto player = NewPlayer();
+    const WorldData world = Await(player->Worlds().FetchWorldsAsync()).at(0);
+    const RoomData room = Await(RoomsOf(*player).CreateRoomAsync());
+    for (const auto& [checked, port] : {std::pair(WorldData::GetWorldEndpoint(world), serverSettings.worldPort),
+                                        std::pair(RoomData::GetRoomEndpointData(room), serverSettings.roomsPort)}) {
+        const auto& [endpoint, isValid, message] = checked;
+        EXPECT_TRUE(isValid) << message;
+        EXPECT_EQ(endpoint.host, "play.example.org");
+        EXPECT_EQ(endpoint.port, port);
+        EXPECT_NE(endpoint.region, EndpointData::LocalRegion);  // there, the client replaces the token by its own
+        const auto token = AuthToken::Verify(endpoint.authToken, serverSettings.secret);
+        ASSERT_TRUE(token);
+        EXPECT_EQ(token->connectionType, ConnectionType::Client);
+    }
 }
 
 TEST_F(RoomsTest, AnUnreadableListOfWorldsFailsEachFormInItsOwnWay) {
