@@ -345,6 +345,16 @@ TEST_F(RoomsTest, ALocalServerNeedsNoCloud) {
     EXPECT_THROW(Await(rooms.FetchRoomsAsync()), RequestException);
 }
 
+TEST_F(RoomsTest, PlayersWhoNeedALocalRoomAtOnceFindTheSame) {
+    ReplicationServerRoomsService anna, bert;
+    const Task<RoomData> ofAnna = anna.CreateRoomAsync(Tagged({"a"}, /*findOrCreate*/ true));
+    const Task<RoomData> ofBert = bert.CreateRoomAsync(Tagged({"a"}, /*findOrCreate*/ true));
+    const uint64_t id = Await(ofAnna).UniqueId;
+    EXPECT_EQ(Await(ofBert).UniqueId, id);
+    for (const auto* rooms : {&anna, &bert})  // a player can remove only a known room
+        EXPECT_THAT(IdsOf(rooms->CachedRooms()), testing::Contains(id));
+}
+
 TEST_F(RoomsTest, ALocalRemovalEndsTheRightRoom) {
     ReplicationServerRoomsService rooms;
     const auto create = [&](int32_t uniqueId) {

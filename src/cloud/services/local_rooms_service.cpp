@@ -126,10 +126,21 @@ void ReplicationServerRoomsService::SendCreate(const RoomCreationOptions& given,
     const auto options = selfHosted ? *selfHosted : SelfHostedRoomCreationOptions::FromRoomCreationOptions(given);
     if (!options.FindOrCreate || !reply.isTask) return SendAdd(options, std::move(reply));
 
-    const auto onFetched = [this, disposed = reader_.Disposal(), options, reply](const RequestResponse<Rooms>& found) {
+    const std::stop_token disposed = reader_.Disposal();
+    // Others may add a room at the same time, for example after a restart of the server. All then use the first one.
+    const auto onAdded = [this, disposed, options, reply](const RequestResponse<RoomData>& added) {
+        if (!added.IsSuccess() || disposed.stop_requested()) return reply(added);
+        const auto onListed = [reply, own = added.Result](const RequestResponse<Rooms>& found) {
+            if (!found.IsSuccess()) return reply({found});
+            const bool isFirst = found.Result.empty() || found.Result.front().UniqueId == own.UniqueId;
+            reply({{}, isFirst ? own : found.Result.front()});
+        };
+        Fetch(options.Tags, {onListed, /*forTask*/ true});
+    };
+    const auto onFetched = [this, disposed, options, reply, onAdded](const RequestResponse<Rooms>& found) {
         if (!found.IsSuccess()) return reply({found});
         if (!found.Result.empty()) return reply({{}, found.Result.front()});
-        if (!disposed.stop_requested()) SendAdd(options, reply);
+        if (!disposed.stop_requested()) SendAdd(options, {onAdded, /*forTask*/ true});
     };
     Fetch(options.Tags, {onFetched, /*forTask*/ true});
 }
