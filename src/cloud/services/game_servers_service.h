@@ -24,7 +24,8 @@ public:
     ~GameServersService();
 
     Task<GameServerDeployResult> DeployAsync(const GameServerDeployOptions& options);
-    Task<std::vector<GameServerData>> ListAsync(const GameServerListOptions& options = {});
+    /// The default has no braces, because GCC 12 would destroy its texts twice in a co_await expression.
+    Task<std::vector<GameServerData>> ListAsync(const GameServerListOptions& options = GameServerListOptions());
     Task<OptionalGameServerData> MatchAsync(const GameServerMatchOptions& options);
     Task<GameServerData> GetAsync(uint64_t serverId);
     Task<> SuspendAsync(uint64_t serverId) { return SetStateAsync(serverId, true); }
