@@ -234,6 +234,10 @@ bool ClientCore::CanSendUpdates(Entity entity) const {
     return ControlsState(entities_->AuthorityOver(entity)) && !IsEntityInAuthTransfer(entity);
 }
 
+bool ClientCore::IsPersistent(Entity entity) const {
+    return entities_->Out().Changes().WillPeerHave(entity, FindComponent("Persistence").id);
+}
+
 bool ClientCore::IsEntityInAuthTransfer(Entity entity) const { return entities_->Out().IsEntityInAuthTransfer(entity); }
 
 void ClientCore::SendCommand(CommandRecord command, MessageTarget target, Entity entity, ChannelID channel) {

@@ -133,6 +133,7 @@ public:
     bool EntityExists(Entity entity) const;
     bool HasAuthorityOverEntity(Entity entity, AuthorityType type) const;
     bool CanSendUpdates(Entity entity) const;
+    bool IsPersistent(Entity entity) const;
     bool IsEntityInAuthTransfer(Entity entity) const;
 
     // Commands and authority.

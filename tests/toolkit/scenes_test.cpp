@@ -240,6 +240,7 @@ protected:
     SceneManagerTest() {
         AddTemplate("post");
         AddTemplate("chest", {.sync = R"("lifetimeType": "Persistent")"});
+        AddTemplate("hen", {.sync = R"("lifetimeType": "Persistent", "orphanedBehavior": "AutoAdopt")"});
         WriteContent("scenes/Meadow", R"({"objects": [{"name": "Post", "template": "templates/post"}]})");
         WriteContent("scenes/Cave", R"({"objects": []})");
         WriteContent("scenes/Tower", R"({"objects": [{"name": "Link", "components": [
@@ -339,6 +340,39 @@ TEST_F(SceneManagerTest, ObjectsBroughtAlongKeepTheirEntities) {
     EXPECT_EQ(std::ranges::count_if(bert->All("chest"), &TessarySync::IsOrphaned), 1);
 }
 
+TEST_F(SceneManagerTest, ObjectsGainedDuringTheWaitSurviveTheLoad) {
+    Connect(*anna);
+    const Sync cart = bert->Spawn("post"), load = bert->Spawn("chest"), other = bert->Spawn("chest");
+    load->GetTransform().SetParent(cart->GetTransform());
+    Run();
+    const Sync hen = anna->Spawn("hen"), attached = anna->Spawn("chest"), copy = anna->First("post");
+    attached->GetTransform().SetParent(anna->Spawn("post")->GetTransform());
+    Run();
+    bert->isFrozen = true;  // until Anna has adopted the hen again
+    const engine::RoutineHandle handle =
+        anna->bridge->StartRoutine(TessarySceneManager::LoadScene(anna->bridge, 1, {copy, attached}, {hen}));
+    for (const Sync& chest : anna->All("chest"))
+        if (chest != attached) chest->RequestAuthority(AuthorityType::Full);
+    Run(1);
+    EXPECT_TRUE(hen->HasStateAuthority());
+    bert->isFrozen = false;
+    ASSERT_TRUE(RunUntil([&] { return handle.IsDone(); }));
+    Run();
+    EXPECT_TRUE(bert->First("hen"));
+    EXPECT_EQ(bert->All("chest").size(), 3u);
+    EXPECT_TRUE(other->IsOrphaned());
+    EXPECT_FALSE(load->IsOrphaned());  // it travels on the cart
+    TakeProblems();                    // the chests sync no placement, and one is no root
+}
+
+TEST_F(SceneManagerTest, ADestroyedObjectIsNotLeftBehind) {
+    Connect(*anna);
+    anna->bridge->StartRoutine(TessarySceneManager::LoadScene(anna->bridge, 1));
+    engine::Destroy(anna->Spawn("chest")->GetObject());  // ends with the frame in which the load begins
+    Run();
+    EXPECT_FALSE(bert->First("chest"));
+}
+
 TEST_F(SceneManagerTest, ADestroyedObjectIsNotWaitedFor) {
     Connect(*anna);
     const Sync berts = bert->Spawn("post");
@@ -374,6 +408,59 @@ TEST_F(SceneManagerTest, UnknownScenesAreErrorsByName) {
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("scenePath=Moon"), HasSubstr("scenePath=Mars"),
                                             HasSubstr("sceneBuildIndex=7"), HasSubstr("There is no scene 8")));
 }
+
+/// Three players take, give, abandon and adopt huts, quit, and change scenes with some of them. Nobody destroys a hut.
+class RandomTravelsTest : public NetworkTest, public testing::WithParamInterface<int> {};
+
+TEST_P(RandomTravelsTest, LoseNothingThatNobodyDestroyed) {
+    constexpr size_t hutCount = 9;
+    std::mt19937 random(GetParam());
+    const auto oneIn = [&](size_t count) { return random() % count == 0; };
+    const std::string adopts = oneIn(2) ? R"(, "orphanedBehavior": "AutoAdopt")" : "";
+    AddTemplate("hut", {.sync = R"("lifetimeType": "Persistent")" + adopts});
+    WriteContent("scenes/Cave", R"({"objects": []})");
+    WriteContent("project", R"({"preloaded": ["registry"], "scenes": ["Cave"]})");
+    for (int i = 0; i < 3; ++i) Join([](TessaryBridge& bridge) { bridge.mainBridge = true; });
+    for (size_t i = 0; i < hutCount; ++i) games[i % 3]->Spawn("hut");
+    Run();
+
+    std::array<engine::RoutineHandle, 3> journeys;
+    for (int deed = 0; deed < 150; ++deed) {
+        Run(0.02 * (random() % 8));
+        const size_t who = random() % 3;
+        const TestGame &game = *games[who], &other = *games[(who + 1) % 3];
+        std::vector<Sync> huts = game.All("hut"), taken;
+        if (!game.bridge->IsConnected()) {
+            if (!game.bridge->IsConnecting()) game.bridge->Reconnect();
+        } else if (oneIn(20)) {
+            game.bridge->Disconnect();
+            for (const Sync& hut : game.All("hut")) engine::DestroyNow(hut->GetObject());  // the server keeps them
+        } else if (oneIn(4) && journeys[who].IsDone()) {
+            std::ranges::copy_if(huts, std::back_inserter(taken), [&](const Sync&) { return oneIn(6); });
+            for (const Sync& hut : taken) std::erase(huts, hut);
+            journeys[who] = game.bridge->StartRoutine(TessarySceneManager::LoadScene(game.bridge, 0, taken, huts));
+        } else if (!huts.empty()) {
+            const Sync& hut = huts[random() % huts.size()];
+            if (hut->IsOrphaned()) {
+                hut->Adopt();
+            } else if (!hut->HasStateAuthority()) {
+                hut->RequestAuthority(AuthorityType::Full);
+            } else if (oneIn(3)) {
+                hut->AbandonAuthority();
+            } else if (other.bridge->IsConnected()) {
+                hut->TransferAuthority(other.bridge->ClientID());
+            }
+        }
+    }
+    Run(3);
+    for (const auto& game : games)
+        if (!game->bridge->IsConnected()) game->bridge->Reconnect();
+    Run(3);
+    for (const auto& game : games) EXPECT_EQ(game->All("hut").size(), hutCount);
+    TakeProblems();  // for example, of huts given to a player who had just left
+}
+
+INSTANTIATE_TEST_SUITE_P(Seeds, RandomTravelsTest, testing::Range(0, SeedCount()));
 
 }  // namespace
 }  // namespace tessary

@@ -222,8 +222,13 @@ void EntitiesManager::UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate&
 void EntitiesManager::UpdateAuthority(const AuthorityChange& change) {
     const EntityRecord* const record = Find(change.EntityID);
     if (!record) return;
-    // Without an object, this peer would own the entity for ever and answer no authority request for it.
-    if (record->phase == EntityRecord::Phase::Released) return DestroyIfHeld(change.EntityID);
+    if (record->phase == EntityRecord::Phase::Released) {
+        // Without an object, this peer would own the entity for ever and answer no authority request for it.
+        if (!client_.IsPersistent(change.EntityID)) return DestroyIfHeld(change.EntityID);
+        if (ControlsState(change.NewAuthorityType))
+            client_.SendAuthorityTransfer(change.EntityID, ClientID::Server, true, change.NewAuthorityType);
+        return;
+    }
     if (const State state = record->state) state->AuthorityType.UpdateValue(change.NewAuthorityType);
 }
 

@@ -29,7 +29,7 @@ void LogInvalidScene(int32_t buildIndex) {
 bool CanBeCarried(const engine::Ref<TessarySync>& sync) { return sync && !sync->GetTransform().Parent(); }
 bool IsStillToTake(const engine::Ref<TessarySync>& sync) { return CanBeCarried(sync) && !sync->HasStateAuthority(); }
 bool IsStillToLeave(const engine::Ref<TessarySync>& sync) {
-    return sync && sync->IsSynchronizedWithNetwork() && sync->HasStateAuthority();
+    return sync && !sync->GetObject().IsDoomed() && sync->IsSynchronizedWithNetwork() && sync->HasStateAuthority();
 }
 
 void TakeToCarry(TessarySync& sync) {
@@ -40,6 +40,22 @@ void TakeToCarry(TessarySync& sync) {
     } else if (!sync.HasStateAuthority()) {
         sync.RequestAuthority(AuthorityType::State);
     }
+}
+
+void LeaveBehind(const TessarySceneManager::Objects& objects) {
+    for (const auto& sync : objects)
+        if (IsStillToLeave(sync)) sync->AbandonAuthority();
+}
+
+/// Returns this peer's persistent objects that a load in single mode would destroy now.
+TessarySceneManager::Objects PersistentObjectsThatEnd(const engine::Scenes& scenes) {
+    TessarySceneManager::Objects ending;
+    for (size_t i = 0; i < scenes.Count(); ++i)
+        for (const auto& root : scenes.At(i).Roots())
+            if (!(root->hideFlags & engine::SceneObject::KeptAcrossLoads))
+                std::ranges::copy_if(root->GetAll<TessarySync>(engine::Where::Children), std::back_inserter(ending),
+                                     [](const auto& sync) { return sync->IsPersistent() && IsStillToLeave(sync); });
+    return ending;
 }
 
 }  // namespace
@@ -78,16 +94,24 @@ engine::Routine TessarySceneManager::LoadScene(Bridge bridge, int32_t sceneBuild
     engine::Scenes& scenes = bridge->GetEngine().scenes;
     for (const auto& sync : bringAlong)
         if (sync) TakeToCarry(*sync);
-    for (const auto& sync : leaveBehind)
-        if (IsStillToLeave(sync)) sync->AbandonAuthority();
-    while (std::ranges::any_of(bringAlong, IsStillToTake) || std::ranges::any_of(leaveBehind, IsStillToLeave))
-        co_await engine::NextFrame();
+    LeaveBehind(leaveBehind);
+    // What the caller owns and has not named ends with its scene. It could not name what this peer gains from now on.
+    Objects unnamed = PersistentObjectsThatEnd(scenes);
+    for (const auto& sync : bringAlong) std::erase(unnamed, sync);
+    // One after the other, because this peer may adopt an object again while it waits.
+    while (std::ranges::any_of(leaveBehind, IsStillToLeave)) co_await engine::NextFrame();
+    while (std::ranges::any_of(bringAlong, IsStillToTake)) co_await engine::NextFrame();
     co_await engine::NextFrame();
 
     // Start the load first: if that fails, the objects stay where they are.
     const engine::SceneOperation load = scenes.Load(sceneBuildIndex, {.mode = loadSceneMode});
     for (const auto& sync : bringAlong)
         if (CanBeCarried(sync)) scenes.KeepAcrossLoads(sync->GetObject());
+    if (loadSceneMode == engine::LoadMode::Single) {
+        Objects gained = PersistentObjectsThatEnd(scenes);
+        std::erase_if(gained, [&](const auto& sync) { return std::ranges::count(unnamed, sync) > 0; });
+        LeaveBehind(gained);
+    }
     co_await load;
     co_await engine::NextFrame();
 
