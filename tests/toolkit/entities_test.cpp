@@ -561,6 +561,21 @@ TEST_F(EntitiesTest, TheActiveOneOfTwoObjectsWithOneIdIsKept) {
     EXPECT_THAT(bert.All("gate"), ElementsAre(copy));
 }
 
+TEST_F(EntitiesTest, ACopyKeepsItsUniqueIdWhileItsCarrierIsDestroyed) {
+    AddUniqueTemplate();
+    AddTemplate("lamb");
+    TestGame &anna = Join(), &bert = Join();
+    anna.Spawn("gate");
+    const Sync lamb = bert.Spawn("lamb");
+    Run();
+    const Sync copy = bert.First("gate");
+    copy->SetParent(lamb->GetTransform());
+    engine::Destroy(lamb->GetObject());
+    bert.Spawn("gate");
+    Run();
+    EXPECT_THAT(bert.All("gate"), ElementsAre(copy));
+}
+
 TEST_F(EntitiesTest, AUniqueIdMatchesOnlyObjectsOfItsTemplate) {
     AddUniqueTemplate();
     AddTemplate("lamb");

@@ -35,7 +35,9 @@ bool UniquenessManager::RegisterUniqueTessarySyncAndDestroyIfDuplicate(TessarySy
     }
     engine::Ref<TessarySync>& holder = holders_[uniqueId];
     if (holder && holder.OrNull() != &sync) {
-        const bool holderStays = holder->GetObject().IsActive() && !holder->GetObject().IsDoomed();
+        // A remote copy is detached from a carrier that is about to be destroyed.
+        const bool isCopy = holder->TessaryBridge() && !holder->HasStateAuthority();
+        const bool holderStays = holder->GetObject().IsActive() && (isCopy || !holder->GetObject().IsDoomed());
         (holderStays ? sync : *holder).DestroyAsDuplicate();
         if (holderStays) return true;
     }
