@@ -576,6 +576,21 @@ TEST_F(EntitiesTest, ACopyKeepsItsUniqueIdWhileItsCarrierIsDestroyed) {
     EXPECT_THAT(bert.All("gate"), ElementsAre(copy));
 }
 
+TEST_F(EntitiesTest, AnObjectThatAwaitsItsReleaseGetsNoNewEntity) {
+    AddUniqueTemplate();
+    AddTemplate("ship", {.sync = R"("uniquenessType": "NoDuplicates", "tessaryUUID": "ship")"});
+    TestGame &anna = Join(), &bert = Join();
+    anna.Spawn("gate");
+    const Sync ship = bert.Spawn("ship");
+    Run();
+    const Sync copy = bert.First("gate");
+    copy->SetParent(ship->GetTransform());
+    anna.First("gate")->ReleaseInstance();
+    ASSERT_TRUE(RunUntil([&] { return !copy->TessaryBridge(); }));
+    for (const bool isActive : {false, true}) ship->GetObject().SetActive(isActive);
+    EXPECT_FALSE(copy->IsSynchronizedWithNetwork());
+}
+
 TEST_F(EntitiesTest, AUniqueIdMatchesOnlyObjectsOfItsTemplate) {
     AddUniqueTemplate();
     AddTemplate("lamb");

@@ -150,6 +150,7 @@ void TessarySync::OnWake() {
 
 void TessarySync::OnEnabled() {
     if (IsClientConnection() || !IsIncludedInSchema()) return;
+    if (!destroyRoutine_.IsDone()) return;  // its entity was destroyed, and it is released in the next frame
     updater_->Members().Activate(usingReflection);
     ConnectToBridge();
     if (bridge_ && bridge_->IsConnected()) {
