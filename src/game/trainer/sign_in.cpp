@@ -96,6 +96,7 @@ void EncryptPlainPassword() {
     CredentialStore::SetString(PasswordKeyOf(first), plain);
     Prefs::DeleteKey(passwordKey);
     Prefs::Save();
+    Prefs::Save();  // again, because the file's backup still has the plain text
 }
 
 /// Returns the password that the device has for the address, or an empty text.

@@ -347,7 +347,9 @@ TEST_F(SigningIn, WaitsForTheWorldAndThePlayerService) {
     services.AddAccount("old@example.com", "sesame");
     Prefs::SetString("email", "old@example.com");
     Prefs::SetString("password", "sesame");  // as earlier versions kept it
+    Prefs::Save();
     StartPlayer();
+    EXPECT_FALSE(FilePrefs(folder / "device/prefs.bin.bak").HasKey("password"));
     EXPECT_FALSE(Prefs::HasKey("password") || player->Sees("Sign In/Email"));
     EXPECT_EQ(CredentialStore::GetString("protected.password.old@example.com"), "sesame") << "no other can replace it";
 
