@@ -172,7 +172,7 @@ private:
         Hear(member);
         if (member.part == Part::Player) {
             if (member.process->ExitCode() != 0) {
-                Say("{0}", member.HowItEnded());
+                Report(member.HowItEnded());
                 hasAPlayerFailed_ = true;
             }
             member.process = nullptr;

@@ -229,11 +229,14 @@ TEST_F(ProgramsTest, ThePlaygroundPrintsARepeatedWarningOnce) {
     std::ofstream(folder / "grovlin") << "#!/bin/sh\n"
                                          "echo 'no warning'\n"
                                          "echo '! 18:04:59.023 (tessary) Room: Full'\n"
-                                         "echo '! 18:05:01.946 (tessary) Room: Full'\n";
+                                         "echo '! 18:05:01.946 (tessary) Room: Full'\n"
+                                         "exit 3\n";
     const Terminal game = Run("playground", {"--avatars", "--tessary-log-file-path", folder / "log"});
-    EXPECT_TRUE(game.EndsWithCode(0));
-    EXPECT_THAT(game.Output(), ElementsAre("Player 1: 18:04:59.023 (tessary) Room: Full"));
-    EXPECT_THAT(ReadFile(folder / "log"), AllOf(HasSubstr("Player 1: no warning"), HasSubstr("Room: Full")));
+    EXPECT_TRUE(game.EndsWithCode(1));
+    const std::string end = "Player 1 ended with exit code 3.";
+    EXPECT_THAT(game.Output(), ElementsAre("Player 1: 18:04:59.023 (tessary) Room: Full", end));
+    EXPECT_THAT(ReadFile(folder / "log"),
+                AllOf(HasSubstr("Player 1: no warning"), HasSubstr("Room: Full"), HasSubstr(end)));
 }
 
 TEST_F(ProgramsTest, AClosedOutputEndsTheServersToo) {
