@@ -89,7 +89,9 @@ void PlayerRules::Filter(Participant& owner, const WorldEntity& entity, Componen
 }
 
 bool PlayerRules::MayTransfer(const Participant& sender, const WorldEntity& entity, ClientID newOwner) const {
-    return !IsPlayer(sender) || newOwner == entity.maker;
+    // A player who disconnects abandons persistent entities, too.
+    const bool isAbandoned = newOwner == ClientID::Server && entity.State().Contains(FindComponent("Persistence").id);
+    return !IsPlayer(sender) || newOwner == entity.maker || isAbandoned;
 }
 
 bool PlayerRules::MaySend(const Participant& sender, const WorldEntity& target, const CommandRecord& command) const {

@@ -136,6 +136,15 @@ TEST_F(PlayerRulesTest, PlayersKeepOnlyEntitiesTheyCreated) {
     EXPECT_EQ(gameServer.NumberOf(lent), 2);
 }
 
+TEST_F(PlayerRulesTest, APlayerMayAbandonAPersistentEntity) {
+    OpenWorld();
+    Make(gameServer, "lent", Definition::GeneratePersistenceData());
+    Give(gameServer, "lent", annasId);
+    ASSERT_TRUE(Holds(anna, "lent"));
+    Give(anna, "lent", ClientID::Server);
+    EXPECT_FALSE(Holds(anna, "lent"));
+}
+
 TEST_F(PlayerRulesTest, PlayersCannotSendCommandsToEachOther) {
     const CommandType &generic = FindCommand("GenericCommand"), &request = FindCommand("AuthorityRequest");
     Make(ben, "ben");
