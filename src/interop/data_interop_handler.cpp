@@ -107,10 +107,14 @@ ComponentRecord DataInteropHandler::GetComponent(const Definition& definition, u
     return record;
 }
 
-void DataInteropHandler::UpdateComponent(INativeCoreComponentUpdater& updater, InteropEntity entity,
-                                         const ComponentRecord& component) {
-    updater.UpdateComponent(entity, component.GetComponentType(), PackedRecord(component).View(), component.FieldsMask,
-                            component.StoppedMask, component.GetSimulationFrames());
+void DataInteropHandler::UpdateComponent(const Definition& definition, INativeCoreComponentUpdater& updater,
+                                         InteropEntity entity, const ComponentRecord& component) {
+    const uint32_t type = component.GetComponentType();
+    const ComponentType* componentType = definition.FindComponentType(type);
+    if (!componentType) throw NotSupportedException(Format("Failed to update a component with type {0}.", type));
+    component.CheckType(componentType);
+    updater.UpdateComponent(entity, type, PackedRecord(component).View(), component.FieldsMask, component.StoppedMask,
+                            component.GetSimulationFrames());
 }
 
 CommandRecord DataInteropHandler::GetCommand(const Definition& definition, uint32_t type, const uint8_t* data,
@@ -123,9 +127,13 @@ CommandRecord DataInteropHandler::GetCommand(const Definition& definition, uint3
     return command;
 }
 
-bool DataInteropHandler::SendCommand(INativeCoreCommandSender& sender, InteropEntity entity, MessageTarget target,
-                                     const CommandRecord& command) {
-    return sender.SendCommand(entity, target, command.GetComponentType(), PackedRecord(command).View());
+bool DataInteropHandler::SendCommand(const Definition& definition, INativeCoreCommandSender& sender,
+                                     InteropEntity entity, MessageTarget target, const CommandRecord& command) {
+    const uint32_t type = command.GetComponentType();
+    const CommandType* commandType = definition.FindCommandType(type);
+    if (!commandType) throw NotSupportedException(Format("Failed to send a command with type {0}.", type));
+    command.CheckType(commandType);
+    return sender.SendCommand(entity, target, type, PackedRecord(command).View());
 }
 
 InputData DataInteropHandler::GetInput(uint32_t type, const uint8_t*, int32_t) {

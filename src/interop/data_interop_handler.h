@@ -38,12 +38,13 @@ struct DataInteropHandler {
     static ComponentRecord GetComponent(const Definition& definition, uint32_t type, const uint8_t* data,
                                         int32_t dataSize, const InteropAbsoluteSimulationFrame* simFrames,
                                         int32_t simFramesCount);
-    static void UpdateComponent(INativeCoreComponentUpdater& updater, InteropEntity entity,
-                                const ComponentRecord& component);
+    /// Throws if the type is unknown, and so does SendCommand.
+    static void UpdateComponent(const Definition& definition, INativeCoreComponentUpdater& updater,
+                                InteropEntity entity, const ComponentRecord& component);
     /// Creates a command without a target entity, routed to AuthorityOnly.
     static CommandRecord GetCommand(const Definition& definition, uint32_t type, const uint8_t* data, int32_t dataSize);
-    static bool SendCommand(INativeCoreCommandSender& sender, InteropEntity entity, MessageTarget target,
-                            const CommandRecord& command);
+    static bool SendCommand(const Definition& definition, INativeCoreCommandSender& sender, InteropEntity entity,
+                            MessageTarget target, const CommandRecord& command);
     // There are no input types, so both always throw.
     [[noreturn]] static InputData GetInput(uint32_t type, const uint8_t* data, int32_t dataSize);
     [[noreturn]] static void SendInput(INativeCoreInputSender& sender, InteropEntity entity, int64_t frame,

@@ -55,7 +55,7 @@ TEST(DataInteropHandlerTest, ConvertsEveryTypeInBothDirections) {
         SCOPED_TRACE(type.name);
         ComponentRecord record = SampleComponent(type, 2, type.traits.frames ? 77 : 0);
         record.StoppedMask = 1;
-        DataInteropHandler::UpdateComponent(core, entity, record);
+        DataInteropHandler::UpdateComponent(farm::definition, core, entity, record);
         ASSERT_NE(size, std::end(componentSizes));
         EXPECT_EQ(core.octets.size(), *size++);
         EXPECT_EQ(core.masks, std::pair(type.InitialFieldsMask(), 1u));
@@ -67,13 +67,13 @@ TEST(DataInteropHandlerTest, ConvertsEveryTypeInBothDirections) {
         SCOPED_TRACE(type.name);
         ASSERT_NE(size, std::end(commandSizes));
         const CommandRecord command = SampleCommand(type, 2);
-        EXPECT_TRUE(DataInteropHandler::SendCommand(core, entity, MessageTarget::Other, command));
+        EXPECT_TRUE(DataInteropHandler::SendCommand(farm::definition, core, entity, MessageTarget::Other, command));
         EXPECT_EQ(core.octets.size(), *size++);
         EXPECT_EQ(core.command, command);
     }
     core.isSent = false;
-    EXPECT_FALSE(
-        DataInteropHandler::SendCommand(core, entity, MessageTarget::Other, Definition::CreateAdoptOrphanCommand()));
+    EXPECT_FALSE(DataInteropHandler::SendCommand(farm::definition, core, entity, MessageTarget::Other,
+                                                 Definition::CreateAdoptOrphanCommand()));
 }
 
 TEST(DataInteropHandlerTest, PacksFieldsWithoutGaps) {
@@ -81,7 +81,7 @@ TEST(DataInteropHandlerTest, PacksFieldsWithoutGaps) {
     ComponentRecord mood(FindComponent("_lamb_mood", farm::components));
     mood.Set(FindField<int32_t>("_lamb_mood", "joy", farm::components), 7, 0);
     mood.Set(FindField<bool>("_lamb_mood", "isWet", farm::components), true, 0);
-    DataInteropHandler::UpdateComponent(core, entity, mood);
+    DataInteropHandler::UpdateComponent(farm::definition, core, entity, mood);
     EXPECT_THAT(std::span(core.octets).first(22),
                 ElementsAre(0, 7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1))
         << "an empty text has no address";
@@ -89,7 +89,7 @@ TEST(DataInteropHandlerTest, PacksFieldsWithoutGaps) {
     ComponentRecord link(FindComponent("ConnectedEntity"));
     link.Set(FindField<Entity>("ConnectedEntity", "value"), {0x1234, 5, true}, 0);
     link.Set(FindField<Quaternion>("ConnectedEntity", "rot"), Quaternion(4, 1, 2, 3), 0);
-    DataInteropHandler::UpdateComponent(core, entity, link);
+    DataInteropHandler::UpdateComponent(farm::definition, core, entity, link);
     EXPECT_THAT(std::span(core.octets).first(4), ElementsAre(0x34, 0x12, 5, 1));
     EXPECT_THAT(std::span(core.octets).subspan(16, 16),
                 ElementsAre(0, 0, 0x80, 0x3F, 0, 0, 0, 0x40, 0, 0, 0x40, 0x40, 0, 0, 0x80, 0x40));
@@ -135,6 +135,10 @@ TEST(DataInteropHandlerTest, NeverReadsBeyondTheData) {
 }
 
 TEST(DataInteropHandlerTest, ErrorsNameTheMismatch) {
+    static constexpr auto pigs = GameTypes(std::to_array<ComponentType>({{"_pig_name", farm::name}}));
+    RecordingCore core;
+    const ComponentRecord mood(FindComponent("_lamb_mood", farm::components));
+    const CommandRecord sell(farm::commands[0]);
     const struct {
         std::function<void()> call;
         std::string message;
@@ -149,8 +153,15 @@ TEST(DataInteropHandlerTest, ErrorsNameTheMismatch) {
          "Unkown component type 200"},
         {[] { DataInteropHandler::GetCommand(farm::definition, 65, nullptr, 0); }, "Unkown command type 65"},
         {[] { DataInteropHandler::GetInput(0, nullptr, 0); }, "Unknown input type 0"},
+        {[&] { DataInteropHandler::UpdateComponent({}, core, entity, mood); },
+         "Failed to update a component with type 153."},
+        {[&] { DataInteropHandler::UpdateComponent({.components = pigs}, core, entity, mood); },
+         "The record has type _lamb_mood, not _pig_name."},
+        {[&] { DataInteropHandler::SendCommand({}, core, entity, MessageTarget::All, sell); },
+         "Failed to send a command with type 7."},
     };
     for (const auto& row : rows) EXPECT_THAT(row.call, ThrowsMessage<Exception>(row.message));
+    EXPECT_TRUE(core.octets.empty());
 }
 
 }  // namespace

@@ -52,6 +52,10 @@ public:
     uint32_t GetComponentType() const { return type_->id; }
     std::span<const FieldSpec> Fields() const { return type_->fields; }
     uint32_t PackedSize() const { return type_->packedSize; }
+    /// Throws an InvalidCastException if the record has another type.
+    void CheckType(const RecordType* type) const {
+        if (type != type_) FailType(*type);
+    }
 
     /// Returns a value. Throws if the field belongs to another type. Texts and byte arrays are views into the record.
     template <class T>
@@ -98,9 +102,6 @@ protected:
     }
     /// Sets the type and makes all values zero. Keeps the memory of long texts.
     void ResetValues(const RecordType& type);
-    void CheckType(const RecordType* type) const {
-        if (type != type_) FailType(*type);
-    }
 
     template <class T>
     T Load(const FieldSpec& field) const {
