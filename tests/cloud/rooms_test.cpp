@@ -355,6 +355,27 @@ TEST_F(RoomsTest, PlayersWhoNeedALocalRoomAtOnceFindTheSame) {
         EXPECT_THAT(IdsOf(rooms->CachedRooms()), testing::Contains(id));
 }
 
+TEST_F(RoomsTest, ANewLocalRoomNeedsNoList) {
+    for (const HttpResponse& list : {HttpResponse{500, {}}, HttpResponse{200, R"({"Rooms":[]})"}}) {
+        bool isAdded = false;
+        WebServer bare({}, [&](const std::shared_ptr<HttpExchange>& exchange) {
+            if (exchange->Request().method == "GET")
+                return exchange->Respond(isAdded ? list : HttpResponse{200, R"({"Rooms":[]})"});
+            isAdded = true;
+            exchange->Respond({200, R"({"RoomID":3,"Secret":"s"})"});
+        });
+        eachFrame = [&] {
+            bare.Update();
+            MainThreadQueue::Instance().Drain();
+        };
+        ReplicationServerRoomsService rooms({}, bare.Port());
+        const RoomData own = Await(rooms.CreateRoomAsync(Tagged({"a"}, /*findOrCreate*/ true)));
+        EXPECT_EQ(own.Id, 3);
+        EXPECT_THAT(rooms.CachedRooms(), ElementsAre(own));
+        eachFrame = {};
+    }
+}
+
 TEST_F(RoomsTest, ALocalRemovalEndsTheRightRoom) {
     ReplicationServerRoomsService rooms;
     const auto create = [&](int32_t uniqueId) {

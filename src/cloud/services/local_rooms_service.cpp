@@ -130,10 +130,11 @@ void ReplicationServerRoomsService::SendCreate(const RoomCreationOptions& given,
     // Others may add a room at the same time, for example after a restart of the server. All then use the first one.
     const auto onAdded = [this, disposed, options, reply](const RequestResponse<RoomData>& added) {
         if (!added.IsSuccess() || disposed.stop_requested()) return reply(added);
-        const auto onListed = [reply, own = added.Result](const RequestResponse<Rooms>& found) {
-            if (!found.IsSuccess()) return reply({found});
-            const bool isFirst = found.Result.empty() || found.Result.front().UniqueId == own.UniqueId;
-            reply({{}, isFirst ? own : found.Result.front()});
+        const auto onListed = [this, disposed, reply, own = added.Result](const RequestResponse<Rooms>& found) {
+            if (!found.Result.empty() && found.Result.front().UniqueId != own.UniqueId)
+                return reply({{}, found.Result.front()});
+            if (!disposed.stop_requested()) cache_.PopulateRooms({own});  // the fetch has emptied the cache
+            reply({{}, own});
         };
         Fetch(options.Tags, {onListed, /*forTask*/ true});
     };
