@@ -337,7 +337,7 @@ TEST_F(InputTest, MissingPartsAreLogged) {
 
 TEST_F(InputTest, OneClockResetAfterEachConnectIsTolerated) {
     TestGame& game = AddGame(RegisterScript);
-    game.Spawn("guarded");
+    for (int i = 0; i < 2; ++i) game.Spawn("guarded");
     RunFrame();
     for (int round = 0; round < 2; ++round) {
         Connect(game);
@@ -347,7 +347,7 @@ TEST_F(InputTest, OneClockResetAfterEachConnectIsTolerated) {
         EXPECT_FALSE(game.bridge->IsConnected());
         EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitInputUnexpectedReset")));
     }
-    game.First("guarded")->GetObject().SetActive(false);
+    for (const Sync& own : game.All("guarded")) own->GetObject().SetActive(false);
     Connect(game);
     for (int reset = 0; reset < 2; ++reset) game.bridge->OnTimeReset().Raise();
     EXPECT_TRUE(game.bridge->IsConnected()) << "an inactive object needs no frames";

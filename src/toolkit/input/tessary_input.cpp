@@ -255,11 +255,11 @@ void TessaryInput::ArmTimeResetGuard() {
     timeResetsAllowed_ = client->NetworkTime().IsTimeSynced() ? 0 : 1;
     Listen(client->NetworkTime().OnTimeReset, [this] { HandleTimeReset(); });
     Listen(client->OnConnected, [this](ClientID) { timeResetsAllowed_ = 1; });
-    Listen(client->OnDisconnected, [this](auto) { timeResetsAllowed_ = 1; });  // the next connect begins with a reset
+    Listen(client->OnDisconnected, [this](auto) { timeResetsAllowed_ = -1; });  // the next connect begins with a reset
 }
 
 void TessaryInput::HandleTimeReset() {
-    if (!IsActive() || timeResetsAllowed_-- > 0) return;
+    if (!IsActive() || timeResetsAllowed_ < 0 || timeResetsAllowed_-- > 0) return;
     GetLogger().Warning(Warning::ToolkitInputUnexpectedReset,
                         "Detected unexpected time reset (client simulation frame drifted too far away from the "
                         "server's frame). Disconnecting.");
