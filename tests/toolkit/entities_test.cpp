@@ -639,6 +639,24 @@ TEST_F(EntitiesTest, AHeldChildEndsWithItsGroupBeforeItHasAnObject) {
     EXPECT_FALSE(plain.core->EntityExists(wheel));
 }
 
+TEST_F(EntitiesTest, APersistentChildWithoutItsGroupBecomesAnOrphan) {
+    AddTemplate("cart");
+    TestGame& anna = Join();
+    local::TestClient& plain = JoinPlain();
+    const Entity cart = CreatePlain(plain, {"cart"});
+    const Entity wheel = CreatePlain(plain, {.assetId = "cart", .parent = cart, .uniqueId = "id", .isFromGroup = true});
+    ComponentRecord persistence = Definition::GeneratePersistenceData();
+    plain.core->UpdateComponents(wheel, {&persistence, 1});
+    Run();
+    engine::DestroyNow(anna.First("cart")->GetObject());  // as a change of scene does
+    plain.core->SendAuthorityTransfer(wheel, anna.bridge->ClientID(), true, AuthorityType::Full);
+    Run();
+    plain.core->SendAdoptOrphanRequest(wheel);
+    Run();
+    EXPECT_TRUE(plain.core->HasAuthorityOverEntity(wheel, AuthorityType::Full));
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSyncDestroyNonAuthority")));
+}
+
 TEST_F(EntitiesTest, AnObjectBeyondTheEntityLimitIsDestroyed) {
     AddTemplate("lamb");
     world->server->AddRoom(local::RoomSettings{.maxEntities = 5});

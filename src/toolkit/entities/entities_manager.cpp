@@ -192,6 +192,13 @@ void EntitiesManager::DestroyIfHeld(Entity entity) {
     client_.DestroyEntity(entity);
 }
 
+/// Gives up an entity that has no object here. Otherwise, this peer would own it for ever and answer no authority
+/// request for it. A persistent entity becomes an orphan, and any other is destroyed.
+void EntitiesManager::GiveUp(Entity entity, AuthorityType held) {
+    if (!client_.IsPersistent(entity)) return DestroyIfHeld(entity);
+    if (ControlsState(held)) client_.SendAuthorityTransfer(entity, ClientID::Server, true, held);
+}
+
 // Received updates and commands.
 
 void EntitiesManager::UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate& update) {
@@ -222,13 +229,7 @@ void EntitiesManager::UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate&
 void EntitiesManager::UpdateAuthority(const AuthorityChange& change) {
     const EntityRecord* const record = Find(change.EntityID);
     if (!record) return;
-    if (record->phase == EntityRecord::Phase::Released) {
-        // Without an object, this peer would own the entity for ever and answer no authority request for it.
-        if (!client_.IsPersistent(change.EntityID)) return DestroyIfHeld(change.EntityID);
-        if (ControlsState(change.NewAuthorityType))
-            client_.SendAuthorityTransfer(change.EntityID, ClientID::Server, true, change.NewAuthorityType);
-        return;
-    }
+    if (record->phase == EntityRecord::Phase::Released) return GiveUp(change.EntityID, change.NewAuthorityType);
     if (const State state = record->state) state->AuthorityType.UpdateValue(change.NewAuthorityType);
 }
 

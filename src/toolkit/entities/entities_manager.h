@@ -82,8 +82,8 @@ public:
     /// Adapts the stored updates after the floating origin has moved by this distance.
     void ShiftHeldUpdates(const Vector3& delta);
     void InitializeGlobalQuery();
-    /// Creates the objects of entities that waited for a parent, for one parent in each call. Destroys the children of
-    /// groups that can no longer get an object.
+    /// Creates the objects of entities that waited for a parent, for one parent in each call. Gives up the children
+    /// of groups that can no longer get an object.
     void Update();
 
     // The frame stages. An exception of one object is logged, and the others still run.
@@ -111,6 +111,7 @@ private:
     void Unbind(EntityRecord& record);
     void Forget(Entity entity);
     void DestroyIfHeld(Entity entity);
+    void GiveUp(Entity entity, AuthorityType held);
     void UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate& update);
     void UpdateAuthority(const AuthorityChange& change);
     void DestroyNetworkedEntity(Entity entity, DestroyReason reason);
@@ -128,7 +129,7 @@ private:
     void LoadConnectionTemplate(const Record& record, ClientID clientId, ConnectionType type);
     void LoadTemplates(const std::vector<Waiting>& children);
     bool HasLostGroup(const EntityRecord& child) const;
-    void DestroyChildrenWithoutGroup();
+    void GiveUpChildrenWithoutGroup();
     void InstantiateNetworkedEntity(const Record& record, const engine::Ref<TessarySync>& prefab);
     void InstantiateTessarySync(const Record& record, TessarySync& prefab, const SpawnInfo& info);
     void MakeObject(const Record& record, TessarySync& prefab, SpawnInfo info);

@@ -194,18 +194,18 @@ bool EntitiesManager::HasLostGroup(const EntityRecord& child) const {
     return !parent || !(parent->IsBound() || parent->AwaitsObject());
 }
 
-/// Destroys children that this peer gained after their group was destroyed here. Their objects would have been created
-/// with the group. Without an object, this peer would own a child for ever and answer no authority request for it.
-void EntitiesManager::DestroyChildrenWithoutGroup() {
-    std::vector<Entity> lost;
+/// Gives up children that this peer gained after their group was destroyed here. Their objects would have been created
+/// with the group.
+void EntitiesManager::GiveUpChildrenWithoutGroup() {
+    std::vector<State> lost;
     for (const auto& [uniqueId, waiting] : waitingByUniqueId_)
         if (const Record child = waiting.lock(); child && child->state->HasStateAuthority() && HasLostGroup(*child))
-            lost.push_back(child->entity);
-    for (const Entity entity : lost) DestroyIfHeld(entity);
+            lost.push_back(child->state);
+    for (const State& child : lost) GiveUp(child->EntityID, child->AuthorityType.Value());
 }
 
 void EntitiesManager::Update() {
-    DestroyChildrenWithoutGroup();
+    GiveUpChildrenWithoutGroup();
     LoadTemplates(std::exchange(toRetry_, {}));
     // Skip destroyed children, because a peer can create and destroy them faster than Update is called.
     std::erase_if(releasedChildren_,
