@@ -99,6 +99,8 @@ void ClientView::AddReferences(const WorldEntity& entity, const std::function<bo
 void ClientView::RememberComponents(const WorldEntity& entity, const ComponentChanges& changes, uint64_t lastChange) {
     Visible& visible = *visible_.Find(entity.id);
     if (visible.sentVersion == lastChange) visible.sentVersion = entity.LastChange();  // no other change was pending
+    // The client still has an object, except perhaps for the child of a group that was destroyed with the scene.
+    visible.isToShowAgain &= entity.IsFromGroup();
     out_.Peer().Add(names_.ToClient(entity.id), changes);
 }
 

@@ -241,6 +241,8 @@ protected:
         AddTemplate("post");
         AddTemplate("chest", {.sync = R"("lifetimeType": "Persistent")"});
         AddTemplate("hen", {.sync = R"("lifetimeType": "Persistent", "orphanedBehavior": "AutoAdopt")"});
+        AddTemplate("wagon", {.sync = R"("bindings": [{"component": "wagon:Tessary.Toolkit.TessarySync",
+                                                       "name": "tessaryPosition"}])"});
         WriteContent("scenes/Meadow", R"({"objects": [{"name": "Post", "template": "templates/post"}]})");
         WriteContent("scenes/Cave", R"({"objects": []})");
         WriteContent("scenes/Tower", R"({"objects": [{"name": "Link", "components": [
@@ -363,6 +365,21 @@ TEST_F(SceneManagerTest, ObjectsGainedDuringTheWaitSurviveTheLoad) {
     EXPECT_TRUE(other->IsOrphaned());
     EXPECT_FALSE(load->IsOrphaned());  // it travels on the cart
     TakeProblems();                    // the chests sync no placement, and one is no root
+}
+
+TEST_F(SceneManagerTest, AttachedObjectsSurviveALaterTransferOfTheirParent) {
+    Connect(*anna);
+    const Sync carried = anna->Spawn("wagon");
+    anna->Spawn("chest")->GetTransform().SetParent(carried->GetTransform());
+    Run();
+    ASSERT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, 1, {carried})));
+    anna->Spawn("chest")->GetTransform().SetParent(anna->Spawn("wagon")->GetTransform());
+    Run();
+    for (const Sync& wagon : bert->All("wagon")) wagon->RequestAuthority(AuthorityType::Full);
+    Run();
+    for (const Sync& wagon : bert->All("wagon")) EXPECT_TRUE(wagon->HasStateAuthority());
+    EXPECT_EQ(bert->All("chest").size(), 2u);
+    TakeProblems();  // the chests sync no placement
 }
 
 TEST_F(SceneManagerTest, ADestroyedObjectIsNotLeftBehind) {

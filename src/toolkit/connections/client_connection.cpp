@@ -4,6 +4,7 @@
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/connections/client_connections.h"
 #include "toolkit/impl.h"
+#include "toolkit/scenes/scene_manager.h"
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary {
@@ -65,6 +66,7 @@ void TessaryClientConnection::SendConnectionSceneUpdate(uint32_t newSceneIndex) 
     ComponentRecord record =
         Impl::CreateConnectionSceneUpdateInternal(newSceneIndex, bridge_->NetworkTime()->ClientSimulationFrame());
     bridge_->Client()->UpdateComponents(EntityId, {&record, 1});
+    ++bridge_->SceneManager()->ReportedScenes;
 }
 
 }  // namespace tessary

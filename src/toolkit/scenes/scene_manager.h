@@ -47,6 +47,7 @@ public:
 
     /// Called by the bridge in each Receive stage.
     void SendPendingScene();
+    uint32_t ReportedScenes = 0;  ///< how many scenes this peer has reported, counted by its connection
 
 private:
     TessaryBridge& bridge_;

@@ -7,6 +7,7 @@
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/impl.h"
 #include "toolkit/input/tessary_input.h"
+#include "toolkit/scenes/scene_manager.h"
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary {
@@ -42,6 +43,7 @@ void TessarySyncUpdater::Reset() {
     lastSerializedTessaryUUID_ =
         sync_.EntityState() ? sync_.EntityState()->TessaryUUID : "";  // the entity was created with it
     initialSampleDone_ = initialSyncDone_ = false;
+    scenesBeforeTransfer_ = 0;
     members_.Restart();
     parent_.Reset();
 }
@@ -220,6 +222,9 @@ void TessarySyncUpdater::SendAllBeforeTransfer() {
     parent_.SendConnectedEntity();
     sync_.ResetInterpolation(false);  // so that the current values are sent, not those from the start of the frame
     SendTag();
+    // After a change of scene, the server assumes that the object is lost until it receives a change of the entity.
+    const uint32_t scenes = sync_.TessaryBridge()->SceneManager()->ReportedScenes;
+    if (std::exchange(scenesBeforeTransfer_, scenes) != scenes) members_.MarkAsReadyToSend(PlacementPart::Position);
     ManuallySendAllChanges(true);
 }
 

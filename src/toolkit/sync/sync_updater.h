@@ -71,6 +71,7 @@ private:
     RecordList* queuedUpdates_ = nullptr;  ///< shared by all objects of the engine
     std::string lastSerializedTag_;
     std::string lastSerializedTessaryUUID_;
+    uint32_t scenesBeforeTransfer_ = 0;  ///< how many scenes the bridge had reported at the last transfer
     bool initialSampleDone_ = false;
     bool initialSyncDone_ = false;
 };
