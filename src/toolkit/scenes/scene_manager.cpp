@@ -95,9 +95,14 @@ engine::Routine TessarySceneManager::LoadScene(Bridge bridge, int32_t sceneBuild
     for (const auto& sync : bringAlong)
         if (sync) TakeToCarry(*sync);
     LeaveBehind(leaveBehind);
-    // What the caller owns and has not named ends with its scene. It could not name what this peer gains from now on.
+    // What the caller owns and has not named ends with its scene. It could not name what this peer gains from now on,
+    // or detaches from an object to bring along.
     Objects unnamed = PersistentObjectsThatEnd(scenes);
     for (const auto& sync : bringAlong) std::erase(unnamed, sync);
+    for (const auto& sync : bringAlong)
+        if (CanBeCarried(sync))
+            for (const auto& carried : sync->GetObject().GetAll<TessarySync>(engine::Where::Children))
+                std::erase(unnamed, carried);
     // One after the other, because this peer may adopt an object again while it waits.
     while (std::ranges::any_of(leaveBehind, IsStillToLeave)) co_await engine::NextFrame();
     while (std::ranges::any_of(bringAlong, IsStillToTake)) co_await engine::NextFrame();
