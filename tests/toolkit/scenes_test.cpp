@@ -400,6 +400,16 @@ TEST_F(SceneManagerTest, AnObjectDetachedDuringTheWaitIsLeftBehind) {
     TakeProblems();  // the chest syncs no placement
 }
 
+TEST_F(SceneManagerTest, AnObjectAbandonedBeforeTheRequestIsAdopted) {
+    Connect(*anna);
+    const Sync original = bert->Spawn("chest");
+    Run();
+    const Sync copy = anna->First("chest");
+    original->AbandonAuthority();
+    ASSERT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, 1, {copy})));
+    EXPECT_TRUE(copy->HasStateAuthority());
+}
+
 TEST_F(SceneManagerTest, ADestroyedObjectIsNotLeftBehind) {
     Connect(*anna);
     anna->bridge->StartRoutine(TessarySceneManager::LoadScene(anna->bridge, 1));

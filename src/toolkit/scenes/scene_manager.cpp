@@ -6,6 +6,7 @@
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/connections/client_connections.h"
 #include "toolkit/entities/entities_manager.h"
+#include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
 
 namespace tessary {
@@ -105,7 +106,12 @@ engine::Routine TessarySceneManager::LoadScene(Bridge bridge, int32_t sceneBuild
                 std::erase(unnamed, carried);
     // One after the other, because this peer may adopt an object again while it waits.
     while (std::ranges::any_of(leaveBehind, IsStillToLeave)) co_await engine::NextFrame();
-    while (std::ranges::any_of(bringAlong, IsStillToTake)) co_await engine::NextFrame();
+    while (std::ranges::any_of(bringAlong, IsStillToTake)) {
+        // An owner may have abandoned an object just before the request arrived.
+        for (const auto& sync : bringAlong)
+            if (IsStillToTake(sync)) sync->Updater().AdoptOrphan();
+        co_await engine::NextFrame();
+    }
     co_await engine::NextFrame();
 
     // Start the load first: if that fails, the objects stay where they are.

@@ -252,7 +252,11 @@ void TessarySyncUpdater::SendTag() {
 }
 
 void TessarySyncUpdater::ProcessOrphanedBehavior() {
-    if (!sync_.IsOrphaned() || sync_.orphanedBehavior != OrphanedBehavior::AutoAdopt) return;
+    if (sync_.orphanedBehavior == OrphanedBehavior::AutoAdopt) AdoptOrphan();
+}
+
+void TessarySyncUpdater::AdoptOrphan() {
+    if (!sync_.IsOrphaned() || !sync_.TessaryBridge()) return;
     const double waited = sync_.GetEngine().clock.UnscaledTime() - sync_.EntityState()->LastTimeRequestedOrphanAdoption;
     if (waited > minTimeBetweenAdoptionRequests) sync_.Adopt();
 }

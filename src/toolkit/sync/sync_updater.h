@@ -50,6 +50,8 @@ public:
     void ManuallySendAllChanges(bool sampleValuesBeforeSending);
     /// Sends the position now, even if it has not changed. Returns false if it is not synced.
     bool TryFlushPosition(bool sampleValueBeforeSending);
+    /// Requests an orphan, at most every half second. Does nothing for other objects.
+    void AdoptOrphan();
     /// Marks position, rotation and scale to be sent again, because they are now relative to another parent.
     void OnConnectedEntityChanged();
 
