@@ -11,7 +11,7 @@ namespace tessary::engine {
 /// keyboard. The values are SDL2's scan codes. EnumEntries returns the names in ascending order.
 TESSARY_ENUM(Key, int32_t, None = 0,
     A = 4, B, C, D, E, F, G, H, I, J, K, L, M, N, O, P, Q, R, S, T, U, V, W, X, Y, Z,
-    Alpha1 = 30, Alpha2, Alpha3, Alpha4, Alpha5, Alpha6, Alpha7, Alpha8, Alpha9, Alpha0,
+    Digit1 = 30, Digit2, Digit3, Digit4, Digit5, Digit6, Digit7, Digit8, Digit9, Digit0,
     Return = 40, Escape, Backspace, Tab, Space, Minus, Equals, LeftBracket, RightBracket, Backslash,
     Semicolon = 51, Quote, BackQuote, Comma, Period, Slash, CapsLock,
     F1 = 58, F2, F3, F4, F5, F6, F7, F8, F9, F10, F11, F12,

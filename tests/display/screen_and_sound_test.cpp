@@ -77,7 +77,7 @@ TEST_F(PaintedScreens, TheConversationOfTheGalleryAnswersKeysAndClicks) {
     const gallery::Page page(*engine, "screens/Client");
     gallery::FillTalk(page);
     const Hands hands(*engine);
-    hands.Press(Key::Alpha1);
+    hands.Press(Key::Digit1);
     EXPECT_THAT(page["Dialogue/Speech/Text"].Get<TextLabel>()->text, HasSubstr("That makes 1 in your bag"));
     hands.Press(Key::Return);
     hands.Click(page["Dialogue/Response 3"]);

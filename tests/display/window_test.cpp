@@ -207,7 +207,7 @@ TEST_F(WindowTest, LettersAreReadByLabelAndOtherKeysByPosition) {
     Send({key(SDL_KEYDOWN, SDL_SCANCODE_Z, SDLK_w), key(SDL_KEYDOWN, SDL_SCANCODE_1, SDLK_AMPERSAND),
           key(SDL_KEYDOWN, SDL_SCANCODE_D, 0x432), key(SDL_KEYDOWN, SDL_SCANCODE_X, SDLK_COMMA),
           key(SDL_KEYDOWN, SDL_SCANCODE_E, 0xE9)});
-    EXPECT_TRUE(keys.IsHeld(Key::W) && keys.IsHeld(Key::Alpha1) && keys.IsHeld(Key::D) && !keys.IsHeld(Key::Z));
+    EXPECT_TRUE(keys.IsHeld(Key::W) && keys.IsHeld(Key::Digit1) && keys.IsHeld(Key::D) && !keys.IsHeld(Key::Z));
     EXPECT_FALSE(keys.IsHeld(Key::X) || keys.IsHeld(Key::E) || keys.IsHeld(Key::None));
     Send({key(SDL_KEYUP, SDL_SCANCODE_Z, SDLK_z)});
     EXPECT_FALSE(keys.IsHeld(Key::W)) << "although the layout has changed while the key was held";

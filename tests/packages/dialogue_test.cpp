@@ -44,7 +44,7 @@ protected:
         const auto label = [&](const char* name) { return element(name, R"({"class": "OrvelEngine.TextLabel"})"); };
         const auto response = [&](int number) {
             return element(Format("Response {0}", number),
-                           Format(R"({"class": "OrvelEngine.Button", "key": "Alpha{0}"})", number),
+                           Format(R"({"class": "OrvelEngine.Button", "key": "Digit{0}"})", number),
                            Format(R"(, "children": [{0}])", label("Text")));
         };
         WriteContent("scenes/Yard",
@@ -102,7 +102,7 @@ TEST_F(Talk, AConversationRaisesTheEventsOfItsChanges) {
     for (int i = 0; i < 2; ++i) hands.Click(Named("Response 1"));  // a double-click skips no line
     EXPECT_FALSE(Named("Mark").IsActive() || Named("Talk").IsActive() || Named("mobileCanvas").IsActive());
     EXPECT_EQ(Shown("Dialogue/Response 1/Text") + Shown("Dialogue/Response 2/Text"), "Later");
-    hands.Press(Key::Alpha1);
+    hands.Press(Key::Digit1);
     dialogue->Set("apples", 1);
     EXPECT_THAT(TakeCalls(), ElementsAre("main.progress=1", "First Steps: Active", "left Guide", "apples=1"));
     EXPECT_EQ(Shown("mobileCanvas/Quest Tracker/Text_Value"), "Apples: 1");

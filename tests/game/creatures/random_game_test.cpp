@@ -157,7 +157,7 @@ private:
             if (Draw(4) == 0) Enter(player);
             return;
         }
-        constexpr Key orders[] = {Key::Alpha1, Key::Alpha1, Key::Alpha2, Key::Alpha3, Key::Alpha3, Key::F, Key::Q};
+        constexpr Key orders[] = {Key::Digit1, Key::Digit1, Key::Digit2, Key::Digit3, Key::Digit3, Key::F, Key::Q};
         const int32_t roll = Draw(100);
         if (roll == 0) {
             Stop(*std::exchange(player.game, nullptr));
@@ -248,12 +248,12 @@ private:
 
         const Ref<engine::Transform> target = companion.AIControl->target;
         if (target.InstanceId() != 0 && !target) return true;  // its foe's trainer has left
-        if (press.key == Key::Alpha1) {
+        if (press.key == Key::Digit1) {
             const Creature foe = target ? target->GetObject().Get<GrovlinController>() : nullptr;
             return companion.IsFighting() && foe && !foe->IsDead();
         }
 
-        const Move& move = *companion.Moves[press.key == Key::Alpha2 ? 1 : 2];
+        const Move& move = *companion.Moves[press.key == Key::Digit2 ? 1 : 2];
         const double readyAt = companion.Orders().ReadyAt(move);
         if (readyAt - move.Cooldown >= press.time) return true;
         press.time = std::max(press.time, std::min(readyAt, Now()));

@@ -24,7 +24,7 @@ using engine::SceneObject;
 
 constexpr double secondsOfPlay = 120, secondsOfQuiet = 15;
 constexpr const char* screens[] = {"Dialogue", "InventoryManager/Panel", "ChestController/NewItemOverlay"};
-constexpr Key keys[] = {Key::W, Key::A, Key::S, Key::D, Key::Alpha1, Key::Alpha2, Key::Alpha3, Key::Q,
+constexpr Key keys[] = {Key::W, Key::A, Key::S, Key::D, Key::Digit1, Key::Digit2, Key::Digit3, Key::Q,
                         Key::F, Key::B, Key::T, Key::E, Key::Space,  Key::Return, Key::Escape, Key::Tab};
 
 /// A player who mixes purposeful play with random keys and clicks, while anything may fail at any moment. Each seed
