@@ -18,7 +18,7 @@ protected:
     CreatureTemplate() {
         RegisterPackageClasses();
         WriteContent("Moss", R"({"class": "OrvelEngine.Material", "shader": "Toy", "floats": {"_Wet": 0.5},
-            "textureOffsets": {"_Main": "0,1"}, "keywords": ["_EMISSION"]})");
+            "mainTextureOffset": "0,1", "keywords": ["_EMISSION"]})");
         WriteContent("Hops", R"({"class": "OrvelEngine.Poses",
             "all": [{"state": 1, "swings": [{"part": "*", "shift": "0,0.34,0", "perSecond": 2}]}]})");
         WriteContent("Creature", R"({"name": "Creature", "active": false, "components": [

@@ -157,14 +157,14 @@ ShapePainter::Instance ShapePainter::Place(const Shape& shape, const glm::mat4& 
 
 void ShapePainter::Paint(Instance& instance, const Material& material) {
     constexpr const char* shades[] = {"_1st_ShadeColor", "_2nd_ShadeColor", "_HighColor", "_Outline_Color"};
-    const Color color = ValueOr(material.colors, "_BaseColor", ValueOr(material.colors, "_Color", Color{1, 1, 1, 1}));
+    const Color color = ValueOr(material.colors, "_BaseColor", ValueOr(material.colors, "color", Color{1, 1, 1, 1}));
     const bool isOn = std::ranges::find(material.keywords, "_EMISSION") != material.keywords.end();
     instance.color = Squared(color);
     for (size_t i = 0; i < instance.shades.size(); ++i)
         instance.shades[i] = Squared(ValueOr(material.colors, shades[i], color)) - instance.color;
     instance.glow = ValueOr(material.floats, "glow", 0.0f) + (isOn ? 1.5f : 0);
     instance.sway = ValueOr(material.floats, "sway", 0.0f);
-    instance.leafDrift = ValueOr(material.textureOffsets, "_MainTex", Vector2(0, 0)).x;
+    instance.leafDrift = material.mainTextureOffset.x;
 }
 
 /// They circle around the eye, so that they are always as far away as the sky.

@@ -19,10 +19,10 @@ struct Material;
 struct Shape;
 
 /// Draws the visible renderers in their poses, and the clouds. It chooses the level of detail by size on screen, and
-/// draws all instances of a mesh in one call. It reads these material values: the colour "_BaseColor" or else "_Color",
+/// draws all instances of a mesh in one call. It reads these material values: the colour "_BaseColor" or else "color",
 /// the shader "water", and the floats "glow" (emitted light, much stronger with "_EMISSION") and "sway" (movement in
 /// the wind, per metre of height). A toon material also has the colours "_1st_ShadeColor" and "_2nd_ShadeColor" away
-/// from the light, "_HighColor" and "_Outline_Color". The offset of "_MainTex" moves a pattern of leaves.
+/// from the light, "_HighColor" and "_Outline_Color". The main texture offset moves a pattern of leaves.
 class ShapePainter {
 public:
     ShapePainter();

@@ -9,7 +9,7 @@ const ClassInfo& Material::Class() {
                                       .Field<&Material::shader>("shader")
                                       .Field<&Material::floats>("floats")
                                       .Field<&Material::colors>("colors")
-                                      .Field<&Material::textureOffsets>("textureOffsets")
+                                      .Field<&Material::mainTextureOffset>("mainTextureOffset")
                                       .Field<&Material::keywords>("keywords");
     return info;
 }

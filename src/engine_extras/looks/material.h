@@ -16,7 +16,7 @@ struct Material : Asset {
     std::string shader;
     std::map<std::string, float> floats;
     std::map<std::string, Color> colors;
-    std::map<std::string, Vector2> textureOffsets;
+    Vector2 mainTextureOffset{0, 0};
     std::vector<std::string> keywords;  ///< enabled shader features, such as "_EMISSION"
 };
 

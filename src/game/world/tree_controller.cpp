@@ -77,7 +77,7 @@ engine::Routine TreeController::AnimateLeafs() {
     while (renderer) {
         for (const int32_t index : matIndexes) {
             if (index < 0 || !renderer->ShownMaterial(index)) continue;
-            renderer->OwnMaterial(index).textureOffsets["_MainTex"].x +=
+            renderer->OwnMaterial(index).mainTextureOffset.x +=
                 static_cast<float>(dice.NextDouble()) * longestLeafDrift;
         }
         co_await engine::NextFrame();

@@ -363,7 +363,7 @@ TEST_F(SceneryTest, LeavesDriftInTheTreesOwnMaterial) {
         object.SetActive(true);
         RunFrames(400);
         for (int i = 0; i < count; ++i) EXPECT_EQ(renderer.ShownMaterial(i) != leaf, i == drifting);
-        EXPECT_NEAR(renderer.OwnMaterial(drifting).textureOffsets["_MainTex"].x, 0.45f, 0.05f);
+        EXPECT_NEAR(renderer.OwnMaterial(drifting).mainTextureOffset.x, 0.45f, 0.05f);
     }
     EXPECT_THAT(console, IsEmpty());
 }
