@@ -35,8 +35,8 @@ endif()
 
 # With TESSARY_JOIN_SOURCES, the files of a subfolder are compiled together, about 70 kB at a time. That takes a third
 # of the time, because neighbouring files mostly need the same headers and templates. Names in anonymous namespaces
-# must therefore be unique within a subfolder. CMake's own unity builds use absolute paths, which ccache cannot share
-# between clones.
+# must therefore be unique within a subfolder. CMake's own way to join sources uses absolute paths, which ccache cannot
+# share between clones.
 function(tessary_join_sources list target)
     if(NOT TESSARY_JOIN_SOURCES)
         return()
