@@ -4,6 +4,7 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <thread>
 
@@ -15,6 +16,12 @@
 using namespace tessary;
 using Clock = std::chrono::steady_clock;
 
+namespace {
+
+std::atomic<bool> isTerminated = false;  // set by SIGTERM
+
+}  // namespace
+
 int main() {
     SendMarkedConsoleToOutput();
     uint16_t port = local::PlayerServices::DefaultPort;
@@ -23,16 +30,16 @@ int main() {
     program.Option("--port N", "the port, on this machine alone; with 0 the system chooses it", port)
         .Option("--data FOLDER", "where everything is stored", data)
         .CatchStopSignals();
-    std::signal(SIGTERM, SIG_DFL);  // nothing is lost, because each answer waits for the disk
+    std::signal(SIGTERM, [](int) { isTerminated = true; });
     return program.Run([&] {
         const local::PlayerServices services(data, port);
         Say("serving the player services at http://localhost:{0}", services.Port());
         auto end = Clock::time_point::max();
-        while (Clock::now() < end) {
+        while (!isTerminated && Clock::now() < end) {
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
             MainThreadQueue::Instance().Drain();
             // Ctrl+C or a closed terminal reaches a game server at the same moment, which then needs the table for its
-            // last snapshot. The program that started both ends this one sooner.
+            // last snapshot. The program that started both ends this one sooner, with SIGTERM.
             if (Program::IsStopping() && end == Clock::time_point::max())
                 end = Clock::now() + std::chrono::seconds(isatty(STDOUT_FILENO) ? 0 : 7);
         }
