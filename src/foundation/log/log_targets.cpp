@@ -51,7 +51,8 @@ FileTarget::FileTarget(const std::string& path) {
     const std::filesystem::path folder = std::filesystem::path(path).parent_path();
     std::error_code ignored;  // opening the file reports the error
     if (!folder.empty()) std::filesystem::create_directories(folder, ignored);
-    file_ = ::open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+    // Readable only for its owner, because the log can contain the players' addresses.
+    file_ = ::open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
     if (file_ < 0) throw IOException(Format("Cannot open the log file {0}: {1}", path, std::strerror(errno)));
 
     char last = '\n';
