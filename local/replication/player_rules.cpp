@@ -89,8 +89,9 @@ void PlayerRules::Filter(Participant& owner, const WorldEntity& entity, Componen
 }
 
 bool PlayerRules::MayTransfer(const Participant& sender, const WorldEntity& entity, ClientID newOwner) const {
-    // A player who disconnects abandons persistent entities, too.
-    const bool isAbandoned = newOwner == ClientID::Server && entity.State().Contains(FindComponent("Persistence").id);
+    // A player who disconnects abandons persistent entities, too. The input authority alone is not theirs to abandon.
+    const bool isAbandoned = newOwner == ClientID::Server && entity.stateOwner == sender.ClientID() &&
+                             entity.State().Contains(FindComponent("Persistence").id);
     return !IsPlayer(sender) || newOwner == entity.maker || isAbandoned;
 }
 

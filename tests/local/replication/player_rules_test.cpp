@@ -143,6 +143,16 @@ TEST_F(PlayerRulesTest, APlayerMayAbandonAPersistentEntity) {
     ASSERT_TRUE(Holds(anna, "lent"));
     Give(anna, "lent", ClientID::Server);
     EXPECT_FALSE(Holds(anna, "lent"));
+
+    // A cheat cannot abandon the input authority alone, after which the entity would outlive its player.
+    const Entity steered = Make(gameServer, "steered", Definition::GeneratePersistenceData());
+    gameServer.core->SendAuthorityTransfer(steered, annasId, true, AuthorityType::Input);
+    world.Run(0.7);
+    const Entity copy = Named(anna, "steered");
+    anna.core->SendCommand(Definition::CreateAuthorityTransfer(copy, ClientID::Server, true, AuthorityType::Input),
+                           MessageTarget::Other, copy);
+    world.Run(0.7);
+    EXPECT_TRUE(anna.core->HasAuthorityOverEntity(copy, AuthorityType::Input));
 }
 
 TEST_F(PlayerRulesTest, PlayersCannotSendCommandsToEachOther) {
