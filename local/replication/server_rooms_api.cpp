@@ -62,18 +62,20 @@ std::string Server::ListRooms() const {
 HttpResponse Server::AddRoom(const std::string& text) {
     const auto request = TessaryJson::DeserializeObject<AddRoomRequest>(text);
     if (FindRoomByUniqueId(request.uniqueId)) return {409, {}};
-    const Room* const room =
-        OpenRoom({.uniqueId = request.uniqueId,
-                  .maxClients = request.maxClients,
-                  .maxEntities = request.maxEntities,
-                  .secret = request.secret,
-                  .disconnectTimeout = std::chrono::milliseconds(std::max(request.disconnectTimeout, 0)),
-                  .debugStreams = request.debugStreams,
-                  .cleanupTimeout = std::chrono::seconds(std::max(request.cleanupTimeout, 0)),
-                  .schemaName = request.schemaName,
-                  .projectId = request.projectId,
-                  .keyValues = request.keyValues,
-                  .tags = request.tags});
+    // A game cannot choose this timeout, so its requests always contain the default.
+    const TimeSpan requested = std::chrono::milliseconds(std::max(request.disconnectTimeout, 0));
+    const bool isDefault = requested == RoomSettings().disconnectTimeout;
+    const Room* const room = OpenRoom({.uniqueId = request.uniqueId,
+                                       .maxClients = request.maxClients,
+                                       .maxEntities = request.maxEntities,
+                                       .secret = request.secret,
+                                       .disconnectTimeout = isDefault ? settings_.disconnectTimeout : requested,
+                                       .debugStreams = request.debugStreams,
+                                       .cleanupTimeout = std::chrono::seconds(std::max(request.cleanupTimeout, 0)),
+                                       .schemaName = request.schemaName,
+                                       .projectId = request.projectId,
+                                       .keyValues = request.keyValues,
+                                       .tags = request.tags});
     if (!room) return {503, {}};
     return {200, TessaryJson::SerializeObject(AddedRoom{room->Settings().id, request.secret})};
 }

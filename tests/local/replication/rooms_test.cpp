@@ -71,6 +71,16 @@ TEST(RoomsApiTest, NeedsTheSecret) {
         EXPECT_EQ(StatusOf(Ask(c.server, c.method, c.path, c.body, c.token)), c.status) << c.method << c.path << c.body;
 }
 
+TEST(RoomsApiTest, ARequestForTheDefaultTimeoutLeavesItToTheServer) {
+    ServerSettings settings = Rooms();
+    settings.disconnectTimeout = std::chrono::seconds(3);
+    World rooms(settings);
+    Ask(rooms, "POST", "/add", R"({"UniqueID":1,"DisconnectTimeout":6000})");
+    Ask(rooms, "POST", "/add", R"({"UniqueID":2,"DisconnectTimeout":9000})");
+    EXPECT_EQ(rooms.server->FindRoom(1)->Settings().disconnectTimeout, std::chrono::seconds(3));
+    EXPECT_EQ(rooms.server->FindRoom(2)->Settings().disconnectTimeout, std::chrono::seconds(9));
+}
+
 TEST(RoomsApiTest, EndsEndlessAndBrokenRequests) {
     World world;
     std::string endless = "GET /health HTTP/1.1\r\n";
