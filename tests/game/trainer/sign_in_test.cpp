@@ -97,9 +97,11 @@ TEST_F(SigningIn, FailingServicesDoNotCreateASecondAccount) {
     const std::tuple<const char*, int32_t, const char*, const char*> troubles[] = {
         {"accounts", ScriptedServices::Cut, "", "The cloud has failed."},
         {"accounts", 503, "<html>\xFF", "The cloud has failed."},
+        {"accounts", 400, R"({"message": "Not {0}."})", "Not ***."},
         {"InitiateAuth", 200, "{}", "new password"}};
     for (const auto& [operation, status, body, told] : troubles) {
-        services.Answer(operation, status, body);
+        const auto stored = CredentialStore::GetString("protected.password.mira@example.com");
+        services.Answer(operation, status, Format(body, stored.value_or("")));
         EXPECT_THAT(Refusal(), HasSubstr(told));
         services.Mend();
     }
@@ -123,7 +125,7 @@ TEST_F(SigningIn, FailingServicesDoNotCreateASecondAccount) {
     Bridge().Disconnect();
     EXPECT_EQ(WaitForRefusal(), "The world could not be joined. Press Play again.");
     player->SignIn();
-    EXPECT_EQ(services.CountOf("accounts"), 3u);
+    EXPECT_EQ(services.CountOf("accounts"), 4u);
     EXPECT_EQ(Told(Password()), 0u);
     EXPECT_FALSE(Prefs::HasKey("password"));
     TakeProblems();
