@@ -4,7 +4,7 @@ PASSED vec3 color;
 #ifdef VERTEX
 layout(location = 0) in vec3 inBlade;
 layout(std430) readonly buffer _PerInstanceData { mat4 bladeToWorld[]; };
-uniform float _ReceiveShadows;
+uniform float receiveShadows;
 
 void main() {
     // The matrix names the middle of the blade.
@@ -14,7 +14,7 @@ void main() {
     gl_Position = worldToShadow * vec4(p, 1);
 #else
     vec3 own = MeadowColor(p.xz), shadowPlace = ShadowPlace(p + up * .12);
-    float sunlit = mix(1., WithinShadowMap(textureLod(shadowMap, shadowPlace, 0.), shadowPlace), _ReceiveShadows);
+    float sunlit = mix(1., WithinShadowMap(textureLod(shadowMap, shadowPlace, 0.), shadowPlace), receiveShadows);
     own *= own * (1. + .15 * inBlade.y) * (Ambient(up) + LampLight(p, up) + sunLight.rgb * (Sunward(up) * sunlit));
     vec4 fog = Fog(p);
     color = sqrt(mix(own, fog.rgb, fog.a));

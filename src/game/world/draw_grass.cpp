@@ -44,7 +44,7 @@ void DrawGrass::OnUpdate() {
     if (!buffers_) buffers_.emplace(*device, blades_);
     const float receives = receiveShadows;
     device->Bind("_PerInstanceData", buffers_->matrices.Id());
-    device->SetValue("_ReceiveShadows", {&receives, 1});
+    device->SetValue("receiveShadows", {&receives, 1});
     buffers_->blade.Draw(*device, *material, castShadows);
 }
 
