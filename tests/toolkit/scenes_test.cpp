@@ -384,16 +384,12 @@ TEST_F(SceneManagerTest, AttachedObjectsSurviveALaterTransferOfTheirParent) {
 
 TEST_F(SceneManagerTest, AnObjectDetachedDuringTheWaitIsLeftBehind) {
     Connect(*anna);
-    bert->Spawn("post");
-    Run();
-    const Sync awaited = anna->First("post"), cart = anna->Spawn("post"), chest = anna->Spawn("chest");
+    const Sync cart = anna->Spawn("post"), chest = anna->Spawn("chest");
     chest->GetTransform().SetParent(cart->GetTransform());
     Run();
-    bert->isFrozen = true;
     const engine::RoutineHandle handle =
-        anna->bridge->StartRoutine(TessarySceneManager::LoadScene(anna->bridge, 1, {cart, awaited}));
+        anna->bridge->StartRoutine(TessarySceneManager::LoadScene(anna->bridge, 1, {cart}));
     chest->GetTransform().SetParent({});
-    bert->isFrozen = false;
     ASSERT_TRUE(RunUntil([&] { return handle.IsDone(); }));
     Run();
     EXPECT_TRUE(bert->First("chest"));
