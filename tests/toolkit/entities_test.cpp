@@ -8,6 +8,7 @@
 #include "toolkit/entities/entities_manager.h"
 #include "toolkit/entities/uniqueness_manager.h"
 #include "toolkit/impl.h"
+#include "toolkit/scenes/scene_manager.h"
 #include "toolkit/templates/sync_config_registry.h"
 
 namespace tessary {
@@ -86,8 +87,12 @@ struct LateListener : engine::Component {
     }
     void Receive(const std::string& word) {
         received.push_back(GetObject().Get<TessarySync>()->tessaryTag + " " + word);
+        if (onReceived) onReceived();
     }
+    void OnWake() override { isAwake = true; }
     std::vector<std::string> received;
+    std::function<void()> onReceived;
+    bool isAwake = false;
 };
 
 TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
@@ -115,6 +120,31 @@ TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
     EXPECT_THAT(bert.First("lamb")->GetObject().Get<LateListener>()->received, ElementsAre("two one", "two two"));
     EXPECT_TRUE(bert.First("lamb")->IsSynchronizedWithNetwork());
     EXPECT_TRUE(bert.First("lamb")->HasStateAuthority());
+}
+
+TEST_F(EntitiesTest, AChangeOfSceneLosesNoCommand) {
+    engine::RegisterClasses({&LateListener::Class()});
+    AddTemplate("bell", {.components = R"({"class": "Test.LateListener"})"});
+    WriteContent("scenes/Cave", R"({"objects": []})");
+    WriteContent("project", R"({"preloaded": ["registry"], "scenes": ["Cave"]})");
+    TestGame &anna = Join(), &bert = Join([](TessaryBridge&bridge) { bridge.mainBridge = true; });
+    std::vector<std::string> sent, received;
+    HookedInstantiator::Install(bert.Config("bell")).beforeWake = [&](TessarySync& sync) {
+        LateListener& copy = *sync.GetObject().Get<LateListener>();
+        copy.onReceived = [&] { received.push_back(copy.isAwake ? copy.received.back() : "asleep"); };
+    };
+    const Sync bell = anna.Spawn("bell");
+    Run();
+    for (int journey = 0; journey < 5; ++journey) {
+        bert.bridge->StartRoutine(TessarySceneManager::LoadScene(bert.bridge, 0));
+        for (int frame = 0; frame < 40; ++frame) {
+            const std::string word = sent.emplace_back(" " + ToText(sent.size())).substr(1);
+            bell->SendOrderedCommand<LateListener>("Receive", MessageTarget::Other, {word});
+            RunFrame();
+        }
+    }
+    Run();
+    EXPECT_EQ(received, sent);
 }
 
 TEST_F(EntitiesTest, StoredCommandsOfAChildOutliveItsGroup) {

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "core/client_core.h"
+#include "engine/engine.h"
 #include "foundation/settings/documentation_links.h"
 #include "foundation/settings/simulator.h"
 #include "toolkit/bridge/tessary_bridge.h"
@@ -248,8 +249,15 @@ void EntitiesManager::ApplyDelayedUpdates(Entity entity) {
 
 bool EntitiesManager::AddDelayedCommand(const CommandRecord& command, MessageTarget target, Entity entity) {
     EntityRecord* const record = Find(entity);
+    if (record && record->phase == EntityRecord::Phase::Released) {
+        const double now = bridge_.GetEngine().clock.UnscaledTime();
+        std::erase_if(lateCommands_, [&](const LateCommand& late) { return late.expires <= now; });
+        if (lateCommands_.size() == MaxHeldCommandsPerEntity) return false;
+        lateCommands_.push_back({entity, command.Clone(), target, now + LateCommand::SecondsToLive});
+        return true;
+    }
     if (!record || !record->AwaitsObject()) return false;
-    if (record->commands.size() == MaxHeldCommandsPerEntity || heldCommandCount_ == MaxHeldCommands) return false;
+    if (record->commands.size() >= MaxHeldCommandsPerEntity || heldCommandCount_ >= MaxHeldCommands) return false;
     record->commands.emplace_back(command.Clone(), target);
     ++heldCommandCount_;
     return true;
@@ -330,6 +338,7 @@ void EntitiesManager::HandleDisconnected() {
     Discard(waitingByUniqueId_);
     Discard(releasedChildren_);
     Discard(toRetry_);
+    Discard(lateCommands_);
     connectionEntityID_ = Entity::InvalidRelative;
 
     for (const State& state : states) {

@@ -23,6 +23,7 @@ class TessarySyncUpdater;
 struct AuthorityChange;
 struct EntityRecord;
 struct IncomingEntityUpdate;
+struct LateCommand;
 struct SpawnInfo;
 
 /// Manages the entities of one bridge and their objects. It binds objects to entities, instantiates objects for
@@ -76,7 +77,7 @@ public:
 
     // For the bridge.
 
-    /// Stores a command until the entity has an object. Returns false if the entity does not wait for one, or if a
+    /// Stores a command until the entity has an object. Returns false if the entity is bound or gets no object, or if a
     /// limit is reached.
     bool AddDelayedCommand(const CommandRecord& command, MessageTarget target, Entity entity);
     /// Adapts the stored updates after the floating origin has moved by this distance.
@@ -124,6 +125,7 @@ private:
     // entities_manager_remote.cpp: from the arrival of an entity to its object.
     /// Begins to create the object for a new record, from an update with all components of the entity.
     void StartInstantiation(const Record& record, IncomingEntityUpdate& update);
+    void TakeLateCommands(const Record& record);
     bool GoesOnWaiting(const Record& record);
     void LoadTemplate(const Record& record);
     void LoadConnectionTemplate(const Record& record, ClientID clientId, ConnectionType type);
@@ -153,6 +155,7 @@ private:
     std::vector<std::vector<Waiting>> releasedChildren_;  ///< one list for each parent; Update takes the last
     std::vector<Waiting> toRetry_;  ///< their parent may arrive in this Receive, or what they waited for has ended
     size_t heldCommandCount_ = 0;
+    std::vector<LateCommand> lateCommands_;  ///< in the order of their arrival
     Entity connectionEntityID_;
     Subscriptions subscriptions_;
 };

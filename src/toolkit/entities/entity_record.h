@@ -20,7 +20,7 @@ struct EntityRecord {
         Arrived,   ///< its template is loading, or its parent has no object yet
         Waiting,   ///< an object may bind to it
         Bound,
-        Released,  ///< its object has unbound from it; received data is dropped
+        Released,  ///< its object has unbound from it; received updates are dropped
     };
 
     explicit EntityRecord(Entity entity) : entity(entity) {}
@@ -41,6 +41,16 @@ struct EntityRecord {
 
     engine::ListPlace amongBound, amongSenders;
     std::array<engine::ListPlace, 3> inLoops;
+};
+
+/// A command to an entity whose object has ended on this peer. It waits for a moment, because the server shows entities
+/// again, with the same id, after a change of scene.
+struct LateCommand {
+    static constexpr double SecondsToLive = 5;
+    Entity entity;
+    CommandRecord command;
+    MessageTarget target;
+    double expires;
 };
 
 }  // namespace tessary
