@@ -162,7 +162,7 @@ void ClientCore::Reset() {
     epoch_.End();
     if (pendingLookup_) pendingLookup_->request_stop();
     pendingLookup_.reset();
-    networkTime_->Reset(0, false);
+    networkTime_->HandleDisconnected();
     entities_->Reset();
 }
 

@@ -96,12 +96,16 @@ double NetworkTime::ComputeTargetTimeScale(const Ping& ping) const {
 }
 
 void NetworkTime::Reset(AbsoluteSimulationFrame newClientAndServerFrame, bool notify) {
-    epoch_.End();
     isTimeSynced_ = false;
     clientFrame_ = serverFrame_ = newClientAndServerFrame;
     const double seconds = static_cast<double>(newClientAndServerFrame.Frame) * frameSeconds;
     clientFixedFrame_ = FixedTimeStep > 0 ? SaturateCast<int64_t>(seconds / FixedTimeStep) : 0;
     if (notify) RaiseGuarded(OnTimeReset, "OnTimeReset");
+}
+
+void NetworkTime::HandleDisconnected() {
+    epoch_.End();
+    Reset(0, false);
 }
 
 double NetworkTime::TimeAsDouble() const {

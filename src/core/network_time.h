@@ -36,6 +36,8 @@ public:
     /// Sets the frame that the server had when it sent a packet.
     void SetServerSimulationFrame(AbsoluteSimulationFrame frame, const Ping& ping);
     void Reset(AbsoluteSimulationFrame newClientAndServerFrame, bool notify);
+    /// Resets the clock. If a handler of OnTimeReset has disconnected, the clock does not become synced again.
+    void HandleDisconnected();
 
     double TimeAsDouble() const;         ///< seconds of network time
     double SessionTimeAsDouble() const;  ///< seconds since the clock was synced; 0 while it is not
@@ -63,7 +65,7 @@ private:
     double accumulatedSyncTime_ = 0;  // less than one fixed tick
     double previousTime_ = 0;
     bool isTimeSynced_ = false;
-    Epoch epoch_;
+    Epoch epoch_;  // ends with each connection
     AbsoluteSimulationFrame clientFrame_, clientFixedFrame_, serverFrame_, connectionFrame_;
 };
 

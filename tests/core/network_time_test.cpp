@@ -113,6 +113,16 @@ TEST_F(Clock, RaisesItsEventsInOrder) {
     EXPECT_DOUBLE_EQ(time.TimeAsDouble(), 11);
 }
 
+TEST_F(Clock, AHandlerMayResetItOrDisconnect) {
+    for (const bool disconnects : {false, true}) {
+        const Subscription subscription =
+            time.OnTimeReset.Subscribe([&] { disconnects ? time.HandleDisconnected() : time.Reset(700, false); });
+        time.SetServerSimulationFrame(600, {});
+        EXPECT_EQ(time.IsTimeSynced(), !disconnects);
+        time.Reset(0, false);
+    }
+}
+
 TEST_F(Clock, SurvivesAnyFrameFromTheNetwork) {
     const int64_t frames[] = {INT64_MIN, INT64_MAX, -1, 0, INT64_MIN};
     time.FixedTimeStep = 0.02;
