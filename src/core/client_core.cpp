@@ -268,11 +268,10 @@ bool ClientCore::SendAuthorityTransfer(Entity entity, tessary::ClientID newAutho
 }
 
 void ClientCore::SetFloatingOrigin(const Vector3d& origin) {
-    // The game can correct the positions of its own entities, but not the last changes of those that it has given away.
+    // The game may never send these positions again, for example those of entities that it has given away.
     ChangeStore& changes = entities_->Out().Changes();
     changes.ShiftPositions(floatingOrigin_ - origin, [&](Entity entity) {
-        return !HasAuthorityOverEntity(entity, AuthorityType::State) &&
-               !changes.WillPeerHave(entity, FindComponent("ConnectedEntity").id);
+        return !changes.WillPeerHave(entity, FindComponent("ConnectedEntity").id);
     });
     floatingOrigin_ = origin;
     entities_->Out().SetFloatingOrigin(origin);

@@ -286,6 +286,7 @@ TEST_F(BridgeTest, MovingTheOriginShiftsObjectsWithWorldPositions) {
     EXPECT_EQ(camera->GetTransform().Position().x, 0);
     anna.Spawn("rock", {20, 0, 0});
     Run();
+    EXPECT_EQ(bert.All("rock").front()->GetTransform().Position().x, 10) << "the origin moved before it was sent";
     EXPECT_EQ(bert.All("rock").back()->GetTransform().Position().x, 23);
 
     for (const double x : {2e38, std::nan("")})
