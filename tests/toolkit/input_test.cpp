@@ -255,22 +255,23 @@ TEST_F(InputTest, TheHostSimulatesEachObjectOfAPool) {
     EXPECT_TRUE(host.First("fixed")) << "the host may use the object itself";
 }
 
-TEST_F(InputTest, TheHostKeepsOnlyItsOwnObjectWhenItReconnects) {
+TEST_F(InputTest, TheHostKeepsOnlyItsOwnObjectsWhenItReconnects) {
     TestGame &host = JoinAsHost(), &client = Join(RegisterScript);
     client.Spawn("fixed");
     Run();
-    const Sync own = host.Spawn("fixed"), given = host.Spawn("fixed");
-    given->TransferAuthority(client.bridge->ClientID(), AuthorityType::Input);
+    const Sync own = host.Spawn("fixed"), given = host.Spawn("fixed"), car = host.Spawn("fixed");
+    car->scenePrefabInstanceUUID = "car";  // as if it were in the host's scene
+    for (const Sync& lent : {given, car}) lent->TransferAuthority(client.bridge->ClientID(), AuthorityType::Input);
     Run();
     own->GetObject().SetActive(false);
     own->GetObject().SetActive(true);
     Run();
-    ASSERT_EQ(client.All("fixed").size(), 3u);
+    ASSERT_EQ(client.All("fixed").size(), 4u);
     host.bridge->Disconnect();
     host.bridge->Reconnect();
     Run();
-    EXPECT_THAT(host.All("fixed"), ElementsAre(own));
-    EXPECT_EQ(client.All("fixed").size(), 1u);
+    EXPECT_THAT(host.All("fixed"), ElementsAre(own, car));
+    EXPECT_EQ(client.All("fixed").size(), 2u);
 }
 
 TEST_F(InputTest, InputsOnOrdinaryFramesAreSentInTheSendStage) {

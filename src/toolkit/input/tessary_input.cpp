@@ -197,10 +197,12 @@ void TessaryInput::Initialize(TessarySync& sync) {
     autoRequestingAuthority_ = IsServerSimulated() && !sync.HasStateAuthority();
     if (sync.usingReflection) return;
     // The host gains the input authority of a client that has left, at the latest with the new entity that the object
-    // gets after a reconnect. Of an object that has always been its own, it does not gain it.
+    // gets after a reconnect. Of an object that has always been its own, it does not gain it. An object of the scene
+    // was there before its first player, and stays for the next one.
     inputLost_ = sync.OnInputRemote.Subscribe([this] {
         inputRegained_ = sync_->OnInputAuthority.Subscribe([this] {
-            if (ShouldDestroyOnInputAuthorityGained()) engine::Destroy(GetObject());
+            const bool isOfScene = !sync_->scenePrefabInstanceUUID.empty();
+            if (!isOfScene && ShouldDestroyOnInputAuthorityGained()) engine::Destroy(GetObject());
         });
     });
     const engine::Ref<InputCode> code = GetObject().Get<InputCode>();
