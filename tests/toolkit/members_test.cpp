@@ -282,6 +282,48 @@ TEST_F(MembersTest, ObjectsKeepTheirPlaceInTheWorldWhenOriginsMove) {
     EXPECT_EQ(copy->TessaryPosition(), Vector3(-94, 0, 0));
 }
 
+/// Runs game code when one of its members is read.
+struct Teller : engine::Component {
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<Teller, Component>("Test.Teller")
+                                                  .Field<&Teller::first>("first")
+                                                  .Mark(SyncAttribute{})
+                                                  .Property<&Teller::Last, &Teller::SetLast>("last")
+                                                  .Mark(SyncAttribute{});
+        return info;
+    }
+    std::string Last() const {
+        if (onRead) onRead();
+        return last;
+    }
+    void SetLast(const std::string& value) { last = value; }
+
+    int32_t first = 0;
+    std::string last;
+    std::function<void()> onRead;
+};
+
+TEST_F(MembersTest, AGetterMayMakeAnotherObjectSendOrDisconnect) {
+    engine::RegisterClasses({&Teller::Class()});
+    AddTemplate("teller", {.components = R"({"class": "Test.Teller"})"});
+    TestGame &anna = Join(), &bert = Join();
+    const Sync own = anna.Spawn("teller"), other = anna.Spawn("named");
+    const Sync copy = AwaitCopy(bert, "teller"), otherCopy = AwaitCopy(bert, "named");
+    Teller& teller = Of<Teller>(own);
+    teller.onRead = [&] { other->Updater().ManuallySendAllChanges(true); };
+    for (int32_t i = 1; i <= 5; ++i) {
+        Of(other).level = teller.first = i;
+        teller.last = ToText(i);
+        Run();
+        EXPECT_EQ(std::tuple(Of<Teller>(copy).first, Of<Teller>(copy).last, Of(otherCopy).level),
+                  std::tuple(i, ToText(i), i));
+    }
+    teller.onRead = [&] { anna.bridge->Disconnect(); };
+    ++teller.first;
+    Run();
+    EXPECT_FALSE(anna.bridge->IsConnected());
+}
+
 /// Notes in which parts of a frame its object turns out to have moved.
 struct MovementWatch : engine::Component {
     static const engine::ClassInfo& Class() {

@@ -207,7 +207,9 @@ void TessarySyncUpdater::SendComponentUpdates(const StageTime& time, bool force)
     const bool isBehind = sync_.InterpolationLocationConfig() == InterpolationLoop::FixedUpdate;
     const AbsoluteSimulationFrame frame = time.frame.Frame - isBehind;
 
-    RecordList& updates = *queuedUpdates_;
+    // A getter may make another object send, or disconnect. So the list is empty meanwhile, and the pointer may change.
+    RecordList& shared = *queuedUpdates_;
+    RecordList updates = std::exchange(shared, {});
     updates.Clear();
     if (hasNewId) {
         lastSerializedTessaryUUID_ = sync_.EntityState()->TessaryUUID;
@@ -215,6 +217,7 @@ void TessarySyncUpdater::SendComponentUpdates(const StageTime& time, bool force)
     }
     members_.GetComponentUpdates(updates, time.seconds, frame, force);
     if (!updates.Records().empty()) Client().UpdateComponents(sync_.EntityID(), updates.Records());
+    shared = std::move(updates);
 }
 
 void TessarySyncUpdater::SendAllBeforeTransfer() {
