@@ -4,6 +4,7 @@
 #include "schema/definition.h"
 #include "tests/support/network_fixture.h"
 #include "tests/support/seed_count.h"
+#include "toolkit/connections/client_connections.h"
 #include "toolkit/impl.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_node.h"
@@ -94,6 +95,34 @@ protected:
 private:
     int spawned_ = 0;
 };
+
+TEST_F(ParentingTest, AHiddenPlayerKeepsTheSeatAndOutlivesTheCar) {
+    for (TestGame** const player : {&anna, &bert}) {
+        *player = &AddGame();
+        (*player)->bridge->ClientConnectionEntry = (*player)->Config("gem");
+        Connect(**player);
+    }
+    Run();
+    TakeProblems();  // the object of a connection cannot be taken
+    const Sync rider = anna->bridge->ClientConnections()->GetMine()->Sync();
+    rider->tessaryTag = "rider";
+    for (const bool hidesSeat : {false, true}) {
+        const Sync car = Spawn(*bert, "crate");
+        Run();
+        Attach(rider, Twin(*anna, car), "Arm/Hand");
+        Run();
+        engine::SceneObject& hidden = hidesSeat ? rider->GetTransform().Parent()->GetObject() : rider->GetObject();
+        hidden.SetActive(false);
+        Run();
+        EXPECT_EQ(Place(Twin(*bert, rider)), car->tessaryTag + "/Arm/Hand");
+        engine::Destroy(car->GetObject());
+        Run();
+        ASSERT_TRUE(rider) << hidesSeat;
+        rider->GetObject().SetActive(true);
+        Run();
+        EXPECT_EQ(Place(rider) + Place(Twin(*bert, rider)), "");
+    }
+}
 
 TEST_F(ParentingTest, ACopyKeepsItsPositionWhenItsParentChanges) {
     const Sync cart = Spawn(*anna, "crate", {10, 0, 0}), gem = Spawn(*anna, "gem", {3, 0, 0});

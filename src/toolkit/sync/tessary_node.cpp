@@ -26,6 +26,8 @@ TessarySync& TessaryNode::Sync() {
 }
 
 void TessaryNode::OnDisabled() {
+    const engine::Ref<TessarySync> sync = GetObject().Get<TessarySync>();
+    if (sync && sync->IsClientConnection()) return;  // a hidden player keeps the seat
     pathDirtyCounter = lastAppliedPathDirtyCounter_ = 0;
     path.clear();
 }

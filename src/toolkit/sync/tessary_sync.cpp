@@ -32,10 +32,10 @@ struct Descendant {
 /// descendants later. The search continues below the children of a group, which may be nested.
 void FindDescendants(const engine::Transform& parent, bool isDirect, bool findsAll, std::vector<Descendant>& found) {
     for (const engine::Ref<engine::Transform>& child : parent.Children()) {
-        if (!child->GetObject().IsActive()) continue;
         const engine::Ref<TessarySync> sync = child->GetObject().Get<TessarySync>();
-        if (sync) found.push_back({sync, isDirect});
-        const bool staysDirect = isDirect && !(sync && sync->IsSynchronizedWithNetwork());
+        const bool hasEntity = sync && sync->IsSynchronizedWithNetwork();
+        if (sync && (hasEntity || child->GetObject().IsActive())) found.push_back({sync, isDirect});
+        const bool staysDirect = isDirect && !hasEntity;
         if (staysDirect || findsAll || (sync && sync->IsChildFromSyncGroup()))
             FindDescendants(*child, staysDirect, findsAll, found);
     }

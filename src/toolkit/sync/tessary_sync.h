@@ -133,6 +133,8 @@ public:
     bool HasStateAuthority() const { return !state_ || state_->HasStateAuthority(); }
     bool HasInputAuthority() const override { return !state_ || state_->HasInputAuthority(); }
     bool IsOrphaned() const { return state_ && state_->IsOrphaned; }
+    /// Whether it is the object of a connection, which keeps its entity while it is inactive.
+    bool IsClientConnection() const { return bridge_ && state_ && state_->ClientConnection; }
 
     // These return whether the request was sent. The events report the result.
     bool RequestAuthority(AuthorityType type);
@@ -245,7 +247,6 @@ private:
 
     // tessary_sync.cpp
     bool IsIncludedInSchema() const;
-    bool IsClientConnection() const { return bridge_ && state_ && state_->ClientConnection; }
     void KeepConnectionAcrossLoads();
     void ConnectToBridge();
     void BindToEntity();
