@@ -48,11 +48,6 @@ auto FindByName(Types types, std::string_view name) {
     return type == types.end() ? nullptr : &*type;
 }
 
-[[noreturn]] void FailType(const Record& record, uint32_t serializeAs) {
-    throw InvalidCastException(
-        Format("A record of type {0} can't be written as {1}.", record.GetComponentType(), serializeAs));
-}
-
 }  // namespace
 
 const ComponentType* Definition::FindComponentType(uint32_t componentType) const {
@@ -117,18 +112,21 @@ std::vector<InputData> Definition::ReadInputs(InBitStream& stream) {
 uint32_t Definition::WriteComponentUpdate(const ComponentRecord& record, uint32_t serializeAs, bool isRefSimFrameValid,
                                           AbsoluteSimulationFrame referenceSimulationFrame,
                                           OutProtocolBitStream& stream, const Logger& logger) const {
-    if (record.GetComponentType() == serializeAs)
-        return record.Serialize(stream, isRefSimFrameValid, referenceSimulationFrame, logger);
-    if (FindComponentType(serializeAs)) FailType(record, serializeAs);
-    logger.Error(Error::DefinitionMissingComponentImplementation, {{"component", record.GetComponentType()}});
-    return 0;
+    const ComponentType* type = FindComponentType(serializeAs);
+    if (!type) {
+        logger.Error(Error::DefinitionMissingComponentImplementation, {{"component", record.GetComponentType()}});
+        return 0;
+    }
+    record.CheckType(type);
+    return record.Serialize(stream, isRefSimFrameValid, referenceSimulationFrame, logger);
 }
 
 void Definition::WriteCommand(const CommandRecord& command, uint32_t commandType, OutProtocolBitStream& stream,
                               const Logger& logger) const {
-    if (command.GetComponentType() == commandType) return command.Serialize(stream);
-    if (FindCommandType(commandType)) FailType(command, commandType);
-    logger.Error(Error::DefinitionMissingCommandImplementation, {{"command", commandType}});
+    const CommandType* type = FindCommandType(commandType);
+    if (!type) return logger.Error(Error::DefinitionMissingCommandImplementation, {{"command", commandType}});
+    command.CheckType(type);
+    command.Serialize(stream);
 }
 
 void Definition::WriteInput(const InputData& input, uint32_t inputType, OutProtocolBitStream& stream,

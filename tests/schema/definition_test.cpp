@@ -80,17 +80,23 @@ TEST(DefinitionTest, UnknownTypesCannotBeRead) {
 TEST(DefinitionTest, UnknownTypesAreLoggedInsteadOfWritten) {
     const ComponentRecord tag(FindComponent("Tag"));
     const CommandRecord adopt = Definition::CreateAdoptOrphanCommand();
+    const ComponentRecord lamb = SampleComponent(*definition.FindComponentType(153), 1, 0);
+    const CommandRecord sale = SampleCommand(*definition.FindCommandType(7), 1);
     LogLines log;
     const TestPacket packet([&](auto& out) {
         EXPECT_EQ(definition.WriteComponentUpdate(tag, 300, true, 0, out, logger), 0u);
+        EXPECT_EQ(Definition().WriteComponentUpdate(lamb, 153, true, 0, out, logger), 0u);
         definition.WriteCommand(adopt, 70, out, logger);
+        Definition().WriteCommand(sale, 7, out, logger);
         Definition::WriteInput({.Frame = 5}, 9, out, logger);
         EXPECT_THROW(definition.WriteComponentUpdate(tag, 13, true, 0, out, logger), InvalidCastException);
         EXPECT_THROW(definition.WriteCommand(adopt, 4, out, logger), InvalidCastException);
     });
     EXPECT_EQ(packet.Bits(), Bits("x0000000000000005"));
     EXPECT_THAT(log.lines, ElementsAre("Error Missing serialization implementation for a component. component=12",
+                                       "Error Missing serialization implementation for a component. component=153",
                                        "Error Missing serialization implementation for a command. command=70",
+                                       "Error Missing serialization implementation for a command. command=7",
                                        "Error Missing serialization implementation for an input. input=9"));
 }
 
