@@ -1,5 +1,6 @@
 #include "game/screen/pictures.h"
 
+#include <functional>
 #include <map>
 
 #include "engine_extras/screen/elements.h"
@@ -30,10 +31,15 @@ private:
 
 engine::Ref<engine::Sprite> FindPicture(engine::Engine& engine, std::string_view folder, std::string_view name) {
     const PictureFolders::Sprites& sprites = engine.Get<PictureFolders>().Of(folder);
-    const std::string wanted = Format("{0}/{1}", folder, name), lowered = ToLower(wanted);
-    auto found = sprites.find(wanted);
-    if (found == sprites.end())
-        found = std::ranges::find_if(sprites, [&](const auto& each) { return ToLower(each.first) == lowered; });
+    // It may be in a subfolder, so only the end of its path counts.
+    const auto find = [&](auto convert) {
+        const std::string ending = convert(Format("/{0}", name));
+        return std::ranges::find_if(
+            sprites, [&](const auto& each) { return convert(each.first.substr(folder.size())).ends_with(ending); });
+    };
+    auto found = sprites.find(Format("{0}/{1}", folder, name));
+    if (found == sprites.end()) found = find(std::identity());
+    if (found == sprites.end()) found = find([](const std::string& path) { return ToLower(path); });
     if (found == sprites.end()) found = sprites.find(Format("{0}/default", folder));
     return found == sprites.end() ? nullptr : found->second;
 }

@@ -10,8 +10,8 @@ struct Sprite;
 
 namespace tessary::game {
 
-/// Returns the sprite with that name in a content folder, ignoring case; otherwise the folder's "default", or none. The
-/// name may come from a peer: it is only compared with the names of loaded sprites.
+/// Returns the sprite with that name in a content folder or its subfolders, ignoring case; otherwise the folder's
+/// "default", or none. The name may come from a peer: it is only compared with the paths of loaded sprites.
 engine::Ref<engine::Sprite> FindPicture(engine::Engine& engine, std::string_view folder, std::string_view name);
 
 /// Loads a folder in advance, and returns the number of its sprites.

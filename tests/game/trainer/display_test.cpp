@@ -1,5 +1,6 @@
 #include <set>
 
+#include "engine_extras/classes.h"
 #include "engine_extras/looks/animator.h"
 #include "engine_extras/looks/figure.h"
 #include "engine_extras/screen/elements.h"
@@ -13,7 +14,9 @@
 #include "game/screen/battle_screen.h"
 #include "game/screen/chest_controller.h"
 #include "game/screen/effects.h"
+#include "game/screen/inventory_manager.h"
 #include "game/screen/move_banners.h"
+#include "game/screen/pictures.h"
 #include "game/service/player_handler.h"
 #include "game/service_commands.h"
 #include "game/trainer/dialogue_sync.h"
@@ -21,6 +24,7 @@
 #include "packages/camera_rig.h"
 #include "packages/dialogue/dialogue.h"
 #include "tests/game/trainer/play_fixture.h"
+#include "tests/support/engine_fixture.h"
 
 namespace tessary::game {
 namespace {
@@ -606,6 +610,21 @@ TEST_F(Offline, AMovesSoundsAreShuffledAndItsButtonCoolsDown) {
     EXPECT_FALSE(shot.Get<engine::Button>()->IsUsable());
     player->Rest(2.6);
     EXPECT_TRUE(shot.Get<engine::Button>()->IsUsable() && !player->Sees("mobileCanvas/Seed Shot/Time Slider"));
+}
+
+using PicturesTest = engine::EngineTest;
+
+TEST_F(PicturesTest, PicturesInSubfoldersAreFoundToo) {
+    engine::RegisterExtraClasses();
+    for (const char* path : {"Gvl/default", "Gvl/Sprig", "Gvl/forest/Fern", "Gvl/forest/Sprig"})
+        WriteContent(path, R"({"class": "OrvelEngine.Sprite"})");
+    Restart();
+    const std::pair<const char*, const char*> cases[] = {
+        {"Fern", "forest/Fern"}, {"fern", "forest/Fern"}, {"forest/Fern", "forest/Fern"}, {"Sprig", "Sprig"},
+        {"ern", "default"},      {"", "default"},         {"../Gvl/Sprig", "default"}};
+    for (const auto& [name, found] : cases)
+        EXPECT_EQ(FindPicture(*engine, "Gvl", name), engine->assets.Load<engine::Sprite>(Format("Gvl/{0}", found)))
+            << name;
 }
 
 }  // namespace
