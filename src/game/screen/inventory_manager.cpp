@@ -65,7 +65,7 @@ std::vector<InventoryItem> InventoryManager::ShownItems() const {
 void InventoryManager::OpenInventory() {
     const std::vector<InventoryItem> items = ShownItems();
     if (focusedItemId_.empty() && !items.empty()) focusedItemId_ = items.front().itemId;
-    focusedSlot_ = nullptr;
+    Show(details, false);
     for (size_t i = 0; grid && i < grid->GetTransform().ChildCount(); ++i) {
         SceneObject& slot = grid->GetTransform().Child(i).GetObject();
         Show(slot, i < items.size());
@@ -75,7 +75,6 @@ void InventoryManager::OpenInventory() {
         Show(DescendantAt(slot, "Focus"), false);
         if (items[i].itemId == focusedItemId_) SelectItem(slot);
     }
-    Show(details, bool(focusedSlot_));
     Show(DescendantAt(GetObject(), "Items/Empty"), items.empty());
     Show(DescendantAt(GetObject(), "Panel"), true);
     onOpen.Raise();

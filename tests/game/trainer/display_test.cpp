@@ -294,6 +294,10 @@ TEST_F(Playing, AChestGivesAllItsItemsAndTheBagDescribesThem) {
     EXPECT_NE(Line(), "");
     player->Rest(0.7);
     EXPECT_EQ(Line(), "");
+    FindOne<InventoryManager>(*game)->SetFocusedItem("lost");
+    EXPECT_FALSE(player->Sees("InventoryManager/Panel/Details"));
+    FindOne<InventoryManager>(*game)->UseItem();
+    EXPECT_EQ(Line(), "This item is not in your inventory...");
 
     Command<&MPlayerController::TakeItemSuccess>("coin1", "", -1415, false);
     EXPECT_EQ(player->Read("Trainer/coinsText"), "-5");
