@@ -1,6 +1,8 @@
 #include "game/trainer/flying_spheres.h"
 
 #include "engine_extras/looks/camera.h"
+#include "engine_extras/looks/renderer.h"
+#include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/rectangle.h"
 #include "engine_extras/screen/screen.h"
 #include "game/find.h"
@@ -52,6 +54,8 @@ engine::Routine FlyingSpheres::MoveSphereToUI(Vector3 from, Ref<SceneObject> tar
     pool_.pop_back();
     sphere->GetTransform().SetParent(canvas->GetTransform(), engine::Transform::Keep::LocalValues);
     sphere->SetActive(true);
+    Enable(sphere->Get<engine::Renderer>(), true);
+    Enable(sphere->Get<engine::Image>(), true);
 
     engine::Screen& screen = game.Get<engine::Screen>();
     const auto goal = [&] { return camera->ScreenToWorld(Vector3(screen.BoxOf(*target).middle, 1)); };

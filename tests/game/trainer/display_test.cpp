@@ -193,14 +193,18 @@ TEST_F(Playing, ExperienceFillsTheBarAndANewLevelIsShown) {
     player->Rest(3);
     EXPECT_NEAR(Bar("Companion/Health"), 1 / 1.1f, 0.01f) << "the new level has raised the maximum";
 
+    const Ref<SceneObject> pool = ChildAt(Trainer().GetObject(), "SpherePool");
+    for (const auto& image : pool->GetAll<engine::Image>(engine::Where::Children, engine::Inactive::Include))
+        image->SetEnabled(false);
     int arrived = 0;
     const Subscription listening = Trainer().OnFloatingSpheresReceived.Subscribe([&] { ++arrived; });
     Trainer().SendFloatingSpheresToCompanionExpUI(game->scenes.FindByName("Guide"));
     player->Rest(1.5);
     EXPECT_TRUE(player->Sees("Sphere"));
+    EXPECT_TRUE(player->At("Sphere").Get<engine::Image>()->IsEnabled());
     player->Rest(3);
     EXPECT_EQ(arrived, 10);
-    EXPECT_EQ(ChildAt(Trainer().GetObject(), "SpherePool")->GetTransform().ChildCount(), 20u);
+    EXPECT_EQ(pool->GetTransform().ChildCount(), 20u);
     EXPECT_FALSE(player->Sees("levelUpPanel"));
 }
 
