@@ -91,12 +91,9 @@ void GvlDialogueSync::OnWake() {
 }
 
 void GvlDialogueSync::OnStart() {
-    const auto watch = [this](Component& owner, const std::vector<Condition>& list) {
-        for (const Condition& each : list) watched_.push_back({owner, &each, "return " + each.condition});
-    };
-    watch(*this, conditions);
+    watched_.push_back({*this, &conditions});
     for (const auto& observer : GetEngine().scenes.FindAll<GvlConditionObserver>(engine::Inactive::Include))
-        watch(*observer, observer->conditions);
+        watched_.push_back({observer, &observer->conditions});
 }
 
 void GvlDialogueSync::RegisterFunctions() {
@@ -173,21 +170,25 @@ void GvlDialogueSync::ExecuteConditions() {
     if (!IsActive() || !active) return;
     engine::Dialogue& story = Story();
     isEvaluating_ = true;
-    for (const auto& [owner, condition, chunk] : watched_) {
-        if (!owner) continue;
-        const bool holds = engine::IsTrue(story.TryRun(chunk));
-        if (!owner) continue;
-        const engine::StoredEvent<>& event = holds ? condition->events : condition->onFalse;
-        if (event.HasHandlers())
-            StartRoutine(RaiseLater(owner, &event, holds ? condition->delay : condition->falseDelay));
+    for (const auto& [owner, list] : watched_) {
+        for (size_t i = 0; owner && i < list->size(); ++i) {
+            const bool holds = engine::IsTrue(story.TryRun("return " + list->at(i).condition));
+            if (!owner || i >= list->size()) break;
+            const Condition& condition = list->at(i);
+            if ((holds ? condition.events : condition.onFalse).HasHandlers())
+                StartRoutine(RaiseLater({owner, list}, i, holds));
+        }
     }
     isEvaluating_ = false;
 }
 
-engine::Routine GvlDialogueSync::RaiseLater(Ref<Component> owner, const engine::StoredEvent<>* event, float delay) {
+engine::Routine GvlDialogueSync::RaiseLater(Watched watched, size_t index, bool holds) {
     const uint32_t pausesBefore = pauses_;
-    co_await engine::Seconds(delay);
-    if (owner && pauses_ == pausesBefore) event->Raise();
+    const auto& [owner, list] = watched;
+    co_await engine::Seconds(holds ? list->at(index).delay : list->at(index).falseDelay);
+    if (!owner || pauses_ != pausesBefore || index >= list->size()) co_return;
+    const Condition& condition = list->at(index);
+    (holds ? condition.events : condition.onFalse).Raise();
 }
 
 void GvlDialogueSync::BuyItem(const std::string& id, const std::string& name, int32_t price, int32_t amount) {

@@ -45,10 +45,10 @@ public:
     bool active = false;                      ///< whether it sends changes and evaluates conditions
 
 private:
+    /// A list of conditions. Code may change it at any time, so nothing may refer to its elements.
     struct Watched {
         engine::Ref<Component> owner;
-        const Condition* condition;
-        std::string chunk;
+        const std::vector<Condition>* conditions;
     };
 
     engine::Dialogue& Story() const;
@@ -56,7 +56,7 @@ private:
     void RegisterFunctions();
     void MoveToTarget(const std::string& objectName, const std::string& targetName) const;
     int32_t GetCompanionLevel() const;
-    engine::Routine RaiseLater(engine::Ref<Component> owner, const engine::StoredEvent<>* event, float delay);
+    engine::Routine RaiseLater(Watched watched, size_t index, bool holds);
 
     std::vector<Watched> watched_;
     uint32_t pauses_ = 0;

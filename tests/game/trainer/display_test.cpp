@@ -561,6 +561,16 @@ TEST_F(Offline, BrokenConditionsDoNotAffectOthers) {
     sync.PauseTracking();
     player->Rest(1.1);
     EXPECT_EQ(heard, "-++");
+
+    heard.clear();
+    sync.TrackQuestVariables();
+    for (int i = 0; i < 20; ++i) conditions.emplace_back().condition = "true";  // while the others are delayed
+    listening.Listen(conditions.back().events, [&] { heard += "new"; });
+    sync.ExecuteConditions();
+    player->Rest(0.5);
+    EXPECT_EQ(heard, "new");
+    player->Rest(0.6);
+    EXPECT_EQ(heard, "new++");
     EXPECT_EQ(TakeProblems().size(), 1u);
 }
 
