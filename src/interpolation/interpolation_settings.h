@@ -43,8 +43,8 @@ public:
     static const engine::ClassInfo& Class();
     static InterpolationSettings& CreateEmpty(engine::Engine& engine);
     static InterpolationSettings& CreateDefault(engine::Engine& engine);
-    /// Returns the settings "None", which all members without settings share. Creates them again if they were
-    /// destroyed.
+    /// Returns the shared settings "None". Creates them again if they were destroyed. Members without settings have
+    /// none; they do not share these.
     static InterpolationSettings& Empty(engine::Engine& engine);
 
     /// Whether the name switches interpolation off, regardless of the fields. The first result is kept.

@@ -71,7 +71,8 @@ private:
 /// secrets before you store them.
 class FilePrefs final : public IPrefsImplementation {
 public:
-    /// Creates the file's folder and reads the file. A file that is invalid or cannot be read counts as empty.
+    /// Creates the file's folder and reads the file. A file that is invalid or cannot be read counts as empty, but JSON
+    /// of another shape throws a JsonException.
     explicit FilePrefs(std::filesystem::path prefsFilePath);
     FilePrefs();  ///< uses the folder "Prefs" beside the program
 
