@@ -29,7 +29,8 @@ struct Descendant {
 };
 
 /// Finds the networked objects below a parent. Usually finds only the direct ones, because each of them handles its own
-/// descendants later. The search continues below the children of a group, which may be nested.
+/// descendants later. The search continues below the children of a group, which may be nested. An inactive object
+/// counts only if it still has an entity, like that of a hidden player.
 void FindDescendants(const engine::Transform& parent, bool isDirect, bool findsAll, std::vector<Descendant>& found) {
     for (const engine::Ref<engine::Transform>& child : parent.Children()) {
         const engine::Ref<TessarySync> sync = child->GetObject().Get<TessarySync>();
