@@ -79,6 +79,7 @@ void EntitiesManager::StartInstantiation(const Record& record, IncomingEntityUpd
 /// Gives the entity the commands that have arrived since its last object ended.
 void EntitiesManager::TakeLateCommands(const Record& record) {
     if (!record->state) return;  // game code may even have destroyed the manager
+    if (lateCommands_.empty()) return;
     const double now = bridge_.GetEngine().clock.UnscaledTime();
     for (LateCommand& late : lateCommands_) {
         if (late.entity != record->entity || late.expires <= now) continue;
