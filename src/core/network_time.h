@@ -36,7 +36,8 @@ public:
     /// Sets the frame that the server had when it sent a packet.
     void SetServerSimulationFrame(AbsoluteSimulationFrame frame, const Ping& ping);
     void Reset(AbsoluteSimulationFrame newClientAndServerFrame, bool notify);
-    /// Resets the clock. If a handler of OnTimeReset has disconnected, the clock does not become synced again.
+    /// Resets the clock because the connection has ended. If a handler of OnTimeReset disconnects, the clock stays
+    /// unsynced.
     void HandleDisconnected();
 
     double TimeAsDouble() const;         ///< seconds of network time

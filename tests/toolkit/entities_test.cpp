@@ -127,7 +127,8 @@ TEST_F(EntitiesTest, AChangeOfSceneLosesNoCommand) {
     AddTemplate("bell", {.components = R"({"class": "Test.LateListener"})"});
     WriteContent("scenes/Cave", R"({"objects": []})");
     WriteContent("project", R"({"preloaded": ["registry"], "scenes": ["Cave"]})");
-    TestGame &anna = Join(), &bert = Join([](TessaryBridge&bridge) { bridge.mainBridge = true; });
+    TestGame& anna = Join();
+    TestGame& bert = Join([](TessaryBridge& bridge) { bridge.mainBridge = true; });
     std::vector<std::string> sent, received;
     HookedInstantiator::Install(bert.Config("bell")).beforeWake = [&](TessarySync& sync) {
         LateListener& copy = *sync.GetObject().Get<LateListener>();

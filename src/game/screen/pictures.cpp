@@ -39,7 +39,7 @@ engine::Ref<engine::Sprite> FindPicture(engine::Engine& engine, std::string_view
     };
     auto found = sprites.find(Format("{0}/{1}", folder, name));
     if (found == sprites.end()) found = find(std::identity());
-    if (found == sprites.end()) found = find([](const std::string& path) { return ToLower(path); });
+    if (found == sprites.end()) found = find(ToLower);
     if (found == sprites.end()) found = sprites.find(Format("{0}/default", folder));
     return found == sprites.end() ? nullptr : found->second;
 }

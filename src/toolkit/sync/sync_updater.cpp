@@ -207,7 +207,7 @@ void TessarySyncUpdater::SendComponentUpdates(const StageTime& time, bool force)
     const bool isBehind = sync_.InterpolationLocationConfig() == InterpolationLoop::FixedUpdate;
     const AbsoluteSimulationFrame frame = time.frame.Frame - isBehind;
 
-    // A getter may make another object send, or disconnect. So the list is empty meanwhile, and the pointer may change.
+    // A getter may make another object send, which uses the same list, or disconnect, which clears the pointer to it.
     RecordList& shared = *queuedUpdates_;
     RecordList updates = std::exchange(shared, {});
     updates.Clear();
