@@ -10,6 +10,7 @@
 #include "foundation/tasks/main_thread.h"
 #include "foundation/tasks/network_thread.h"
 #include "game_schema/definition.h"
+#include "wire/transports/socket.h"
 
 namespace tessary {
 namespace {
@@ -55,6 +56,7 @@ struct TestCloud::Private {
     std::mutex logLock;
     std::string log;
     Subscription onRequest, onLog;
+    std::vector<Socket> keptPorts;  ///< so that no other program takes them before the next start
 };
 
 TestCloud::TestCloud()
@@ -95,7 +97,7 @@ TestCloud::TestCloud()
 TestCloud::~TestCloud() {
     for (const auto& player : std::exchange(private_->players, {})) player->Dispose();
     CloudCredentialsFactory::Reset();
-    StopServer();
+    server = nullptr;
     LetNetworkThreadWork();
     MainThreadQueue::Instance().Drain();
     MainThreadQueue::Instance().Clear();
@@ -108,6 +110,7 @@ TestCloud::~TestCloud() {
 }
 
 void TestCloud::StartServer() {
+    private_->keptPorts.clear();
     server = std::make_unique<local::CloudServer>(serverSettings, Log::GetLogger("TestCloud"), clock);
     serverSettings = server->Settings();
     private_->onRequest = server->OnRequest.Subscribe([this](const local::ApiCall& call) {
@@ -116,7 +119,21 @@ void TestCloud::StartServer() {
     });
 }
 
-void TestCloud::StopServer() { server = nullptr; }
+void TestCloud::StopServer() {
+    if (!server) return;
+    server = nullptr;
+    const auto keep = [this](Socket::Kind kind, uint16_t port) {
+        const IPEndpoint address = *IPEndpoint::Parse(serverSettings.bind, port);
+        Socket& kept = private_->keptPorts.emplace_back(kind, address);
+        kept.Bind(address);
+        // Connected to itself, it refuses the datagrams of others, as a closed port does.
+        if (kind == Socket::Kind::Datagram) kept.Connect(address);
+    };
+    for (const uint16_t port : {serverSettings.port, serverSettings.worldPort, serverSettings.worldApiPort,
+                                serverSettings.roomsPort, serverSettings.roomsApiPort})
+        keep(Socket::Kind::Stream, port);
+    for (const uint16_t port : {serverSettings.worldPort, serverSettings.roomsPort}) keep(Socket::Kind::Datagram, port);
+}
 
 std::shared_ptr<CloudService> TestCloud::NewClient(bool autoLoginAsGuest, std::string uniqueId) const {
     return CloudService::ForClient(&settings, std::move(uniqueId), autoLoginAsGuest);
