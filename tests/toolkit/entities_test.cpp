@@ -89,10 +89,10 @@ struct LateListener : engine::Component {
         received.push_back(GetObject().Get<TessarySync>()->tessaryTag + " " + word);
         if (onReceived) onReceived();
     }
-    void OnWake() override { isAwake = true; }
+    void OnStart() override { hasStarted = true; }
     std::vector<std::string> received;
     std::function<void()> onReceived;
-    bool isAwake = false;
+    bool hasStarted = false;
 };
 
 TEST_F(EntitiesTest, ALateObjectReceivesAllEarlierChanges) {
@@ -130,22 +130,34 @@ TEST_F(EntitiesTest, AChangeOfSceneLosesNoCommand) {
     TestGame& anna = Join();
     TestGame& bert = Join([](TessaryBridge& bridge) { bridge.mainBridge = true; });
     std::vector<std::string> sent, received;
+    bool isEarly = false;
     HookedInstantiator::Install(bert.Config("bell")).beforeWake = [&](TessarySync& sync) {
         LateListener& copy = *sync.GetObject().Get<LateListener>();
-        copy.onReceived = [&] { received.push_back(copy.isAwake ? copy.received.back() : "asleep"); };
+        copy.onReceived = [&] {
+            received.push_back(copy.received.back());
+            isEarly |= !copy.hasStarted;
+        };
     };
     const Sync bell = anna.Spawn("bell");
     Run();
-    for (int journey = 0; journey < 5; ++journey) {
+    const auto travel = [&] {
         bert.bridge->StartRoutine(TessarySceneManager::LoadScene(bert.bridge, 0));
         for (int frame = 0; frame < 40; ++frame) {
             const std::string word = sent.emplace_back(" " + ToText(sent.size())).substr(1);
             bell->SendOrderedCommand<LateListener>("Receive", MessageTarget::Other, {word});
             RunFrame();
         }
-    }
-    Run();
+        Run();
+    };
+    for (int journey = 0; journey < 5; ++journey) travel();
     EXPECT_EQ(received, sent);
+    EXPECT_FALSE(isEarly);
+
+    LateProvider& provider = LateProvider::Install(bert.Config("bell"));
+    travel();
+    Run(6);
+    provider.Deliver();
+    EXPECT_EQ(received, sent) << "also if the template loads slowly";
 }
 
 TEST_F(EntitiesTest, StoredCommandsOfAChildOutliveItsGroup) {

@@ -117,9 +117,11 @@ void TessaryBridge::OnCommand(const CommandRecord& command, MessageTarget target
     if (const auto synced = isForConnection ? Impl::ReceiveInternalCommand(command) : std::nullopt) {
         if (synced->liveQuerySynced) onLiveQuerySynced.RaiseGuarded(LogFailureOf("OnQuerySynced"), *this);
         if (synced->globalQuerySynced && IsConnected()) clientConnections_->HandleGlobalQuerySynced();
+    } else if (entities_->AddDelayedCommand(command, target, receiver)) {
+        return;  // it runs later
     } else if (const engine::Ref<TessarySync> sync = entities_->GetTessarySyncForEntity(receiver)) {
         sync->ReceiveCommand(command, target);
-    } else if (!entities_->AddDelayedCommand(command, target, receiver)) {
+    } else {
         logger_.Error(Error::ToolkitBridgeCanNotHandleCommand,
                       {{"entity", receiver}, {"commandType", command.Type().name}});
     }
@@ -142,6 +144,7 @@ void TessaryBridge::ReceiveFromNetwork() {
     if (client_->IsDisconnected()) return RestoreTimeScale();  // because a failed connect raises no OnDisconnected
     StepNetworkTime();
     if (fixedUpdateInput_) fixedUpdateInput_->Update();
+    entities_->ApplyLateCommands();
     client_->UpdateReceiving();
     entities_->Update();
     sceneManager_->SendPendingScene();

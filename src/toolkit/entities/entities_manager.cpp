@@ -249,14 +249,17 @@ void EntitiesManager::ApplyDelayedUpdates(Entity entity) {
 
 bool EntitiesManager::AddDelayedCommand(const CommandRecord& command, MessageTarget target, Entity entity) {
     EntityRecord* const record = Find(entity);
-    if (record && record->phase == EntityRecord::Phase::Released) {
+    if (!record || record->phase == EntityRecord::Phase::Declined) return false;
+    // Later commands must not overtake the late ones.
+    if (record->phase == EntityRecord::Phase::Released ||
+        std::ranges::count(lateCommands_, entity, &LateCommand::entity) > 0) {
+        // Those for a bound object wait only until the next Receive, so they need no limit.
+        if (lateCommands_.size() >= MaxLateCommands && !record->IsBound()) return false;
         const double now = bridge_.GetEngine().clock.UnscaledTime();
-        std::erase_if(lateCommands_, [&](const LateCommand& late) { return late.expires <= now; });
-        if (lateCommands_.size() == MaxHeldCommandsPerEntity) return false;
         lateCommands_.push_back({entity, command.Clone(), target, now + LateCommand::SecondsToLive});
         return true;
     }
-    if (!record || !record->AwaitsObject()) return false;
+    if (record->IsBound()) return false;
     if (record->commands.size() >= MaxHeldCommandsPerEntity || heldCommandCount_ >= MaxHeldCommands) return false;
     record->commands.emplace_back(command.Clone(), target);
     ++heldCommandCount_;
@@ -268,12 +271,45 @@ void EntitiesManager::ApplyDelayedCommands(Entity entity) {
     if (!record || !record->IsBound())
         return logger_.Error(Error::ToolkitEntitiesManagerDelayedCommands, {{"id", entity}});
     heldCommandCount_ -= record->commands.size();
-    for (const auto& [command, target] : std::exchange(record->commands, {})) {
-        try {
-            if (record->IsBound()) record->state->Sync->ReceiveCommand(command, target);
-        } catch (...) {
-            bridge_.HandleException("ApplyDelayedCommands", *CurrentException());
+    for (const auto& [command, target] : std::exchange(record->commands, {})) ApplyCommand(*record, command, target);
+}
+
+void EntitiesManager::ApplyCommand(const EntityRecord& record, const CommandRecord& command, MessageTarget target) {
+    try {
+        if (record.IsBound()) record.state->Sync->ReceiveCommand(command, target);
+    } catch (...) {
+        bridge_.HandleException("ApplyDelayedCommands", *CurrentException());
+    }
+}
+
+void EntitiesManager::ApplyLateCommands() {
+    const double now = bridge_.GetEngine().clock.UnscaledTime();
+    // By index, because a command may disconnect, which empties the list.
+    for (size_t i = 0; i < lateCommands_.size(); ++i) {
+        const Record record = Hold(lateCommands_[i].entity);
+        if (record && record->IsBound()) {
+            const LateCommand late = std::move(lateCommands_[i]);
+            lateCommands_[i].entity = Entity::InvalidRelative;
+            ApplyCommand(*record, late.command, late.target);
+        } else if (lateCommands_[i].expires > now) {
+            continue;
+        } else if (record && record->AwaitsObject()) {
+            MoveLateCommands(*record);
+        } else {
+            lateCommands_[i].entity = Entity::InvalidRelative;
         }
+    }
+    std::erase_if(lateCommands_, [](const LateCommand& late) { return !late.entity.IsValid(); });
+}
+
+/// Moves the late commands of an entity whose template loads slowly to its record. All of them, because later commands
+/// would follow the remaining ones, and the entity would never leave the list.
+void EntitiesManager::MoveLateCommands(EntityRecord& record) {
+    for (LateCommand& late : lateCommands_) {
+        if (late.entity != record.entity) continue;
+        late.entity = Entity::InvalidRelative;
+        record.commands.emplace_back(std::move(late.command), late.target);
+        ++heldCommandCount_;
     }
 }
 

@@ -36,7 +36,7 @@ class EntitiesManager {
 public:
     using State = std::shared_ptr<NetworkEntityState>;
     /// Limited, because an entity may never get an object, and any peer can send commands to it.
-    static constexpr size_t MaxHeldCommandsPerEntity = 256, MaxHeldCommands = 16384;
+    static constexpr size_t MaxHeldCommandsPerEntity = 256, MaxHeldCommands = 16384, MaxLateCommands = 1024;
 
     explicit EntitiesManager(TessaryBridge& bridge);
     ~EntitiesManager();
@@ -77,9 +77,12 @@ public:
 
     // For the bridge.
 
-    /// Stores a command until the entity has an object. Returns false if the entity is bound or gets no object, or if a
-    /// limit is reached.
+    /// Stores a command until the entity has an object and its earlier commands have run. Returns false if the command
+    /// need not wait, if the entity gets no object, or if a limit is reached.
     bool AddDelayedCommand(const CommandRecord& command, MessageTarget target, Entity entity);
+    /// Runs the commands that have arrived during a change of scene. Call it before receiving, because the scripts of
+    /// the objects that were created in the last Receive have started by then.
+    void ApplyLateCommands();
     /// Adapts the stored updates after the floating origin has moved by this distance.
     void ShiftHeldUpdates(const Vector3& delta);
     void InitializeGlobalQuery();
@@ -111,6 +114,8 @@ private:
     void JoinLoops(EntityRecord& record);
     void Unbind(EntityRecord& record);
     void Forget(Entity entity);
+    void ApplyCommand(const EntityRecord& record, const CommandRecord& command, MessageTarget target);
+    void MoveLateCommands(EntityRecord& record);
     void DestroyIfHeld(Entity entity);
     void GiveUp(Entity entity, AuthorityType held);
     void UpdateNetworkedEntity(Entity entity, IncomingEntityUpdate& update);
@@ -125,7 +130,6 @@ private:
     // entities_manager_remote.cpp: from the arrival of an entity to its object.
     /// Begins to create the object for a new record, from an update with all components of the entity.
     void StartInstantiation(const Record& record, IncomingEntityUpdate& update);
-    void TakeLateCommands(const Record& record);
     bool GoesOnWaiting(const Record& record);
     void LoadTemplate(const Record& record);
     void LoadConnectionTemplate(const Record& record, ClientID clientId, ConnectionType type);

@@ -65,29 +65,10 @@ void EntitiesManager::StartInstantiation(const Record& record, IncomingEntityUpd
     record->state = std::make_shared<NetworkEntityState>(entity, held, true, info->uniqueId);
     record->state->IsOrphaned = update.Meta.IsOrphan;
     record->creation = std::make_shared<IncomingEntityUpdate>(std::move(update));
+    if (info->clientId) return LoadConnectionTemplate(record, *info->clientId, *info->connectionType);
     const bool isBeforeParent = info->connectedEntity.IsValid() && !client_.EntityExists(info->connectedEntity);
-    if (info->clientId) {
-        LoadConnectionTemplate(record, *info->clientId, *info->connectionType);
-    } else if (isBeforeParent && !info->isFromGroup) {
-        toRetry_.push_back(record);
-    } else {
-        LoadTemplate(record);
-    }
-    TakeLateCommands(record);  // only now, because the scripts of a new object wake after it has bound
-}
-
-/// Gives the entity the commands that have arrived since its last object ended.
-void EntitiesManager::TakeLateCommands(const Record& record) {
-    if (!record->state) return;  // game code may even have destroyed the manager
-    if (lateCommands_.empty()) return;
-    const double now = bridge_.GetEngine().clock.UnscaledTime();
-    for (LateCommand& late : lateCommands_) {
-        if (late.entity != record->entity || late.expires <= now) continue;
-        record->commands.emplace_back(std::move(late.command), late.target);
-        ++heldCommandCount_;
-    }
-    std::erase_if(lateCommands_, [&](const LateCommand& late) { return late.entity == record->entity; });
-    if (record->IsBound()) ApplyDelayedCommands(record->entity);
+    if (isBeforeParent && !info->isFromGroup) return toRetry_.push_back(record);
+    LoadTemplate(record);
 }
 
 /// Whether the entity still needs an object after waiting for its parent or template. If the child of a group has bound

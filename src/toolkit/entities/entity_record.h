@@ -43,8 +43,8 @@ struct EntityRecord {
     std::array<engine::ListPlace, 3> inLoops;
 };
 
-/// A command to an entity whose object has ended on this peer. It waits for a moment, because the server shows entities
-/// again, with the same id, after a change of scene.
+/// A command to an entity whose object has ended on this peer, or a later one to this entity. It waits for a moment,
+/// because the server shows entities again, with the same id, after a change of scene.
 struct LateCommand {
     static constexpr double SecondsToLive = 5;
     Entity entity;
