@@ -140,8 +140,8 @@ public:
     }
 
     void ResetLastSentData() override {
-        // A predicted member keeps no samples, so the values of the other peers are unknown.
-        const T* const last = LastSample();
+        // The other peers do not have the predicted value yet.
+        const T* const last = wasPredicted_ ? nullptr : LastSample();
         performedInitialSync_ = last != nullptr;
         if (!last) return;
         lastChecked_ = *last;
@@ -163,13 +163,16 @@ public:
         AssignField(received_, record.Get(ref));
         if constexpr (std::same_as<T, Vector3>)
             if (descriptor_.placement == PlacementPart::Position) received_ += floatingOriginDelta;
-        if (!IsPredicted()) Buffer(frame, clientFrame);
+        // After the prediction, the member must not go back to a value from before it.
+        if (IsPredicted()) ResetInterpolation();
+        Buffer(frame, clientFrame);
         if (const auto& event = binding_.OnNetworkSampleReceived; event.HasHandlers())
             event.Raise(received_, stopped_, frame);
     }
 
     bool Interpolate(double time) override {
-        if (!LastSample() || IsPredicted()) return false;
+        wasPredicted_ = IsPredicted();
+        if (wasPredicted_ || !LastSample()) return false;
         const T& current = Value();
         if (interpolator_) {
             const bool isAtRest = isSettled_ && time >= lastStageTime_ && !rules::DiffersFrom(current, known_);
@@ -179,7 +182,7 @@ public:
         return Show(current, known_);
     }
 
-    bool SetToLastSample() override { return HasGoal() && Show(Value(), *LastSample()); }
+    bool SetToLastSample() override { return !wasPredicted_ && HasGoal() && Show(Value(), *LastSample()); }
 
     void InvokeValueSyncCallback() override {
         if (!std::exchange(valueSyncPrepared_, false)) return;
@@ -319,6 +322,9 @@ private:
     T known_{};  ///< the result of the last interpolation or, without one, the newest sample
     bool isKnown_ = false;
     bool isSettled_ = false;  ///< whether the interpolator would return known_ again
+    /// Whether the member was predicted in the last stage. A peer that gains the full authority counts as predicting at
+    /// once, but still shows the values that it has received.
+    bool wasPredicted_ = false;
     bool valueSyncPrepared_ = false;
     double lastStageTime_ = 0;
     T lastChecked_{};

@@ -243,7 +243,9 @@ TEST_F(SyncedMembersTest, APredictedMemberIsSentWhenAuthorityComesBack) {
     lampCopy.level = 5;
     Step(copy, own);
     own.members.ResetLastSentData();
+    own.members.ResetInterpolation(true);
     EXPECT_THAT(Step(), ElementsAre("GenericFieldInt0")) << "the other peers have 5, and it has 1";
+    EXPECT_EQ(lamp.level, 1);
 }
 
 TEST_F(SyncedMembersTest, BindingsThatCannotWorkAreRefused) {
@@ -305,6 +307,9 @@ TEST_F(SyncedMembersTest, ACopyUndoesLocalChangesUnlessItPredicts) {
     Step();
     EXPECT_EQ(std::pair(lampCopy.level, lampCopy.serial), std::pair(1, 9));
     EXPECT_THAT(samples, ElementsAre(1, 2));
+    copy.hasInputAuthority = false;
+    Step();
+    EXPECT_EQ(lampCopy.serial, 2);
 }
 
 TEST_F(SyncedMembersTest, CallbacksReceiveTheLastChangeAndMayThrow) {
@@ -380,17 +385,24 @@ TEST_F(SyncedMembersTest, AReferenceIsKeptWhileItsTargetMayGetItsEntityBack) {
 
 TEST_F(SyncedMembersTest, ANewOwnerSendsOnlyItsOwnChanges) {
     Bind({"level", "serial", "mood", "bytes"});
-    Bind({"tessaryPosition"}, Smooth());
+    Bind({"tessaryPosition"}, [smooth = Smooth()](Binding& binding) {
+        smooth(binding);
+        binding.predictionMode = PredictionMode::InputAuthority;
+    });
     Activate();
     lamp.level = 1;
     lamp.serial = 2;
     lamp.mood = 3;
     lamp.bytes = {4};
-    own.SetPosition({5, 0, 0});
     Step(30);
+    own.SetPosition({5, 0, 0});
+    Step(9);
+    EXPECT_LT(copy.Position().x, 5);
     own.members.ResetInterpolation(false);
+    copy.hasInputAuthority = true;  // gained together with the state, so it has predicted nothing yet
     copy.members.ResetLastSentData();
     copy.members.ResetInterpolation(true);
+    EXPECT_EQ(copy.Position().x, 5);
     lampCopy.level = 7;
     EXPECT_THAT(Step(copy, own, 30), ElementsAre("GenericFieldInt0"));
     EXPECT_EQ(lamp.level, 7);
