@@ -75,7 +75,8 @@ public:
     engine::StoredEvent<Self, ConnectionCloseReason> onDisconnected;
     engine::StoredEvent<Self, const ConnectionException&> onConnectionError;
     engine::StoredEvent<Self> onLiveQuerySynced;
-    // The entity has its object during both events.
+    // The entity has its object during both events. Only the children of a group get their objects after
+    // onNetworkEntityCreated.
     engine::StoredEvent<Self, const NetworkEntityState&> onNetworkEntityCreated;
     engine::StoredEvent<Self, const NetworkEntityState&, DestroyReason> onNetworkEntityDestroyed;
     /// Raised for the toolkit, before onConnected. An exception from a listener aborts the handling of the connect.
