@@ -147,9 +147,9 @@ TEST_F(EntitiesTest, AChangeOfSceneLosesNoCommand) {
             bell->SendOrderedCommand<LateListener>("Receive", MessageTarget::Other, {word});
             RunFrame();
         }
-        Run();
     };
     for (int journey = 0; journey < 5; ++journey) travel();
+    Run();
     EXPECT_EQ(received, sent);
     EXPECT_FALSE(isEarly);
 
