@@ -13,7 +13,8 @@
 namespace tessary {
 
 /// When a member is synced. With CreationOnly, it is neither sent nor received after the first Send stage of its
-/// object.
+/// object. Set such a member in OnWake or right after GetInstance, because OnStart can be too late. Do not use it for a
+/// reference: if the target gets its object later, as the parts of a group do, a late joiner never gets the reference.
 TESSARY_ENUM(SyncMode, int32_t, Always = 0, CreationOnly = 1)
 /// When remote copies simulate a member themselves and ignore received values.
 TESSARY_ENUM(PredictionMode, int32_t, Never = 0, Always = 1, InputAuthority = 2)
