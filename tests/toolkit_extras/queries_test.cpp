@@ -105,6 +105,8 @@ TEST_F(Queries, ADestroyedAreaDestroysItsOwnEntity) {
     Run();
     query.SetEnabled(false);
     EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 100, 200));
+    Reconnect();
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0, 100, 200));
     query.SetEnabled(true);
     EXPECT_THAT(ReceivedPosts(), ElementsAre(0));
     engine::Destroy(query.GetObject());

@@ -35,7 +35,7 @@ void TessaryQuery::OnConnected() {
     // An earlier listener may have disconnected again.
     if (!IsConnected() || !GetObject().IsActive()) return;
     BorrowEntity();
-    CreateQuery();
+    if (IsEnabled()) CreateQuery();
 }
 
 void TessaryQuery::BorrowEntity() {
