@@ -87,6 +87,7 @@ protected:
 
 TEST_F(WorldDialog, ListsWorldsAndJoinsTheSelectedOne) {
     Open();
+    EXPECT_TRUE(dialog->loadingSpinner->IsActive());
     WaitForTitle("Worlds (2)");
     EXPECT_THAT(Entries(), ElementsAre("LocalWorld 123", "World 1"));
     EXPECT_FALSE(dialog->joinButton->isInteractable);
@@ -103,6 +104,9 @@ TEST_F(WorldDialog, ListsWorldsAndJoinsTheSelectedOne) {
     EXPECT_FALSE(bridge->IsConnected());
     EXPECT_TRUE(dialog->connectPanel->IsActive());
     EXPECT_TRUE(dialog->joinButton->isInteractable);
+    dialog->SetEnabled(false);
+    dialog->SetEnabled(true);
+    EXPECT_TRUE(dialog->joinButton->isInteractable) << "the local world needs no login";
     EXPECT_THAT(errors, IsEmpty());
 }
 

@@ -81,13 +81,13 @@ void WorldDialogUI::OnEnabled() {
 
     noWorldsNotice->SetActive(true);
     joinButton->isInteractable = false;
+    UpdateDialogsVisibility();
     if (RuntimeSettings::Instance().projectID.empty()) {
         refreshButton->GetObject().SetActive(false);
     } else {
         cloudWait_ = StartRoutine(WaitForCloudService());
     }
     localWatch_ = StartRoutine(WatchLocalWorld());
-    UpdateDialogsVisibility();
 }
 
 void WorldDialogUI::OnStart() {
@@ -114,6 +114,7 @@ WorldsService* WorldDialogUI::LoggedInWorlds() const {
 
 engine::Routine WorldDialogUI::WaitForCloudService() {
     ShowLoadingState();
+    UpdateJoinButton();  // the local world needs no login
     co_await engine::Until([this] { return list_ && LoggedInWorlds(); });
     HideLoadingState();
     RefreshWorlds();
