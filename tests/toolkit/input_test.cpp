@@ -404,7 +404,7 @@ TEST_F(InputTest, TheManagerWaitsForTheSlowestInput) {
 TEST(FixedUpdateInputTest, EachButtonEventIsVisibleInExactlyOneStep) {
     // "+" and "-" press and release, "f" is a frame, "s" a step, and the first "?" or step begins to watch.
     const std::pair<std::string, std::string> cases[] = {
-        {"?+fsfsss-fsfs", "DPPPU."}, {"?+f-ffsss", "DU."}, {"?+f-fsssfs", "DUU."}, {"?+f-f+f-ffsssss", "DUDU."},
+        {"?+fsfsss-fsfs", "DPPPU."}, {"?+f-ffsss", "DU."}, {"?+f-fsssfs", "DU.."}, {"?+f-f+f-ffsssss", "DUDU."},
         {"?+-f+-fffsssss", "DUDU."}, {"+f?fsfs", "DP"},    {"+-f?ffsss", "DU."},   {"+ff?fs-f+fs", ".D"},
     };
     for (const auto& [script, expected] : cases) {

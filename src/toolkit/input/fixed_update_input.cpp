@@ -17,24 +17,19 @@ bool HasTimeMovedOn(double& last, double now) {
 }  // namespace
 
 void FixedUpdateInput::ButtonState::Update(bool isHeld, bool wentDown, int64_t frame) {
-    using enum ButtonStatus;
     // A button is also sampled at its first query, so one frame may report the same press twice.
     const bool isNewPress = std::exchange(lastUpdateFrame_, frame) != frame && wentDown;
-    const bool wasHeld = lastUpdateStatus_ == Down || lastUpdateStatus_ == Pressed;
-    if (lastUpdateStatus_ == Up) ++releases_;
-    if (wasHeld && (!isHeld || isNewPress)) ++ups_;
+    if (wasHeld_ && (!isHeld || isNewPress)) ++ups_;
     if (isNewPress) ++downs_;
-    lastUpdateStatus_ = isNewPress ? Down : !wasHeld ? None : isHeld ? Pressed : Up;
+    wasHeld_ = isNewPress || (wasHeld_ && isHeld);
 }
 
 void FixedUpdateInput::ButtonState::FixedUpdate() {
     using enum ButtonStatus;
     if (IsPressed()) {
         status_ = TakeButtonEvent(ups_) ? Up : Pressed;
-    } else if (TakeButtonEvent(downs_)) {
-        status_ = Down;
-    } else if (IsUp() && TakeButtonEvent(releases_)) {
-        status_ = None;
+    } else {
+        status_ = TakeButtonEvent(downs_) ? Down : None;
     }
 }
 

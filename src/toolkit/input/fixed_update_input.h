@@ -17,8 +17,8 @@ class Input;
 }  // namespace engine
 
 /// Key and button input for code that runs in fixed network steps. However frames and steps interleave, each press is
-/// "down" in exactly one step. Each release is "up" in a later step, and in the further steps of the same frame. The
-/// bridge owns it, and updates it unless disconnected.
+/// "down" in exactly one step, and each release is "up" in exactly one later step. The bridge owns it, and updates it
+/// unless disconnected.
 ///
 /// A button is tracked from its first query on. Querying an unknown button throws an ArgumentOutOfRangeException.
 class FixedUpdateInput {
@@ -57,9 +57,10 @@ private:
         bool IsUp() const { return status_ == ButtonStatus::Up; }
 
     private:
-        ButtonStatus status_ = ButtonStatus::None, lastUpdateStatus_ = ButtonStatus::None;
+        ButtonStatus status_ = ButtonStatus::None;
+        bool wasHeld_ = false;
         int64_t lastUpdateFrame_ = -1;
-        int32_t downs_ = 0, ups_ = 0, releases_ = 0;
+        int32_t downs_ = 0, ups_ = 0;
     };
     template <class Button>
     using States = std::map<Button, ButtonState, std::less<>>;
