@@ -398,7 +398,7 @@ TEST_F(InputTest, TheManagerWaitsForTheSlowestInput) {
     Run(2);
     game.bridge->Disconnect();
     EXPECT_FALSE(manager.ShouldPause());
-    EXPECT_EQ(events.back(), "pause");
+    EXPECT_EQ(events.back(), "go");
 }
 
 TEST(FixedUpdateInputTest, EachButtonEventIsVisibleInExactlyOneStep) {

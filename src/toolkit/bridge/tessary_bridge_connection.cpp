@@ -102,7 +102,10 @@ void TessaryBridge::HandleDisconnected(ConnectionCloseReason reason) {
     RestoreTimeScale();
     if (const auto query = std::exchange(GlobalQueryGameObject, {}))
         if (const auto sync = query->Get<TessarySync>()) sync->HandleNetworkedDestruction(false);
+    const bool wasPaused = inputManager_->ShouldPause();
     inputManager_->Reset();
+    // Before the OnDisconnected of the simulations, because a game may show both states in the same place.
+    if (wasPaused) inputManager_->OnPauseChange.RaiseGuarded(LogFailureOf("HandleDisconnected"), false);
     try {
         clientConnections_->CleanUp();
     } catch (...) {

@@ -19,7 +19,7 @@ class TessaryInputManager {
 public:
     explicit TessaryInputManager(TessaryBridge& bridge);
 
-    Event<bool> OnPauseChange;  ///< exceptions from listeners propagate to the clock or the stage
+    Event<bool> OnPauseChange;  ///< exceptions from listeners propagate to the clock, the stage or the bridge
 
     int64_t CurrentFixedSimulationFrame() const;
     int64_t CommonReceivedFrame() const { return commonReceivedFrame_; }
