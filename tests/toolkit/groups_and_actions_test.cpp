@@ -282,8 +282,11 @@ TEST_F(SyncGroupTest, ChildrenThatOutliveTheirGroupOfflineAreSharedLater) {
 TEST_F(SyncGroupTest, APooledGroupThatHasPreservedItsChildrenIsNotReused) {
     TestGame& anna = Join(NoPrefix);
     TessarySyncConfig& config = anna.Config("cart");
-    config.SetInstantiator(std::make_unique<NetworkPool>());
     config.Provider()->LoadAsset("cart")->preserveChildren = true;
+    auto pool = std::make_unique<NetworkPool>();
+    pool->initialSize = 1;
+    pool->WarmUpInstantiator(*anna.bridge, config, *config.Provider());
+    config.SetInstantiator(std::move(pool));
     const Sync cart = anna.Spawn("cart");
     Run();
     cart->ReleaseInstance();

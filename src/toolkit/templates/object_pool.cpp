@@ -79,11 +79,9 @@ void NetworkPool::WarmUpInstantiator(TessaryBridge&, TessarySyncConfig& config, 
 /// Creates the initial objects. They are inactive and run no game code, so nothing can interfere with these steps.
 void NetworkPool::WarmUp(const engine::Ref<TessarySync>& prefab) {
     syncPrefab_ = prefab;
+    const ScopedFlag warmingUp(warmingUp_);
     std::vector<engine::Ref<TessarySync>> made;
-    {
-        const ScopedFlag warmingUp(warmingUp_);
-        for (int32_t i = 0; i < initialSize; ++i) made.push_back(pool_->Get());
-    }
+    for (int32_t i = 0; i < initialSize; ++i) made.push_back(pool_->Get());
     for (const auto& object : made) pool_->Release(object);
 }
 
@@ -123,7 +121,7 @@ void NetworkPool::TakeOut(TessarySync& object) {
 void NetworkPool::PutAway(TessarySync& object) {
     object.GetObject().SetActive(false);
     if (!object.IsAlive()) return;
-    ReleaseAttached(object.GetTransform());
+    if (!warmingUp_) ReleaseAttached(object.GetTransform());  // a new group does not know its children yet
     if (!container_) {
         container_ = object.GetEngine().Create(object.tessarySyncConfig->Name() + " (Pool)");
         object.GetEngine().scenes.KeepAcrossLoads(*container_);
