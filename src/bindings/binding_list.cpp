@@ -92,7 +92,7 @@ bool BindingList::RemoveBinding(const engine::Component& component, const Descri
 
 Binding* BindingList::GetBindingForDescriptor(const Descriptor& descriptor, const engine::Component& component) const {
     return FindValid([&](const Binding& binding) {
-        return &*binding.component == &component && binding.GetDescriptor() == &descriptor;
+        return &*binding.component == &component && binding.GetDescriptor() && *binding.GetDescriptor() == descriptor;
     });
 }
 

@@ -97,6 +97,11 @@ const Descriptor& Descriptor::OfAnimatorParameter(std::string_view name, const e
     });
 }
 
+bool Descriptor::operator==(const Descriptor& other) const {
+    return this == &other || (IsMethod() && other.IsMethod() && OwnerType == other.OwnerType && Name == other.Name &&
+                              parameterTypes == other.parameterTypes);
+}
+
 std::string Descriptor::Signature() const {
     if (!IsMethod()) return Format("{0} ({1})", Name, TypeUtils::GetNiceTypeString(valueType));
     std::vector<std::string_view> types;

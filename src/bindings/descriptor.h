@@ -8,8 +8,8 @@
 namespace tessary {
 
 /// Describes something that can be bound: a member of a component class, a command, or an animator parameter. Each
-/// descriptor is created on first use and lives as long as the process. Descriptors therefore compare by address, and
-/// an invalid callback is logged once rather than for every object.
+/// descriptor is created on first use and lives as long as the process, so an invalid callback is logged once rather
+/// than for every object.
 class Descriptor {
 public:
     enum class Kind : uint8_t { Field = 4, Method = 8, Property = 16, Custom = 64 };
@@ -21,6 +21,9 @@ public:
     static const Descriptor& OfAnimatorParameter(std::string_view name, const engine::ValueType& type);
 
     bool IsMethod() const { return MemberType == Kind::Method; }
+    /// Whether both describe the same thing. A command that a derived class describes again remains one command, but
+    /// members of the same name remain apart, because that of the derived class may be private.
+    bool operator==(const Descriptor& other) const;
     /// Returns a text such as "speed (float)" or "Flash(float, bool)".
     std::string Signature() const;
     /// Whether the member is not interpolated by default, as all except position, rotation and scale.

@@ -73,6 +73,15 @@ private:
     std::vector<std::string> received_;
 };
 
+/// Describes a command of its base again, as for a method that it overrides.
+struct Crier : Herald {
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info =
+            engine::Describe<Crier, Herald>("Crier").Method<&Crier::Say>("Say", "text").Mark(CommandAttribute{});
+        return info;
+    }
+};
+
 namespace heralds {
 constexpr auto say = Fields(Field<std::string_view>("text"));
 constexpr auto hit = Fields(Field<Entity>("victim"), Field<float>("damage"), Field<bool>("isCritical"));
@@ -136,11 +145,11 @@ protected:
 
     HeraldTest() : NetworkTest({.definition = heralds::definition}) {}
 
-    void Start(bool withScript, const std::string& object = {}) {
-        engine::RegisterClasses({&Herald::Class()});
+    void Start(bool withScript, const std::string& object = {}, const std::string& component = "Herald") {
+        engine::RegisterClasses({&Herald::Class(), &Crier::Class()});
         const std::string script = R"(, "usingReflection": false, "bakedScriptType": "TessarySync_herald")";
         AddTemplate("herald", {.sync = R"("lifetimeType": "Persistent")" + (withScript ? script : ""),
-                               .components = R"({"class": "Herald"})",
+                               .components = R"({"class": ")" + component + R"("})",
                                .object = object});
         AddTemplate("lamb");
         for (Peer* peer : {&anna, &bert, &cleo}) {
@@ -311,6 +320,15 @@ TEST_P(CommandsTest, SeveralReceiversMustBeRequested) {
     EXPECT_TRUE(anna.sync->SendOrderedCommand<&Herald::Say>(pageOf(anna), All, "page"));
     EXPECT_EQ(Receivers(), "ABC");
     for (const Peer& peer : {anna, bert}) EXPECT_THAT(pageOf(peer)->Take(), ElementsAre("both", "page"));
+}
+
+TEST_P(CommandsTest, ACommandThatADerivedClassDescribesAgainRunsOnce) {
+    Start(GetParam(), {}, "Crier");
+    EXPECT_TRUE(Say(anna, All));
+    EXPECT_EQ(Receivers(), "ABC");
+    EXPECT_TRUE(bert.sync->SendCommand<Crier>("Say", All, {std::string("hello")}));
+    EXPECT_EQ(Receivers(), "ABC");
+    EXPECT_EQ(anna.sync->usingReflection, !GetParam());
 }
 
 TEST_F(HeraldTest, NobodyCanBuyForAnotherPlayer) {

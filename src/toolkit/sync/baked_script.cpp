@@ -27,6 +27,12 @@ bool FitsField(const engine::ValueType* type, const FieldSpec& field) {
     return data && data->kind == field.kind;
 }
 
+/// Whether a binding is that of a command, which the class of its component may describe again.
+bool IsBindingOf(const Binding& binding, const engine::Method& command) {
+    const Descriptor* const bound = binding.GetDescriptor();
+    return bound && bound->OwnerType->IsA(command.owner()) && *bound == Descriptor::Of(*bound->OwnerType, command);
+}
+
 /// Returns data with one level of detail, so that remote copies clamp an integer to the range that is sent.
 BindingArchetypeData ArchetypeDataFor(const Descriptor& descriptor, const FieldSpec& field) {
     BindingArchetypeData data(descriptor.typeData->schemaType, descriptor.valueType, false);
@@ -151,7 +157,7 @@ void TessarySyncBaked::BakeBindings(TessarySync& sync) const {
     }
     for (const Command& command : commands_) {
         if (const Binding* const stored = withId(command.id)) {
-            if (stored->GetDescriptor() && stored->GetDescriptor()->method == command.method) continue;
+            if (IsBindingOf(*stored, *command.method)) continue;
             Fail(Format("{0} is not {1}.{2}", stored->FullName(), command.component->fullName, command.method->name));
         }
         sync.bindings
