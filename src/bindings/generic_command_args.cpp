@@ -158,7 +158,7 @@ std::optional<ArgumentValues> Args::DeserializeCommandArgs(const engine::Method&
                                                            Octets data, std::span<const Entity> entityIDs,
                                                            const Logger& logger) {
     for (const auto& [name, type] : method.parameters) {
-        if (IsPackable(type) && TypeUtils::GetReferenceKind(type) != ReferenceKind::Rectangle) continue;
+        if (IsPackable(type)) continue;
         logger.Error(Error::ToolkitSyncCommandGenericUnsupportedArgType,
                      Format("Command can't call method with argument of type '{0}'.", type->fullName()));
         return std::nullopt;

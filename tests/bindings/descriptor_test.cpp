@@ -1,6 +1,7 @@
 #include <random>
 
 #include "bindings/generic_command_args.h"
+#include "engine_extras/screen/rectangle.h"
 #include "tests/support/engine_fixture.h"
 #include "tests/support/log_lines.h"
 #include "tests/support/sample_objects.h"
@@ -34,7 +35,7 @@ struct Bell : engine::Component {
             .Method<&Bell::Ring>("Ring", "times").Mark(CommandAttribute{MessageTarget::AuthorityOnly, "Chime", "(System.String)"})
             .Method<&Bell::Blob>("Ring", "first", "second")
             .Method<&Bell::Numbers>("Numbers", "a", "b", "c", "d", "e", "f", "g", "h", "i", "j", "k", "l")
-            .Method<&Bell::Others>("Others", "a", "b", "c", "d", "e", "f", "g", "h", "i")
+            .Method<&Bell::Others>("Others", "a", "b", "c", "d", "e", "f", "g", "h", "i", "j")
             .Method<&Bell::Toll>("Toll").Mark(ObsoleteAttribute{})
             .Method<&Bell::Pitch>("Pitch")
             .Method<&Bell::Crowd>("Crowd", "a", "b", "c", "d", "e");
@@ -49,7 +50,7 @@ struct Bell : engine::Component {
     void Numbers(bool, uint8_t, int8_t, int16_t, uint16_t, char16_t, int32_t, uint32_t, int64_t, uint64_t, float,
                  double) {}
     void Others(Vector2, Vector3, Quaternion, Color, const std::string&, const Bytes&, Ref<SceneObject>,
-                Ref<engine::Transform>, Ref<Sync>) {}
+                Ref<engine::Transform>, Ref<engine::Rectangle>, Ref<Sync>) {}
     void Crowd(Ref<Sync>, Ref<Sync>, Ref<Sync>, Ref<Sync>, Ref<Sync>) {}
     float a = 0;
     Entity id;
@@ -218,7 +219,8 @@ TEST_F(DescriptorTest, ArgumentsOfEveryTypeArePackedAndUnpacked) {
     ExpectRoundTrip("Numbers", true, uint8_t{200}, int8_t{-100}, int16_t{-30000}, uint16_t{60000}, u'€', INT32_MIN + 1,
                     UINT32_MAX, int64_t{INT64_MIN}, uint64_t{UINT64_MAX}, -1.5f, 1e300);
     ExpectRoundTrip("Others", Vector2(1, 2), Vector3(3, 4, 5), Quaternion(-1, 0, 0, 0), Color{0, 1, 0.2f, 1},
-                    std::string("größe"), Bytes{0, 255}, Ref(sync.GetObject()), Ref<engine::Transform>(), Ref(sync));
+                    std::string("größe"), Bytes{0, 255}, Ref(sync.GetObject()), Ref<engine::Transform>(),
+                    Ref(sync.GetObject().Add<engine::Rectangle>()), Ref(sync));
     EXPECT_THAT(Pack("Ring", {int32_t{1}})->data, ElementsAre(0x80, 0, 0, 1));
     EXPECT_THAT(Pack("Ring", {std::string("A"), Ref<Sync>()})->data, ElementsAre(0x02, 0x83));
     EXPECT_THAT(log.lines, IsEmpty());
