@@ -28,10 +28,13 @@ protected:
         subscriptions.Listen(bridge.onConnectionError, [this](auto&&...) { events.push_back("error"); });
         subscriptions.Listen(bridge.onDisconnected, [this](auto, auto reason) { events.push_back(ToText(reason)); });
     }
+    static Bridge AddBridge(const TestGame& game, const engine::Scene& scene) {
+        const ActiveSceneScope scope(*game.engine, scene);
+        return game.engine->Create("Bridge").Add<TessaryBridge>();
+    }
     /// In a new scene of that game.
     static Bridge AddBridge(const TestGame& game, const std::string& scene) {
-        const ActiveSceneScope scope(*game.engine, game.engine->scenes.Create(scene));
-        return game.engine->Create("Bridge").Add<TessaryBridge>();
+        return AddBridge(game, game.engine->scenes.Create(scene));
     }
     std::vector<std::string> events;
 };
@@ -181,8 +184,9 @@ TEST_F(BridgeTest, AMainBridgeBelowAnotherObjectStaysInItsScene) {
 TEST_F(BridgeTest, TheStoreFindsTheBridgeInThisOrder) {
     TestGame& game = AddGame();
     auto& store = game.engine->Get<TessaryBridgeStore>();
-    const Bridge first = game.bridge, second = AddBridge(game, "Yard");
-    const engine::Scene empty = game.engine->scenes.Create("Empty"), yard = second->Scene();
+    const engine::Scene empty = game.engine->scenes.Create("Empty"), yard = game.engine->scenes.Create("Yard");
+    const Bridge first = game.bridge, replaced = AddBridge(game, yard), second = AddBridge(game, yard);
+    engine::DestroyNow(*replaced);
     EXPECT_FALSE(store.TryGetBridge(empty));
     store.RegisterBridge(first, empty, true);
     EXPECT_EQ(store.TryGetBridge(empty), first);

@@ -31,6 +31,11 @@ void TessaryBridgeStore::DeregisterBridge(const Bridge& bridge) {
 
 void TessaryBridgeStore::DeregisterBridge(const engine::Scene& scene) { bridges_.erase(scene.Handle()); }
 
+bool TessaryBridgeStore::IsReplaced(const Bridge& bridge, const engine::Scene& scene) const {
+    const auto found = bridges_.find(scene.Handle());
+    return found != bridges_.end() && found->second && found->second != bridge && found->second != masterBridge_;
+}
+
 TessaryBridgeStore::Bridge TessaryBridgeStore::TryGetBridge(const engine::Scene& scene) const {
     // Return this bridge even if it was destroyed meanwhile, because its object must not join another connection.
     if (instantiating.bridge.InstanceId() != 0) return instantiating.bridge;

@@ -31,6 +31,9 @@ public:
     void RegisterBridge(const Bridge& bridge, const engine::Scene& scene, bool isMaster);
     void DeregisterBridge(const Bridge& bridge);        ///< removes it from all its scenes
     void DeregisterBridge(const engine::Scene& scene);  ///< removes the scene's bridge
+    /// Whether another living bridge is registered for the scene, except the main one, which also serves scenes without
+    /// a bridge.
+    bool IsReplaced(const Bridge& bridge, const engine::Scene& scene) const;
 
     /// Returns the bridge that is instantiating an object, else the scene's bridge, else the main one. Returns null if
     /// there is none, or if the scene's bridge was destroyed.

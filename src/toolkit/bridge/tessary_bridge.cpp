@@ -171,7 +171,8 @@ void TessaryBridge::LeaveNetwork() {
     if (relayManager_) relayManager_->Close();  // still open if there never was a connection
     RestoreTimeScale();
     objects.Walk([](TessarySync& sync) { sync.LeaveBridge(); });
-    GetEngine().Get<TessaryBridgeStore>().DeregisterBridge(Scene());
+    TessaryBridgeStore& store = GetEngine().Get<TessaryBridgeStore>();
+    if (!store.IsReplaced(*this, Scene())) store.DeregisterBridge(Scene());
 }
 
 void TessaryBridge::SetInstantiationScene(std::optional<engine::Scene> scene) {
