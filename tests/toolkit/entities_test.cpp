@@ -772,6 +772,8 @@ TEST_F(EntitiesTest, TheObjectsOfTheServerGetEntitiesOnlyFromSimulatorsAndHosts)
     EXPECT_THROW(host.bridge->ConnectAsHost(endpoint), ArgumentException);
     endpoint.roomSecret = "of the room";
     host.bridge->ConnectAsHost(endpoint);
+    host.bridge->Connect(endpoint);
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("CoreClientConnectFailed"))) << "it is refused and changes nothing";
     Run();
     EXPECT_FALSE(ofClient->GetObject().IsActive());
     EXPECT_TRUE(ofSimulator->IsSynchronizedWithNetwork() && ofHost->IsSynchronizedWithNetwork());

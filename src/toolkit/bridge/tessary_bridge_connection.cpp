@@ -78,7 +78,9 @@ void TessaryBridge::StartConnecting(EndpointData endpoint, tessary::ConnectionTy
                       {"rsVersion", version.engine}});
     if (endpoint.rsVersion.empty()) endpoint.rsVersion = version.engine;
     if (!settings) settings.emplace().UseDebugStreams = runtime.useDebugStreams;
-    clientAsHost_ = asHost;
+    // A client that is connected, or about to be, refuses this connect. A host then remains one.
+    const bool isInUse = client_->IsConnected() || client_->IsAttemptingToConnect();
+    clientAsHost_ = asHost || (clientAsHost_ && isInUse);
     client_->Connect(std::move(endpoint), settings, type);
 }
 
