@@ -16,7 +16,7 @@ struct Platform {
     static Platform& Current();
 
     RunningPlatform running = RunningPlatform::Player;
-    bool isBatchMode = false;    ///< whether it runs without a window and a player
+    bool isBatchMode = false;    ///< whether it runs without a window and a player; set by the program, if at all
     bool hasWebSocket = true;    ///< if false, the cloud client uses only HTTP
     bool isGameRunning = false;  ///< true from before the first scene wakes until the game ends
     int32_t targetFrameRate = 60;

@@ -75,7 +75,7 @@ public:
     engine::StoredEvent<Self, ConnectionCloseReason> onDisconnected;
     engine::StoredEvent<Self, const ConnectionException&> onConnectionError;
     engine::StoredEvent<Self> onLiveQuerySynced;
-    // The entity has its object during both events, but the children of a group get theirs only after
+    // The entity has its object during both events, but a child of a group may get its own only after
     // onNetworkEntityCreated.
     engine::StoredEvent<Self, const NetworkEntityState&> onNetworkEntityCreated;
     engine::StoredEvent<Self, const NetworkEntityState&, DestroyReason> onNetworkEntityDestroyed;

@@ -46,8 +46,9 @@ public:
     int32_t InitialBufferSize = 32;                         ///< frames to simulate at most past the last known input
     int32_t InitialInputDelay = InputBuffer::DefaultDelay;  ///< frames until a value of this peer applies
     bool DisconnectOnTimeReset = false;                     ///< if the clock jumps; client-side simulation only
-    bool DestroyOnInputAuthorityDisconnected = true;        ///< by the host; server-side simulation only
-    bool UseFixedSimulationFrames = false;                  ///< required for a rollback simulation
+    /// By the host; server-side simulation only. Spares objects of the scene that have a scenePrefabInstanceUUID.
+    bool DestroyOnInputAuthorityDisconnected = true;
+    bool UseFixedSimulationFrames = false;  ///< required for a rollback simulation
     std::vector<Field> Fields;
     bool ProcessingEnabled = true;
 

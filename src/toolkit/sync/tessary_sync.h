@@ -97,7 +97,7 @@ public:
     engine::StoredEvent<Self> onNetworkedInstantiation;
     engine::StoredEvent<Self> onNetworkedDestruction;  ///< raised one frame before the object is released
     /// Raised when authority changes, and on binding to an entity. Enabling also raises the first two if this peer has
-    /// that authority.
+    /// that authority, so a new object can raise them twice. A handler must allow for that.
     engine::StoredEvent<> OnStateAuthority, OnInputAuthority, OnStateRemote, OnInputRemote;
     /// Raised once for each entity on the input owner, when a simulator or host receives its inputs.
     engine::StoredEvent<> OnInputSimulatorConnected;
