@@ -291,7 +291,10 @@ TEST_F(SyncedMembersTest, OnlyThePositionIsShiftedWithTheOrigin) {
 
 TEST_F(SyncedMembersTest, ACopyUndoesLocalChangesUnlessItPredicts) {
     Bind({"level"});
-    Bind({"serial"}, [](Binding& binding) { binding.predictionMode = PredictionMode::InputAuthority; });
+    Bind({"serial"}, [smooth = Smooth()](Binding& binding) {
+        smooth(binding);
+        binding.predictionMode = PredictionMode::InputAuthority;
+    });
     Activate();
     std::vector<int32_t> samples;
     Subscriptions listening;
@@ -306,10 +309,12 @@ TEST_F(SyncedMembersTest, ACopyUndoesLocalChangesUnlessItPredicts) {
     lampCopy.level = lampCopy.serial = 9;
     Step();
     EXPECT_EQ(std::pair(lampCopy.level, lampCopy.serial), std::pair(1, 9));
-    EXPECT_THAT(samples, ElementsAre(1, 2));
-    copy.hasInputAuthority = false;
+    EXPECT_THAT(samples, ElementsAre(1, 2, 2)) << "the last one says that it has stopped";
+    lamp.serial = 30;
     Step();
-    EXPECT_EQ(lampCopy.serial, 2);
+    copy.hasInputAuthority = false;
+    Step(1);
+    EXPECT_EQ(lampCopy.serial, 30) << "it does not go back to a value from before the prediction";
 }
 
 TEST_F(SyncedMembersTest, CallbacksReceiveTheLastChangeAndMayThrow) {
