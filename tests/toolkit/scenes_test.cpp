@@ -241,6 +241,7 @@ protected:
         AddTemplate("post");
         AddTemplate("chest", {.sync = R"("lifetimeType": "Persistent")"});
         AddTemplate("hen", {.sync = R"("lifetimeType": "Persistent", "orphanedBehavior": "AutoAdopt")"});
+        AddTemplate("hero", {.sync = R"("authorityTransferType": "NotTransferable")"});
         AddTemplate("wagon", {.sync = R"("bindings": [{"component": "wagon:Tessary.Toolkit.TessarySync",
                                                        "name": "tessaryPosition"}])"});
         WriteContent("scenes/Meadow", R"({"objects": [{"name": "Post", "template": "templates/post"}]})");
@@ -340,6 +341,16 @@ TEST_F(SceneManagerTest, ObjectsBroughtAlongKeepTheirEntities) {
     EXPECT_EQ(bert->All("post").size(), 2u);
     EXPECT_EQ(bert->All("chest").size(), 3u);
     EXPECT_EQ(std::ranges::count_if(bert->All("chest"), &TessarySync::IsOrphaned), 1);
+}
+
+TEST_F(SceneManagerTest, AConnectionObjectOutlivesEachScene) {
+    anna->bridge->ClientConnectionEntry = anna->Config("hero");
+    Connect(*anna);
+    Run();
+    const Sync hero = anna->First("hero");
+    ASSERT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, 1, {hero})));
+    ASSERT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, 0)));
+    EXPECT_TRUE(hero);
 }
 
 TEST_F(SceneManagerTest, ObjectsGainedDuringTheWaitSurviveTheLoad) {

@@ -132,8 +132,9 @@ engine::Routine TessarySceneManager::LoadScene(Bridge bridge, int32_t sceneBuild
         bridge->SceneManager()->SetClientScene(sceneBuildIndex);
         bridge->SetInstantiationScene(scene);
     }
+    // The object of a connection stays in the scene that is never unloaded, or it would end with the next load.
     for (const auto& sync : bringAlong)
-        if (CanBeCarried(sync)) scenes.Move(sync->GetObject(), scene);
+        if (CanBeCarried(sync) && !sync->IsClientConnection()) scenes.Move(sync->GetObject(), scene);
 }
 
 std::optional<engine::Routine> TessarySceneManager::LoadScene(Bridge bridge, std::string_view scenePath,

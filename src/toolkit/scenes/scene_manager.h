@@ -32,9 +32,9 @@ public:
 
     /// Requests state authority over the objects to bring along, abandons it over those to leave behind, and waits
     /// until both are done. Then loads the scene, which the bridge serves from then on, and moves the objects to bring
-    /// along into it. Start it on a component that survives the load, such as the main bridge. A load in single mode
-    /// destroys this peer's other objects, except the persistent ones that it has gained or created since the call, or
-    /// detached from an object to bring along.
+    /// along into it, except those of connections, which outlive all scenes. Start it on a component that survives the
+    /// load, such as the main bridge. A load in single mode destroys this peer's other objects, except the persistent
+    /// ones that it has gained or created since the call, or detached from an object to bring along.
     static engine::Routine LoadScene(Bridge bridge, int32_t sceneBuildIndex, Objects bringAlong = {},
                                      Objects leaveBehind = {},
                                      engine::LoadMode loadSceneMode = engine::LoadMode::Single);
