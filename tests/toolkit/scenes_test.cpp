@@ -350,6 +350,10 @@ TEST_F(SceneManagerTest, AConnectionObjectOutlivesEachScene) {
     const Sync hero = anna->First("hero");
     ASSERT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, 1, {hero})));
     ASSERT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, 0)));
+    ASSERT_TRUE(hero);
+
+    hero->GetTransform().SetParent(anna->engine->Create("Platform").GetTransform());
+    ASSERT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, 1)));
     EXPECT_TRUE(hero);
 }
 

@@ -260,7 +260,12 @@ void TessarySync::LeaveBridge() {
 }
 
 void TessarySync::OnDisabled() {
-    if (IsClientConnection()) return;
+    if (IsClientConnection()) {
+        // Its entity outlives the parent, and would never get another object.
+        const engine::Ref<engine::Transform> parent = GetTransform().Parent();
+        if (parent && parent->GetObject().IsDoomed()) updater_->Parent().Detach(*parent);
+        return;
+    }
     networkInstantiated_ = state_ && state_->NetworkInstantiated;
     DestroyNetworkEntity();
 }
