@@ -207,8 +207,9 @@ TEST_F(ConnectionsTest, AConnectionThatEndsAtOnceLeavesNoObject) {
 TEST_F(ConnectionsTest, TheSelectedTemplateHasPriority) {
     TestGame& anna = AddGame();
     anna.Config("badge").SetInstantiator(std::make_unique<NetworkPool>());
-    subscriptions.Add(Of(anna).ProvidePrefab([&](ClientID, ConnectionType type) {
-        return type == ConnectionType::Simulator ? anna.Config("badge").Provider()->LoadAsset("badge") : nullptr;
+    subscriptions.Add(Of(anna).ProvidePrefab([&](ClientID id, ConnectionType type) {
+        const bool hasBadge = type == ConnectionType::Simulator && id != anna.bridge->ClientID();
+        return hasBadge ? anna.Config("badge").Provider()->LoadAsset("badge") : nullptr;
     }));
     Connect(anna);
     TestGame& simulator = AddGame();

@@ -32,8 +32,8 @@ public:
     Event<const Connection&> OnDestroyed;
     Event<TessaryClientConnectionManager&> OnSynced;  ///< the entities of all existing connections have arrived
 
-    /// Registers a callback that chooses the template of connection objects. The last callback wins. If it returns
-    /// null, the bridge's template is used.
+    /// Registers a callback that chooses the template for the object of a connection, by the id and type of that
+    /// connection. The last callback wins. If it returns null, the bridge's template is used.
     Subscription ProvidePrefab(ClientConnectionPrefabProvider provider);
 
     // These return null if there is none.

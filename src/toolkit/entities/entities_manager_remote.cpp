@@ -103,7 +103,7 @@ void EntitiesManager::LoadConnectionTemplate(const Record& record, ClientID clie
         loaded->assetId = prefab->AssetId();
         InstantiateNetworkedEntity(loaded, prefab);
     };
-    bridge_.ClientConnections()->GetPrefab(bridge_.ClientID(), type, onLoaded);
+    bridge_.ClientConnections()->GetPrefab(clientId, type, onLoaded);
 }
 
 void EntitiesManager::InstantiateNetworkedEntity(const Record& record, const engine::Ref<TessarySync>& prefab) {
