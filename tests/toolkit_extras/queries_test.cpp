@@ -15,7 +15,8 @@ protected:
     Queries() {
         RegisterQueryClasses();
         AddTemplate("post");
-        AddTemplate("scout", {.components = R"({"class": "Tessary.Toolkit.TessaryLiveQuery", "radius": 10})"});
+        AddTemplate("scout", {.sync = R"("authorityTransferType": "NotTransferable")",
+                              .components = R"({"class": "Tessary.Toolkit.TessaryLiveQuery", "radius": 10})"});
         anna = &Join();
         bert = &Join();
         anna->Spawn("post");
@@ -142,6 +143,12 @@ TEST_F(Queries, AQueryOnAnObjectFollowsItToANewEntity) {
     // The query on Anna's copy is not hers to send.
     anna->First("scout")->GetObject().Get<TessaryLiveQuery>()->extent = 1000;
     EXPECT_THAT(ReceivedPosts(), ElementsAre(100));
+}
+
+TEST_F(Queries, AQueryOnAConnectionObjectNeedsNoMainBridge) {
+    bert->bridge->ClientConnectionEntry = bert->Config("scout");
+    Reconnect();
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(0));
 }
 
 TEST_F(Queries, AQueryWithoutABridgeDisablesItself) {

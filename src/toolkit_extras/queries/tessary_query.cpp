@@ -21,6 +21,9 @@ const engine::ClassInfo& TessaryQuery::Class() {
 
 void TessaryQuery::OnStart() {
     bridge_ = GetEngine().Get<TessaryBridgeStore>().TryGetBridge(GetObject().GetScene(), BridgeResolve, *this);
+    // The object of a connection is in the scene that is never unloaded, which only a main bridge serves.
+    if (const auto sync = GetObject().Get<TessarySync>(engine::Where::Parents); sync && !bridge_)
+        bridge_ = sync->TessaryBridge();
     if (!bridge_) return SetEnabled(false);
 
     Listen(bridge_->OnAfterFloatingOriginShifted(), [this](const FloatingOriginShiftArgs&) {
