@@ -59,6 +59,19 @@ TEST_F(TemplatesTest, ATemplateThatRefersToAnotherConfigIsReported) {
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("does not refer to ewe,")));
 }
 
+TEST_F(TemplatesTest, ACopyThatRefersToAnotherConfigIsReported) {
+    AddTemplate("knight");
+    AddTemplate("blue");
+    TestGame &anna = Join(), &bert = Join();
+    HookedInstantiator::Install(bert.Config("knight")).beforeWake = [&](TessarySync& made) {
+        made.tessarySyncConfig = bert.Config("blue");
+    };
+    anna.Spawn("knight");
+    Run();
+    EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("does not refer to knight,")));
+    EXPECT_TRUE(bert.First("blue"));
+}
+
 TEST_F(TemplatesTest, AnInstanceGetsTheRequestedSceneAndBridge) {
     AddTemplate("lamb");
     TestGame& game = AddGame();

@@ -1,5 +1,6 @@
 #include "core/client_core.h"
 #include "engine/engine.h"
+#include "foundation/log/console.h"
 #include "schema/definition.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/connections/client_connections.h"
@@ -159,6 +160,9 @@ void EntitiesManager::MakeObject(const Record& record, TessarySync& prefab, Spaw
     if (!config.AssertProviderInstantiatorPresent()) return;
     const State state = record->state;
     const engine::Ref<TessarySync> made = config.Instantiator()->Instantiate(info);
+    if (made && made->AssetId() != record->assetId)
+        EngineConsole::Error(Format("The template of {0} does not refer to {1}, so all players get one more object.",
+                                    made->Name(), record->assetId));
     // If game code disconnected before the object could bind, the object must not count as one of this peer's own.
     if (made && !state->Sync && !IsCurrent(record) && !made->IsSynchronizedWithNetwork()) {
         made->LeaveBridge();
