@@ -160,6 +160,7 @@ public:
         const FieldRef<FieldT> ref{&record.Type(), field};
         const AbsoluteSimulationFrame frame = record.GetFrame(ref);
         stopped_ = record.StoppedMask & ref.Mask();
+        performedInitialSync_ = false;  // another peer has changed the value since this peer sent it
         AssignField(received_, record.Get(ref));
         if constexpr (std::same_as<T, Vector3>)
             if (descriptor_.placement == PlacementPart::Position) received_ += floatingOriginDelta;
@@ -193,6 +194,13 @@ public:
     void ResetInterpolation() override {
         isKnown_ = isSettled_ = false;
         if (interpolator_) interpolator_->Reset();
+    }
+
+    void KeepSentValue(double time) override {
+        if (LastSample() || !performedInitialSync_) return;
+        if (interpolator_) return interpolator_->AppendSample(lastChecked_, true, true, time, time);
+        known_ = lastChecked_;
+        isKnown_ = true;
     }
 
     void ShiftSamples([[maybe_unused]] const Vector3& delta) override {
@@ -296,6 +304,7 @@ private:
 
     template <class Convert>
     void Rewrite(bool lastToo, Convert convert) {
+        if (lastToo) lastChecked_ = convert(lastChecked_);  // for KeepSentValue
         if (!interpolator_) {
             if (lastToo) known_ = convert(known_);
             return;

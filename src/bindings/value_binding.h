@@ -53,6 +53,8 @@ public:
     virtual bool SetToLastSample() = 0;
     virtual void InvokeValueSyncCallback() = 0;
     virtual void ResetInterpolation() = 0;
+    /// Makes the last sent value count as received, unless another one has been received since.
+    virtual void KeepSentValue(double time) = 0;
 
     // For position and rotation, when their coordinate space changes.
 

@@ -282,6 +282,27 @@ TEST_F(MembersTest, ObjectsKeepTheirPlaceInTheWorldWhenOriginsMove) {
     EXPECT_EQ(copy->TessaryPosition(), Vector3(-94, 0, 0));
 }
 
+TEST_F(MembersTest, ObjectsInFoldersKeepTheirPlaceWhenOriginsMove) {
+    TestGame &anna = Join(), &bert = Join();
+    const Sync own = anna.Spawn("named", {1, 0, 0}), copy = AwaitCopy(bert, "named");
+    const Sync given = bert.Spawn("named", {2, 0, 0});
+    engine::Transform& moved = anna.engine->Create("Folder").GetTransform();
+    engine::Transform& fixed = bert.engine->Create("Folder").GetTransform();
+    own->GetTransform().SetParent(moved);
+    for (const Sync& sync : {copy, given}) sync->GetTransform().SetParent(fixed);
+    Run();
+    given->TransferAuthority(anna.bridge->ClientID());
+    Run(2);
+
+    subscriptions.Listen(anna.bridge->OnFloatingOriginShifted(), [&](auto&) { moved.SetPosition({-30, 0, 0}); });
+    anna.bridge->SetFloatingOrigin({30, 0, 0});
+    EXPECT_FALSE(RunUntil([&] { return copy->TessaryPosition() != Vector3(1, 0, 0); }, 1)) << "not for one frame";
+    bert.bridge->SetFloatingOrigin({0, 0, 30});
+    Run();
+    EXPECT_EQ(copy->TessaryPosition(), Vector3(1, 0, -30));
+    EXPECT_EQ(given->TessaryPosition(), Vector3(2, 0, -30)) << "its new owner has never sent it";
+}
+
 /// Runs game code when one of its members is read.
 struct Teller : engine::Component {
     static const engine::ClassInfo& Class() {

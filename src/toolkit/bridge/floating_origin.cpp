@@ -31,15 +31,8 @@ bool FloatingOriginManager::SetFloatingOrigin(const Vector3d& newOrigin) {
 
 void FloatingOriginManager::ShiftObjects(const Vector3d& delta) {
     std::vector<engine::Ref<TessarySync>> shifted;
-    for (const auto& state : entities_.NetworkEntities()) {
-        const engine::Ref<TessarySync> sync = state->Sync;
-        if (!sync) continue;
-        if (sync->ShouldShift()) {
-            if (sync->ShiftOrigin(delta)) shifted.push_back(sync);
-        } else if (!sync->HasParentWithTessarySync() && state->HasStateAuthority()) {
-            sync->Updater().TryFlushPosition(true);  // unchanged in the scene, so it has moved in the world
-        }
-    }
+    for (const auto& state : entities_.NetworkEntities())
+        if (state->Sync && state->Sync->ShiftOrigin(delta)) shifted.push_back(state->Sync);
     for (const engine::Ref<TessarySync>& sync : shifted)
         if (sync) sync->RaiseOnFloatingOriginShifted(delta);
 }

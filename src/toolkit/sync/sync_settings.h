@@ -22,8 +22,8 @@ TESSARY_ENUM(UnsyncedNetworkEntityPriority, int32_t, AssetId = 0, UniqueId = 1)
 /// How a received position or rotation is applied to a rigid body: by setting the transform, by moving the body, or by
 /// raising an event for game code.
 TESSARY_ENUM(RigidbodyMode, int32_t, Direct = 0, Interpolated = 1, Manual = 2)
-/// Whether an object moves along with the floating origin. MoveWithFloatingOrigin keeps its place in the scene, not in
-/// the world.
+/// Whether an object of this peer moves along with the floating origin. MoveWithFloatingOrigin keeps its place in the
+/// scene, not in the world.
 TESSARY_ENUM(FloatingOriginMode, int32_t, DontMoveWithFloatingOrigin = 0, MoveWithFloatingOrigin = 1)
 
 }  // namespace tessary

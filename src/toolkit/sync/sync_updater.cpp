@@ -237,16 +237,6 @@ void TessarySyncUpdater::ManuallySendAllChanges(bool sampleValuesBeforeSending) 
     SendComponentUpdates(time, true);
 }
 
-bool TessarySyncUpdater::TryFlushPosition(bool sampleValueBeforeSending) {
-    ValueBinding* const position = members_.Find(PlacementPart::Position);
-    if (!position) return false;
-    const StageTime time = Now();
-    if (sampleValueBeforeSending) position->SampleValue(time.seconds);
-    members_.MarkAsReadyToSend(PlacementPart::Position);
-    SendComponentUpdates(time, false);
-    return true;
-}
-
 void TessarySyncUpdater::SendTag() {
     if (sync_.tessaryTag == lastSerializedTag_ || !CanSendUpdates()) return;
     lastSerializedTag_ = sync_.tessaryTag;

@@ -48,8 +48,6 @@ public:
     /// Sends the current state, so that the next owner continues from it.
     void SendAllBeforeTransfer();
     void ManuallySendAllChanges(bool sampleValuesBeforeSending);
-    /// Sends the position now, even if it has not changed. Returns false if it is not synced.
-    bool TryFlushPosition(bool sampleValueBeforeSending);
     /// Requests an orphan, at most every half second. Does nothing for other objects.
     void AdoptOrphan();
     /// Marks position, rotation and scale to be sent again, because they are now relative to another parent.

@@ -103,7 +103,7 @@ public:
     engine::StoredEvent<> OnInputSimulatorConnected;
     Question<ClientID, AuthorityType, TessarySync&> OnAuthorityRequested;  ///< used with AuthorityTransferType::Request
     engine::StoredEvent<AuthorityType> OnAuthorityRequestRejected;
-    engine::StoredEvent<> OnAuthTransferComplete;     ///< raised when all changes by this peer have reached the server
+    engine::StoredEvent<> OnAuthTransferComplete;  ///< raised when all changes by this peer have reached the server
     Event<Vector3, Vector3> OnFloatingOriginShifted;  ///< its position minus the shift of the origin, and its position
     Event<Octets> NetworkCommandReceived;  ///< raised before a generic command runs, with its packed arguments
     /// Raised when the parent of a remote copy has changed, with the new parent entity.
@@ -235,6 +235,7 @@ public:
     /// Whether a shift of the floating origin must move the object in the scene, so that it keeps its place in the
     /// world.
     bool ShouldShift() const;
+    /// Adapts the object to a shift of the floating origin. Returns whether that has moved it in the scene.
     bool ShiftOrigin(const Vector3d& delta);
     void RaiseOnFloatingOriginShifted(const Vector3d& delta);
     bool loadedViaTessarySyncConfig = false;

@@ -1,6 +1,6 @@
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
-#include "toolkit/bridge/floating_origin.h"
+#include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/scoped_flag.h"
 #include "toolkit/sync/sync_updater.h"
 #include "toolkit/sync/tessary_sync.h"
@@ -115,11 +115,23 @@ bool TessarySync::ShouldShift() const {
 }
 
 bool TessarySync::ShiftOrigin(const Vector3d& delta) {
-    if (ValueBinding* position = updater_->Members().Find(PlacementPart::Position))
+    if (HasParentWithTessarySync()) return false;
+    const Vector3d shifted = Vector3d(GetTransform().Position()) - delta;
+    const bool isOwn = HasStateAuthority(), isMoved = ShouldShift();
+    SyncedMembers& members = updater_->Members();
+    if (isOwn) members.MarkAsReadyToSend(PlacementPart::Position);
+    if (!isMoved && !GetTransform().Parent()) return false;
+
+    // The game moves plain parents itself, at any time or never. The samples bring a remote copy to its place.
+    if (ValueBinding* const position = members.Find(PlacementPart::Position)) {
+        if (!isOwn && !isMoved) position->KeepSentValue(bridge_->NetworkTimeAsDouble());
         position->ShiftSamples(delta.ToCoreVector3());
-    PlaceAt((Vector3d(GetTransform().Position()) - delta).ToCoreVector3());
-    if (HasStateAuthority()) updater_->TryFlushPosition(false);
-    return true;
+    }
+    if (isMoved)
+        PlaceAt(shifted.ToCoreVector3());
+    else if (!isOwn && (syncRigidbody_ || syncRigidbody2D_))
+        PlaceAt(TessaryPosition());  // cancels the move to a place that has shifted
+    return isMoved;
 }
 
 void TessarySync::RaiseOnFloatingOriginShifted(const Vector3d& delta) {
