@@ -1,3 +1,4 @@
+#include <limits>
 #include <random>
 
 #include "core/client_core.h"
@@ -283,7 +284,9 @@ TEST_F(MembersTest, ObjectsKeepTheirPlaceInTheWorldWhenOriginsMove) {
 }
 
 TEST_F(MembersTest, ObjectsInFoldersKeepTheirPlaceWhenOriginsMove) {
+    AddTemplate("unbound");
     TestGame &anna = Join(), &bert = Join();
+    anna.Spawn("unbound")->GetTransform().SetPosition({std::numeric_limits<float>::infinity(), 0, 0});
     const Sync own = anna.Spawn("named", {1, 0, 0}), copy = AwaitCopy(bert, "named");
     const Sync given = bert.Spawn("named", {2, 0, 0});
     engine::Transform& moved = anna.engine->Create("Folder").GetTransform();

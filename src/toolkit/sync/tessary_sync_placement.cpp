@@ -1,3 +1,5 @@
+#include <limits>
+
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
 #include "toolkit/bridge/tessary_bridge.h"
@@ -117,6 +119,7 @@ bool TessarySync::ShouldShift() const {
 bool TessarySync::ShiftOrigin(const Vector3d& delta) {
     if (HasParentWithTessarySync()) return false;
     const Vector3d shifted = Vector3d(GetTransform().Position()) - delta;
+    if (!shifted.IsWithinRange(std::numeric_limits<float>::max())) return false;  // it may be infinite
     const bool isOwn = HasStateAuthority(), isMoved = ShouldShift();
     SyncedMembers& members = updater_->Members();
     if (isOwn) members.MarkAsReadyToSend(PlacementPart::Position);
