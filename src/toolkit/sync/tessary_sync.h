@@ -104,7 +104,9 @@ public:
     Question<ClientID, AuthorityType, TessarySync&> OnAuthorityRequested;  ///< used with AuthorityTransferType::Request
     engine::StoredEvent<AuthorityType> OnAuthorityRequestRejected;
     engine::StoredEvent<> OnAuthTransferComplete;  ///< raised when all changes by this peer have reached the server
-    Event<Vector3, Vector3> OnFloatingOriginShifted;  ///< its position minus the shift of the origin, and its position
+    /// Raised after a shift of the origin has moved the object. To move something along with it, add the first argument
+    /// and subtract the second.
+    Event<Vector3, Vector3> OnFloatingOriginShifted;
     Event<Octets> NetworkCommandReceived;  ///< raised before a generic command runs, with its packed arguments
     /// Raised when the parent of a remote copy has changed, with the new parent entity.
     engine::StoredEvent<Self> OnConnectedEntityChanged;
