@@ -241,7 +241,7 @@ ProcessUtil::Result ProcessUtil::RunProcess(const std::string& application, std:
 void ProcessUtil::FixUnixPermissions(const std::filesystem::path& path) {
     std::error_code failure;
     std::filesystem::permissions(path, std::filesystem::perms(0755), failure);
-    if (failure)
+    if (failure && ::access(path.c_str(), X_OK) != 0)
         throw IOException(Format("Cannot change the permissions of {0}: {1}", path.string(), failure.message()));
 }
 

@@ -67,7 +67,8 @@ struct ProcessUtil {
     /// Runs a program and waits for its end. Throws if that takes longer than waitTimeMs; the program then keeps
     /// running.
     static Result RunProcess(const std::string& application, std::string_view arguments, int32_t waitTimeMs = 5000);
-    /// Makes the file executable for everyone and writable for its owner.
+    /// Makes the file executable for everyone and writable for its owner. If that is not allowed, throws only if the
+    /// file cannot be run.
     static void FixUnixPermissions(const std::filesystem::path& path);
 };
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
 #include <sys/wait.h>
 
 #include <chrono>
@@ -90,6 +91,12 @@ TEST(ProcessTest, FixUnixPermissionsTakesAnyPath) {
     EXPECT_EQ(std::filesystem::status(path).permissions(), std::filesystem::perms(0755));
     std::filesystem::remove(path);
     EXPECT_THROW(ProcessUtil::FixUnixPermissions(path), IOException);
+}
+
+TEST(ProcessTest, FixUnixPermissionsAcceptsTheProgramOfAnotherUser) {
+    const int userBefore = ::setfsuid(65534);  // because root may change any file
+    EXPECT_NO_THROW(ProcessUtil::FixUnixPermissions("/bin/sh"));
+    ::setfsuid(userBefore);
 }
 
 }  // namespace
