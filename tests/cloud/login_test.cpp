@@ -5,6 +5,8 @@
 #include "cloud/core/analytics_client.h"
 #include "cloud/core/identity.h"
 #include "cloud/game_services.h"
+#include "cloud/services/cloud_rooms.h"
+#include "cloud/services/cloud_rooms_service.h"
 #include "foundation/command_line.h"
 #include "foundation/files.h"
 #include "foundation/platform.h"
@@ -458,6 +460,9 @@ TEST_F(LoginTest, SimulatorsShareOneSessionAndRenewItDaily) {
     const auto simulator = CloudService::ForSimulator();
     EXPECT_EQ(CloudService::ForSimulator()->Credentials(), simulator->Credentials());
     RunUntil([&] { return CountInLog("RuntimeCloudSimulatorAuthToken") == 1; });
+    CloudRoomsService& rooms = simulator->Rooms().GetRoomServiceForRegion("local");
+    const RoomData room = Await(rooms.CreateRoomAsync({}));
+    EXPECT_THAT(rooms.CachedRooms(), ElementsAre(room));
 
     for (int connect = 0; connect < 2; ++connect) {
         server->Run({.close = true});

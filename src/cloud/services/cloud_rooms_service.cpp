@@ -87,8 +87,9 @@ void CloudRoomsService::HandleCreated(RoomData& room) {
     if (room.UniqueId == 0) throw JsonException("The answer holds no room.");
     room.Stamp(caller_.Settings(), caller_.SessionToken());
     ForgetLists();
-    // After a logout, the next player must not get the room's secret.
-    if (caller_.Auth().LoggedIn()) cache_.AddRoom(room);
+    // After a logout, the next player must not get the room's secret. A simulator has a session before its first
+    // renewal.
+    if (!caller_.SessionToken().empty()) cache_.AddRoom(room);
 }
 
 void CloudRoomsService::SendFetch(const Tags& tags, Reply<Rooms> reply) {
