@@ -235,6 +235,12 @@ TEST_F(RequestTest, BacksOffFurtherAfterEachFailure) {
     RunUntil([&] { return layer->IsReady(); });
     EXPECT_EQ(CountInLog("RuntimeWebsocketOpenFailed"), 5u);
     EXPECT_TRUE(Requests("/validate").empty());
+
+    Advance(21s);
+    StopServer();
+    RunUntil([&] { return CountInLog("RuntimeWebsocketOpenFailed") == 6; });
+    StartServer();
+    EXPECT_LE(AdvanceUntil([&] { return layer->IsReady(); }), 2250ms);
 }
 
 TEST_F(RequestTest, OnlyARefusalOfItsParametersSwitchesTheSocketOff) {

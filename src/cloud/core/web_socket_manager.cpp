@@ -94,7 +94,10 @@ void WebSocketManager::Step() {
 // The socket.
 
 void WebSocketManager::OpenSocket() {
-    lastAttempt_ = Updater::UtcNow();
+    const DateTime now = Updater::UtcNow();
+    // Refused attempts follow each other sooner, so the last connection has held.
+    if (lastAttempt_ && now - *lastAttempt_ > std::chrono::seconds(20)) connectBackoff_ = Constants::minBackoff;
+    lastAttempt_ = now;
     socket_ = std::make_unique<PlatformWebSocket>();
     socket_->OpenSocket(GetFinalWsEndpoint());
 }
