@@ -97,6 +97,8 @@ TestCloud::TestCloud()
 TestCloud::~TestCloud() {
     for (const auto& player : std::exchange(private_->players, {})) player->Dispose();
     CloudCredentialsFactory::Reset();
+    eachFrame = {};
+    Settle();  // a client whose disposal never ends would keep the update loop from running in later tests
     server = nullptr;
     LetNetworkThreadWork();
     MainThreadQueue::Instance().Drain();

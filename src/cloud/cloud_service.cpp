@@ -54,6 +54,7 @@ void CloudService::Dispose() {
 
 Task<> CloudService::DisposeAsync(bool waitForOngoingOperationsToFinish) {
     const auto self = shared_from_this();
+    if (ownsCredentials_) AuthClient().BeginDisposal();
     const Task<> gameServices = gameServices_->DisposeAsync(waitForOngoingOperationsToFinish);
     rooms_->Dispose();
     worlds_->Dispose();

@@ -19,8 +19,10 @@ void GameServices::Dispose() {
 }
 
 Task<> GameServices::DisposeAsync(bool waitForOngoingOperationsToFinish) {
+    const Task<> storage = cloudStorage_->DisposeAsync(waitForOngoingOperationsToFinish);
+    if (waitForOngoingOperationsToFinish) return kvStore_->DisposeAfter(storage);
     kvStore_->Dispose();
-    return cloudStorage_->DisposeAsync(waitForOngoingOperationsToFinish);
+    return storage;
 }
 
 }  // namespace tessary

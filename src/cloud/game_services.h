@@ -22,7 +22,7 @@ public:
     KvStoreClient& KvStoreService() const { return *kvStore_; }
 
     void Dispose();
-    /// Waits only for the cloud storage. Changes to the key-value store that have not been sent are lost.
+    /// Can wait for the cloud storage and then send the last changes to the key-value store.
     Task<> DisposeAsync(bool waitForOngoingOperationsToFinish);
 
 private:

@@ -77,6 +77,33 @@ TEST_F(KvStoreTest, AFailedBatchIsRetriedWithGrowingDelays) {
     EXPECT_EQ(Requests("/kv").size(), 7u);
 }
 
+TEST_F(KvStoreTest, TheNextClientOfAPlayerWaitsForTheLastBatch) {
+    const struct {
+        int32_t delayMs;
+        TimeSpan standstill, wait;
+    } cases[] = {{2000, 0s, 2s}, {60'000, 10s, 4500ms}};
+    std::shared_ptr<CloudService> client = player;
+    for (const auto& c : cases) {
+        Advance(2s);
+        server->Run({.path = "/kv", .delayMs = c.delayMs});
+        client->GameServices().KvStoreService().Set("delay", ToText(c.delayMs));
+        const Task<> disposal = client->DisposeAsync(true);
+        client = NewClient(/*autoLoginAsGuest*/ true);
+        const auto stranger = NewClient(/*autoLoginAsGuest*/ true);
+        RunUntil([&] { return stranger->IsLoggedIn(); });
+        Advance(c.standstill);
+        EXPECT_EQ(AdvanceUntil([&] { return client->IsLoggedIn(); }), c.wait);
+        EXPECT_TRUE(disposal.IsCompleted());
+        EXPECT_EQ(client->AuthClient().UserId(), player->AuthClient().UserId());
+        EXPECT_EQ(client->GameServices().KvStoreService().Get("delay"), ToText(c.delayMs));
+    }
+
+    client->GameServices().KvStoreService().Set("delay", "0");
+    const Task<> disposal = client->DisposeAsync(true);
+    client->Dispose();
+    Await(disposal);
+}
+
 TEST_F(KvStoreTest, ABatchThatFailsAfterALogoutIsDropped) {
     server->Run({.path = "/kv", .status = 500, .delayMs = 5000});
     store.Set("a", "1");

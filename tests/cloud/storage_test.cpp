@@ -3,6 +3,7 @@
 
 #include "cloud/game_services.h"
 #include "cloud/services/storage/cloud_storage.h"
+#include "foundation/tasks/main_thread.h"
 #include "foundation/vectors.h"
 #include "tests/support/cloud_fixture.h"
 #include "tests/support/seed_count.h"
@@ -243,10 +244,17 @@ TEST_F(StorageTest, AStoppedTokenCancelsQueuedOperations) {
 }
 
 TEST_F(StorageTest, ADisposalCanWaitForAllOperations) {
-    const auto changes = {Save("a", 1), Delete("a"), Save("a", 2), Storage().SaveItemsAsync({"n", "b"}, Items())};
+    const auto changes = {Save("a", 1), Delete("a"), Save("a", 2), Storage().SaveItemsAsync({"n", "b"}, Items()),
+                          Delete("a")};
+    std::optional<StorageOperation<>> next;  // of a routine, which looks once a frame whether the last one has ended
+    eachFrame = [&] {
+        MainThreadQueue::Instance().Drain();
+        if (!next && std::rbegin(changes)->IsCompleted()) next = Save("c", 1);
+    };
     const Task<> disposal = player->DisposeAsync(true);
     AdvanceUntil([&] { return disposal.IsCompleted(); });
     for (const auto& change : changes) EXPECT_TRUE(change.IsCompletedSuccessfully());
+    EXPECT_TRUE(next->IsCompletedSuccessfully());
     EXPECT_THAT((std::vector{Outcome(Load("a")), Outcome(Save("a", 1)), Outcome(Delete("a"))}),
                 testing::Each("CloudStorageHasBeenDisposed"));
 }

@@ -1,5 +1,7 @@
 #include "cloud/core/auth_client.h"
 
+#include <algorithm>
+
 #include "cloud/core/identity.h"
 #include "cloud/core/request_factory.h"
 #include "foundation/json.h"
@@ -15,6 +17,20 @@ namespace {
 constexpr char accountPath[] = "/account", sessionPath[] = "/session";
 
 LoginRequest NewGuest() { return {LoginType::Guest, NewGuid(), NewGuid(), /*Autosignup*/ true}; }
+
+/// The clients whose sessions other logins must not end yet.
+std::vector<const AuthClient*>& LeavingClients() {
+    static auto& clients = *new std::vector<const AuthClient*>;  // never destroyed: clients may be disposed at exit
+    return clients;
+}
+
+bool WouldEndSessionInUse(const LoginRequest& request, const SessionToken& token) {
+    return std::ranges::any_of(LeavingClients(), [&](const AuthClient* client) {
+        if (!client->LoggedIn()) return false;
+        return request.Type == LoginType::SessionToken ? client->SessionToken() == token
+                                                       : client->User().Username == request.Username;
+    });
+}
 
 }  // namespace
 
@@ -77,13 +93,32 @@ AuthClient::~AuthClient() {
                                uniqueId_.Serialize()));
 }
 
+void AuthClient::BeginDisposal() {
+    if (std::exchange(isIdFromPool_, false)) UniqueIdPool::Release(projectId_, uniqueId_);
+    onConnect_.Reset();
+    onEveryConnect_ = nullptr;
+    automaticLogins_.DropTasks();
+    if (!disposal_.IsDisposed()) (void)DelayOtherLogins();
+}
+
+Task<> AuthClient::DelayOtherLogins() {
+    co_await OwnedBy(logins_);
+    LeavingClients().push_back(this);
+    co_await DisposalPatience();
+    std::erase(LeavingClients(), this);
+}
+
+Task<> AuthClient::DisposalPatience() {
+    for (int32_t step = 0; step < 10; ++step) co_await Delay(std::chrono::milliseconds(500));
+}
+
 void AuthClient::Dispose() {
     if (disposal_.OnDisposed()) return;
     if (!projectId_.empty()) SavePrefs(nullptr);
-    if (isIdFromPool_) UniqueIdPool::Release(projectId_, uniqueId_);
-    onConnect_.Reset();
+    BeginDisposal();
+    std::erase(LeavingClients(), this);
     onConnectionClosed_.Reset();
-    for (TaskOwner* tasks : {&logins_, &automaticLogins_, &refreshes_}) tasks->DropTasks();
+    for (TaskOwner* tasks : {&logins_, &refreshes_}) tasks->DropTasks();
 }
 
 void AuthClient::SavePrefs(const LoginRequest* guestToRemember) {
@@ -156,6 +191,7 @@ Task<LoginResult> AuthClient::Login(TaskOwner& owner, LoginRequest request, tess
                        {ErrorType::AlreadyLoggedIn, "You have to call Logout before attempting to log in again."});
     wasThrownOut_ = false;
     const int32_t number = &owner == &logins_ ? ++loginCount_ : newestLogin_;
+    while (WouldEndSessionInUse(request, token)) co_await Yield();
     if (!requests_->IsReady() && requests_->HasSocket()) {
         const std::optional<LoginError> error = co_await WaitUntilConnected();
         if (error) co_return FailAndWarn(Result::ServerError, *error);

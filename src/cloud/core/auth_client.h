@@ -67,8 +67,14 @@ public:
     /// it again while the player waits, because a slow login would then be replaced again and again.
     void LoginForWaitingPlayer();
 
+    /// Begins a disposal that waits for the player's data. Ends the automatic login, and releases the identity to the
+    /// pool, so that the next client gets it. Until Dispose is called, but at most for 5 s, other clients in this
+    /// process wait before they log in the same player, because that would end this session.
+    void BeginDisposal();
     /// Cancels the logins in progress.
     void Dispose();
+    /// Completes after 5 s, in which a long frame, such as the one that loads a scene, counts as at most half a second.
+    static Task<> DisposalPatience();
 
 private:
     AuthClient(std::shared_ptr<RequestFactory> requestFactory, std::string projectId, UserGuid uniqueId,
@@ -87,6 +93,7 @@ private:
     LoginResult Fail(Result type, const LoginError& error);
     LoginResult FailAndWarn(Result type, const LoginError& error);
     Task<> HandleConnectionClosed(std::string body);
+    Task<> DelayOtherLogins();
     void SavePrefs(const LoginRequest* guestToRemember);
 
     void InitializeSimulatorAuthentication();

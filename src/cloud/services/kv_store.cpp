@@ -7,6 +7,7 @@
 namespace tessary {
 namespace {
 
+constexpr char kvPath[] = "/kv";
 constexpr CloudCall kvSyncCall{"POST", "KvStoreClient.Update", "KvStoreClient.Update"};
 constexpr int32_t kvNotEnabledStatus = 423;
 
@@ -95,7 +96,31 @@ void KvStoreClient::Clear() {
 // Sending changes to the cloud.
 
 void KvStoreClient::Update() {
-    if (!isDirty_ || isSyncing_ || !caller_.Auth().LoggedIn() || Updater::UtcNow() - lastBatchAt_ < backoff_) return;
+    if (HasChangesToSend() && Updater::UtcNow() - lastBatchAt_ >= backoff_) SendBatch();
+}
+
+bool KvStoreClient::HasChangesToSend() const { return isDirty_ && !isSyncing_ && caller_.Auth().LoggedIn(); }
+
+Task<> KvStoreClient::DisposeAfter(Task<> otherWork) {
+    co_await OwnedBy(tasks_);
+    update_.Reset();  // otherwise it may send a batch just before the last one, which the throttle would then refuse
+    co_await otherWork;
+    const Task<> patience = AuthClient::DisposalPatience();
+    for (bool isLast = false; !patience.IsCompleted(); co_await Yield()) {
+        if (isSyncing_) continue;
+        if (isLast || !HasChangesToSend()) co_return;
+        if (caller_.Requests().GetRequestCooldown(kvPath, kvSyncCall.method) > TimeSpan::zero()) continue;
+        SendBatch();
+        isLast = true;
+    }
+}
+
+void KvStoreClient::Dispose() {
+    update_.Reset();
+    isDirty_ = isSyncing_ = false;  // ends DisposeAfter
+}
+
+void KvStoreClient::SendBatch() {
     lastBatchAt_ = Updater::UtcNow();
     isDirty_ = false;
     for (DataSyncItem& item : items_)
@@ -103,7 +128,7 @@ void KvStoreClient::Update() {
     if (syncPoint_.Data.empty()) return;
     isSyncing_ = true;
     const TextCallback onAnswer = [this](const TextResponse& response) { EndSync(response); };
-    caller_.Call<std::string>(kvSyncCall, {.path = "/kv", .body = TessaryJson::SerializeObject(syncPoint_)}, onAnswer,
+    caller_.Call<std::string>(kvSyncCall, {.path = kvPath, .body = TessaryJson::SerializeObject(syncPoint_)}, onAnswer,
                               KeepText);
 }
 

@@ -47,12 +47,18 @@ public:
     static bool IsValidKey(std::string_view key);
 
     void Update();
-    void Dispose() { update_.Reset(); }
+    /// Changes that have not been sent are lost.
+    void Dispose();
+    /// Ends the updates at once. When the other work has ended, sends the changes that are left. Tries that only once,
+    /// and gives up after 5 s.
+    Task<> DisposeAfter(Task<> otherWork);
 
 private:
     const DataSyncItem* Find(const std::string& key) const;  ///< null also if the key was unset
     void Record(DataSyncItem item);
     void Clear();
+    bool HasChangesToSend() const;
+    void SendBatch();
     void EndSync(const RequestOutcome& outcome);
     void BackOff(const RequestException& failure);
 
@@ -67,6 +73,7 @@ private:
     TimeSpan backoff_;
     Subscriptions authEvents_;
     Subscription update_;
+    TaskOwner tasks_;
 };
 
 }  // namespace tessary

@@ -91,7 +91,12 @@ void CloudStorage::Dispose() {
 
 Task<> CloudStorage::DisposeAsync(bool waitForOngoingOperationsToFinish) {
     co_await OwnedBy(tasks_);
-    while (waitForOngoingOperationsToFinish && !isDisposed_ && IsBusy()) co_await Yield();
+    // The game may see a result two frames late, and then start the next operation.
+    int32_t idleFrames = 0;
+    while (waitForOngoingOperationsToFinish && !isDisposed_ && (IsBusy() || idleFrames < 2)) {
+        idleFrames = IsBusy() ? 0 : idleFrames + 1;
+        co_await Yield();
+    }
     Dispose();
 }
 
