@@ -38,7 +38,7 @@ protected:
 
     /// The paths of all files of the game; the others belong to examples, whose classes only their programs know.
     std::vector<std::string> Paths() const {
-        const std::regex ofOthers("(examples/|gallery/|settings/|project|scenes/(Bell|Meadow|Trace)).*");
+        const std::regex ofOthers("(examples/|gallery/|settings/|project|scenes/(Bell|Evening|Meadow|Trace)).*");
         std::vector<std::string> paths;
         for (const Path& file : std::filesystem::recursive_directory_iterator(content)) {
             const std::string path = file.lexically_relative(content).replace_extension();

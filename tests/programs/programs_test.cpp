@@ -287,6 +287,7 @@ TEST_F(ProgramsTest, EachExampleRunsToItsEnd) {
     for (const auto& [program, ending] : {std::pair{"bridge-example", "It has gone from Anna's scene too"},
                                           {"engine-example", "Number 3 has arrived"},
                                           {"engine-trace", "Chick.Script destroy"},
+                                          {"evening-example", "Both players remember the same evening"},
                                           {"fight-example", "Sprig wins"},
                                           {"interpolation-example", "# +\\| [0-9]+ ms behind"},
                                           {"physics-example", "Dong! It has gone"},
