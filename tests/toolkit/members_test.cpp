@@ -306,6 +306,21 @@ TEST_F(MembersTest, ObjectsInFoldersKeepTheirPlaceWhenOriginsMove) {
     EXPECT_EQ(given->TessaryPosition(), Vector3(2, 0, -30)) << "its new owner has never sent it";
 }
 
+TEST_F(MembersTest, ABodyMovesWhileTheOriginShiftsInEachFrame) {
+    AddTemplate("ball", {.sync = R"("RigidbodyUpdateMode": "Interpolated", "bindings": [
+                                        {"component": "ball:Tessary.Toolkit.TessarySync", "name": "tessaryPosition"}])",
+                         .components = R"({"class": "OrvelEngine.Rigidbody", "isKinematic": true})"});
+    TestGame &anna = Join(), &bert = Join();
+    const Sync ball = anna.Spawn("ball"), copy = AwaitCopy(bert, "ball");
+    copy->GetTransform().SetParent(bert.engine->Create("Folder").GetTransform());
+    ball->GetTransform().SetPosition({0, 5, 0});
+    for (int frame = 0; frame < 30; ++frame) {
+        bert.bridge->TranslateFloatingOrigin(Vector3(1, 0, 0));
+        RunFrame();
+    }
+    EXPECT_EQ(copy->TessaryPosition(), Vector3(-30, 5, 0));
+}
+
 /// Runs game code when one of its members is read.
 struct Teller : engine::Component {
     static const engine::ClassInfo& Class() {

@@ -26,6 +26,11 @@ public:
     virtual BodyType Type() const = 0;
     virtual PhysicsSpace Space() const = 0;
 
+    /// Subtracts this from the goal of a requested move, for a shift of the origin.
+    void ShiftMove(const Vector3& delta) {
+        if (asked_.position) *asked_.position -= delta;
+    }
+
     float mass = 1;
     bool usesGravity = true;
     bool isRotationFrozen = false;  ///< whether contacts cannot rotate it

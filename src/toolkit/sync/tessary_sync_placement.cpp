@@ -1,5 +1,6 @@
 #include <limits>
 
+#include "engine_extras/physics/body.h"
 #include "engine_extras/physics/rigidbody.h"
 #include "engine_extras/physics/rigidbody_2d.h"
 #include "toolkit/bridge/tessary_bridge.h"
@@ -130,10 +131,10 @@ bool TessarySync::ShiftOrigin(const Vector3d& delta) {
         if (!isOwn && !isMoved) position->KeepSentValue(bridge_->NetworkTimeAsDouble());
         position->ShiftSamples(delta.ToCoreVector3());
     }
-    if (isMoved)
-        PlaceAt(shifted.ToCoreVector3());
-    else if (!isOwn && (syncRigidbody_ || syncRigidbody2D_))
-        PlaceAt(TessaryPosition());  // cancels the move to a place that has shifted
+    if (isMoved) GetTransform().SetPosition(shifted.ToCoreVector3());
+    // If this cancelled the move, a body would stand still while the origin shifts in each frame.
+    if (const auto body = GetObject().Get<engine::Body>(); body && (isMoved || !isOwn))
+        body->ShiftMove(delta.ToCoreVector3());
     return isMoved;
 }
 
