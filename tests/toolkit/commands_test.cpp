@@ -73,8 +73,9 @@ private:
     std::vector<std::string> received_;
 };
 
-/// Describes a command of its base again, as for a method that it overrides.
+/// Describes a command of its base again, because it has a method of its own for it.
 struct Crier : Herald {
+    void Say(const std::string& text) { Herald::Say(text + "!"); }
     static const engine::ClassInfo& Class() {
         static const engine::ClassInfo info =
             engine::Describe<Crier, Herald>("Crier").Method<&Crier::Say>("Say", "text").Mark(CommandAttribute{});
@@ -325,7 +326,8 @@ TEST_P(CommandsTest, SeveralReceiversMustBeRequested) {
 TEST_P(CommandsTest, ACommandThatADerivedClassDescribesAgainRunsOnce) {
     Start(GetParam(), {}, "Crier");
     EXPECT_TRUE(Say(anna, All));
-    EXPECT_EQ(Receivers(), "ABC");
+    Run();
+    for (const Peer& peer : {anna, bert, cleo}) EXPECT_THAT(peer.herald->Take(), ElementsAre("hello!"));
     EXPECT_TRUE(bert.sync->SendCommand<Crier>("Say", All, {std::string("hello")}));
     EXPECT_EQ(Receivers(), "ABC");
     EXPECT_EQ(anna.sync->usingReflection, !GetParam());

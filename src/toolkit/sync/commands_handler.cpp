@@ -109,7 +109,8 @@ CommandsHandler::Commands CommandsHandler::FindBaked(const CommandRequest& reque
             isNamed = true;
             const Binding* const binding = sync_.bindings.TryGetBindingByGuid(row.id);
             if (binding && IsMeant(request, *binding) && row.method->Takes(request.arguments))
-                commands.push_back({binding->component, row.method, binding->Routing(), binding, row.type});
+                commands.push_back(
+                    {binding->component, binding->GetMethodInfo(), binding->Routing(), binding, row.type});
         }
         if (!commands.empty()) return commands;
         if (!isNamed) continue;
@@ -317,7 +318,8 @@ void CommandsHandler::ReceiveBaked(const CommandRecord& record, MessageTarget ta
     const Binding* const binding = sync_.bindings.TryGetBindingByGuid(row->id);
     if (!binding) return LogBindingMissing(row->id);
     if (AcceptsRouting(target, binding->Routing()))
-        row->method->Call(*binding->component, ReadCommandArguments(record, *row->method, sync_).Arguments());
+        binding->GetMethodInfo()->Call(*binding->component,
+                                       ReadCommandArguments(record, *row->method, sync_).Arguments());
 }
 
 void CommandsHandler::HandleGenericCommand(std::string_view commandGuid, MessageTarget target, Octets data,
