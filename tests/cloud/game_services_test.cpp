@@ -5,6 +5,7 @@
 #include "cloud/services/kv_store.h"
 #include "cloud/services/status_server.h"
 #include "foundation/hash.h"
+#include "foundation/settings/prefs.h"
 #include "foundation/tasks/process.h"
 #include "tests/support/cloud_fixture.h"
 
@@ -87,7 +88,9 @@ TEST_F(KvStoreTest, TheNextClientOfAPlayerWaitsForTheLastBatch) {
         Advance(2s);
         server->Run({.path = "/kv", .delayMs = c.delayMs});
         client->GameServices().KvStoreService().Set("delay", ToText(c.delayMs));
+        Prefs::SetInt("delay", c.delayMs);
         const Task<> disposal = client->DisposeAsync(true);
+        EXPECT_EQ(FilePrefs(folder / "device" / "prefs.bin").GetInt("delay"), c.delayMs);
         client = NewClient(/*autoLoginAsGuest*/ true);
         const auto stranger = NewClient(/*autoLoginAsGuest*/ true);
         RunUntil([&] { return stranger->IsLoggedIn(); });

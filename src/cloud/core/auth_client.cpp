@@ -94,6 +94,7 @@ AuthClient::~AuthClient() {
 }
 
 void AuthClient::BeginDisposal() {
+    if (!projectId_.empty()) SavePrefs(nullptr);  // now, because the program may end before the disposal does
     if (std::exchange(isIdFromPool_, false)) UniqueIdPool::Release(projectId_, uniqueId_);
     onConnect_.Reset();
     onEveryConnect_ = nullptr;
@@ -114,7 +115,6 @@ Task<> AuthClient::DisposalPatience() {
 
 void AuthClient::Dispose() {
     if (disposal_.OnDisposed()) return;
-    if (!projectId_.empty()) SavePrefs(nullptr);
     BeginDisposal();
     std::erase(LeavingClients(), this);
     onConnectionClosed_.Reset();

@@ -67,9 +67,9 @@ public:
     /// it again while the player waits, because a slow login would then be replaced again and again.
     void LoginForWaitingPlayer();
 
-    /// Begins a disposal that waits for the player's data. Ends the automatic login, and releases the identity to the
-    /// pool, so that the next client gets it. Until Dispose is called, but at most for 5 s, other clients in this
-    /// process wait before they log in the same player, because that would end this session.
+    /// Begins a disposal that waits for the player's data. Saves the preferences, ends the automatic login, and
+    /// releases the identity to the pool, so that the next client gets it. Until Dispose is called, but at most for 5
+    /// s, other clients in this process wait before they log in the same player, because that would end this session.
     void BeginDisposal();
     /// Cancels the logins in progress.
     void Dispose();
