@@ -68,8 +68,8 @@ public:
     void LoginForWaitingPlayer();
 
     /// Begins a disposal that waits for the player's data. Saves the preferences, ends the automatic login, and
-    /// releases the identity to the pool, so that the next client gets it. Until Dispose is called, but at most for 5
-    /// s, other clients in this process wait before they log in the same player, because that would end this session.
+    /// releases the identity to the pool, so that the next client gets it. Other clients in this process then wait
+    /// before they log in the same player, because that would end this session: until Dispose, but for at most 5 s.
     void BeginDisposal();
     /// Cancels the logins in progress.
     void Dispose();
