@@ -13,7 +13,9 @@ constexpr auto isGroupChild = FindField<bool>("AssetId", "isFromGroup");
 constexpr auto ownScale = FindField<Vector3>("GenericScale", "value");
 
 /// Whether a player may remove the component. The game removes no others, and each remote copy would log a warning.
-bool IsRemovableByPlayers(uint32_t type) {
+/// A player who puts down a lent thing removes its parent. The positions that follow are relative to the world.
+bool IsRemovableByPlayers(uint32_t type, bool isLent) {
+    if (isLent) return type == FindComponent("ConnectedEntity").id;
     return type == FindComponent("Tag").id || type == FindComponent("TagQuery").id;
 }
 
@@ -79,7 +81,7 @@ void PlayerRules::Filter(Participant& owner, const WorldEntity& entity, Componen
 
     const bool isLent = entity.maker != owner.ClientID();
     for (size_t i = changes.Destroys().size(); i-- > 0;)
-        if (const uint32_t type = changes.Destroys()[i]; isLent || !IsRemovableByPlayers(type))
+        if (const uint32_t type = changes.Destroys()[i]; !IsRemovableByPlayers(type, isLent))
             DropComponent(owner, changes, type, "A player may not remove this component. It stays.");
     if (isLent) return;
     for (size_t i = changes.Updates().size(); i-- > 0;)

@@ -127,13 +127,17 @@ TEST_F(PlayerRulesTest, PlayersKeepOnlyEntitiesTheyCreated) {
     }
     const Entity copy = Named(anna, "lent");
     anna.Update(copy, Component(number, 2));
+    anna.Update(copy, Component(parent, Named(anna, "anna")));
     world.Run(0.3);
-    anna.Remove(copy, label.type->id);
+    const auto isCarried = [&] { return ben.entities[Named(ben, "lent")].components.Contains(parent.type->id); };
+    EXPECT_TRUE(isCarried());
+    for (const uint32_t type : {label.type->id, parent.type->id}) anna.Remove(copy, type);
     Give(anna, "anna", gameServer.core->ClientID());
     anna.core->SendAuthorityTransfer(copy, gameServer.core->ClientID(), true, AuthorityType::Full);
     world.Run(0.7);
     EXPECT_TRUE(Holds(anna, "anna") && Holds(gameServer, "lent"));
     EXPECT_EQ(gameServer.NumberOf(lent), 2);
+    EXPECT_FALSE(isCarried());
 }
 
 TEST_F(PlayerRulesTest, APlayerMayAbandonAPersistentEntity) {
