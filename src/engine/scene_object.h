@@ -30,6 +30,10 @@ public:
     /// 61 combines these with others that keep it out of saved scenes.
     int32_t hideFlags = 0;
     static constexpr int32_t HiddenInHierarchy = 1, KeptAcrossLoads = 32;
+    /// Also keeps the object across scene loads, but is not passed on to its copies. On networked objects, the toolkit
+    /// sets it.
+    bool outlivesScene = false;
+    bool IsKeptAcrossLoads() const { return outlivesScene || hideFlags & KeptAcrossLoads; }
 
     Transform& GetTransform() const { return *transform_; }
     /// Returns the scene of the object, even after its destruction. The scene of a template is invalid.

@@ -222,7 +222,7 @@ void Scenes::Remove(const Scene& scene) {
         for (const Ref<SceneObject>& root : roots) {
             if (!root || root->GetScene() != scene || root->GetTransform().Parent())
                 continue;  // a callback has already destroyed or moved it
-            if (root->hideFlags & SceneObject::KeptAcrossLoads) {
+            if (root->IsKeptAcrossLoads()) {
                 PutInto({root}, kept_);
             } else {
                 DestroyNow(root);

@@ -355,6 +355,19 @@ TEST_F(SceneManagerTest, AConnectionObjectOutlivesEachScene) {
     hero->GetTransform().SetParent(anna->engine->Create("Platform").GetTransform());
     ASSERT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, 1)));
     EXPECT_TRUE(hero);
+
+    hero->RigidbodyUpdateMode = RigidbodyMode::Interpolated;
+    hero->GetTransform().SetParent(anna->engine->Create("Platform").GetTransform());
+    hero->GetTransform().SetParent({});  // in this mode, it stays in the scene of the platform
+    const Ref<engine::SceneObject> decoy = engine::Instantiate(hero->GetObject());
+    const engine::RoutineHandle handle = anna->bridge->StartRoutine(TessarySceneManager::LoadScene(anna->bridge, 0));
+    const Sync carried = anna->Spawn("chest");
+    carried->GetTransform().SetParent(hero->GetTransform());
+    ASSERT_TRUE(RunUntil([&] { return handle.IsDone(); }));
+    ASSERT_TRUE(hero);
+    EXPECT_FALSE(decoy);
+    EXPECT_TRUE(carried->HasStateAuthority());
+    TakeProblems();  // the chest syncs no placement
 }
 
 TEST_F(SceneManagerTest, ObjectsGainedDuringTheWaitSurviveTheLoad) {

@@ -53,7 +53,7 @@ TessarySceneManager::Objects PersistentObjectsThatEnd(const engine::Scenes& scen
     TessarySceneManager::Objects ending;
     for (size_t i = 0; i < scenes.Count(); ++i)
         for (const auto& root : scenes.At(i).Roots())
-            if (!(root->hideFlags & engine::SceneObject::KeptAcrossLoads))
+            if (!root->IsKeptAcrossLoads())
                 std::ranges::copy_if(root->GetAll<TessarySync>(engine::Where::Children), std::back_inserter(ending),
                                      [](const auto& sync) { return sync->IsPersistent() && IsStillToLeave(sync); });
     return ending;

@@ -222,6 +222,7 @@ void TessarySync::KeepConnectionAcrossLoads() {
 void TessarySync::SetEntityState(std::shared_ptr<NetworkEntityState> state) {
     binding_.End();
     state_ = std::move(state);
+    GetObject().outlivesScene = IsClientConnection();
     authoritySubscription_.Reset();
     if (state_)
         authoritySubscription_ =
@@ -256,6 +257,7 @@ void TessarySync::HandleDisconnected() { SetEntityState(nullptr); }
 
 void TessarySync::LeaveBridge() {
     binding_.End();
+    GetObject().outlivesScene = false;
     if (const auto bridge = std::exchange(bridge_, {})) bridge->objects.Remove(placeAtBridge_);
 }
 
