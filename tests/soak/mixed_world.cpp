@@ -369,6 +369,10 @@ private:
             if (isCopy && !state.NetworkInstantiated)
                 fault_ = Format("the remote copy {0} of peer {1} has made an entity", Name(sync), peer);
             freight.isCopy = freight.isSwitchedOff = false;
+            // The children of a new group are new too, even if the connection ends before they are bound.
+            if (!state.NetworkInstantiated)
+                for (const Sync& child : ObjectsOf(peer))
+                    if (child->IsChildFromSyncGroup() && Above(child) == sync) FreightOf(child).isCopy = false;
         });
         freight.Listen(sync->onNetworkedDestruction,
                        [this, peer](const Sync& sync) { Tell("peer {0} loses {1}", peer, Name(sync)); });
