@@ -92,6 +92,8 @@ void BindingInterpolator<T>::Append(const T& value, bool stopped, bool isSampleT
             buffer_.RemoveAllButLastSample();
             last->Stopped = true;
             last->Time = sampleTime - measuredSampleInterval_;
+        } else if (buffer_.Count() == 1 && last->Frame() == AbsoluteSimulationFrame::Invalid.Frame) {
+            buffer_.Reset();  // blending from a sample of unknown time would take as long as the room is old
         }
     }
     buffer_.PushFront(value, stopped, sampleTime);

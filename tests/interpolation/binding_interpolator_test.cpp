@@ -199,6 +199,19 @@ TEST_F(Interpolating, InvalidSamplesHaveNoEffect) {
     }
 }
 
+TEST_F(Interpolating, OnlyANewObjectJumpsFromASampleOfUnknownTime) {
+    for (const bool hasRested : {false, true}) {
+        SCOPED_TRACE(hasRested);
+        Copy moved(settings);
+        if (hasRested) moved.Walk(10);
+        moved.Wait(60);
+        moved.member.AppendSample(30, true, -1, moved.frame);
+        moved.Receive(60);
+        moved.Stage();
+        EXPECT_EQ(moved.shown == 60, !hasRested) << moved.shown;  // a thing that has rested glides there
+    }
+}
+
 TEST_F(Interpolating, ALongSampleIntervalIsMeasured) {
     for (const int interval : {10, 15, 20, 30}) {
         Copy slow(settings);
