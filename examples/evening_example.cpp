@@ -5,7 +5,6 @@
 #include "cloud/cloud_service.h"
 #include "cloud/game_services.h"
 #include "cloud/services/cloud_rooms.h"
-#include "cloud/services/cloud_rooms_service.h"
 #include "cloud/services/kv_store.h"
 #include "cloud/services/lobbies/lobbies_service.h"
 #include "cloud/services/lobbies/lobby_session.h"
@@ -19,7 +18,6 @@
 #include "foundation/settings/development_settings.h"
 #include "foundation/tasks/main_thread.h"
 #include "local/cloud/cloud_server.h"
-#include "local/replication/server.h"
 #include "toolkit/bridge/bridge_store.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/connections/client_connections.h"
@@ -32,6 +30,7 @@ using namespace tessary;
 using namespace tessary::engine;
 
 constexpr Definition definition{.schemaId = "evening-1"};
+constexpr int32_t partySize = 2;
 const StorageObjectId progressId("progress", 1);
 
 /// The object of a player's connection. It passes through all levels, and ends with the game.
@@ -51,10 +50,11 @@ struct Round : Component {
     int32_t level = 0;
 };
 
-/// Lets a routine wait for a task.
-template <class T>
-auto Ended(const Task<T>& task) {
-    return Until([task] { return task.IsCompleted(); });
+/// Lets a routine wait for a condition, but for at most ten seconds.
+template <class Condition>
+auto TenSecondsFor(Condition condition, const Clock& clock) {
+    const double end = clock.UnscaledTime() + 10;
+    return Until([condition, &clock, end] { return condition() || clock.UnscaledTime() > end; });
 }
 
 /// Returns the main bridge. The bridge in the file of a later scene only hands the scene over to it.
@@ -67,30 +67,38 @@ struct Evening : Component {
     static const ClassInfo& Class();
 
     void OnStart() override {
-        // The game is over, or the connection is lost. A change of scene does not disconnect.
-        Listen(BridgeOf(*this).onDisconnected, [this](auto...) { GetEngine().scenes.Load("Evening/Lobby"); });
+        // A player who has closed the game is still in its lobby. This gets the session that is needed for leaving it.
+        Listen(Cloud().AuthClient().OnLogin, [this](const LoginResponse& login) {
+            for (const std::string& id : login.LobbyIds) Cloud().Rooms().LobbyService().RefreshLobby(id, nullptr);
+        });
         StartRoutine(Begin());
     }
     Routine Begin() {
         // Before the login, the purse seems to be empty, and the next coin would replace the stored ones.
-        co_await BridgeOf(*this).CloudService()->WaitForLogin();
-        const auto load = Cloud().CloudStorage().LoadObjectAsync<std::vector<std::string>>(progressId);
+        co_await Cloud().WaitForLogin();
+        const auto load = Storage().LoadObjectAsync<std::vector<std::string>>(progressId);
         co_await load;
-        if (load.HasFailed() && *load.Error() != StorageErrorType::ObjectNotFound) load.Error()->Throw();
+        if (load.HasFailed() && *load.Error() != StorageErrorType::ObjectNotFound) {
+            StartRoutine(Begin());
+            load.Error()->Throw();
+        }
         levels = load.Result();
         GetEngine().scenes.Load("Evening/Lobby");
     }
     void Finish(const std::string& level) {
         levels.push_back(level);
-        Cloud().CloudStorage().SaveObjectAsync(progressId, levels);
-        KvStoreClient& purse = Cloud().KvStoreService();
+        Storage().SaveObjectAsync(progressId, levels);
+        KvStoreClient& purse = Cloud().GameServices().KvStoreService();
         purse.Set("coins", ToText(ParseInteger<int32_t>(*purse.Get("coins", "0")).value() + 1));
     }
     Routine End() {
-        co_await Ended(BridgeOf(*this).DisposeAsync(/*waitForOngoingCloudOperationsToFinish*/ true));
+        // The bridge stays, because other scripts still run.
+        const Task<> storing = Cloud().DisposeAsync(/*waitForOngoingOperationsToFinish*/ true);
+        co_await Until([&] { return storing.IsCompleted(); });
         GetEngine().Quit();
     }
-    GameServices& Cloud() const { return BridgeOf(*this).CloudService()->GameServices(); }
+    CloudService& Cloud() const { return *BridgeOf(*this).CloudService(); }
+    CloudStorage& Storage() const { return Cloud().GameServices().CloudStorage(); }
 
     std::string player, favouriteColour;
     std::vector<std::string> levels;  ///< what the player has seen in each level
@@ -101,55 +109,59 @@ struct Lobby : Component {
 
     void OnStart() override { StartRoutine(Play()); }
     Routine Play() {
-        TessaryBridge& bridge = BridgeOf(*this);
-        CloudRooms& rooms = bridge.CloudService()->Rooms();
-        LobbiesService& lobbies = rooms.LobbyService();
-        for (const LobbiesService::Session& last : lobbies.GetLobbySessions()) {  // back from a game
-            co_await Ended(last->RefreshLobbyAsync());
-            const std::optional<RoomData> room = last->LobbyData().RoomData;
-            if (room && !room->Secret.empty())  // the player who has opened the room ends the game for all
-                co_await Ended(rooms.GetRoomServiceForRegion("local").RemoveRoomAsync(room->UniqueId, room->Secret));
-            co_await Ended(last->LeaveLobbyAsync());
-        }
         const Ref<Evening> evening = GetEngine().scenes.FindFirst<Evening>();
         if (evening->levels.size() >= 4) {  // two games are enough
             evening->StartRoutine(evening->End());
             co_return;
         }
+        TessaryBridge& bridge = BridgeOf(*this);
+        const auto areConnected = [&] { return bridge.ClientConnections()->GetAllClients().size() == partySize; };
+        LobbiesService& lobbies = evening->Cloud().Rooms().LobbyService();
+        const CreateLobbyOptions options{.Region = "local", .Tag = "quick", .MaxPlayers = partySize};
+        // A friend may close the game or lose the line at any moment, so ask again until all are connected.
+        while (!areConnected()) {
+            bridge.Disconnect();  // from a room that the others have not entered
+            co_await Until([&] { return lobbies.GetFindOrCreateLobbyCooldown() <= TimeSpan::zero(); });
+            const WaitForRequestResponse<LobbiesService::Session> entry(
+                [&](const auto& callback) { lobbies.FindOrCreateLobby({}, options, callback); });
+            co_await entry;
+            const LobbiesService::Session lobby = entry.Response().Result;  // again the same if nobody has come
+            if (!lobby) continue;
+            LeaveAllBut(lobby->LobbyData().Id, lobbies);
 
-        co_await Until([&] { return lobbies.GetFindOrCreateLobbyCooldown() <= TimeSpan::zero(); });
-        const CreateLobbyOptions options{.Region = "local", .Tag = "quick", .MaxPlayers = 2};
-        const Task<LobbiesService::Session> entry = lobbies.FindOrCreateLobbyAsync({}, options);
-        co_await Ended(entry);
-        const LobbiesService::Session lobby = entry.Result();
-        co_await Until([&] { return lobby->LobbyData().Players().size() == 2; });
-        if (const auto owner = lobby->LobbyOwnerActions()) co_await Ended(owner->StartGameSessionAsync());
-        // The bridges of both join the room by themselves.
-        co_await Until([&] { return bridge.ClientConnections()->GetAllClients().size() == 2; });
+            const auto isFull = [&] { return lobby->LobbyData().Players().size() == partySize; };
+            co_await TenSecondsFor(isFull, GetEngine().clock);
+            if (!isFull()) continue;
+            if (const auto owner = lobby->LobbyOwnerActions()) owner->StartGameSession(nullptr);
+            co_await TenSecondsFor(areConnected, GetEngine().clock);  // the bridges of all join the room by themselves
+        }
+        LeaveAllBut({}, lobbies);
         GetEngine().scenes.Load("Evening/Level 1");
+    }
+    /// A player can be in only three lobbies.
+    static void LeaveAllBut(const std::string& id, LobbiesService& lobbies) {
+        for (const LobbiesService::Session& each : lobbies.GetLobbySessions())
+            if (each->LobbyData().Id != id) each->LeaveLobby(nullptr);
     }
 };
 
 struct Level : Component {
     static const ClassInfo& Class();
 
-    void OnStart() override { StartRoutine(Play()); }
+    void OnStart() override {
+        StartRoutine(Play());
+        StartRoutine(BeginRound());
+        StartRoutine(ReturnToLobby());
+    }
     Routine Play() {
         const Ref<Evening> evening = GetEngine().scenes.FindFirst<Evening>();
         TessaryClientConnectionManager& players = *BridgeOf(*this).ClientConnections();
-        co_await Until([&] { return bool(players.GetMine()); });  // without a connection, the lobby follows
+        co_await Until([&] { return bool(players.GetMine()); });
         const Ref<Hero> hero = players.GetMine()->GameObject()->Get<Hero>();
         hero->player = evening->player;
-        // All players see the list in the same order, so the round begins once.
-        if (players.GetAllClients().front()->IsMyConnection) BeginRound();
-
         if (hat) {
-            Ref<TessarySync> mine;
-            while (!mine) {  // when the server learns of the new scene, it replaces the copies that are already here
-                co_await Until([&] { return bool(mine = FindHat(evening->favouriteColour)); });
-                if (!mine->HasStateAuthority()) mine->RequestAuthority(AuthorityType::Full);
-                co_await Until([&] { return !mine || mine->HasStateAuthority(); });
-            }
+            const Ref<TessarySync> mine = hat->GetInstance();
+            mine->GetObject().Get<Hat>()->colour = evening->favouriteColour;
             mine->GetTransform().SetParent(hero->GetTransform());  // from now on, it goes where the hero goes
         }
         std::string picture;
@@ -161,7 +173,7 @@ struct Level : Component {
         co_await Until([&] {
             for (const auto& each : players.GetAllClients())
                 if (each->GameObject()->Get<Hero>()->finishedLevel < number) return false;
-            return true;
+            return bool(players.GetMine());  // without a connection, the list is empty
         });
         if (next.empty()) {
             BridgeOf(*this).Disconnect();
@@ -169,30 +181,28 @@ struct Level : Component {
             GetEngine().scenes.Load(next);
         }
     }
-
-    void BeginRound() {
+    /// All players see the list in the same order, so the round begins once. If its owner leaves, the next one begins.
+    Routine BeginRound() {
+        TessaryClientConnectionManager& players = *BridgeOf(*this).ClientConnections();
+        co_await Until([&] { return players.GetMine() && players.GetAllClients().front() == players.GetMine(); });
         round->GetInstance()->GetObject().Get<Round>()->level = number;
-        if (!hat) return;
-        for (const char* colour : {"red", "blue"}) hat->GetInstance()->GetObject().Get<Hat>()->colour = colour;
     }
-    Ref<TessarySync> FindHat(const std::string& colour) const {
-        for (const Ref<Hat>& each : GetEngine().scenes.FindAll<Hat>()) {
-            const Ref<TessarySync> sync = each->GetObject().Get<TessarySync>();
-            if (each->colour == colour && sync->TessaryBridge()) return sync;  // a copy without a bridge is about to go
-        }
-        return {};
+    /// The game is over, or the connection is lost.
+    Routine ReturnToLobby() {
+        co_await Until([this] { return !BridgeOf(*this).IsConnected(); });
+        GetEngine().scenes.Load("Evening/Lobby");
     }
     /// Describes the level as this player sees it. Returns nothing until there are one round and a hat for each player.
     std::string Picture() const {
         int32_t rounds = 0;
         for (const Ref<Round>& each : GetEngine().scenes.FindAll<Round>())
             rounds += each->level == number;  // others may still be in the last level, with its round
-        if (rounds != 1) return {};
         std::vector<std::string> hats;
         for (const Ref<Hat>& each : GetEngine().scenes.FindAll<Hat>())
             if (const Ref<Hero> wearer = each->GetObject().Get<Hero>(Where::Parents); wearer && !wearer->player.empty())
                 hats.push_back(Format("{0} in a {1} hat", wearer->player, each->colour));
-        if (hats.size() != BridgeOf(*this).ClientConnections()->GetAllClients().size()) return {};
+        if (rounds != 1 || hats.empty() || hats.size() != BridgeOf(*this).ClientConnections()->GetAllClients().size())
+            return {};
         std::ranges::sort(hats);
         return Format("Level {0}: {1}", number, Join(hats, ", "));
     }
@@ -291,8 +301,6 @@ int Play() {
     const std::string game = "Level 1: " + hats + "Level 2: " + hats;
     for (const Task<std::string>& memory : memories)
         if (memory.Result() != game + game + "4 coins") throw Exception("Something is missing:\n" + memory.Result());
-    for (const uint16_t room : {1, 2})
-        if (server.RoomServer().FindRoom(room)) throw Exception("The room of a finished game is still there.");
     Say("Both players remember the same evening:\n{0}", memories[0].Result());
     return 0;
 }
