@@ -16,7 +16,8 @@
 ///     }
 ///
 /// A component starts it with StartRoutine(OpenSlowly()). Write it as a method or a function that takes its parameters
-/// by value, because the captures of a lambda are invalid after the first wait.
+/// by value, because the captures of a lambda are invalid after the first wait. Let a condition capture them by
+/// reference: GCC 12 corrupts memory if a lambda in a co_await expression captures a text or a task by value.
 namespace tessary::engine {
 
 class Clock;
