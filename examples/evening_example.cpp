@@ -198,11 +198,13 @@ struct Level : Component {
         for (const Ref<Round>& each : GetEngine().scenes.FindAll<Round>())
             rounds += each->level == number;  // others may still be in the last level, with its round
         std::vector<std::string> hats;
-        for (const Ref<Hat>& each : GetEngine().scenes.FindAll<Hat>())
-            if (const Ref<Hero> wearer = each->GetObject().Get<Hero>(Where::Parents); wearer && !wearer->player.empty())
-                hats.push_back(Format("{0} in a {1} hat", wearer->player, each->colour));
-        if (rounds != 1 || hats.empty() || hats.size() != BridgeOf(*this).ClientConnections()->GetAllClients().size())
-            return {};
+        for (const auto& each : BridgeOf(*this).ClientConnections()->GetAllClients()) {
+            const std::string& name = each->GameObject()->Get<Hero>()->player;
+            const Ref<Hat> worn = each->GameObject()->Get<Hat>(Where::Children);
+            if (name.empty() || !worn) return {};
+            hats.push_back(Format("{0} in a {1} hat", name, worn->colour));
+        }
+        if (rounds != 1 || hats.empty()) return {};
         std::ranges::sort(hats);
         return Format("Level {0}: {1}", number, Join(hats, ", "));
     }
