@@ -67,14 +67,17 @@ struct Evening : Component {
     static const ClassInfo& Class();
 
     void OnStart() override {
-        // A player who has closed the game is still in its lobby. This gets the session that is needed for leaving it.
+        // A player who has closed the game is still in its lobbies, and would join their next game from the title.
         Listen(Cloud().AuthClient().OnLogin, [this](const LoginResponse& login) {
-            for (const std::string& id : login.LobbyIds) Cloud().Rooms().LobbyService().RefreshLobby(id, nullptr);
+            for (const std::string& id : login.LobbyIds)
+                Cloud().Rooms().LobbyService().GetActiveLobbySessionForLobbyId(id).Then([](const auto& lobby) {
+                    if (!lobby.Error() && lobby.Result()) lobby.Result()->LeaveLobby(nullptr);
+                });
         });
         StartRoutine(Begin());
     }
     Routine Begin() {
-        // Before the login, the purse seems to be empty, and the next coin would replace the stored ones.
+        // Before the login, loading fails, and the purse seems to be empty.
         co_await Cloud().WaitForLogin();
         const auto load = Storage().LoadObjectAsync<std::vector<std::string>>(progressId);
         co_await load;
@@ -126,22 +129,18 @@ struct Lobby : Component {
                 [&](const auto& callback) { lobbies.FindOrCreateLobby({}, options, callback); });
             co_await entry;
             const LobbiesService::Session lobby = entry.Response().Result;  // again the same if nobody has come
+            for (const LobbiesService::Session& each : lobbies.GetLobbySessions())
+                if (each != lobby) each->LeaveLobby(nullptr);  // a player can be in only three
             if (!lobby) continue;
-            LeaveAllBut(lobby->LobbyData().Id, lobbies);
 
             const auto isFull = [&] { return lobby->LobbyData().Players().size() == partySize; };
             co_await TenSecondsFor(isFull, GetEngine().clock);
             if (!isFull()) continue;
             if (const auto owner = lobby->LobbyOwnerActions()) owner->StartGameSession(nullptr);
-            co_await TenSecondsFor(areConnected, GetEngine().clock);  // the bridges of all join the room by themselves
+            // The bridges of all join the room by themselves.
+            co_await TenSecondsFor([&] { return areConnected() || !isFull(); }, GetEngine().clock);
         }
-        LeaveAllBut({}, lobbies);
         GetEngine().scenes.Load("Evening/Level 1");
-    }
-    /// A player can be in only three lobbies.
-    static void LeaveAllBut(const std::string& id, LobbiesService& lobbies) {
-        for (const LobbiesService::Session& each : lobbies.GetLobbySessions())
-            if (each->LobbyData().Id != id) each->LeaveLobby(nullptr);
     }
 };
 
