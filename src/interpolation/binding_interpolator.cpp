@@ -54,8 +54,11 @@ void BindingInterpolator<T>::AppendSample(const T& value, bool stopped, Absolute
                                           AbsoluteSimulationFrame localFrame) {
     const double localTime = TimeOfFrame(localFrame);
     const double age = localTime - TimeOfFrame(sampleFrame);
-    if (!IsInterpolationNone() && (age > MaxSampleAge || age < -MaxSampleLead))
+    if (!IsInterpolationNone() && (age > MaxSampleAge || age < -MaxSampleLead)) {
         sampleFrame = AbsoluteSimulationFrame::Invalid;
+        // The local clock has stood still. Begin again, or the blend would run far past the newest sample.
+        if (age < 0) stopped = isStopped_ = true;
+    }
     Append(value, stopped, sampleFrame != AbsoluteSimulationFrame::Invalid, TimeOfFrame(sampleFrame), localTime);
 }
 

@@ -212,6 +212,22 @@ TEST_F(Interpolating, OnlyANewObjectJumpsFromASampleOfUnknownTime) {
     }
 }
 
+TEST_F(Interpolating, ACopyStaysOnItsWayWhileItsClockIsBehind) {
+    copy.Walk(20);
+    copy.latency = -120;  // this process has stood still for two seconds
+    copy.sent += 126;
+    for (int i = 0; i < 40; ++i) {
+        if (i == 20) {  // the clock has caught up
+            copy.frame += 126;
+            copy.latency = 6;
+        }
+        const float before = copy.shown;
+        copy.Walk(1);
+        EXPECT_GE(copy.shown, before) << i;
+        EXPECT_LE(copy.shown, copy.sent) << i;
+    }
+}
+
 TEST_F(Interpolating, ALongSampleIntervalIsMeasured) {
     for (const int interval : {10, 15, 20, 30}) {
         Copy slow(settings);
