@@ -295,6 +295,25 @@ TEST_F(SyncGroupTest, APooledGroupThatHasPreservedItsChildrenIsNotReused) {
     EXPECT_THAT(anna.All("wheel"), SizeIs(6));
 }
 
+TEST_F(SyncGroupTest, APooledGroupThatLosesAChildIsNotReused) {
+    TestGame& anna = Join(NoPrefix);
+    anna.Config("cart").SetInstantiator(std::make_unique<NetworkPool>());
+    for (const std::string loss : {"none", "before the release", "after the release"}) {
+        SCOPED_TRACE(loss);
+        const Sync cart = anna.Spawn("cart");
+        Run();
+        const Sync wheel = anna.First("wheel");
+        if (loss == "before the release") engine::Destroy(wheel->GetObject());
+        cart->ReleaseInstance();
+        if (loss == "after the release") engine::Destroy(wheel->GetObject());
+        const Sync next = anna.Spawn("cart");
+        Run();
+        EXPECT_EQ(next == cart, loss == "none");
+        EXPECT_THAT(anna.All("wheel"), SizeIs(3));
+        next->ReleaseInstance();
+    }
+}
+
 TEST_F(SyncGroupTest, ChildrenThatWaitForTheirEntityAreNotPreserved) {
     TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
     for (const TestGame* game : {&anna, &bert})

@@ -116,7 +116,7 @@ bool PrefabSyncGroup::IsReusable(const engine::SceneObject& object) {
 
 bool PrefabSyncGroup::IsComplete() const {
     return !childTessarySyncs_ || std::ranges::all_of(*childTessarySyncs_, [](const engine::Ref<TessarySync>& child) {
-        return IsHere(child) && child->GetObject().IsActiveSelf();
+        return IsHere(child) && child->GetObject().IsActiveSelf() && !child->GetObject().IsDoomed();
     });
 }
 

@@ -104,6 +104,10 @@ engine::Ref<TessarySync> NetworkPool::CreateIdle() {
 
 bool NetworkPool::Activate(TessarySync& object) {
     if (object.IsDestroyedAsDuplicate()) return false;
+    if (!PrefabSyncGroup::IsReusable(object.GetObject())) {  // a child has ended since the release
+        engine::Destroy(object.GetObject());
+        return false;
+    }
     TakeOut(object);
     object.GetTransform().SetPosition(position_);
     object.GetTransform().SetRotation(rotation_);
