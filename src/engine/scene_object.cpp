@@ -28,7 +28,7 @@ SceneObject::~SceneObject() {
 
 bool SceneObject::ShouldBeActive() const {
     if (!isActiveSelf_ || isDying_) return false;
-    return transform_->parent_ ? transform_->parent_->object_->isActive_ : scene_.IsLoaded();
+    return transform_->parent_ ? transform_->parent_->object_->isActive_ : scene_.IsLoaded() || outlivesScene;
 }
 
 bool SceneObject::IsDoomed() const {

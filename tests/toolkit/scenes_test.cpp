@@ -1,6 +1,7 @@
 #include <random>
 
 #include "core/client_core.h"
+#include "engine/describe.h"
 #include "engine_extras/classes.h"
 #include "tests/support/fake_transport.h"
 #include "tests/support/toolkit_support.h"
@@ -343,6 +344,16 @@ TEST_F(SceneManagerTest, ObjectsBroughtAlongKeepTheirEntities) {
     EXPECT_EQ(std::ranges::count_if(bert->All("chest"), &TessarySync::IsOrphaned), 1);
 }
 
+/// Lets its rider off when it ends.
+struct Raft : engine::Component {
+    static const engine::ClassInfo& Class() {
+        static const engine::ClassInfo info = engine::Describe<Raft, Component>("Test.Raft");
+        return info;
+    }
+    void OnDisabled() override { rider->GetTransform().SetParent({}); }
+    Ref<TessarySync> rider;
+};
+
 TEST_F(SceneManagerTest, AConnectionObjectOutlivesEachScene) {
     anna->bridge->ClientConnectionEntry = anna->Config("hero");
     Connect(*anna);
@@ -368,6 +379,14 @@ TEST_F(SceneManagerTest, AConnectionObjectOutlivesEachScene) {
     EXPECT_FALSE(decoy);
     EXPECT_TRUE(carried->HasStateAuthority());
     TakeProblems();  // the chest syncs no placement
+
+    Raft& raft = anna->engine->Create("Raft").Add<Raft>();
+    raft.rider = hero;
+    hero->GetTransform().SetParent(raft.GetTransform());
+    const engine::RoutineHandle life =
+        hero->StartRoutine([]() -> engine::Routine { co_await engine::Seconds(1000); }());
+    ASSERT_TRUE(Finish(TessarySceneManager::LoadScene(anna->bridge, 1)));
+    EXPECT_TRUE(hero && !life.IsDone());
 }
 
 TEST_F(SceneManagerTest, ObjectsGainedDuringTheWaitSurviveTheLoad) {
