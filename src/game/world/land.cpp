@@ -30,12 +30,7 @@ const engine::ClassInfo& Land::Class() {
                                               .Field<&Land::things>("things")
                                               .Field<&Land::patches>("patches")
                                               .Field<&Land::islands>("islands")
-                                              .Field<&Land::islandThings>("islandThings")
-                                              .Field<&Land::safeZone>("safeZone")
-                                              .Field<&Land::sunTurn>("sunTurn")
-                                              .Field<&Land::people>("people")
-                                              .Field<&Land::spawners>("spawners")
-                                              .Field<&Land::items>("items");
+                                              .Field<&Land::islandThings>("islandThings");
     return info;
 }
 

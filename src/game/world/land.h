@@ -36,13 +36,6 @@ public:
     Rows islands;             ///< x, y, z of the top
     RowsByKind islandThings;  ///< like things, relative to the middle of each island
 
-    // Places for objects that the scenes create themselves.
-    Row safeZone;                       ///< like the bounds
-    float sunTurn = 0;                  ///< the rotation about y
-    std::map<std::string, Row> people;  ///< x, z, turn
-    Rows spawners;                      ///< level, then x, z of the spawner and of its way points
-    RowsByKind items;                   ///< x, z
-
 private:
     bool IsWhole(const Row& row, size_t length, std::string_view list) const;
     engine::SceneObject& AddChild(std::string name) const;
