@@ -5,6 +5,7 @@
 #include "local/harness/story.h"
 #include "local/player_services/player_services.h"
 #include "packages/animals/animal_controller.h"
+#include "packages/dialogue/dialogue_database.h"
 #include "tests/game/trainer/play_fixture.h"
 
 namespace tessary::game {
@@ -83,9 +84,11 @@ TEST_F(PlayTest, APlayerCanFinishAllQuests) {
     StartGameServer();
     StartPlayer();
     player->SignIn();
+    // The first quest is over.
+    const size_t quests = gameServer->assets.Load<engine::DialogueDatabase>("dialogue/Story")->quests.size() - 1;
     std::string story;
-    for (int deeds = 0; deeds < 20 && Told("-> Success") < 3; ++deeds) story += PlayOn(*player) + "\n";
-    EXPECT_EQ(Told("-> Success"), 3u) << story;
+    for (int deeds = 0; deeds < 20 && Told("-> Success") < quests; ++deeds) story += PlayOn(*player) + "\n";
+    EXPECT_EQ(Told("-> Success"), quests) << story;
     EXPECT_THAT(player->LookIntoTheBag().ToString(),
                 testing::AllOf(testing::HasSubstr("GrovSense 1"), testing::HasSubstr("Blueprint Part"),
                                testing::HasSubstr("Gem 3")))
