@@ -296,7 +296,7 @@ int main() {
             isWalkthrough |= !HasScreen();
             if (isWalkthrough) {
                 Say("New players play their first day by themselves: {0}, or until Ctrl+C.",
-                    seconds > 0 && seconds < 240 ? Format("{0} seconds", seconds) : "four minutes");
+                    seconds > 0 && seconds < 180 ? Format("{0} seconds", seconds) : "three minutes");
             } else {
                 Say("Type any e-mail address and press Play. The arrow keys walk, and a drag turns the camera.");
             }

@@ -115,7 +115,7 @@ void Play(std::string_view scene, int32_t windowNumber, int32_t frames, const Ad
     if (windowNumber > 0) engine.Get<game::LocalPlayer>().SetNumber(windowNumber);
     const WindowSettings window = SettingsOfWindow(windowNumber);
     if (!engine.Get<Window>().Open(window))
-        throw Exception("There is no window to play in. Only --walkthrough needs none.");
+        throw Exception("There is no window to play in. Only --walkthrough and --alone need none.");
     engine.Get<Loudspeaker>().Open();
     Begin(engine, scene, addresses);
     if (frames > 0) RoutineRunner::StartRoutine(engine, QuitAfter(frames, engine, window.title));
