@@ -70,7 +70,7 @@ private:
     void Destroy(Entity entity, DestroyReason reason, Participant* sender = nullptr);
     void DestroyAlone(WorldEntity& entity, DestroyReason reason);
     void TakeOutOfGroup(WorldEntity& child);
-    /// Removes a broken parent link if there is no owner that could correct it.
+    /// Removes the parent link. Called if it is broken and the entity has lost or changed its owner.
     void Unlink(WorldEntity& entity);
     void Leave(Participant& participant, ConnectionCloseReason reason);
 

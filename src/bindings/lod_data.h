@@ -7,7 +7,7 @@
 #include "wire/streams/quantisation.h"
 
 /// The precision with which a synced member is sent at each level of detail. It is stored with the binding and edited
-/// by tools. A running game reads only the sample rate, the range and step 0, regardless of the observed level.
+/// by tools. Of the steps, a running game reads only the first, regardless of the observed level.
 namespace tessary {
 
 struct BindingArchetypeData;

@@ -87,8 +87,9 @@ public:
 
     // Connection.
 
-    /// Connects to a server. An endpoint without a schema id gets that of the definition. Throws if the attempt fails
-    /// during the call. Later failures and failed host look-ups raise OnConnectionError.
+    /// Connects to a server. An endpoint without a schema id gets that of the definition. Only logs a warning if the
+    /// endpoint is invalid or the client is in use. Throws if the attempt fails during the call. Later failures and
+    /// failed host look-ups raise OnConnectionError.
     void Connect(EndpointData data, std::optional<tessary::ConnectionSettings> settings = {},
                  tessary::ConnectionType type = ConnectionType::Client);
     void Reconnect();

@@ -15,7 +15,8 @@ public:
     virtual void OnEnabled() {}    ///< after all its members have been loaded; the asset may destroy itself here
     virtual void OnDisabled() {}   ///< before it is destroyed
     virtual void OnDestroyed() {}  ///< the asset counts as alive until this returns
-    /// Called when memory is short. Free everything that can be loaded again on its next use.
+    /// Called by Assets::ReleaseMemory, never automatically when memory is short. Free all that can be loaded again on
+    /// its next use.
     virtual void OnReleaseMemory() {}
 
     const std::string& Name() const override { return name_; }

@@ -68,7 +68,8 @@ public:
     template <auto method, class... Names>
     Describe& Method(std::string_view name, Names... parameterNames);
 
-    // These apply to the preceding field, property or method. A Mark before all of them applies to the class.
+    // These apply to the preceding field, property or method, but FormerName and Stored never to a method: they change
+    // the field or property before it. A Mark before all of them applies to the class.
     Describe& FormerName(std::string_view name) {
         info_.members.back().formerNames.emplace_back(name);
         return *this;

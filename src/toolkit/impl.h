@@ -9,8 +9,8 @@
 #include "schema/definition.h"
 #include "toolkit/templates/spawn_info.h"
 
-/// The toolkit's interface to the schema. These functions build and read the built-in records, so that no other file of
-/// the toolkit names a record type or one of its fields.
+/// The toolkit's interface to the schema. These functions build and read the built-in records. Apart from them, only
+/// the files in sync/ name record types.
 namespace tessary {
 class ClientCore;
 class TessarySyncConfigRegistry;

@@ -65,8 +65,7 @@ public:
 
     // These call the action at once if the operation has ended, and otherwise when the main-thread queue is drained
     // after its end.
-    /// Calls action() or action(operation) after a success or a failure, unless the operation's token is stopped
-    /// before.
+    /// Calls action() or action(operation) however the operation ends, unless its token is stopped before.
     template <class Action>
     CloudOperation ContinueWith(Action action) const {
         return WhenEnded(state_->cancellation, [action = std::move(action)](const CloudOperation& ended) {

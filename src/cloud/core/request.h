@@ -56,7 +56,7 @@ struct Request {
     static Task<std::string> ExecuteAsync(const CloudRequest& request, const RuntimeSettings& settings,
                                           const std::string& requestId, bool silenceWarning = false);
 
-    /// Sends a request to a replication server on the developer's machine. Logs nothing.
+    /// Sends a request to a replication server on the developer's machine.
     static void ExecuteCustom(std::string_view endpoint, std::string_view path, std::string method, std::string body,
                               Reply<std::string> reply);
     static Task<std::string> ExecuteCustomAsync(std::string_view endpoint, std::string_view path, std::string method,

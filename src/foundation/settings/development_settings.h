@@ -17,7 +17,7 @@ struct DevelopmentSettings {
     std::string LocalRoomSecret;         ///< the secret of the rooms that a game creates on such a server
 
     static std::filesystem::path DefaultPath() { return Platform::Current().contentPath / "settings/development.json"; }
-    /// Loads the settings. Throws if the file or one of the secrets is missing.
+    /// Loads the settings. Throws if the file or the LocalDevelopmentSecret is missing.
     static DevelopmentSettings Load(const std::filesystem::path& path = DefaultPath());
 
     void DescribeJson(JsonRecord& json);

@@ -7,8 +7,8 @@
 
 namespace tessary {
 
-/// The single background thread for network I/O. It starts on first use and ends at exit, after all posted work has
-/// run. It makes no decisions, but passes its results to the main-thread queue. To use its io_context, include
+/// The single background thread for network I/O. It starts on first use. At exit, posted work has 100 ms to end. The
+/// thread makes no decisions, but passes its results to the main-thread queue. To use its io_context, include
 /// foundation/tasks/network_context.h, in .cpp files only.
 class NetworkThread {
 public:

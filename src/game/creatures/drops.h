@@ -8,7 +8,7 @@
 /// Chooses and creates the item that a dead creature or a tree drops from its drop table.
 namespace tessary::game {
 
-inline constexpr double secondsOfDrop = 50;  ///< the time until an uncollected drop or food disappears
+inline constexpr double secondsOfDrop = 50;  ///< until a creature's drop or a companion's food disappears
 
 /// The row index for each of a hundred equal chances. Chances that no row claims go to the first row. If the
 /// probabilities add up to more than 1, the last rows lose the excess.

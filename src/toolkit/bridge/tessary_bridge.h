@@ -119,7 +119,8 @@ public:
     void SetInitialScene(uint32_t initialScene);
     void SetTransportType(TransportType type, TransportConfiguration configuration);
     void SetTransportFactory(std::shared_ptr<ITransportFactory> factory);
-    void SetRelay(std::shared_ptr<IRelay> newRelay);  ///< for that connection only; closes the previous relay at once
+    /// Closes the previous relay at once. A disconnect releases the relay, so call this before each connect.
+    void SetRelay(std::shared_ptr<IRelay> newRelay);
 
     // The setters return false if not connected; see FloatingOriginManager.
     bool SetFloatingOrigin(const Vector3d& newOrigin);
@@ -136,7 +137,7 @@ public:
     void SetInstantiationScene(std::optional<engine::Scene> scene);
     /// Lets the bridge outlive its scene, which it continues to serve.
     void KeepAcrossLoads();
-    /// Returns the scene id that this client reports to the server.
+    /// Returns the scene id from the settings. TessarySceneManager::GetClientScene returns the one that is reported.
     uint32_t ResolveSceneId() const;
 
     // Entities and their objects. These return null, or the invalid id, if the entity or object is not bound.
@@ -174,7 +175,8 @@ public:
     void OnStart() override;
     void OnDestroyed() override;
     void OnQuit() override;
-    /// Disconnects permanently, and removes the bridge from the frame stages and the store.
+    /// Disconnects permanently, and removes the bridge from the frame stages and the store. Destroy a main bridge
+    /// instead: it would stay in the store, and the bridges of later scenes would never connect.
     void Dispose();
     /// Does the same, but can let the cloud service finish storing data first. The task does not use the bridge.
     Task<> DisposeAsync(bool waitForOngoingCloudOperationsToFinish);

@@ -20,7 +20,8 @@ class Input;
 /// "down" in exactly one step, and each release is "up" in exactly one later step. The bridge owns it, and updates it
 /// unless disconnected.
 ///
-/// A button is tracked from its first query on. Querying an unknown button throws an ArgumentOutOfRangeException.
+/// A button is tracked from its first query on. Querying an unknown key or mouse button throws an
+/// ArgumentOutOfRangeException.
 class FixedUpdateInput {
 public:
     enum class ButtonStatus : int32_t { None, Down, Pressed, Up };

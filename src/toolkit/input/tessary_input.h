@@ -84,7 +84,8 @@ public:
     int32_t GetInteger(std::string_view integerName, Frame frame = {});
     std::string GetString(std::string_view stringName, Frame frame = {});
 
-    // The buffer. Until it exists, these return the settings, -1 or none, and the event is never raised.
+    // The buffer. Until it exists, these return the settings, -1 or none, and an event that is never raised, even
+    // later.
 
     InputBuffer* Buffer() const { return code_ ? &code_->Buffer() : nullptr; }
     int32_t BufferSize() const { return code_ ? Buffer()->Size() : InitialBufferSize; }

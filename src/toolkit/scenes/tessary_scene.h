@@ -12,8 +12,8 @@ class ConnectionException;
 class TessaryBridge;
 
 /// Connects the bridge of a scene that a TessarySceneLoader has loaded, reconnects when the connection is lost, and
-/// steps the scene's own physics. It unloads the scene if the connection is denied or the retries run out. In any other
-/// scene it disables itself.
+/// steps the scene's own physics. It unloads the scene if the server denies or closes the connection, or if the retries
+/// run out. In any other scene it disables itself.
 class TessaryScene final : public engine::Component {
 public:
     static const engine::ClassInfo& Class();

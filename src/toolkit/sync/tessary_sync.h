@@ -65,7 +65,7 @@ public:
     UnsyncedNetworkEntityPriority unsyncedNetworkEntityPriority = UnsyncedNetworkEntityPriority::AssetId;
     std::string scenePrefabInstanceUUID;  ///< the unique id of an object that is placed in a scene and has no other
     /// Whether child objects that this peer owns are detached when this object is disabled or destroyed. Remote copies
-    /// always are.
+    /// always are, except the parts of a group.
     bool preserveChildren = false;
     FloatingOriginMode floatingOriginMode = FloatingOriginMode::DontMoveWithFloatingOrigin;
     FloatingOriginMode floatingOriginParentedMode = FloatingOriginMode::MoveWithFloatingOrigin;

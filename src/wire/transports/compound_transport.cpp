@@ -2,7 +2,7 @@
 
 namespace tessary {
 
-/// If a server answers at first but becomes silent this soon, something on the way blocks UDP.
+/// If a connection times out this soon, although the server has answered, something on the way blocks UDP.
 static constexpr TimeSpan earlySilence = std::chrono::seconds(5);
 
 CompoundTransport::CompoundTransport(std::shared_ptr<ITransport> primary, std::shared_ptr<ITransport> fallback,
