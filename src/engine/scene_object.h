@@ -30,8 +30,8 @@ public:
     /// 61 combines these with others that keep it out of saved scenes.
     int32_t hideFlags = 0;
     static constexpr int32_t HiddenInHierarchy = 1, KeptAcrossLoads = 32;
-    /// Also keeps the object across scene loads, but is not passed on to its copies. On networked objects, the toolkit
-    /// sets it.
+    /// Also keeps the object across scene loads, and active while its scene ends, but is not passed on to its copies.
+    /// On networked objects, the toolkit sets it.
     bool outlivesScene = false;
     bool IsKeptAcrossLoads() const { return outlivesScene || hideFlags & KeptAcrossLoads; }
 
@@ -40,7 +40,7 @@ public:
     const Scene& GetScene() const { return scene_; }
 
     bool IsActiveSelf() const { return isActiveSelf_; }
-    /// Whether the object and all its parents are active, in a loaded scene.
+    /// Whether the object and all its parents are active, in a loaded scene or below an object that outlives its scene.
     bool IsActive() const { return isActive_; }
     /// Runs all resulting callbacks before it returns.
     void SetActive(bool active);
