@@ -133,6 +133,17 @@ TEST_F(Changes, AParentLinkIsRepeatedUntilAcknowledged) {
     EXPECT_EQ(receiver.Entities[lamb].Find(parent.type->id)->Get(parent), goat);
 }
 
+TEST_F(Changes, ANewParentIsSentBeforeOtherCreates) {
+    Create(lamb, Component(number, 1));
+    Deliver(Send());
+    for (uint16_t index = 1; index <= 1000; ++index)
+        Create(Entity(index, 0, Entity::Relative), Component(number, index));
+    Create(goat, Component(number, 1));
+    Update(lamb, Component(parent, goat));
+    for (int slot = 0; slot < 2; ++slot) Deliver(Send());
+    EXPECT_EQ(receiver.Entities[lamb].TryGet(parent), goat);
+}
+
 TEST_F(Changes, ThePriorityOfAWaitingChangeGrows) {
     Create(lamb, Component(number, 1));
     Update(lamb, Component(number, 2));

@@ -257,10 +257,13 @@ void ChangeStore::RankPending() {
     if (std::exchange(isRanked_, true)) return;
     existenceChanges_.clear();
     updates_.clear();
-    for (const auto& [entity, update] : pending_)
-        if (!update->isTooBig)
-            (update->HasExistenceOperation() ? existenceChanges_ : updates_)
-                .push_back({update->Priority, entity, update.Get()});
+    for (const auto& [entity, update] : pending_) {
+        if (update->isTooBig) continue;
+        // The peer holds back what refers to an entity that it lacks, and gives the reference up after some seconds.
+        const bool isAwaited = update->Operation == EntityOperation::Create && mentioned_.Contains(entity);
+        (update->HasExistenceOperation() ? existenceChanges_ : updates_)
+            .push_back({update->Priority + (isAwaited ? INT64_MAX / 2 : 0), entity, update.Get()});
+    }
     std::ranges::make_heap(existenceChanges_, {}, &Candidate::priority);
     std::ranges::make_heap(updates_, {}, &Candidate::priority);
 }

@@ -49,8 +49,11 @@ public:
     /// Queues a destroy if the peer may know the entity or wait for it. Removes references to it from pending changes.
     void DestroyEntity(Entity entity, DestroyReason reason = DestroyReason::ClientDestroy);
     void PushCommand(SerializedEntityMessage command);
-    /// Reports that a command or reference to this entity is being sent, so its destroy must be sent too.
-    void Mention(Entity entity) { mentioned_.Add(entity); }
+    /// Reports that a command or reference to this entity is being sent. So a pending create of it goes first, and its
+    /// destroy must be sent too.
+    void Mention(Entity entity) {
+        if (mentioned_.Add(entity)) isRanked_ = false;
+    }
     size_t WaitingCommandBits() const;
     /// Returns for how many entities this operation is pending, except updates that do not fit into any packet.
     size_t PendingCount(EntityOperation operation) const;
