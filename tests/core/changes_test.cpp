@@ -131,6 +131,21 @@ TEST_F(Changes, AParentLinkIsRepeatedUntilAcknowledged) {
     Deliver(Send());
     ASSERT_TRUE(receiver.Entities[lamb].Find(parent.type->id));
     EXPECT_EQ(receiver.Entities[lamb].Find(parent.type->id)->Get(parent), goat);
+
+    // An update that waits behind others meanwhile has a copy of the link, which need not be repeated either.
+    for (uint16_t index = 1; index <= 300; ++index)
+        for (int time = 0; time < 2; ++time) Update(Entity(index, 0, Entity::Relative), Component(number, time));
+    Update(lamb, Component(number, 3));
+    Deliver(Send());
+    ASSERT_EQ(Number(lamb), 2);
+    Acknowledge();
+    Deliver(Send());
+    ASSERT_EQ(Number(lamb), 3);
+    receiver.Entities[lamb].Drop(parent.type->id);
+    Update(lamb, Component(number, 4));
+    for (int slot = 0; slot < 3; ++slot) Deliver(Send());
+    EXPECT_EQ(Number(lamb), 4);
+    EXPECT_FALSE(receiver.Entities[lamb].Find(parent.type->id));
 }
 
 TEST_F(Changes, ANewParentIsSentBeforeOtherCreates) {

@@ -337,12 +337,16 @@ ChangeStore::SentPacketHandle ChangeStore::TakeOldestPacket() {
 
 void ChangeStore::OnDelivered(const SentPacket& packet) {
     for (const auto& [entity, update] : packet.updates) {
-        // Newer packets may contain copies of these ordered changes, which need not be repeated any more.
-        if (const uint64_t time = update->Components.OrderedUpdateTime) {
-            for (const SentPacketHandle& newer : inFlight_) {
-                OutgoingUpdateHandle* copy = newer->updates.Find(entity);
+        // Newer packets and the waiting update may contain copies of these ordered changes, which need not be repeated
+        // any more.
+        const uint64_t time = update->Components.OrderedUpdateTime;
+        if (time != 0 && update->Components.ContainsOrderedComponent()) {
+            const auto unmark = [&, entity = entity](EntityMap<OutgoingUpdateHandle>& updates) {
+                OutgoingUpdateHandle* copy = updates.Find(entity);
                 if (copy && (*copy)->Components.OrderedUpdateTime == time) (*copy)->Components.OrderedUpdateTime = 0;
-            }
+            };
+            for (const SentPacketHandle& newer : inFlight_) unmark(newer->updates);
+            unmark(pending_);
         }
         if (update->Operation == EntityOperation::Destroy) {
             peer_.Remove(entity);
