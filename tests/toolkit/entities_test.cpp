@@ -442,8 +442,13 @@ TEST_F(EntitiesTest, ASharedPartStaysOnASharedObjectWhoseOwnerLeaves) {
                                         {"component": "gate:Tessary.Toolkit.TessarySync", "name": "tessaryRotation"},
                                         {"component": "gate:Tessary.Toolkit.TessarySync", "name": "tessaryLocalScale"}])");
     AddTemplate("ship", {.sync = R"("uniquenessType": "NoDuplicates", "tessaryUUID": "ship")"});
-    for (const auto& [older, newer] : {std::pair("ship", "gate"), std::pair("gate", "ship")}) {
-        SCOPED_TRACE(older);
+    struct Case {
+        const char *older, *newer;
+        bool doesOwnerLeave;
+    };
+    for (const auto& [older, newer, doesOwnerLeave] :
+         {Case{"ship", "gate", true}, {"gate", "ship", true}, {"ship", "gate", false}, {"gate", "ship", false}}) {
+        SCOPED_TRACE(Format("{0} {1}", older, doesOwnerLeave));
         TestGame &anna = Join(), &bert = AddGame();
         const Sync ship = bert.Spawn("ship"), gate = bert.Spawn("gate");
         gate->GetTransform().SetParent(ship->GetTransform());
@@ -454,7 +459,7 @@ TEST_F(EntitiesTest, ASharedPartStaysOnASharedObjectWhoseOwnerLeaves) {
         Run();
         ASSERT_FALSE(gate->HasStateAuthority() || ship->HasStateAuthority());
         ASSERT_TRUE(gate->GetObject().IsActive());
-        anna.bridge->Disconnect();
+        (doesOwnerLeave ? anna : bert).bridge->Disconnect();
         Run();
         EXPECT_FALSE(ship->GetObject().IsActive());
         EXPECT_EQ(gate->GetTransform().Parent(), engine::Ref(ship->GetTransform()));

@@ -26,6 +26,13 @@ void ApplyUpdate(TessarySync& sync, IncomingEntityUpdate& update) {
     sync.Updater().ApplyUpdate(update.Components, update.Meta.LOD);
 }
 
+/// Returns how many transforms are above this one.
+int CountAncestors(const engine::Transform& transform) {
+    int count = 0;
+    for (engine::Ref<engine::Transform> above = transform.Parent(); above; above = above->Parent()) ++count;
+    return count;
+}
+
 /// Empties a container and, unlike clear, frees its memory.
 template <class Container>
 void Discard(Container& container) {
@@ -385,6 +392,9 @@ void EntitiesManager::HandleDisconnected() {
     // All remote copies leave the bridge first. Otherwise, a quick reconnect would create entities for them.
     std::erase_if(states, [](const State& state) { return !state->Sync || state->Sync->EntityState() != state; });
     for (const State& state : states) state->Sync->LeaveBridge();
+    // Children go first, because a unique part stays only on a carrier that is still active.
+    std::ranges::stable_sort(states, std::greater(),
+                             [](const State& state) { return CountAncestors(state->Sync->GetTransform()); });
     for (const State& state : states) {
         if (!state->Sync || state->Sync->EntityState() != state) continue;
         TessarySync& sync = *state->Sync;
