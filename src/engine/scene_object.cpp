@@ -28,7 +28,10 @@ SceneObject::~SceneObject() {
 
 bool SceneObject::ShouldBeActive() const {
     if (!isActiveSelf_ || isDying_) return false;
-    return transform_->parent_ ? transform_->parent_->object_->isActive_ : scene_.IsLoaded() || outlivesScene;
+    if (transform_->parent_) return transform_->parent_->object_->isActive_;
+    // While its scene ends, an object can only stay active. One that creates itself again when it is destroyed would
+    // otherwise keep the scene from ending.
+    return scene_.IsLoaded() || (outlivesScene && isActive_);
 }
 
 bool SceneObject::IsDoomed() const {

@@ -104,8 +104,14 @@ TEST_F(Lifecycle, ObjectsCreatedInADyingTreeAreDestroyedToo) {
 }
 
 TEST_F(Lifecycle, QuitNotifiesAllComponentsBeforeItDestroysThem) {
-    AddProbe("A", {{"quit", [&](Probe&) { AddProbe("B"); }},
-                   {"destroy", [&](Probe&) { engine->Create("C").Add<Probe>(); }}});
+    const auto createLate = [&](Probe&) {
+        SceneObject& late = engine->Create("C");
+        late.Add<Probe>();
+        late.outlivesScene = true;
+        late.SetActive(false);
+        late.SetActive(true);
+    };
+    AddProbe("A", {{"quit", [&](Probe&) { AddProbe("B"); }}, {"destroy", createLate}});
     AddProbe("Off")->SetEnabled(false);
     engine->Quit();
     EXPECT_FALSE(engine->RunFrame(0));
