@@ -249,7 +249,7 @@ std::unique_ptr<Engine> StartGame(const std::string& player, const std::string& 
     auto game = std::make_unique<Engine>(EngineSettings{.content = Platform::Current().contentPath});
     Toolkit::Start(*game, definition);
     for (const char* config : {"examples/HeroConfig", "examples/HatConfig", "examples/RoundConfig"})
-        game->Get<TessarySyncConfigRegistry>().Register(game->assets.Load<TessarySyncConfig>(config));
+        game->Get<TessarySyncConfigRegistry>().Register(game->assets.LoadOrThrow<TessarySyncConfig>(config));
     game->scenes.LoadNow("Evening/Title");
     const Ref<Evening> evening = game->scenes.FindFirst<Evening>();
     evening->player = player;

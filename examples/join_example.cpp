@@ -21,7 +21,7 @@ int Join(uint16_t port) {
     Toolkit::Start(engine, game_schema::definition);
     RuntimeSettings::Instance().projectID.clear();  // no cloud is needed
     RuntimeSettings::Instance().localWorldUDPPort = port;
-    const Ref<TessarySyncConfig> ball = engine.assets.Load<TessarySyncConfig>("examples/BallConfig");
+    const Ref<TessarySyncConfig> ball = engine.assets.LoadOrThrow<TessarySyncConfig>("examples/BallConfig");
     engine.Get<TessarySyncConfigRegistry>().Register(ball);
 
     engine.scenes.Create("Meadow");

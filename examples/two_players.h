@@ -23,7 +23,7 @@ struct TwoPlayers {
 
     /// A config names its template for all peers.
     TessarySyncConfig& Config(const std::string& path) const {
-        const engine::Ref<TessarySyncConfig> config = engine.assets.Load<TessarySyncConfig>(path);
+        const engine::Ref<TessarySyncConfig> config = engine.assets.LoadOrThrow<TessarySyncConfig>(path);
         engine.Get<TessarySyncConfigRegistry>().Register(config);
         return *config;
     }

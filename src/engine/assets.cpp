@@ -111,7 +111,7 @@ std::vector<std::string> Assets::PathsIn(const std::string& folder) const {
 void Assets::Preload() {
     for (const std::string& path : preloaded_) {
         if (!FindFile(path)) throw ContentException(Format("There is no asset \"{0}\" to preload.", path));
-        LoadOrThrow<Asset>(path);
+        LoadObjectOrThrow(path);  // none if it is a second singleton, which destroys itself
     }
 }
 

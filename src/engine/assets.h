@@ -30,10 +30,12 @@ public:
     Ref<T> Load(std::string_view path) {
         return dynamic_cast<T*>(LoadObject(path).OrNull());
     }
-    /// Like Load, but a faulty file throws a ContentException that names the file in which the fault is.
+    /// Like Load, but throws a ContentException if there is no such asset. For a faulty file, it names the file in
+    /// which the fault is.
     template <class T>
     Ref<T> LoadOrThrow(std::string_view path) {
-        return dynamic_cast<T*>(LoadObjectOrThrow(path).OrNull());
+        if (T* const found = dynamic_cast<T*>(LoadObjectOrThrow(path).OrNull())) return found;
+        throw ContentException(Format("The content has no {0} \"{1}\".", TypeName<T>(), path));
     }
     /// Loads all Ts in a folder and its subfolders. The keys are their paths.
     template <class T>
@@ -52,6 +54,7 @@ public:
     void ReleaseMemory();
 
 private:
+    friend class ContentFile;
     friend class Engine;
 
     struct Entry {

@@ -91,7 +91,8 @@ void ContentFile::CreateObject(const Json& json, SceneObject* parent, std::strin
             if (name.empty()) throw ContentException("it has no name");
             object = lifecycle_.CreateObject(name);
         } else {
-            const Ref<SceneObject> original = lifecycle_.engine.assets.LoadOrThrow<SceneObject>(source);
+            const Ref<Object> loaded = lifecycle_.engine.assets.LoadObjectOrThrow(source);
+            const auto* const original = dynamic_cast<const SceneObject*>(loaded.OrNull());
             if (!original) throw ContentException(Missing("template", source));
             object = lifecycle_.Copy(*original);
             if (object && !name.empty())
@@ -152,7 +153,7 @@ Object* ContentFile::Find(const Json& json, const Wanted& wanted) const {
     ReadJson(json.is_object() && json.contains("asset") ? json["asset"] : json, text);
     const std::string path = text.substr(0, text.find(':'));
     const std::string componentClass = text.substr(std::min(path.size() + 1, text.size()));
-    const Ref<Object> found = isAsset ? lifecycle_.engine.assets.LoadOrThrow<Object>(path) : FindObject(path);
+    const Ref<Object> found = isAsset ? lifecycle_.engine.assets.LoadObjectOrThrow(path) : FindObject(path);
     if (!found && !isAsset && HasLost(path)) return nullptr;
     if (!found) throw ContentException(Missing(isAsset ? "asset" : "object", path));
     if (const std::string_view twice = isAsset ? "" : AmbiguousPart(path); !twice.empty())

@@ -219,6 +219,14 @@ TEST_F(Content, ErrorsNameOnlyTheFaultyFile) {
     }
 }
 
+TEST_F(Content, ANeededAssetMustExistAndHaveTheRightClass) {
+    WriteContent("Barn", R"({"name": "Barn"})");
+    Restart();
+    for (const std::string path : {"Barm", "Barn"})
+        EXPECT_THAT([&] { engine->assets.LoadOrThrow<Recipe>(path); },
+                    testing::ThrowsMessage<ContentException>("The content has no Recipe \"" + path + "\"."));
+}
+
 TEST_F(Content, AnObjectCanUseATemplateAndChangeIt) {
     WriteContent("Farm",
                  R"({"name": "Farm", "components": [{"class": "Test.Keeper", "mood": "Angry", "home": "1,1,1"}]})");
