@@ -100,7 +100,7 @@ std::string JsonLogFormatter::Format(LogLevel level, std::string_view message, L
     for (const LogArg& arg : args) {
         const bool isTaken = arg.key == "time" || arg.key == "level" || arg.key == "message" || arg.key == "logger";
         line += ',';
-        WriteJson(line, isTaken ? "_" + std::string(arg.key) : arg.key);
+        WriteJson(line, std::string(isTaken, '_').append(arg.key));
         line += ':';
         arg.value.AppendJson(line);
     }
