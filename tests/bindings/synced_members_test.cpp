@@ -370,9 +370,11 @@ TEST_F(SyncedMembersTest, AReferenceIsKeptWhileItsTargetMayGetItsEntityBack) {
         if (owner) owner->entity = {2, 0, false};
     };
     lamp.target = sheep.GetTransform();
+    Sync& sheepCopy = Make("Sheep copy", there, 2);
     Step();
     give(nullptr);
     EXPECT_THAT(Step(), IsEmpty());
+    EXPECT_EQ(lampCopy.target.OrNull(), &sheepCopy.GetTransform());
     give(&sheep);
     EXPECT_THAT(Step(), IsEmpty());
     give(&wolf);
