@@ -51,7 +51,9 @@ TEST_F(WholeGame, ProgressSurvivesARestartOfTheGameServer) {
     EXPECT_EQ(player->LookIntoTheBag().ToString(), "Apple 0");
 
     player->UseTouch();
+    EXPECT_TRUE(player->Sees("mobileCanvas/Spark/Lock"));
     player->WinAFight();
+    EXPECT_FALSE(player->Sees("mobileCanvas/Spark/Lock")) << "Sprig has learnt it";
     player->TakeAnAppleFromTheTree();
     EXPECT_FALSE(player->Sees("mobileCanvas/Bag/Key"));
     player->Rest(2);
