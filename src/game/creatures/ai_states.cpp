@@ -71,7 +71,7 @@ Ref<engine::Transform> NearestFood(std::span<const Ref<engine::SceneObject>> obj
                                    float within = INFINITY) {
     Ref<engine::Transform> nearest;
     for (const Ref<engine::SceneObject>& object : objects) {
-        if (!object || object->tag != foodTag) continue;
+        if (!object || !object->IsActive() || object->tag != foodTag) continue;
         const float distance = glm::distance(object->GetTransform().Position(), from.Position());
         if (distance >= within) continue;
         nearest = object->GetTransform();

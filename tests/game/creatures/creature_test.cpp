@@ -530,6 +530,16 @@ TEST_F(CreatureTest, ACompanionReturnsToItsFoodAfterAFight) {
     EXPECT_EQ(sprig->Health(), 100);
 }
 
+TEST_F(CreatureTest, ACompanionSkipsFoodThatIsBeingRemoved) {
+    const Creature sprig = AddCompanion();
+    const ObjectRef removed = AddFood({1, 1, 2}), kept = AddFood({-14, 1, 0});
+    trainer->food = {removed, kept};
+    removed->SetActive(false);
+    engine::Destroy(removed);
+    sprig->EatFood();
+    EXPECT_TRUE(PassUntil([&] { return !kept; }, 15)) << "it is too far away to be noticed without the order";
+}
+
 // Reports.
 
 TEST_F(CreatureTest, TheTrainerReceivesTheHitsOfTheirCompanion) {
