@@ -58,6 +58,12 @@ public:
     Transform& Child(size_t index) const;
     /// Returns a copy of the list, so that the children may move during iteration.
     std::vector<Ref<Transform>> Children() const;
+    /// Calls visit(child) for each child, in order and without a copy of the list. The visitor must not add, move or
+    /// destroy children of this transform, nor run code that might.
+    template <class Visitor>
+    void VisitChildren(Visitor&& visit) const {
+        for (Transform* child = children_.first; child; child = child->next_) visit(*child);
+    }
     size_t SiblingIndex() const;
     /// Finds a child, active or not, by its path of names, such as "Name/lvl".
     Ref<Transform> Find(std::string_view path) const;

@@ -22,12 +22,12 @@ ScreenBox BoxWithin(const ScreenBox& around, const Rectangle& rectangle) {
 /// Calls visit(rectangle, row) for the active children with a Rectangle.
 template <class Visit>
 void ForEachCell(const Rows& rows, Visit visit) {
-    const Transform& parent = rows.GetTransform();
-    for (size_t i = 0, cells = 0; i < parent.ChildCount(); ++i) {
-        const SceneObject& child = parent.Child(i).GetObject();
+    int32_t cells = 0;
+    rows.GetTransform().VisitChildren([&](const Transform& transform) {
+        const SceneObject& child = transform.GetObject();
         if (const Ref<Rectangle> cell = child.Get<Rectangle>(); cell && child.IsActiveSelf())
-            visit(*cell, static_cast<int32_t>(cells++ / std::max(rows.columns, 1)));
-    }
+            visit(*cell, cells++ / std::max(rows.columns, 1));
+    });
 }
 
 void ArrangeRows(Rows& rows, float height) {
@@ -137,8 +137,7 @@ void Screen::Add(SceneObject& object, const ScreenElement& around) {
         if (element.rows) ArrangeRows(*element.rows, rectangle->size.y);
         elements_.push_back(element);
     }
-    const Transform& transform = object.GetTransform();
-    for (size_t i = 0; i < transform.ChildCount(); ++i) Add(transform.Child(i).GetObject(), element);
+    object.GetTransform().VisitChildren([&](const Transform& child) { Add(child.GetObject(), element); });
 }
 
 }  // namespace tessary::engine
