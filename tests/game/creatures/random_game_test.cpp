@@ -83,7 +83,8 @@ private:
     /// An order that a player has given by a key, and that has had neither an effect nor a notice so far.
     struct Press {
         Key key = Key::None;
-        double time = 0;  ///< or the end of the move's cooldown
+        double time = 0;              ///< or the end of the move's cooldown, or the start of the other move
+        Ref<engine::Transform> goal;  ///< the companion's at that time
     };
     struct Player {
         std::string email;
@@ -214,12 +215,14 @@ private:
     // The answers.
 
     void NotePress(Player& player, Key key) {
+        // After a defeat, the game server has the new companion before the player, whose orders may be lost until then.
+        if (!player.companion || !TrainerOf(*player.game)->companion) return;
         const auto controls = player.game->engine->scenes.FindAll<engine::Control>();
         if (std::ranges::none_of(controls, [&](const auto& it) { return it->key == key && it->IsUsable(); })) return;
         // An order that ends the fight replaces those to fight, and the other way round.
         const auto isFight = [](Key it) { return it != Key::F && it != Key::Q; };
         std::erase_if(player.presses, [&](const Press& it) { return !isFight(key) || !isFight(it.key); });
-        player.presses.push_back({key, Now()});
+        player.presses.push_back({key, Now(), player.companion->AIBrain->target});
     }
 
     void CheckAnswers(Player& player) {
@@ -242,7 +245,10 @@ private:
 
     bool HasEffect(Press& press, const GrovlinController& companion) const {
         const Ref<engine::AIState>& state = companion.AIBrain->Playing();
-        const bool isFed = dynamic_cast<EatState*>(state.OrNull());
+        // A hit in the same frame can already have stopped it on the way to its food.
+        const Ref<engine::Transform>& goal = companion.AIBrain->target;
+        const bool isFed =
+            dynamic_cast<EatState*>(state.OrNull()) || (goal && goal != press.goal && goal->GetObject().tag == foodTag);
         if (press.key == Key::F) return isFed;
         if (press.key == Key::Q) return isFed || state == companion.DefaultState;
 
@@ -253,10 +259,13 @@ private:
             return companion.IsFighting() && foe && !foe->IsDead();
         }
 
-        const Move& move = *companion.Moves[press.key == Key::Digit2 ? 1 : 2];
+        const size_t index = press.key == Key::Digit2 ? 1 : 2;
+        const Move &move = *companion.Moves[index], &other = *companion.Moves[3 - index];
         const double readyAt = companion.Orders().ReadyAt(move);
         if (readyAt - move.Cooldown >= press.time) return true;
-        press.time = std::max(press.time, std::min(readyAt, Now()));
+        // Of two moves that are ordered at once, the other may come first.
+        const double startOfOther = companion.Orders().ReadyAt(other) - other.Cooldown;
+        press.time = std::max({press.time, std::min(readyAt, Now()), startOfOther});
         return false;
     }
 
