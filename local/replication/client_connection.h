@@ -20,7 +20,7 @@ namespace tessary::local {
 /// disconnected.
 class ClientConnection final : public IOutConnection {
 public:
-    static constexpr uint16_t PacketSize = 1280;
+    static constexpr uint16_t PacketSize = 1200;
 
     struct Options {
         tessary::ClientID clientId;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "local/replication/server.h"
+#include "tests/local/replication/stranger.h"
 #include "tests/support/sample_records.h"
 #include "tests/support/world.h"
 #include "wire/transports/transport_conditioner.h"
@@ -369,6 +370,19 @@ TEST(ReplicationServerTest, ACrowdGetsExtraPackets) {
     };
     receivedWhileAllWalk(6);
     EXPECT_GE(receivedWhileAllWalk(2), 2 * 25);
+}
+
+TEST(ReplicationServerTest, FullPacketsFitThroughAVpn) {
+    World world;
+    TestClient& anna = world.Join();
+    for (int32_t i = 1; i <= 200; ++i) anna.Create(i);
+    world.Agree();
+    Stranger stranger(world);
+    ASSERT_TRUE(stranger.Connect());
+    world.Run(0.5);
+    stranger.Speak();
+    EXPECT_GT(stranger.longestReceived, 1000u);
+    EXPECT_LE(stranger.longestReceived, 1208u);  // the rest of 1280 octets after the headers of TCP over IPv6
 }
 
 void TellOfSceneLoad(TestClient& client) {

@@ -71,6 +71,7 @@ bool Stranger::Receive() {
     std::array<uint8_t, 2000> datagram;
     bool hasReceived = false;
     for (Socket::Transfer received; (received = socket_.Receive(datagram)).count > 0; hasReceived = true) {
+        longestReceived = std::max(longestReceived, received.count);
         InOctetStream stream(Octets(datagram).first(received.count));
         stream.ReadUint16();
         session.Value = stream.ReadUint16();

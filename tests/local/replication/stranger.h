@@ -30,6 +30,7 @@ public:
     SessionID session;
     uint16_t room = 0;
     std::vector<uint8_t> lastSent;
+    size_t longestReceived = 0;  ///< the octets of a datagram
 
     // IOutConnection
     bool CanSend() const override { return ombry_.CanSend(); }
