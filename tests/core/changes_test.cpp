@@ -151,8 +151,10 @@ TEST_F(Changes, AParentLinkIsRepeatedUntilAcknowledged) {
 TEST_F(Changes, ANewParentIsSentBeforeOtherCreates) {
     Create(lamb, Component(number, 1));
     Deliver(Send());
-    for (uint16_t index = 1; index <= 1000; ++index)
+    for (uint16_t index = 1; index <= 1000; ++index) {
         Create(Entity(index, 0, Entity::Relative), Component(number, index));
+        Update(Entity(index, 0, Entity::Relative), Component(number, 0));  // so that it ranks higher
+    }
     Create(goat, Component(number, 1));
     Update(lamb, Component(parent, goat));
     for (int slot = 0; slot < 2; ++slot) Deliver(Send());
