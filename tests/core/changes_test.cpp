@@ -233,6 +233,23 @@ TEST_F(Changes, RemovedComponentsStayRemovedWithALinkInFlight) {
     sender.Out.RemoveComponents(lamb, ids);
     for (int slot = 0; slot < 2; ++slot) Deliver(Send());
     EXPECT_EQ(receiver.Entities[lamb].Count(), 1u);
+
+    // A link that follows in the next record is still repeated after the removals have been acknowledged.
+    Acknowledge();
+    std::vector<ComponentRecord> restored = makeRecords(40);
+    sender.Out.UpdateEntity(lamb, restored);
+    for (int slot = 0; slot < 2; ++slot) Deliver(Send());
+    Acknowledge();
+    receiver.Entities[lamb].Drop(parent.type->id);
+    sender.Out.RemoveComponents(lamb, ids);
+    Update(lamb, Component(parent, goat));
+    Deliver(Send());
+    ASSERT_FALSE(receiver.Entities[lamb].Find(parent.type->id));
+    Acknowledge();
+    Send();  // lost
+    Update(lamb, Component(number, 1));
+    Deliver(Send());
+    EXPECT_TRUE(receiver.Entities[lamb].Find(parent.type->id));
 }
 
 /// Many wide fields and a byte array; the last thing on the wire is a number of 32 bits.

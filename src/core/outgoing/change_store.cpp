@@ -338,7 +338,7 @@ ChangeStore::SentPacketHandle ChangeStore::TakeOldestPacket() {
 void ChangeStore::OnDelivered(const SentPacket& packet) {
     for (const auto& [entity, update] : packet.updates) {
         // Newer packets and the waiting update may contain copies of these ordered changes, which need not be repeated
-        // any more.
+        // any more. If an ordered change did not fit into this record, the next one has it, and keeps its time.
         const uint64_t time = update->Components.OrderedUpdateTime;
         if (time != 0 && update->Components.ContainsOrderedComponent()) {
             const auto unmark = [&, entity = entity](EntityMap<OutgoingUpdateHandle>& updates) {
