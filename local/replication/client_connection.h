@@ -20,6 +20,7 @@ namespace tessary::local {
 /// disconnected.
 class ClientConnection final : public IOutConnection {
 public:
+    /// With the headers of TCP and IPv6, a packet still fits through a link with an MTU of 1280, such as a VPN.
     static constexpr uint16_t PacketSize = 1200;
 
     struct Options {
