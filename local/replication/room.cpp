@@ -564,9 +564,7 @@ void Room::Reveal(Participant& participant, const WorldEntity& entity) {
 
 void Room::RevealReferences(ClientView& view, const ComponentChanges& changes) {
     toVisit_.clear();
-    const auto visit = [&](const WorldEntity& reference) {
-        if (!view.Sees(reference.id)) toVisit_.push_back(&reference);
-    };
+    const auto visit = [&](const WorldEntity& reference) { toVisit_.push_back(&reference); };
     VisitReferences(changes, visit);
     while (!toVisit_.empty()) {
         const WorldEntity& entity = *toVisit_.back();

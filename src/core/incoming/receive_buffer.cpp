@@ -65,10 +65,9 @@ void ReceiveChangeBuffer::CollectReferences(ReferenceResolver& resolver) {
 void ReceiveChangeBuffer::TakeUpdates(std::vector<IncomingUpdateHandle>& taken, const ReferenceResolver& resolver) {
     size_t waitingCount = 0;
     for (auto& [entity, update] : updates_) {
-        const bool isDestroy = update->Meta.IsDestroyed();
-        if (isDestroy && !resolver.IsKnown(entity)) {
+        if (update->Meta.IsDestroyed() && !resolver.IsKnown(entity)) {
             update.Return();
-        } else if (isDestroy || !resolver.IsUnresolvable(entity)) {
+        } else if (!resolver.IsUnresolvable(entity)) {
             update->releaseOrder = ReleaseOrder(*update);
             taken.push_back(std::move(update));
         } else {

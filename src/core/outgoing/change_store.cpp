@@ -1,7 +1,6 @@
 #include "core/outgoing/change_store.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "schema/definition.h"
 #include "schema/registry.h"
@@ -321,7 +320,7 @@ const ChangeStore::SentPacket& ChangeStore::Commit(SequenceId packet) {
 
 /// Keeps the changes that did not fit into the record, to send them as an update.
 void ChangeStore::KeepRest(Entity entity, OutgoingEntityUpdate& sent, size_t sentCount) {
-    if (sent.Operation == EntityOperation::Destroy || sent.Components.Count() <= sentCount) return;
+    if (sent.Components.Count() <= sentCount) return;
     OutgoingEntityUpdate& rest = PendingUpdate(entity);
     rest.Operation = EntityOperation::Update;
     rest.mayHaveArrived = sent.mayHaveArrived;
@@ -370,10 +369,8 @@ void ChangeStore::OnLost(SentPacket& packet) {
                 if (OutgoingUpdateHandle update = newer->updates.Take(entity)) lost->Add(std::move(*update));
             Requeue(entity, std::move(lost));
         } else {
-            for (const SentPacketHandle& newer : inFlight_ | std::views::reverse) {
-                if (lost->Operation == EntityOperation::Destroy) break;
+            for (const SentPacketHandle& newer : inFlight_)
                 if (const OutgoingUpdateHandle* update = newer->updates.Find(entity)) lost->Subtract(**update);
-            }
             if (lost->Operation != EntityOperation::Destroy) Requeue(entity, std::move(lost));
         }
     }

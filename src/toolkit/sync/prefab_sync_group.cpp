@@ -93,7 +93,7 @@ void PrefabSyncGroup::OnReceivedIds(const std::vector<uint8_t>&, const std::vect
 /// Gives the children their ids. A child whose id changes belongs to another entity, so it is switched off first.
 void PrefabSyncGroup::AdoptIds() {
     if (ids.size() / IdByteLen > childTessarySyncs_->size()) return;  // OnReceivedIds has logged that
-    for (size_t i = 0; i < std::min(ids.size() / IdByteLen, childTessarySyncs_->size()); ++i) {
+    for (size_t i = 0; i < ids.size() / IdByteLen; ++i) {
         const engine::Ref<TessarySync> child = (*childTessarySyncs_)[i];
         const std::string id = IdOfChild(ids, i);
         if (!IsHere(child) || child->ManualUniqueId() == id) continue;
