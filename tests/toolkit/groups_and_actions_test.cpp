@@ -23,7 +23,7 @@ using testing::IsEmpty;
 using testing::SizeIs;
 using testing::UnorderedElementsAre;
 
-/// A cart with three wheels, the last on an axle.
+/// A cart with three wheels, the last on an axle. A train has a lamp and such a cart.
 class SyncGroupTest : public NetworkTest {
 protected:
     SyncGroupTest() {
@@ -33,14 +33,23 @@ protected:
                    R"("tessaryLocalScale"}])";
         };
         const std::string node = R"({"class": "Tessary.Toolkit.TessaryNode"})";
-        const auto wheel = [&](const std::string& name, const std::string& parent = "cart/") {
-            return R"({"name": ")" + name + R"(", "components": [{"class": "Tessary.Toolkit.TessarySync", )" +
-                   R"("tessarySyncConfig": "configs/wheel", )" + placement(parent + name) + "}, " + node + "]}";
+        const std::string group = R"({"class": "Tessary.Toolkit.PrefabSyncGroup"})";
+        const auto part = [&](const std::string& config, const std::string& path, const std::string& component) {
+            return R"({"name": ")" + path.substr(path.rfind('/') + 1) +
+                   R"(", "components": [{"class": "Tessary.Toolkit.TessarySync", "tessarySyncConfig": "configs/)" +
+                   config + R"(", )" + placement(path) + "}, " + component + "]";
+        };
+        const auto wheels = [&](const std::string& cart) {
+            return R"("children": [)" + part("wheel", cart + "/left", node) + "}, " +
+                   part("wheel", cart + "/right", node) + R"(}, {"name": "axle", "children": [)" +
+                   part("wheel", cart + "/axle/spare", node) + "}]}]";
         };
         AddTemplate("wheel", {.sync = placement("wheel"), .components = node});
-        AddTemplate("cart", {.components = R"({"class": "Tessary.Toolkit.PrefabSyncGroup"})",
-                             .object = R"("children": [)" + wheel("left") + ", " + wheel("right") +
-                                       R"(, {"name": "axle", "children": [)" + wheel("spare", "cart/axle/") + "]}]"});
+        AddTemplate("lamp");
+        AddTemplate("cart", {.components = group, .object = wheels("cart")});
+        AddTemplate("train", {.components = group,
+                              .object = R"("children": [)" + part("lamp", "train/lamp", node) + "}, " +
+                                        part("cart", "train/cart", group) + ", " + wheels("train/cart") + "}]"});
     }
     /// Each wheel of the holder tells its name in its tag; a copy must receive its own.
     static void Label(const TestGame& holder, const std::string& suffix = {}) {
@@ -357,6 +366,32 @@ TEST_F(SyncGroupTest, AGroupStaysWholeWhenAnObjectAboveItPreservesItsChildren) {
     Run();
     for (const TestGame* game : {&anna, &bert})
         EXPECT_THAT(Wheels(*game), ElementsAre("left=left on cart", "right=right on cart", "spare=spare on axle"));
+}
+
+TEST_F(SyncGroupTest, AGroupWithinAGroupKeepsItsParts) {
+    TestGame &anna = Join(NoPrefix), &bert = Join(NoPrefix);
+    const Sync train = anna.Spawn("train");
+    Run();
+    const std::function<void()> changes[] = {
+        [&] { engine::Destroy(anna.First("lamp")->GetObject()); },
+        [&] {
+            anna.First("cart")->SetParent({});
+            Run();
+            engine::Destroy(train->GetObject());
+            Run();
+            engine::SceneObject& wheel = anna.First("wheel")->GetObject();
+            wheel.SetActive(false);
+            wheel.SetActive(true);
+        },
+    };
+    for (const auto& change : changes) {
+        change();
+        Run();
+        Label(anna, ToText(&change - changes));
+        Run();
+        EXPECT_THAT(Wheels(bert), SizeIs(3));
+        EXPECT_EQ(Wheels(bert), Wheels(anna));
+    }
 }
 
 class RandomGroupsTest : public SyncGroupTest, public testing::WithParamInterface<int> {};

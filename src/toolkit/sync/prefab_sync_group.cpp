@@ -58,7 +58,7 @@ void PrefabSyncGroup::OnEnabled() {
 void PrefabSyncGroup::OnDisabled() {
     if (GetObject().IsActive()) return;
     for (const engine::Ref<TessarySync>& child : *childTessarySyncs_)
-        if (IsHere(child)) child->SetManualUniqueId({});
+        if (GivesIdTo(child)) child->SetManualUniqueId({});
 }
 
 /// Generates new ids if the root has a new entity, because the other peers create a new copy for it. With the old ids,
@@ -96,10 +96,15 @@ void PrefabSyncGroup::AdoptIds() {
     for (size_t i = 0; i < ids.size() / IdByteLen; ++i) {
         const engine::Ref<TessarySync> child = (*childTessarySyncs_)[i];
         const std::string id = IdOfChild(ids, i);
-        if (!IsHere(child) || child->ManualUniqueId() == id) continue;
+        if (!GivesIdTo(child) || child->ManualUniqueId() == id) continue;
         if (child->IsEnabled()) SwitchOff(*child);
         child->SetManualUniqueId(id);
     }
+}
+
+/// The parts of a group within this one get their ids from that group.
+bool PrefabSyncGroup::GivesIdTo(const engine::Ref<TessarySync>& child) const {
+    return IsHere(child) && &*child->group_ == this;
 }
 
 void PrefabSyncGroup::SwitchOff(TessarySync& child) {

@@ -35,6 +35,7 @@ private:
     void OnRootBound();
     void MakeIds();
     void AdoptIds();
+    bool GivesIdTo(const engine::Ref<TessarySync>& child) const;
     void StartEnabling(bool hasNewIds);
     engine::Routine EnableChildren(bool hasNewIds);
     bool IsFromNetwork() const;
