@@ -302,6 +302,24 @@ TEST_F(EntitiesTest, ANewObjectDoesNotTakeAnotherObjectsEntity) {
     EXPECT_THAT(PlacesOf(anna.All("lamb")), ElementsAre(1, 2));
 }
 
+TEST_F(EntitiesTest, ATemplateMayBeginInactive) {
+    AddTemplate("ghost", {.object = R"("active": false)"});
+    TestGame &anna = Join(), &bert = Join(), &carl = AddGame();
+    anna.Spawn("ghost")->GetObject().SetActive(true);
+    int boundCount = 0;
+    HookedInstantiator::Install(carl.Config("ghost")).beforeWake = [&](TessarySync& sync) {
+        subscriptions.Listen(sync.onNetworkedInstantiation, [&](const Sync& copy) {
+            ++boundCount;
+            copy->GetObject().SetActive(false);
+        });
+    };
+    Connect(carl);
+    Run();
+    EXPECT_THAT(bert.All("ghost"), SizeIs(1));
+    EXPECT_EQ(boundCount, 1);
+    EXPECT_THAT(TakeProblems(), ElementsAre(Logged("ToolkitSyncDestroyNonAuthority")));
+}
+
 TEST_F(EntitiesTest, ChildrenAppearAfterTheirParent) {
     AddTemplate("cart");
     AddTemplate("lamb");

@@ -159,7 +159,10 @@ void EntitiesManager::MakeObject(const Record& record, TessarySync& prefab, Spaw
     TessarySyncConfig& config = *prefab.tessarySyncConfig;
     if (!config.AssertProviderInstantiatorPresent()) return;
     const State state = record->state;
+    const bool beginsInactive = !prefab.GetObject().IsActiveSelf();
     const engine::Ref<TessarySync> made = config.Instantiator()->Instantiate(info);
+    // Not if the object has bound already, because then game code has hidden it.
+    if (made && beginsInactive && record->AwaitsObject()) made->GetObject().SetActive(true);
     if (made && made->AssetId() != record->assetId)
         EngineConsole::Error(Format("The template of {0} does not refer to {1}, so all players get one more object.",
                                     made->Name(), record->assetId));
