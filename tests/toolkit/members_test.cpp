@@ -252,6 +252,34 @@ TEST_F(MembersTest, AnInterpolatorTellsWhichMomentACopyShows) {
     EXPECT_FALSE(copy->Interpolator<float>(binding));
 }
 
+TEST_F(MembersTest, ANewOwnersCallbackReportsTheLastValue) {
+    WriteContent("late", R"({"class": "Tessary.Interpolation.InterpolationSettings",
+                             "latencySettings": {"additionalLatency": 1}})");
+    AddTemplate("heir", {.sync = R"("bindings": [
+                             {"component": "heir:Test.BeastStats", "name": "level", "interpolationSettings": "late"}])",
+                         .components = R"({"class": "Test.BeastStats"})"});
+    TestGame &anna = Join(), &bert = Join();
+    const ClientID toAnna = anna.bridge->ClientID(), toBert = bert.bridge->ClientID();
+    for (const bool isGivenBack : {false, true}) {
+        const Sync beast = anna.Spawn("heir"), copy = AwaitCopy(bert, "heir");
+        bool wasOwner = false;
+        subscriptions.Listen(copy->OnStateAuthority, [&] { wasOwner = true; });
+        Of(copy).onLevel = [&] {
+            if (isGivenBack) copy->TransferAuthority(toAnna);
+        };
+        Of(beast).level = 5;
+        beast->TransferAuthority(toBert);
+        Run();
+        EXPECT_THAT(Of(copy).levels, ElementsAre(std::pair(0, 5)));
+        EXPECT_EQ(wasOwner, !isGivenBack);
+        copy->TransferAuthority(toAnna);
+        Run(2);
+        EXPECT_THAT(Of(copy).levels, ElementsAre(std::pair(0, 5)));
+        beast->ReleaseInstance();
+        Run();
+    }
+}
+
 TEST_F(MembersTest, ATagChangedDuringATakeOverIsNotLost) {
     TestGame &anna = Join(), &bert = Join();
     const Sync beast = anna.Spawn("named");

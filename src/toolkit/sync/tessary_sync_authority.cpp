@@ -54,6 +54,8 @@ void TessarySync::OnAuthorityChanged(AuthorityType before, AuthorityType now) {
 
     const Epoch::Watch binding(binding_);
     if (ControlsState(gained)) updater_->OnStateGained();
+    // An owner's callbacks do not run later, so those for the last received values run now.
+    if (ControlsState(gained) && !binding.HasEnded()) updater_->Members().InvokeCallbacks();
     if (ControlsState(lost)) updater_->OnStateLost();
     if (!binding.HasEnded()) OnBecomesAuthority(ControlsState(gained), ControlsInput(gained));
     if (!binding.HasEnded()) OnBecomesRemote(ControlsState(lost), ControlsInput(lost));
@@ -63,7 +65,8 @@ void TessarySync::OnAuthorityChanged(AuthorityType before, AuthorityType now) {
 // A listener may transfer the authority at once. Events that are no longer true are then not raised.
 
 void TessarySync::OnBecomesAuthority(bool state, bool input) {
-    if (state && !(Notify(OnStateAuthority, "OnStateAuthority") && RunComponentActions(true))) return;
+    if (state && HasStateAuthority() && !(Notify(OnStateAuthority, "OnStateAuthority") && RunComponentActions(true)))
+        return;
     if (input && HasInputAuthority()) Notify(OnInputAuthority, "OnInputAuthority");
 }
 
