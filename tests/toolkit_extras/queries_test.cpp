@@ -145,6 +145,15 @@ TEST_F(Queries, AQueryOnAnObjectFollowsItToANewEntity) {
     EXPECT_THAT(ReceivedPosts(), ElementsAre(100));
 }
 
+TEST_F(Queries, AQueryOnAnObjectServesItsNewOwner) {
+    const Sync scout = anna->Spawn("scout", {100, 0, 0});
+    Run();
+    const Sync copy = bert->First("scout");
+    copy->authorityTransferType = scout->authorityTransferType = AuthorityTransferType::Stealing;
+    scout->TransferAuthority(bert->bridge->ClientID());
+    EXPECT_THAT(ReceivedPosts(), ElementsAre(100));
+}
+
 TEST_F(Queries, AQueryOnAConnectionObjectNeedsNoMainBridge) {
     bert->bridge->ClientConnectionEntry = bert->Config("scout");
     Reconnect();

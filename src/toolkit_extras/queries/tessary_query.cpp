@@ -60,7 +60,9 @@ void TessaryQuery::OnUpdate() {
     if (!IsConnected()) return;
     const Entity former = EntityID;
     if (former.IsValid() && !Client().EntityExists(former)) BorrowEntity();  // the networked object may have a new one
-    if (EntityID != former || NeedsUpdate()) UpdateQuery(true);
+    // What is sent without authority is lost, so a new owner sends the query again.
+    const bool couldSend = std::exchange(canSend_, !EntityID.IsValid() || Client().CanSendUpdates(EntityID));
+    if (canSend_ && (!couldSend || EntityID != former || NeedsUpdate())) UpdateQuery(true);
 }
 
 void TessaryQuery::OnDisabled() {

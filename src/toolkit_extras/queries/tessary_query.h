@@ -46,6 +46,7 @@ private:
     void BorrowEntity();
 
     engine::Ref<TessaryBridge> bridge_;
+    bool canSend_ = true;  ///< whether this peer could change the entity in the last frame
 };
 
 }  // namespace tessary
