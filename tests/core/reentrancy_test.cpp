@@ -15,6 +15,13 @@ Subscription OnClock(ClientCore& core, const Action& action) {
     return (core.NetworkTime().*Member).Subscribe([action](auto&&...) { action(); });
 }
 
+/// Subscribes an action to a jump of the clock during the connection, which arrives together with new entities.
+Subscription OnClockJump(ClientCore& core, const Action& action) {
+    return core.NetworkTime().OnTimeReset.Subscribe([action, isFirst = true]() mutable {
+        if (!std::exchange(isFirst, false)) action();
+    });
+}
+
 struct EventCase {
     std::string_view name;
     Subscription (*subscribe)(ClientCore&, const Action&);
@@ -37,6 +44,7 @@ constexpr EventCase allEvents[] = {
     {"packet sent", On<&ClientCore::DebugOnPacketSent>},
     {"packet received", On<&ClientCore::DebugOnPacketReceived>},
     {"time reset", OnClock<&NetworkTime::OnTimeReset>},
+    {"clock jump", OnClockJump},
     {"server frame", OnClock<&NetworkTime::OnServerSimulationFrameReceived>},
     {"fixed update", OnClock<&NetworkTime::OnFixedNetworkUpdate>},
 };
@@ -77,6 +85,7 @@ protected:
             }
         });
         for (uint16_t index = 10; index < 14; ++index) ServerCreates(index, AuthorityType::None);
+        frame = frame.Frame + 1000;
         for (int i = 0; i < 4; ++i) TrySlot();
 
         const std::vector<uint16_t> indices{10, 11, 12};

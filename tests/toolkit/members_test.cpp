@@ -389,6 +389,7 @@ TEST_F(MembersTest, AGetterMayMakeAnotherObjectSendOrDisconnect) {
     ++teller.first;
     Run();
     EXPECT_FALSE(anna.bridge->IsConnected());
+    own->Updater().ManuallySendAllChanges(true);  // has no effect while disconnected
 }
 
 /// Notes in which parts of a frame its object turns out to have moved.

@@ -211,7 +211,10 @@ TEST_F(PlayerRulesTest, InvalidEntitiesAreDestroyedWhenTheWorldOpens) {
     disguised.Update(disguised.entities.begin()->entity, Component(scale, {5000, 1, 1}));  // its connection
     Make(gameServer, "tree", Component(number, 1));
     Make(anna, "trainer", Component(asset, NetworkIdOf(farm::shepherd)));
-    Make(anna, "creature", Component(asset, NetworkIdOf(farm::lamb)));
+    ComponentRecord part = Component(asset, NetworkIdOf(farm::lamb));
+    part.Set(FindField<bool>("AssetId", "isFromGroup"), true, 0);
+    const Entity creature = Make(anna, "creature", Component(asset, NetworkIdOf(farm::lamb)));
+    Make(anna, "its part", std::move(part), Component(parent, creature));
     Make(anna, "present");
     Give(anna, "present", gameServer.core->ClientID());
     for (int i = 0; i < 20; ++i) ben.Create(Component(label, "crowd"));

@@ -337,6 +337,17 @@ TEST(ReplicationServerTest, AGroupIsDestroyedWithItsRoot) {
     EXPECT_EQ(ben.entities[ben.Find(6)].components.TryGet(isFromGroup), false) << "no group will bring its object";
 }
 
+TEST(ReplicationServerTest, AGroupWithinItselfCanBeDestroyed) {
+    World world;
+    TestClient &anna = world.Join(), &ben = world.Join();
+    const Entity group = anna.Create(Component(isFromGroup, true), Component(number, 1));
+    anna.Update(group, Component(parent, group));
+    world.Run(0.5);
+    EXPECT_TRUE(ben.Find(1).IsValid());
+    anna.Destroy(group);
+    EXPECT_EQ(world.Agree(), "");
+}
+
 TEST(ReplicationServerTest, AnIdleClientStillReceivesTheFrame) {
     World world;
     const NetworkTime& clock = world.Join().core->NetworkTime();

@@ -134,7 +134,11 @@ TEST_P(RoomsTest, EachRoomIsASeparateWorld) {
     EXPECT_NE(list.find(R"("ConnectionCount":2)"), std::string::npos) << list;
     EXPECT_EQ(list.find("owl"), std::string::npos);
 
-    EXPECT_EQ(StatusOf(Ask(world, "POST", "/remove", R"({"RoomID":2})")), 200);
+    bool hasSent = false;
+    const Subscription onSent = carl.core->DebugOnPacketSent.Subscribe([&](auto&&...) { hasSent = true; });
+    carl.Create(3);
+    world.RunUntil([&] { return hasSent; });
+    EXPECT_TRUE(world.server->RemoveRoom(2));  // while his packet waits
     EXPECT_TRUE(world.RunUntil([&] { return carl.Has("denied GracefulClose"); }));
     anna.core->Disconnect();
     ben.core->Disconnect();
