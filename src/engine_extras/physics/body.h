@@ -34,7 +34,7 @@ public:
     float mass = 1;
     bool usesGravity = true;
     bool isRotationFrozen = false;  ///< whether contacts cannot rotate it
-    BodyInterpolation interpolation = BodyInterpolation::None;
+    BodyInterpolation interpolation = BodyInterpolation::None;  ///< has no effect
 
 protected:
     // These replace a move that was requested earlier.
