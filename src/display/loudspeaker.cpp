@@ -16,6 +16,7 @@
 #include "engine_extras/sound/audio_clip.h"
 #include "engine_extras/sound/audio_source.h"
 #include "engine_extras/sound/synthesiser.h"
+#include "foundation/platform.h"
 
 namespace tessary::engine {
 namespace {
@@ -23,6 +24,8 @@ namespace {
 /// Without a sound card, the system's libraries flood the terminal while they search for one. To see that output, set
 /// OpenAL's ALSOFT_LOGLEVEL.
 ALCdevice* OpenDeviceQuietly() {
+    // OpenAL reads this file once, after those of the system and the player.
+    setenv("ALSOFT_CONF", (Platform::Current().contentPath / "settings/openal.conf").c_str(), 0);
     const int errors = std::getenv("ALSOFT_LOGLEVEL") ? -1 : fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0);
     if (errors < 0) return alcOpenDevice(nullptr);
     if (const int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC); nowhere >= 0) {
