@@ -69,6 +69,9 @@ GlContext::Video::Video(bool isOffscreen) {
     mallopt(M_TRIM_THRESHOLD, 512 << 20);
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
+    // By default, the library would switch off KDE's desktop effects and keep the screen from being locked.
+    SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
+    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
     // By default, the library would fall back to an invisible window if there is no screen.
     const char* const screens = SDL_getenv("WAYLAND_DISPLAY") ? "x11,wayland" : "x11";
     SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, isOffscreen ? "offscreen" : screens,
