@@ -93,7 +93,6 @@ GlContext::GlContext(const WindowSettings& settings)
     if (!settings.isOffscreen) FitToScreen(window_.get(), settings);
     SDL_ShowWindow(window_.get());
     SDL_GL_SetSwapInterval(1);
-    SDL_StartTextInput();
 }
 
 bool GlContext::MakeCurrent() {

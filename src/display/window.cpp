@@ -1,6 +1,7 @@
 #include "display/window.h"
 
 #include <SDL2/SDL_events.h>
+#include <SDL2/SDL_keyboard.h>
 
 #include "display/gl_context.h"
 #include "display/gl_objects.h"
@@ -9,10 +10,23 @@
 #include "display/world/world_painter.h"
 #include "engine/engine.h"
 #include "engine_extras/input.h"
+#include "engine_extras/screen/event_system.h"
 #include "foundation/log/unhandled.h"
 #include "foundation/platform.h"
 
 namespace tessary::engine {
+namespace {
+
+/// Takes text only while a text field has the focus, because an input method would swallow the keys of the game.
+void SwitchTextInput(Engine& engine) {
+    const Ref<EventSystem> events = EventSystem::Current(engine);
+    const bool isWanted = !events || events->IsTyping(), isOn = SDL_IsTextInputActive();
+    if (isWanted && !isOn) SDL_StartTextInput();
+    // Stopping drops the text that is still waiting, which may belong to the next text field.
+    if (!isWanted && isOn && !SDL_HasEvent(SDL_TEXTINPUT)) SDL_StopTextInput();
+}
+
+}  // namespace
 
 struct Window::Parts {
     Parts(Engine& engine, const WindowSettings& settings)
@@ -72,6 +86,7 @@ void Window::Lose(std::string_view why) {
 
 void Window::BeginFrame() {
     MakeCurrent();
+    SwitchTextInput(engine_);
     for (SDL_Event event; isOpen_ && SDL_PollEvent(&event);) {
         if (event.type == SDL_QUIT) engine_.Quit();
         if (event.type == SDL_RENDER_DEVICE_RESET) Lose("the graphics device was reset");

@@ -26,8 +26,9 @@ struct WindowSettings {
     std::filesystem::path shaders;  ///< by default "shaders" in the platform's content folder
 };
 
-/// The game window shows the view of the main camera, and reports keyboard, mouse, touch and text input to Input.
-/// Closing it ends the game. The engine owns it:
+/// The game window shows the view of the main camera, and reports keyboard, mouse, touch and text input to Input. If
+/// there is an EventSystem, text is reported only while a text field has the focus. Closing the window ends the game.
+/// The engine owns it:
 ///
 ///     engine.Get<Window>().Open({.title = "Meadow"});
 class Window {

@@ -213,6 +213,22 @@ TEST_F(WindowTest, LettersAreReadByLabelAndOtherKeysByPosition) {
     EXPECT_FALSE(keys.IsHeld(Key::W)) << "although the layout has changed while the key was held";
 }
 
+TEST_F(WindowTest, AnInputMethodWorksOnlyInTextFields) {
+    Open();
+    const auto takesText = [&] {
+        RunFrames();
+        return static_cast<bool>(SDL_IsTextInputActive());
+    };
+    EXPECT_TRUE(takesText()) << "a game without controls may read text itself";
+    SceneObject& canvas = engine->Create("Canvas");
+    EventSystem& events = canvas.Add<EventSystem>();
+    EXPECT_FALSE(takesText());
+    events.Reach(canvas.Add<TextField>());
+    EXPECT_TRUE(takesText());
+    events.Reach({});
+    EXPECT_FALSE(takesText());
+}
+
 TEST_F(WindowTest, FastTypingKeepsItsOrderInSlowFrames) {
     if (!CanSendText()) GTEST_SKIP() << "This version of SDL takes no text from a program.";
     Open();
@@ -234,9 +250,9 @@ TEST_F(WindowTest, FastTypingKeepsItsOrderInSlowFrames) {
     const auto press = [](SDL_Keycode key, uint8_t repeat = 0) {
         return SDL_Event{.key = {.type = SDL_KEYDOWN, .repeat = repeat, .keysym = {SDL_GetScancodeFromKey(key), key}}};
     };
-    Send({text("Mirror"), press(SDLK_BACKSPACE), press(SDLK_BACKSPACE, 1), press(SDLK_BACKSPACE, 1), text("é"),
-          press(SDLK_TAB), text("secret")});
-    RunFrames();
+    Send({press(SDLK_ESCAPE), press(SDLK_TAB), text("Mirror"), press(SDLK_BACKSPACE), press(SDLK_BACKSPACE, 1),
+          press(SDLK_BACKSPACE, 1), text("é"), press(SDLK_RETURN), text("secret")});
+    RunFrames(3);
     EXPECT_EQ(name.text, "Miré");
     EXPECT_EQ(password.text, "secret");
 }
