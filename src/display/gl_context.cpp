@@ -104,6 +104,11 @@ void GlContext::MakeNoneCurrent() { SDL_GL_MakeCurrent(nullptr, nullptr); }
 
 void GlContext::Present() { SDL_GL_SwapWindow(window_.get()); }
 
+bool GlContext::IsVisible() const {
+    // A maximised window that is then minimised is only called hidden.
+    return !(SDL_GetWindowFlags(window_.get()) & (SDL_WINDOW_MINIMIZED | SDL_WINDOW_HIDDEN));
+}
+
 Vector2 GlContext::SizeInPixels() const {
     glm::ivec2 size(1, 1);
     SDL_GL_GetDrawableSize(window_.get(), &size.x, &size.y);

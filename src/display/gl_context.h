@@ -15,6 +15,7 @@ public:
     void MakeNoneCurrent();
     void Present();
 
+    bool IsVisible() const;  ///< false while the window is minimised or on another desktop
     Vector2 SizeInPixels() const;
     Vector2 SizeInPoints() const;
 

@@ -101,12 +101,12 @@ void Window::BeginFrame() {
 void Window::EndFrame() {
     if (parts_->isOffscreen) return;
     MakeCurrent();
-    if (!isOpen_) return;
+    if (!isOpen_ || !parts_->context.IsVisible()) return;
     parts_->timer.Start();
     Draw();
     if (!isOpen_) return;
     parts_->qualityKeeper.NotePicture(parts_->timer.Stop(), quality);
-    // The rest is not counted, because it may wait for the screen, and for a long time if the window is hidden.
+    // The rest is not counted, because it may wait for the screen, and for a long time if the window is covered.
     parts_->picture.CopyTo(0);
     parts_->context.Present();
 }
