@@ -288,6 +288,14 @@ TEST_F(ConcurrentWebTest, ASocketDisconnectsASilentPeer) {
     EXPECT_THAT(Reports(open, 1, /*serves*/ false), ElementsAre(HasSubstr("ReceiveFailed")));
 }
 
+TEST_F(ConcurrentWebTest, ASilentAddressLeavesTimeForTheNextOne) {
+    RawSocket listener;
+    const uint16_t port = listener.Listen();
+    std::array<RawSocket, 9> waiting;  // fill the listener's queue, after which the system ignores all others
+    for (RawSocket& socket : waiting) socket.Connect(port);
+    EXPECT_EQ(Fetch({"GET", Format("http://localhost:{0}", port)}, 15s).error, "Connection timed out");
+}
+
 /// A key, and a certificate for one name that is signed with it.
 struct Identity {
     explicit Identity(const std::string& name) {

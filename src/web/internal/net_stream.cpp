@@ -1,5 +1,7 @@
 #include "web/internal/net_stream.h"
 
+#include <netinet/tcp.h>
+
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/posix/stream_descriptor.hpp>
@@ -114,6 +116,11 @@ private:
     void ConnectTo(size_t index, Done done, error_code firstFailure = {}) {
         error_code ignored;
         socket_.close(ignored);
+        socket_.open(endpoints_.at(index).protocol(), ignored);  // async_connect tries again and reports the failure
+        // A silent address must leave time for the next one. After one repetition, the system gives up within 3 s.
+        const int repetitions = 1;
+        if (index + 1 < endpoints_.size())
+            ::setsockopt(socket_.native_handle(), IPPROTO_TCP, TCP_SYNCNT, &repetitions, sizeof repetitions);
         socket_.async_connect(endpoints_.at(index), Held([=, this](const error_code& error, size_t) {
                                   if (isClosed_) return done(asio::error::operation_aborted, 0);
                                   if (!error) return OnConnected(done);
