@@ -221,6 +221,20 @@ TEST_F(RequestTest, WaitingRequestsTimeOut) {
     EXPECT_EQ(CountInLog("RuntimeWebsocketMissingResponseCallback"), 1u);  // the answer that came too late
 }
 
+TEST_F(RequestTest, AReconnectRaisesNoDisconnect) {
+    Connect();
+    server->Run({.path = "/echo?old", .delayMs = 20'000});
+    const Task<std::string> old = Send("GET", "/echo?old");
+    Advance(2s);
+    layer->Reconnect();
+    EXPECT_FALSE(layer->IsReady());
+    RunUntil([&] { return layer->IsReady(); });
+    EXPECT_EQ(Outcome(Send("GET", "/echo")), "/echo {}");
+    Advance(15s);
+    EXPECT_EQ(Outcome(old), "408 Unknown");
+    EXPECT_THAT(events, ElementsAre("connect", "connect"));
+}
+
 TEST_F(RequestTest, BacksOffFurtherAfterEachFailure) {
     StopServer();
     Start();

@@ -35,6 +35,10 @@ public:
     /// cloud has refused the connection's parameters.
     bool HasSocket() const { return socket_.Enabled(); }
     void ForceCreateWebSocket();
+    /// Replaces the socket if it is connected. Call it when the device may have changed its network, because the socket
+    /// notices that only after 30 s. Does not raise OnWebSocketDisconnect, which would fail a login that has just
+    /// begun. Requests without a response time out.
+    void Reconnect() { socket_.Reconnect(); }
 
     /// Calls back with the body of each push on the path, until the subscription ends. Exceptions of the callback are
     /// logged.

@@ -51,6 +51,10 @@ void WebSocketManager::Disconnect() {
     if (socket_) socket_->CloseSocket();
 }
 
+void WebSocketManager::Reconnect() {
+    if (isConnected_) Reset();
+}
+
 void WebSocketManager::SendRequest(const CloudRequest& request, OnRequest callback) {
     if (!isEnabled_) {
         logger_.Error(Error::RuntimeWebsocketSendFailedNotEnabled,

@@ -37,6 +37,8 @@ public:
     /// Enables the socket, which the next step opens.
     void Connect();
     void Disconnect();
+    /// Replaces a connected socket in the next step, without raising OnDisconnect.
+    void Reconnect();
     bool Enabled() const { return isEnabled_; }
     bool IsConnected() const { return isConnected_; }
     int64_t ServerTimestamp() const { return serverTimestamp_; }

@@ -498,6 +498,9 @@ void SignIn::End(const std::string& why) {
     Show(trainer_.manualLoginButton, true);
     trainer_.onSignedOut.Raise();
     ReachFirstControl();
+    // The device may have changed its network, and the next attempt must not wait for the old socket's timeout.
+    const std::shared_ptr<CloudService> cloud = bridge_ ? bridge_->CloudService() : nullptr;
+    if (cloud && cloud->IsLoggedIn()) cloud->RequestFactory().Reconnect();
     if (HasConnection()) bridge_->Disconnect();
 }
 

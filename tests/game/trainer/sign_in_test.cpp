@@ -2,6 +2,7 @@
 
 #include "cloud/cloud_service.h"
 #include "cloud/core/auth_client.h"
+#include "cloud/core/request_factory.h"
 #include "core/client_core.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/event_system.h"
@@ -135,6 +136,10 @@ TEST_F(SigningIn, AnUnreachableWorldEndsOnlyThisAttempt) {
     StartGameServer();
     StartPlayer();
     player->Fill("Sign In/Email/emailInput", "mira@example.com");
+    RequestFactory& cloud = Bridge().CloudService()->RequestFactory();
+    player->WaitForServers("the cloud", [&] { return cloud.IsReady(); });
+    int connects = 0;
+    const Subscription listening = cloud.OnWebSocketConnect().Subscribe([&] { ++connects; });
     Bridge().Client()->DebugSetNetworkCondition({.sendDropRate = 1});
     EXPECT_EQ(Refusal(), "The world cannot be reached. Check the network, then Play.");
 
@@ -142,6 +147,7 @@ TEST_F(SigningIn, AnUnreachableWorldEndsOnlyThisAttempt) {
     player->SignIn();
     EXPECT_TRUE(player->Sees("mobileCanvas"));
     EXPECT_FALSE(player->Sees("errorDialog"));
+    EXPECT_EQ(connects, 1) << "after a change of the network, the old socket stays silent";
 }
 
 TEST_F(SigningIn, AnAccountCreatedAfterItsAttemptIsNotLost) {
