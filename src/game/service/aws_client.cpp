@@ -54,6 +54,8 @@ public:
         curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
         curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, &Transfer::Receive);
         curl_easy_setopt(handle, CURLOPT_WRITEDATA, this);
+        // Otherwise each connection reads the system's certificates again, on the main thread.
+        curl_easy_setopt(handle, CURLOPT_CAPATH, nullptr);
         // An unencrypted request must not leave this machine, even if the environment sets a proxy.
         if (!service.endpoint.starts_with("https:")) curl_easy_setopt(handle, CURLOPT_PROXY, "");
         if (service.signingName.empty()) return;
