@@ -24,7 +24,8 @@ struct SyncAttribute {
     SyncMode DefaultSyncMode = SyncMode::Always;
 };
 
-/// Names the method that is called with (old value, new value) after a received value has changed the member.
+/// Names the method that is called with (old value, new value) after a received value has changed the member. This peer
+/// may just have become the owner.
 struct OnValueSyncedAttribute {
     std::string Callback;
     bool SuppressNotBoundError = false;
