@@ -34,7 +34,8 @@ public:
     float mass = 1;
     bool usesGravity = true;
     bool isRotationFrozen = false;  ///< whether contacts cannot rotate it
-    BodyInterpolation interpolation = BodyInterpolation::None;  ///< has no effect
+    /// Has no effect.
+    BodyInterpolation interpolation = BodyInterpolation::None;
 
 protected:
     // These replace a move that was requested earlier.
