@@ -250,11 +250,17 @@ TEST_F(WindowTest, FastTypingKeepsItsOrderInSlowFrames) {
     const auto press = [](SDL_Keycode key, uint8_t repeat = 0) {
         return SDL_Event{.key = {.type = SDL_KEYDOWN, .repeat = repeat, .keysym = {SDL_GetScancodeFromKey(key), key}}};
     };
-    Send({press(SDLK_ESCAPE), press(SDLK_TAB), text("Mirror"), press(SDLK_BACKSPACE), press(SDLK_BACKSPACE, 1),
-          press(SDLK_BACKSPACE, 1), text("é"), press(SDLK_RETURN), text("secret")});
-    RunFrames(3);
+    Send({text("Mirror"), press(SDLK_BACKSPACE), press(SDLK_BACKSPACE, 1), press(SDLK_BACKSPACE, 1), text("é"),
+          press(SDLK_TAB), text("secret")});
+    RunFrames();
     EXPECT_EQ(name.text, "Miré");
     EXPECT_EQ(password.text, "secret");
+
+    SDL_Event release = press(SDLK_TAB);
+    release.type = SDL_KEYUP;
+    Send({release, press(SDLK_ESCAPE), press(SDLK_TAB), text("!")});
+    RunFrames(3);
+    EXPECT_EQ(name.text, "Miré!") << "no field had the focus while the text was waiting";
 }
 
 TEST_F(WindowTest, EdgesAreSmoothWithAndWithoutMultisampling) {

@@ -102,7 +102,7 @@ void PrefabSyncGroup::AdoptIds() {
     }
 }
 
-/// The parts of a group within this one get their ids from that group.
+/// Whether the child gets its id from this group. The parts of a group within this one get theirs from that one.
 bool PrefabSyncGroup::GivesIdTo(const engine::Ref<TessarySync>& child) const {
     return IsHere(child) && &*child->group_ == this;
 }

@@ -134,12 +134,17 @@ TEST_P(RoomsTest, EachRoomIsASeparateWorld) {
     EXPECT_NE(list.find(R"("ConnectionCount":2)"), std::string::npos) << list;
     EXPECT_EQ(list.find("owl"), std::string::npos);
 
-    bool hasSent = false;
-    const Subscription onSent = carl.core->DebugOnPacketSent.Subscribe([&](auto&&...) { hasSent = true; });
-    carl.Create(3);
-    world.RunUntil([&] { return hasSent; });
-    EXPECT_TRUE(world.server->RemoveRoom(2));  // while his packet waits
+    EXPECT_EQ(StatusOf(Ask(world, "POST", "/remove", R"({"RoomID":2})")), 200);
     EXPECT_TRUE(world.RunUntil([&] { return carl.Has("denied GracefulClose"); }));
+    const Room* const third = world.server->OpenRoom({.uniqueId = 79});
+    TestClient& dora = Enter(3, 79, "");
+    EXPECT_TRUE(world.RunUntil([&] { return third->ClientCount() == 1; }));
+    bool hasSent = false;
+    const Subscription onSent = dora.core->DebugOnPacketSent.Subscribe([&](auto&&...) { hasSent = true; });
+    dora.Create(3);
+    EXPECT_TRUE(world.RunUntil([&] { return hasSent; }));
+    EXPECT_TRUE(world.server->RemoveRoom(3));  // while the packet waits
+    EXPECT_TRUE(world.RunUntil([&] { return dora.Has("denied GracefulClose"); }));
     anna.core->Disconnect();
     ben.core->Disconnect();
     world.Run(29);
