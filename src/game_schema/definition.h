@@ -12,7 +12,7 @@ inline constexpr Definition definition{
     .components = components,
     .commands = commands,
     .playerService = playerService,
-    .playerTemplate = trainerA,
+    .playerTemplate = trainer,
 };
 inline constexpr uint32_t schemaFingerprint = 755080797;
 

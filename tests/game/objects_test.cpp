@@ -37,10 +37,10 @@ TEST_F(GameObjectsTest, ALateJoinerSeesEverything) {
     TestGame &server = StartGameServer(), &anna = AddPlayer();
     ServiceOf(server)->isReady = true;
     TrainerOf(anna)->GetObject().Get<engine::TextLabel>(engine::Where::Children)->text = "Anna";
-    server.Spawn(templates::creatureA1, arrival)->GetObject().Get<GrovlinController>()->level = 7;
-    server.Spawn(templates::creatureB2, arrival)->GetObject().Get<GrovlinController>()->level = 5;
-    server.Spawn(templates::labelledItem, arrival);
-    server.Spawn(templates::pickupItem, arrival);
+    server.Spawn(templates::sprig, arrival)->GetObject().Get<GrovlinController>()->level = 7;
+    server.Spawn(templates::russet, arrival)->GetObject().Get<GrovlinController>()->level = 5;
+    server.Spawn(templates::coins, arrival);
+    server.Spawn(templates::apple, arrival);
     Run();
 
     TestGame& ben = AddPlayer();
@@ -50,30 +50,30 @@ TEST_F(GameObjectsTest, ALateJoinerSeesEverything) {
     EXPECT_EQ(copy->Name(), "[Network] Trainer");
     EXPECT_EQ(copy->GetObject().Get<engine::TextLabel>(engine::Where::Children)->text, "Anna");
     EXPECT_TRUE(ServiceOf(ben)->isReady);
-    EXPECT_EQ(ben.First(templates::creatureA1)->GetObject().Get<GrovlinController>()->level, 7);
-    const auto level = ChildAt(ben.First(templates::creatureB2)->GetObject(), "Internal Components/Name/lvl");
+    EXPECT_EQ(ben.First(templates::sprig)->GetObject().Get<GrovlinController>()->level, 7);
+    const auto level = ChildAt(ben.First(templates::russet)->GetObject(), "Internal Components/Name/lvl");
     EXPECT_EQ(level->Get<engine::TextLabel>()->text, "lvl. 5");
-    EXPECT_TRUE(ben.First(templates::labelledItem) && ben.First(templates::pickupItem));
-    for (const Sync& sync : {copy, SyncOf(TrainerOf(ben)), ben.First(templates::creatureA1)})
+    EXPECT_TRUE(ben.First(templates::coins) && ben.First(templates::apple));
+    for (const Sync& sync : {copy, SyncOf(TrainerOf(ben)), ben.First(templates::sprig)})
         EXPECT_EQ(sync->GetObject().Get<engine::AnimalController>()->IsEnabled(), sync->HasStateAuthority());
 
     anna.bridge->Disconnect();
-    EXPECT_TRUE(RunUntil([&] { return !copy && server.All(templates::trainerA).size() == 1; }));
+    EXPECT_TRUE(RunUntil([&] { return !copy && server.All(templates::trainer).size() == 1; }));
 }
 
 TEST_F(GameObjectsTest, EverybodySeesAShotTurnedToTheHeading) {
     TestGame &server = StartGameServer(), &anna = AddPlayer();
-    const auto sprig = server.Spawn(templates::creatureA1, arrival)->GetObject().Get<GrovlinController>();
+    const auto sprig = server.Spawn(templates::sprig, arrival)->GetObject().Get<GrovlinController>();
     sprig->AIBrain->SetEnabled(false);
     sprig->GetTransform().SetRotation(engine::FromEulerAngles({0, 90, 0}));
     Run();
     const auto seedShot = std::ranges::find(sprig->Moves, "Seed Shot", &Move::Name);
     FindAround<engine::Thrower>(sprig->GetObject())->projectile = (*seedShot)->Projectile;
     sprig->FireProjectile(0);
-    ASSERT_TRUE(RunUntil([&] { return bool(anna.First(templates::ownedEffect2)); }));
+    ASSERT_TRUE(RunUntil([&] { return bool(anna.First(templates::seed)); }));
     Run(0.1);
     for (const TestGame* game : {&server, &anna}) {
-        const auto particles = FindAround<engine::ParticleSystem>(game->First(templates::ownedEffect2)->GetObject());
+        const auto particles = FindAround<engine::ParticleSystem>(game->First(templates::seed)->GetObject());
         EXPECT_NEAR(particles->startRotation.y, glm::radians(-270.0f), 0.01f);
     }
 }
@@ -96,7 +96,7 @@ TEST_F(GameObjectsTest, NoClientCanTakeTheServiceOrATrainer) {
     local::TestClient& thief = JoinPlain();
     Run();
     const ClientID self = thief.core->ClientID();
-    for (const std::string_view id : {templates::playerService, templates::trainerA}) {
+    for (const std::string_view id : {templates::playerService, templates::trainer}) {
         const Entity entity = EntityOf(thief, id);
         ASSERT_TRUE(entity.IsValid());
         thief.core->SendAuthorityRequest(entity, AuthorityType::Full);
@@ -114,7 +114,7 @@ TEST_F(GameObjectsTest, NoClientCanCreateASecondService) {
     TestGame &server = StartGameServer(), &anna = AddPlayer();
     local::TestClient& forger = JoinPlain();
     Create(forger, templates::playerService);
-    const Entity trainer = Create(forger, templates::trainerA);
+    const Entity trainer = Create(forger, templates::trainer);
     Run();
     forger.Update(trainer, Component(assetId, NetworkIdOf(templates::playerService)));
     Run();
@@ -149,21 +149,21 @@ TEST_F(GameObjectsTest, OnlySimulatorsAndHostsMaySendTheGameServersCommands) {
 
 TEST_F(GameObjectsTest, UnexpectedEntitiesAndCommandsAreOnlyLogged) {
     TestGame &server = StartGameServer(), &anna = AddPlayer();
-    const Sync companion = server.Spawn(templates::creatureA1, arrival);
+    const Sync companion = server.Spawn(templates::sprig, arrival);
     local::TestClient& stranger = JoinPlain();
     Run();
-    const Entity own = Create(stranger, templates::trainerA), gone = Create(stranger, templates::pickupItem);
-    for (const std::string_view id : {templates::trainerB, templates::creatureB1, std::string_view("nothing")})
+    const Entity own = Create(stranger, templates::trainer), gone = Create(stranger, templates::apple);
+    for (const std::string_view id : {templates::spareTrainer, templates::cairn, std::string_view("nothing")})
         Create(stranger, id);
     Run();
     stranger.Destroy(gone);
-    constexpr auto name = FindField<std::string_view>(templates::record<templates::trainerA, "3185240743507740899">,
+    constexpr auto name = FindField<std::string_view>(templates::record<templates::trainer, "3185240743507740899">,
                                                       "text", game_schema::components);
     stranger.Update(own, Component(name, std::string(70'000, '\xFF')));
 
     // Every command of the game to every kind of object, with texts that are empty, long or no UTF-8.
     size_t turn = 0;
-    for (const std::string_view id : {templates::playerService, templates::creatureA1, templates::trainerA})
+    for (const std::string_view id : {templates::playerService, templates::sprig, templates::trainer})
         for (const CommandType& type : game_schema::commands) {
             CommandRecord command(type);
             for (size_t i = 0; i < type.fields.size(); ++i) {

@@ -258,7 +258,7 @@ TEST_F(AllTemplatesTest, EachCommandCallsItsMethodWithItsArguments) {
 
 TEST_F(AllTemplatesTest, AnimatorIntegersAreClampedOnlyOnRemoteCopies) {
     const auto animator = [](const TestGame* game) {
-        return game->First(templates::creatureB2)->GetObject().Get<engine::Animator>();
+        return game->First(templates::russet)->GetObject().Get<engine::Animator>();
     };
     animator(server)->Set(engine::HashName("State"), 25);
     Run();
@@ -278,7 +278,7 @@ TEST(TemplateRowsTest, PlayersSendOnlyRequestsAndOrders) {
             EXPECT_EQ(type.sentBy, OwnerOfFirstEntity);
             EXPECT_EQ(type.fields[0].kind, KindOf<Entity>());
             EXPECT_GE(type.traits.cost, row.method == "PlayerLogin" || row.method == "SpawnCompanion" ? 20 : 1);
-        } else if (row.templateId == templates::trainerA || row.templateId == templates::trainerB) {
+        } else if (row.templateId == templates::trainer || row.templateId == templates::spareTrainer) {
             EXPECT_EQ(type.sentBy, SimulatorOrHost);
         } else if (const auto known = ofCreatures.find(row.method); known != ofCreatures.end()) {
             EXPECT_EQ(type.sentBy, known->second);

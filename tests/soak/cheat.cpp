@@ -10,7 +10,7 @@ namespace {
 constexpr auto templateField = FindField<int32_t>("AssetId", "value");
 constexpr auto scaleField = FindField<Vector3>("GenericScale", "value");
 constexpr auto groundedField =
-    FindField<bool>(templates::record<templates::trainerA, "2228985114283205253">, "Grounded", game_schema::components);
+    FindField<bool>(templates::record<templates::trainer, "2228985114283205253">, "Grounded", game_schema::components);
 constexpr Vector3 amongPlayers{421, 1.98f, 466};
 constexpr Vector3 amongWildCreatures[] = {
     {498, 0.9f, 462}, {499, 0.9f, 510}, {510, 0.9f, 407}, {352, 0.1f, 325}, {578, -1.7f, 466}};
@@ -164,17 +164,17 @@ void Cheat::CreateTrainer() {
     if (!MaySpend(10)) return;
     trainer_ =
         client_->Create(Component(position, SomePlace(), Now()),
-                        Component(templateField, NetworkIdOf(templates::trainerA)), Component(groundedField, true));
+                        Component(templateField, NetworkIdOf(templates::trainer)), Component(groundedField, true));
 }
 
 void Cheat::CreateEntity() {
     if (client_->entities.Count() > 10'000 || !MaySpend(10)) return;
     const std::string_view templateId =
-        OneIn(4) ? templates::trainerA
-                 : OneOf({templates::creatureA1, templates::creatureA2, templates::creatureA3, templates::creatureB1,
-                          templates::creatureB2, templates::controllerlessCreature, templates::pickupItem,
-                          templates::labelledItem, templates::textMarker2, templates::ownedEffect1,
-                          templates::ownedEffect3, templates::ownedEffect4, templates::playerService});
+        OneIn(4)
+            ? templates::trainer
+            : OneOf({templates::sprig, templates::mossback, templates::burdock, templates::cairn, templates::russet,
+                     templates::blowball, templates::apple, templates::coins, templates::greenLeaf, templates::spark,
+                     templates::burr, templates::stonefall, templates::playerService});
     std::vector<ComponentRecord> records;
     records.push_back(Component(position, SomePlace(), Now()));
     records.push_back(Component(templateField, NetworkIdOf(templateId)));

@@ -198,7 +198,7 @@ private:
     /// The honest players stay in the safe zone, so the game server must not report any fight to them.
     void CheckAtPlayer(HonestPlayer& player, const CommandRecord& command) {
         const std::string_view method = MethodOf(command.Type());
-        if (command.Type().name.find(templates::trainerA) == std::string_view::npos && method != "GenericCommand")
+        if (command.Type().name.find(templates::trainer) == std::string_view::npos && method != "GenericCommand")
             return;
         const bool isCoins =
             method == "TakeItemSuccess" && command.Get(command.FieldAt<std::string_view>(0)) == coinItemId;
@@ -245,7 +245,7 @@ private:
             std::ssize(players_))
             Harm("left in the world", "a companion");
         for (const auto& game : games)
-            if (game->All(templates::trainerA).size() > games.size() - 1) Harm("left in the world", "a trainer");
+            if (game->All(templates::trainer).size() > games.size() - 1) Harm("left in the world", "a trainer");
     }
 
     const uint32_t seed_, cheatCount_;

@@ -12,8 +12,8 @@ namespace tessary::game {
 /// game server and each player have an engine with the real content.
 ///
 ///     TestGame &server = StartGameServer(), &anna = AddPlayer();
-///     server.Spawn(templates::creatureA1, arrival);
-///     ASSERT_TRUE(RunUntil([&] { return bool(anna.First(templates::creatureA1)); }));
+///     server.Spawn(templates::sprig, arrival);
+///     ASSERT_TRUE(RunUntil([&] { return bool(anna.First(templates::sprig)); }));
 ///
 /// The content is a copy, so WriteContent may add to it and replace files before the first game starts. There is no
 /// cloud. AddGame and Join give a game without a scene file: a bridge and nothing else, not even ground.

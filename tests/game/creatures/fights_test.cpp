@@ -25,7 +25,7 @@ protected:
         server->engine->Get<engine::Dice>().Seed(1);
         client = &Join();
         client->engine->Create("Dialogue").Add<GvlDialogueSync>();
-        trainer = client->Spawn(templates::trainerA, {492, 0.6f, 466})->GetObject().Get<ListeningTrainer>();
+        trainer = client->Spawn(templates::trainer, {492, 0.6f, 466})->GetObject().Get<ListeningTrainer>();
         trainer->GetObject().Get<engine::AnimalController>()->SetEnabled(false);  // the trainer has no ground
         ASSERT_TRUE(RunUntil([&] { return ServiceOf(*client) && ServiceOf(*client)->isReady; }));
         AskService<&PlayerHandler::PlayerLogin>(*client->engine, trainer->GetObject(), "anna@x", "secret");
@@ -93,7 +93,7 @@ TEST_F(NetworkedFight, TheTrainerReceivesTheEventsOfAFightInOrder) {
     EXPECT_EQ(client->engine->scenes.FindAll<GrovlinItem>().size(), itemsBefore + 1);
     EXPECT_TRUE(client->engine->scenes.FindAll<Owner>().empty());
     ASSERT_TRUE(WildOne(1));
-    EXPECT_EQ(client->All(templates::creatureA2).size(), 4u);
+    EXPECT_EQ(client->All(templates::mossback).size(), 4u);
 }
 
 TEST_F(NetworkedFight, AReportArrivesAfterTheFoeThatItNames) {

@@ -131,7 +131,7 @@ protected:
         TestGame& game = AddGame();
         game.engine->Create("Dialogue").Add<GvlDialogueSync>();  // creatures above level 1 call it
         Connect(game, type);
-        const Sync sync = game.Spawn(templates::trainerA, arrival);
+        const Sync sync = game.Spawn(templates::trainer, arrival);
         const Visitor visitor{&game, sync, sync->GetObject().Get<NotingTrainer>()};
         visitor.Object().Get<engine::AnimalController>()->SetEnabled(false);
         visitor.Place(arrival);
@@ -159,7 +159,7 @@ protected:
     /// Starts a sign-in for a trainer of the game server's own, for tests that need more trainers than clients.
     Sync SignInOnServer(const std::string& email) {
         services.AddAccount(email, servicePassword);
-        const Sync trainer = server->Spawn(templates::trainerA, arrival);
+        const Sync trainer = server->Spawn(templates::trainer, arrival);
         service->PlayerLogin(trainer->GetObject(), email, servicePassword);
         return trainer;
     }
@@ -342,7 +342,7 @@ TEST_F(PlayerServiceTest, FortyPlayersSignInTogetherWithinThreeSeconds) {
     for (int i = 0; i < 4; ++i) {  // games, with ten trainers each
         const Visitor visitor = Arrive(ConnectionType::Simulator);
         for (int k = 0; k < 10; ++k) {
-            engine::SceneObject& trainer = visitor.game->Spawn(templates::trainerA, arrival)->GetObject();
+            engine::SceneObject& trainer = visitor.game->Spawn(templates::trainer, arrival)->GetObject();
             visitor.Send<&PlayerHandler::PlayerLogin>(trainer, Format("p{0}@x", trainers.size()), servicePassword);
             trainers.push_back(trainer.Get<NotingTrainer>());
         }
@@ -377,7 +377,7 @@ TEST_F(PlayerServiceTest, WaitingSignInsEndWithTheirTrainer) {
 TEST_F(PlayerServiceTest, OnlyOnePlayerGetsAnItem) {
     Serve();
     const Visitor anna = Enter("anna@x"), ben = Enter("ben@x"), stranger = Arrive();
-    const Sync coins = server->Spawn(templates::labelledItem, arrival), apple = server->First(templates::pickupItem);
+    const Sync coins = server->Spawn(templates::coins, arrival), apple = server->First(templates::apple);
     const auto pile = coins->GetObject().Get<GrovlinItem>();
     pile->amountRange = {3, 3};
     pile->CalculateAmount();
@@ -387,7 +387,7 @@ TEST_F(PlayerServiceTest, OnlyOnePlayerGetsAnItem) {
         visitor.Send<&PlayerHandler::PickItem>(visitor.sync, CopyOf(coins, *visitor.game));
     stranger.Send<&PlayerHandler::PickItem>(stranger.sync, CopyOf(apple, *stranger.game));
     Run();
-    EXPECT_FALSE(coins || ben.game->First(templates::labelledItem));
+    EXPECT_FALSE(coins || ben.game->First(templates::coins));
     EXPECT_THAT((std::set{anna.TakeHeard(), ben.TakeHeard()}),
                 ElementsAre(IsEmpty(), ElementsAre("item coin1 'Coins' 3 False")));
     EXPECT_EQ(RecordOf("anna@x").Value(PlayerRecord::Items, "coin1"), ToText(anna.trainer->amounts["coin1"]));
@@ -405,15 +405,15 @@ TEST_F(PlayerServiceTest, PurchasesAreTrustedAndDropsLandBeforeTheTrainer) {
     anna.Buy("apple1", 15, 2);
     anna.Buy("coin1", 1, 4);
     for (const char* id : {"apple1", "greenleaf"}) anna.Send<&PlayerHandler::DropItem>(anna.sync, id);
-    ASSERT_TRUE(RunUntil([&] { return bool(server->First(templates::textMarker1)); }));
-    for (const auto id : {templates::textMarker1, templates::positionMarker1})
+    ASSERT_TRUE(RunUntil([&] { return bool(server->First(templates::gem)); }));
+    for (const auto id : {templates::gem, templates::food})
         EXPECT_LT(glm::distance(server->First(id)->GetTransform().Position(), arrival + Vector3(0, 1, 1.5f)), 0.1f);
     Run(2);
     EXPECT_THAT(anna.TakeHeard(),
                 ElementsAre("item apple1 'Name' 2 True", "item coin1 '' -15 False", "item coin1 'Name' 4 True",
                             "item coin1 '' -1 False", "item apple1 '' -1 False"));
     EXPECT_THAT(service->playerInfo.Save(), HasSubstr(R"("items":["coin1:-2","apple1:1"])"));
-    for (const auto id : {templates::textMarker1, templates::positionMarker1})
+    for (const auto id : {templates::gem, templates::food})
         EXPECT_NEAR(anna.game->First(id)->GetTransform().Position().y, arrival.y, 0.2) << "it lies on the ground";
 }
 
@@ -425,7 +425,7 @@ TEST_F(PlayerServiceTest, TheOldestDropIsRemovedBeyondTheLimits) {
     Run();
     const auto drop = [&](const Sync& trainer, int count) {
         for (int i = 0; i < count; ++i) service->DropItem(trainer, "gem1");
-        return server->All(templates::textMarker1);  // only the active ones, which can collide
+        return server->All(templates::gem);  // only the active ones, which can collide
     };
     for (int i = 0; i < 11; ++i) RecordOf(Format("p{0}@x", i)).SetPosition(arrival + Vector3(3 * i, 0, 0));
     const Sync oldest = drop(trainers[1], 1).back(), first = drop(trainers[0], 1).back();
@@ -433,11 +433,11 @@ TEST_F(PlayerServiceTest, TheOldestDropIsRemovedBeyondTheLimits) {
     for (int i = 2; i < 10; ++i) drop(trainers[i], 10);
     EXPECT_THAT(drop(trainers[10], 9), AllOf(SizeIs(100), Contains(oldest)));
 
-    engine::DestroyNow(server->All(templates::textMarker1).back()->GetObject());
+    engine::DestroyNow(server->All(templates::gem).back()->GetObject());
     EXPECT_THAT(drop(trainers[10], 1), AllOf(SizeIs(100), Contains(oldest))) << "a drop that is gone does not count";
     EXPECT_THAT(drop(trainers[10], 1), AllOf(SizeIs(100), Not(Contains(oldest))));
     RunFrame();
-    EXPECT_THAT(server->All(templates::textMarker1, engine::Inactive::Include), SizeIs(100));
+    EXPECT_THAT(server->All(templates::gem, engine::Inactive::Include), SizeIs(100));
 }
 
 // Companions.
@@ -526,7 +526,7 @@ TEST_F(PlayerServiceTest, ADeadCompanionAlwaysSendsItsTrainerBack) {
     Serve(R"({"anna@x":{"items":["gem1:1"],"quests":["var#main.progress:6"]}})");
     const Visitor anna = Enter("anna@x"), ben = Enter("ben@x");
     const auto rival = CallCompanion(ben),
-               wild = server->Spawn(templates::creatureA1, arrival)->GetObject().Get<GrovlinController>();
+               wild = server->Spawn(templates::sprig, arrival)->GetObject().Get<GrovlinController>();
     Run(1.1);
     const auto fallTo = [&](const engine::Ref<GrovlinController>& killer) {
         const auto companion = CallSleepingCompanion(anna);
@@ -546,7 +546,7 @@ TEST_F(PlayerServiceTest, ADeadCompanionAlwaysSendsItsTrainerBack) {
     service->gemTemplate = nullptr;
     EXPECT_THAT(fallTo(rival), ElementsAre("died 788,-300,11"));
     EXPECT_THAT(TakeProblems(), ElementsAre(HasSubstr("Could not drop the gem")));
-    EXPECT_EQ(server->All(templates::textMarker1).size(), 2u);
+    EXPECT_EQ(server->All(templates::gem).size(), 2u);
 }
 
 TEST_F(PlayerServiceTest, ADefeatCountsIfThePlayerOrTheServerLeavesAtOnce) {
@@ -592,7 +592,7 @@ TEST_F(PlayerServiceTest, ALostCompanionIsMovedToItsTrainer) {
     EXPECT_THAT(AwaitAnswer(anna), ElementsAre(StartsWith("error Error assigning companion to player: ")));
     EXPECT_THAT(TakeProblems(),
                 Contains(HasSubstr("Critical error during companion spawn: The companion has no Stats.")));
-    EXPECT_FALSE(server->First(templates::textMarker1));
+    EXPECT_FALSE(server->First(templates::gem));
 }
 
 // Snapshots.
@@ -677,7 +677,7 @@ TEST_F(PlayerServiceTest, AFullWorldRefusesNewAccountsAndGrowth) {
     Run(2);
 
     const std::string before = service->playerInfo.Save();
-    const Sync apple = server->First(templates::pickupItem);
+    const Sync apple = server->First(templates::apple);
     const std::string forItem = "There is no room for this.",
                       forProgress = "There is no room for your progress: it is not saved.";
     const std::pair<std::function<void()>, std::string> requests[] = {
@@ -694,7 +694,7 @@ TEST_F(PlayerServiceTest, AFullWorldRefusesNewAccountsAndGrowth) {
     EXPECT_EQ(service->playerInfo.Save(), before);
     EXPECT_THAT(anna.TakeHeard(), IsEmpty());
     EXPECT_TRUE(apple && !apple->GetObject().Get<GrovlinItem>()->taken);
-    EXPECT_FALSE(server->First(templates::textMarker1));
+    EXPECT_FALSE(server->First(templates::gem));
 
     anna.Buy("gem1", 1, 10);  // one digit more and one less
     Run(10.1);
@@ -773,7 +773,7 @@ TEST_F(PlayerServiceTest, NoClientCanActForAnother) {
     Serve();
     const Visitor anna = Enter("anna@x"), ben = Enter("ben@x", ConnectionType::Simulator);  // for the parent link
     const auto companion = CallCompanion(ben);
-    const Sync apple = server->First(templates::pickupItem);
+    const Sync apple = server->First(templates::apple);
     Run(2);
     const std::string before = service->playerInfo.Save();
     const Sync pet = CopyOf(SyncOf(companion), *ben.game), none;
@@ -803,7 +803,7 @@ TEST_F(PlayerServiceTest, NoClientCanActForAnother) {
     EXPECT_THAT(anna.TakeHeard(), IsEmpty());
     EXPECT_THAT(ben.TakeHeard(), IsEmpty());
     EXPECT_FALSE(apple->GetObject().Get<GrovlinItem>()->taken);
-    EXPECT_EQ(server->All(templates::creatureA1).size(), 1u);
+    EXPECT_EQ(server->All(templates::sprig).size(), 1u);
     TakeProblems();
 }
 
@@ -831,7 +831,7 @@ TEST_F(PlayerServiceTest, AnInvalidPositionAffectsNoOtherPlayer) {
     CallSleepingCompanion(anna);
     anna.Send<&PlayerHandler::DropItem>(anna.sync, "apple1");
     Run(2);
-    EXPECT_NEAR(anna.game->First(templates::positionMarker1)->GetTransform().Position().y, arrival.y, 0.2);
+    EXPECT_NEAR(anna.game->First(templates::food)->GetTransform().Position().y, arrival.y, 0.2);
     EXPECT_NO_THROW(PlayerRecords().Load(service->playerInfo.Save()));
     TakeProblems();
 }
@@ -908,7 +908,7 @@ TEST_F(PlayerServiceTest, InventoriesAndRecordsAgreeAfterRandomTrade) {
                 player.Send<&PlayerHandler::DropItem>(player.sync, "gem1");
             } else if (roll < 35) {
                 for (const Visitor& other : players)
-                    if (const Sync gem = CopyOf(server->First(templates::textMarker1), *other.game))
+                    if (const Sync gem = CopyOf(server->First(templates::gem), *other.game))
                         other.Send<&PlayerHandler::PickItem>(other.sync, gem);
             } else if (roll < 37) {
                 services.Answer("PutItem", ScriptedServices::Cut);
