@@ -46,15 +46,15 @@ struct Mean {
 
 /// The player's progress, which must survive a restart, as shown on the screen.
 struct Belongings {
-    explicit Belongings(Visitor& visitor)
-        : place(visitor.PlaceOf("Trainer")),
-          rest(Format("{0} coins, level {1}, {2}, in the bag \"{3}\"", visitor.Read("Trainer/coinsText"),
-                      visitor.Read("Companion/companionLevelText"),
-                      visitor.SeesAMarkOver("Guide") ? "the guide has news" : "the quest done",
-                      visitor.LookIntoTheBag())) {}
+    explicit Belongings(ScriptedPlayer& player)
+        : place(player.PlaceOf("Trainer")),
+          rest(Format("{0} coins, level {1}, {2}, in the bag \"{3}\"", player.Read("Trainer/coinsText"),
+                      player.Read("Companion/companionLevelText"),
+                      player.SeesAMarkOver("Guide") ? "the guide has news" : "the quest done",
+                      player.LookIntoTheBag())) {}
 
-    void ExpectAt(Visitor& visitor) const {
-        if (const Belongings now(visitor); now.rest != rest || glm::distance(now.place, place) > 0.5f)
+    void ExpectAt(ScriptedPlayer& player) const {
+        if (const Belongings now(player); now.rest != rest || glm::distance(now.place, place) > 0.5f)
             throw Exception(
                 Format("The player had {0} at {1}, and now has {2} at {3}.", rest, place, now.rest, now.place));
     }
@@ -117,7 +117,7 @@ private:
     std::string Restart() {
         player->FollowTheRoadTo({508, 471});
         player->FetchTheApple();
-        player->FollowTheRoadTo(Visitor::Meadow);
+        player->FollowTheRoadTo(ScriptedPlayer::Meadow);
         player->Rest(2);
         const Belongings before(*player);
 

@@ -18,8 +18,8 @@
 #include "game/start.h"
 #include "game/trainer/sign_in.h"
 #include "game/trainer/trainer.h"
+#include "local/harness/scripted_player.h"
 #include "local/harness/story.h"
-#include "local/harness/visitor.h"
 #include "toolkit/bridge/tessary_bridge.h"
 #include "toolkit/shared_instances.h"
 
@@ -142,7 +142,7 @@ void WalkThrough(const std::string& name, double aside, double minutes, const st
     window.Draw();
     auto last = std::chrono::steady_clock::now();
     int taken = 0;
-    game::Visitor visitor(engine, [&] {
+    game::ScriptedPlayer player(engine, [&] {
         std::this_thread::sleep_until(last + std::chrono::microseconds(16'667));
         const auto now = std::chrono::steady_clock::now();
         if (!engine.RunFrame(std::chrono::duration<double>(now - std::exchange(last, now)).count()))
@@ -150,10 +150,10 @@ void WalkThrough(const std::string& name, double aside, double minutes, const st
         if (!window.IsOpen() || engine.clock.UnscaledTime() < (taken + 1) * secondsBetweenPictures) return;
         window.TakePicture().Save(pictures / Format("{0}-{1}.png", name, ++taken));
     });
-    visitor.aside = static_cast<float>(aside);
-    visitor.email = Format("{0}@{1}.example.com", name, NewGuid().substr(0, 8));
-    for (const game::Chapter& chapter : game::ChaptersOfTheFirstDay()) Say("> {0}", chapter.play(visitor));
-    while (engine.clock.UnscaledTime() < 60 * minutes) Say("> {0}", game::PlayOn(visitor));
+    player.aside = static_cast<float>(aside);
+    player.email = Format("{0}@{1}.example.com", name, NewGuid().substr(0, 8));
+    for (const game::Chapter& chapter : game::ChaptersOfTheFirstDay()) Say("> {0}", chapter.play(player));
+    while (engine.clock.UnscaledTime() < 60 * minutes) Say("> {0}", game::PlayOn(player));
 }
 
 }  // namespace

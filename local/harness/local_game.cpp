@@ -60,7 +60,7 @@ void LocalGame::StartPlayer() {
     PreparePlayer(*game);
     game->scenes.LoadNow("Client");
     Trainer().accountCreationEndpoint = accountEndpoint;
-    player = std::make_unique<Visitor>(*game, [this] { Frame(); });
+    player = std::make_unique<ScriptedPlayer>(*game, [this] { Frame(); });
 }
 
 MPlayerController& LocalGame::Trainer() const { return *FindOne<MPlayerController>(*game); }

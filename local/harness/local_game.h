@@ -2,8 +2,8 @@
 
 #include "game/service/deployment_settings.h"
 #include "game/trainer/trainer.h"
+#include "local/harness/scripted_player.h"
 #include "local/harness/test_cloud.h"
-#include "local/harness/visitor.h"
 
 namespace tessary {
 class SimulatedConnections;
@@ -31,7 +31,7 @@ public:
     std::string accountEndpoint;    ///< used by the next start
     uint64_t seed = 1;              ///< the random seed for fights and drops; used by the next start
     std::unique_ptr<engine::Engine> gameServer, game;
-    std::unique_ptr<Visitor> player;
+    std::unique_ptr<ScriptedPlayer> player;
 
 protected:
     virtual void PreparePlayer(engine::Engine&) {}  ///< before the player's scene loads

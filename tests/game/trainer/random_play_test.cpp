@@ -134,7 +134,7 @@ private:
     /// Starts or restarts the player's game.
     void Enter() {
         StartPlayer();
-        player = std::make_unique<Visitor>(*game, [this] { RunFrame(); });
+        player = std::make_unique<ScriptedPlayer>(*game, [this] { RunFrame(); });
         hands_.emplace(*game, [this] { RunFrame(); });
     }
     void RunFrame() {

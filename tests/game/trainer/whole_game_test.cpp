@@ -103,7 +103,7 @@ TEST_F(PlayTest, ACompanionBehindTheFenceFindsItsTrainer) {
     gameServer->scenes.FindByName("Sprig")->Get<engine::AnimalController>()->Teleport(beforeFence);
     Trainer().GetObject().Get<engine::AnimalController>()->Teleport(beyondFence);
     player->WaitFor(
-        "the companion", [&] { return Visitor::PlaceOf(*Trainer().companion).x > 480; }, 5);
+        "the companion", [&] { return ScriptedPlayer::PlaceOf(*Trainer().companion).x > 480; }, 5);
 }
 
 TEST_F(PlayTest, ACompanionAtTheSouthWallIsPlacedOnTheLand) {

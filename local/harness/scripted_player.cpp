@@ -1,4 +1,4 @@
-#include "local/harness/visitor.h"
+#include "local/harness/scripted_player.h"
 
 #include <chrono>
 
@@ -66,12 +66,12 @@ int32_t Bag::AmountOf(std::string_view name) const {
     return item == items.end() ? 0 : item->amount;
 }
 
-Visitor::Visitor(engine::Engine& engine, std::function<void()> runFrame)
+ScriptedPlayer::ScriptedPlayer(engine::Engine& engine, std::function<void()> runFrame)
     : engine_(engine), runFrame_(runFrame), hands_(engine, std::move(runFrame)) {}
 
-void Visitor::UseTouch() { engine_.Get<engine::Input>().hasTouch = true; }
+void ScriptedPlayer::UseTouch() { engine_.Get<engine::Input>().hasTouch = true; }
 
-void Visitor::SignIn(std::string_view address) {
+void ScriptedPlayer::SignIn(std::string_view address) {
     if (!address.empty()) Fill("Sign In/Email/emailInput", address);
     runFrame_();  // the first frame positions the sun
     onScene("signin");
@@ -79,24 +79,24 @@ void Visitor::SignIn(std::string_view address) {
     WaitForPlay();
 }
 
-void Visitor::WaitForPlay() {
+void ScriptedPlayer::WaitForPlay() {
     WaitForServers("the companion", [&] { return Sees("mobileCanvas") || IsRefused(); });
     if (IsRefused()) throw Exception("The sign-in failed: " + Read("errorDialog/Text"));
 }
 
 /// While a sign-in runs, the same dialog shows what it is waiting for.
-bool Visitor::IsRefused() const {
+bool ScriptedPlayer::IsRefused() const {
     return Sees("errorDialog") && At("Sign In/connectButton").Get<engine::Control>()->IsUsable();
 }
 
-void Visitor::WaitForANewGameServer() {
+void ScriptedPlayer::WaitForANewGameServer() {
     WaitFor("the game server to stop", [&] { return !Sees("mobileCanvas"); });
     WaitForPlay();
     Rest(1);
     onScene("again");
 }
 
-void Visitor::AskForTheQuest() {
+void ScriptedPlayer::AskForTheQuest() {
     TalkTo("Guide");
     onScene("guide");
     Press("Dialogue/Response 1");
@@ -106,18 +106,18 @@ void Visitor::AskForTheQuest() {
     onScene("quest");
 }
 
-void Visitor::VisitTheGuide() {
+void ScriptedPlayer::VisitTheGuide() {
     FollowTheRoadTo({427, 465});
     TalkThrough("Guide");
 }
 
-void Visitor::VisitTheShop() {
+void ScriptedPlayer::VisitTheShop() {
     FollowTheRoadTo({447, 471});
     TalkThrough("Shopkeeper", 2);
     for (int apples = 0; apples < 3 && ParseInteger<int32_t>(Read("Trainer/coinsText")) >= 5; ++apples) BuyAnApple();
 }
 
-void Visitor::BuyAnApple() {
+void ScriptedPlayer::BuyAnApple() {
     FollowTheRoadTo({447, 471});
     TalkTo("Shopkeeper");
     onScene("shop");
@@ -128,7 +128,7 @@ void Visitor::BuyAnApple() {
     onScene("bought");
 }
 
-void Visitor::HurryToTheNight() {
+void ScriptedPlayer::HurryToTheNight() {
     SunController& sun = *FindOne<SunController>(engine_);
     const float usualSpeed = std::exchange(sun.speed, 0.25f);
     WaitFor(
@@ -137,13 +137,13 @@ void Visitor::HurryToTheNight() {
     sun.speed = usualSpeed;
 }
 
-void Visitor::Feed() {
+void ScriptedPlayer::Feed() {
     Press("mobileCanvas/Feed");
     Rest(1);
     onScene("feed");
 }
 
-void Visitor::Attack() {
+void ScriptedPlayer::Attack() {
     WaitFor(
         "a fight",
         [&] {
@@ -155,7 +155,7 @@ void Visitor::Attack() {
         60);
 }
 
-void Visitor::WinAFight() {
+void ScriptedPlayer::WinAFight() {
     WaitFor(
         "the next level",
         [&] {
@@ -180,12 +180,12 @@ void Visitor::WinAFight() {
     onScene("level");
 }
 
-void Visitor::WaitForTheCompanionsReturn() {
+void ScriptedPlayer::WaitForTheCompanionsReturn() {
     WaitFor("the screen to fade", [&] { return Sees("Fade"); });
     WaitFor("the companion's return", [&] { return !Sees("Fade") && Health() > 0; });
 }
 
-bool Visitor::Fight(const Foe& foe) {
+bool ScriptedPlayer::Fight(const Foe& foe) {
     const auto seesDanger = [&] {
         return std::ranges::any_of(std::array{"Notif", "Notif2"}, [&](std::string_view banner) {
             const std::string move = Read(Format("BattleNotificationsManager/{0}/Title", banner));
@@ -216,7 +216,7 @@ bool Visitor::Fight(const Foe& foe) {
     return Health() > 0;
 }
 
-std::string Visitor::PickUpTheDrop() {
+std::string ScriptedPlayer::PickUpTheDrop() {
     Rest(4);
     const Vector2 here = PlaceOf("Trainer");
     for (const bool isCoins : {true, false})
@@ -238,7 +238,7 @@ std::string Visitor::PickUpTheDrop() {
     return "nothing";
 }
 
-void Visitor::FetchTheApple() {
+void ScriptedPlayer::FetchTheApple() {
     WalkTo({508, 471});
     WalkTo({517.5f, 477.5f}, 1.5f);
     WaitFor("the Take button", [&] { return Sees("mobileCanvas/takeItemButton"); });
@@ -247,7 +247,7 @@ void Visitor::FetchTheApple() {
     WaitToRead("NotificationManager/ItemNotif/Text_Value", "1 Apple");
 }
 
-void Visitor::TakeAnAppleFromTheTree() {
+void ScriptedPlayer::TakeAnAppleFromTheTree() {
     const Vector2 tree = PlaceOf("FruitTree");
     FollowTheRoadTo(tree - Vector2(0, 4));
     WaitFor(
@@ -264,7 +264,7 @@ void Visitor::TakeAnAppleFromTheTree() {
     WaitToRead("NotificationManager/ItemNotif/Text_Value", "1 Apple");
 }
 
-bool Visitor::OpenTheChest() {
+bool ScriptedPlayer::OpenTheChest() {
     FollowTheRoadTo({456, 468});
     WalkTo(PlaceOf("Chest"), 2.5f);
     Press("mobileCanvas/Open");
@@ -275,7 +275,7 @@ bool Visitor::OpenTheChest() {
     return true;
 }
 
-Bag Visitor::LookIntoTheBag() {
+Bag ScriptedPlayer::LookIntoTheBag() {
     const std::string details = "InventoryManager/Panel/Details/";
     const auto slot = [](size_t i) { return Format("InventoryManager/Panel/Items/Grid/Slot {0}", i); };
     Press("mobileCanvas/Bag");
@@ -290,37 +290,39 @@ Bag Visitor::LookIntoTheBag() {
     return bag;
 }
 
-engine::SceneObject& Visitor::At(std::string_view path) const {
+engine::SceneObject& ScriptedPlayer::At(std::string_view path) const {
     if (const auto found = ChildAt(engine_.scenes.FindByName("Canvas"), path)) return *found;
     throw Exception(Format("The screen has no \"{0}\".", path));
 }
 
-bool Visitor::Sees(std::string_view path) const { return At(path).IsActive(); }
+bool ScriptedPlayer::Sees(std::string_view path) const { return At(path).IsActive(); }
 
-std::string Visitor::Read(std::string_view path) const {
+std::string ScriptedPlayer::Read(std::string_view path) const {
     return Sees(path) ? At(path).Get<engine::TextLabel>()->text : "";
 }
 
 // The plate on the screen is also named "Trainer", but the search finds the trainer first.
-Vector2 Visitor::PlaceOf(std::string_view name) const { return PlaceOf(*engine_.scenes.FindByName(name)); }
+Vector2 ScriptedPlayer::PlaceOf(std::string_view name) const { return PlaceOf(*engine_.scenes.FindByName(name)); }
 
-Vector2 Visitor::PlaceOf(const engine::SceneObject& object) {
+Vector2 ScriptedPlayer::PlaceOf(const engine::SceneObject& object) {
     const Vector3 place = object.GetTransform().Position();
     return {place.x, place.z};
 }
 
-float Visitor::Health() const { return At("Companion/Health").Get<engine::Slider>()->Value(); }
+float ScriptedPlayer::Health() const { return At("Companion/Health").Get<engine::Slider>()->Value(); }
 
-bool Visitor::SeesAHit() const { return bool(engine_.scenes.FindByName("Damage")); }
+bool ScriptedPlayer::SeesAHit() const { return bool(engine_.scenes.FindByName("Damage")); }
 
-bool Visitor::SeesLanterns() const { return ChildAt(engine_.scenes.FindByName("Land"), "Nightlights")->IsActive(); }
+bool ScriptedPlayer::SeesLanterns() const {
+    return ChildAt(engine_.scenes.FindByName("Land"), "Nightlights")->IsActive();
+}
 
-bool Visitor::SeesAMarkOver(std::string_view name) const {
+bool ScriptedPlayer::SeesAMarkOver(std::string_view name) const {
     const auto mark = ChildAt(engine_.scenes.FindByName(name), "mark");
     return mark && mark->IsActive();
 }
 
-void Visitor::Press(std::string_view path) {
+void ScriptedPlayer::Press(std::string_view path) {
     const engine::Ref<engine::Control> control = At(path).Get<engine::Control>();
     WaitFor(path, [&] { return control->IsUsable(); });
     if (control->key == engine::Key::None || HasFinger())
@@ -329,35 +331,35 @@ void Visitor::Press(std::string_view path) {
         hands_.Press(control->key);
 }
 
-void Visitor::Fill(std::string_view path, std::string_view text) {
+void ScriptedPlayer::Fill(std::string_view path, std::string_view text) {
     Press(path);
     hands_.Type(text);
 }
 
-void Visitor::TalkTo(std::string_view name) {
+void ScriptedPlayer::TalkTo(std::string_view name) {
     WalkTo(PlaceOf(name), 2.5f);
     Press("mobileCanvas/Talk");
     WaitToRead("Dialogue/Speech/Speaker", name);
     Rest(1.6);
 }
 
-void Visitor::TalkThrough(std::string_view name, int answer) {
+void ScriptedPlayer::TalkThrough(std::string_view name, int answer) {
     TalkTo(name);
     for (Press(Format("Dialogue/Response {0}", answer)); Sees("Dialogue"); Rest(1)) Press("Dialogue/Response 1");
 }
 
-void Visitor::FollowTheRoadTo(const Vector2& goal) {
+void ScriptedPlayer::FollowTheRoadTo(const Vector2& goal) {
     for (const Vector2& point : WayAlongPaths(*FindOne<engine::Terrain>(engine_), PlaceOf("Trainer"), goal))
         WalkTo(point);
     WalkTo(goal + Vector2(0, aside));
 }
 
-void Visitor::LookAt(std::string_view name) {
+void ScriptedPlayer::LookAt(std::string_view name) {
     WaitFor(name, [&] { return bool(engine_.scenes.FindByName(name)); });
     LookTowards(PlaceOf(name));
 }
 
-void Visitor::LookTowards(const Vector2& place) {
+void ScriptedPlayer::LookTowards(const Vector2& place) {
     engine::Input& input = engine_.Get<engine::Input>();
     const Vector2 way = place - PlaceOf("Trainer");
     const Vector3 ahead = engine::Camera::Main(engine_)->GetTransform().Forward();
@@ -371,7 +373,7 @@ void Visitor::LookTowards(const Vector2& place) {
     Rest(1);
 }
 
-void Visitor::WalkTo(const Vector2& goal, float gap) {
+void ScriptedPlayer::WalkTo(const Vector2& goal, float gap) {
     const engine::ScreenBox stick =
         engine_.Get<engine::Screen>().BoxOf(*At("mobileCanvas/Stick").Get<engine::Rectangle>());
     if (HasFinger()) {
@@ -398,31 +400,31 @@ void Visitor::WalkTo(const Vector2& goal, float gap) {
     if (HasFinger()) hands_.Hold(false);
 }
 
-void Visitor::Rest(double seconds) {
+void ScriptedPlayer::Rest(double seconds) {
     for (const double end = Now() + seconds; Now() < end;) runFrame_();
 }
 
-void Visitor::WaitFor(std::string_view what, const std::function<bool()>& hasCome, double seconds) {
+void ScriptedPlayer::WaitFor(std::string_view what, const std::function<bool()>& hasCome, double seconds) {
     for (const double end = Now() + seconds; !hasCome(); runFrame_())
         if (Now() > end)
             throw TimeoutException(
                 Format("Timed out waiting for {0}; the trainer is at {1}.", what, PlaceOf("Trainer")));
 }
 
-void Visitor::WaitForServers(std::string_view what, const std::function<bool()>& hasCome) {
+void ScriptedPlayer::WaitForServers(std::string_view what, const std::function<bool()>& hasCome) {
     for (const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1); !hasCome(); runFrame_())
         if (std::chrono::steady_clock::now() > end) throw TimeoutException(Format("Timed out waiting for {0}.", what));
 }
 
-void Visitor::WaitToRead(std::string_view path, std::string_view text) {
+void ScriptedPlayer::WaitToRead(std::string_view path, std::string_view text) {
     WaitFor(Format("\"{0}\" at {1}", text, path), [&] { return Read(path) == text; });
 }
 
-double Visitor::Now() const { return engine_.clock.UnscaledTime(); }
+double ScriptedPlayer::Now() const { return engine_.clock.UnscaledTime(); }
 
-bool Visitor::HasFinger() const { return engine_.Get<engine::Input>().hasTouch; }
+bool ScriptedPlayer::HasFinger() const { return engine_.Get<engine::Input>().hasTouch; }
 
-void Visitor::Steer(const Vector2& axis, const engine::ScreenBox& stick) const {
+void ScriptedPlayer::Steer(const Vector2& axis, const engine::ScreenBox& stick) const {
     engine::Input& input = engine_.Get<engine::Input>();
     if (HasFinger()) return input.ReportPointer(stick.middle + axis * stick.size / 2.0f);
     constexpr float eighth = 0.38f;  // sin(22.5 degrees): picks the nearest of the eight directions

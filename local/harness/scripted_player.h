@@ -26,11 +26,11 @@ struct Bag {
 /// A scripted player for the scene Client. Like a person, it reads labels and positions and uses the keys and the
 /// pointer; it does not call the game's code. Each step runs frames until it is done, and throws `TimeoutException` if
 /// something that it waits for does not happen.
-class Visitor {
+class ScriptedPlayer {
 public:
     static constexpr Vector2 Meadow = foes[0].place;
 
-    Visitor(engine::Engine& engine, std::function<void()> runFrame);
+    ScriptedPlayer(engine::Engine& engine, std::function<void()> runFrame);
 
     /// Switches from the keys to touch input.
     void UseTouch();
