@@ -11,8 +11,8 @@
 #include <thread>
 
 #include "engine/engine.h"
-#include "engine_extras/frame_work.h"
-#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/active_list.h"
+#include "engine_extras/run_after_step.h"
 #include "engine_extras/sound/audio_clip.h"
 #include "engine_extras/sound/audio_source.h"
 #include "engine_extras/sound/synthesiser.h"
@@ -138,7 +138,7 @@ bool Loudspeaker::Device::Upload(Sound& sound) const {
 void Loudspeaker::Device::Follow(Engine& engine) {
     if (alcGetCurrentContext() != context_) alcMakeContextCurrent(context_);
     for (Channel& channel : channels_) channel.isWanted = false;
-    engine.Get<OnStage<AudioSource>>().Walk([&](AudioSource& source) {
+    engine.Get<ActiveList<AudioSource>>().Walk([&](AudioSource& source) {
         for (const auto& playback : source.Playbacks())
             if (playback.clip) Follow(source, playback, engine.clock.FrameUnscaledTime());
     });

@@ -8,9 +8,9 @@
 
 #include "display/window.h"
 #include "engine/engine.h"
+#include "engine_extras/active_list.h"
 #include "engine_extras/input.h"
 #include "engine_extras/looks/camera.h"
-#include "engine_extras/looks/on_stage.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/event_system.h"
@@ -156,7 +156,7 @@ void ScreenPainter::PaintWorldLabels(ImDrawList& list, std::span<const ScreenEle
     const Ref<Camera> camera = Camera::Main(engine_);
     if (!camera) return;
     worldLabels_.clear();
-    engine_.Get<OnStage<TextLabel>>().Walk([&](const TextLabel& label) {
+    engine_.Get<ActiveList<TextLabel>>().Walk([&](const TextLabel& label) {
         if (!label.text.empty() && !label.GetObject().Get<Rectangle>()) AddWorldLabel(label, *camera, {list});
     });
     std::ranges::sort(worldLabels_, {}, [](const WorldLabel& each) { return std::pair(each.distance, each.name); });

@@ -5,7 +5,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
-#include "engine_extras/frame_work.h"
+#include "engine_extras/run_after_step.h"
 
 namespace tessary::engine {
 

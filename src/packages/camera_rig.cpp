@@ -2,9 +2,9 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
+#include "engine_extras/active_list.h"
 #include "engine_extras/input.h"
 #include "engine_extras/looks/camera.h"
-#include "engine_extras/looks/on_stage.h"
 #include "engine_extras/looks/terrain.h"
 #include "engine_extras/screen/event_system.h"
 
@@ -51,10 +51,10 @@ const ClassInfo& CameraTarget::Class() {
 
 void CameraTarget::OnEnabled() {
     span = 0;
-    GetEngine().Get<OnStage<CameraTarget>>().Add(*this, placeOnStage_);
+    GetEngine().Get<ActiveList<CameraTarget>>().Add(*this, listPlace_);
 }
 
-void CameraTarget::OnDisabled() { GetEngine().Get<OnStage<CameraTarget>>().Remove(placeOnStage_); }
+void CameraTarget::OnDisabled() { GetEngine().Get<ActiveList<CameraTarget>>().Remove(listPlace_); }
 
 const ClassInfo& CameraRig::Class() {
     static const ClassInfo info =
@@ -70,7 +70,7 @@ void CameraRig::OnEnabled() { lastPointer_ = GetEngine().Get<Input>().pointer; }
 
 void CameraRig::OnLateUpdate() {
     const Ref<Camera> camera = Camera::Main(GetEngine());
-    const CameraTarget* const target = GetEngine().Get<OnStage<CameraTarget>>().Last();
+    const CameraTarget* const target = GetEngine().Get<ActiveList<CameraTarget>>().Last();
     if (!camera || !target) return;
     const Vector3 place = target->GetTransform().Position();
     if (!std::isfinite(place.x + place.y + place.z)) return;
@@ -130,7 +130,7 @@ void CameraRig::Turn(const CameraView& view, const Vector3& way, float seconds) 
 
 /// Returns the lowest height at which the camera is not inside a hill, unless its target is below the ground too.
 float CameraRig::LeastHeight(const Vector3& eye, const Vector3& target) const {
-    const Terrain* const terrain = GetEngine().Get<OnStage<Terrain>>().First();
+    const Terrain* const terrain = GetEngine().Get<ActiveList<Terrain>>().First();
     if (!terrain || target.y < terrain->Height(target.x, target.z) - 1) return eye.y;
     return terrain->Height(eye.x, eye.z) + groundClearance;
 }

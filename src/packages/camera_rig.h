@@ -35,7 +35,7 @@ public:
     float span = 0;
 
 private:
-    ListPlace placeOnStage_;
+    ListPlace listPlace_;
 };
 
 /// Provides the input that turns the camera rigs of an engine: engine.Get<CameraAxes>(). The provider is called once a

@@ -6,8 +6,8 @@
 #include "display/world/shape_meshes.h"
 #include "display/world/sprite_painter.h"
 #include "engine/engine.h"
+#include "engine_extras/active_list.h"
 #include "engine_extras/looks/figure.h"
-#include "engine_extras/looks/on_stage.h"
 #include "engine_extras/looks/renderer.h"
 
 namespace tessary::engine {
@@ -55,7 +55,7 @@ void ShapePainter::Collect(Engine& engine, const FrameView& view, SpritePainter&
     for (Mesh& mesh : meshes_)
         for (std::vector<Instance>& instances : mesh.instances) instances.clear();
     Body body;
-    engine.Get<OnStage<Renderer>>().Walk([&](const Renderer& renderer) {
+    engine.Get<ActiveList<Renderer>>().Walk([&](const Renderer& renderer) {
         // The parts of a body wake together, so they mostly follow each other.
         const Transform* const root = renderer.GetTransform().Parent().OrNull();
         if (root != body.root) body = BodyOf(root, view, sprites);

@@ -2,8 +2,8 @@
 
 #include "display/gl_objects.h"
 #include "engine/engine.h"
+#include "engine_extras/active_list.h"
 #include "engine_extras/looks/light.h"
-#include "engine_extras/looks/on_stage.h"
 #include "engine_extras/looks/particle_system.h"
 
 namespace tessary::engine {
@@ -27,7 +27,7 @@ void SpritePainter::AddGroundDisc(const Transform& body, const Vector3& place, f
 }
 
 void SpritePainter::AddLamps(Engine& engine) {
-    engine.Get<OnStage<Light>>().Walk([&](const Light& light) {
+    engine.Get<ActiveList<Light>>().Walk([&](const Light& light) {
         if (light.type != LightType::Point) return;
         const Color& c = light.color;
         const float strength = std::min(light.intensity, 1.0f);
@@ -38,7 +38,7 @@ void SpritePainter::AddLamps(Engine& engine) {
 }
 
 void SpritePainter::AddParticles(Engine& engine) {
-    engine.Get<OnStage<ParticleSystem>>().Walk([&](const ParticleSystem& system) {
+    engine.Get<ActiveList<ParticleSystem>>().Walk([&](const ParticleSystem& system) {
         for (const Particle& particle : system.Particles()) {
             const float swollen =
                 glm::smoothstep(-0.05f, 0.15f, particle.age) * (1 - 0.4f * particle.age * particle.age);

@@ -5,9 +5,9 @@
 
 #include "display/world/daylight.h"
 #include "engine/engine.h"
+#include "engine_extras/active_list.h"
 #include "engine_extras/looks/camera.h"
 #include "engine_extras/looks/light.h"
-#include "engine_extras/looks/on_stage.h"
 #include "engine_extras/looks/terrain.h"
 
 namespace tessary::engine {
@@ -51,7 +51,7 @@ void WorldPainter::Draw(Framebuffer& target, const glm::ivec2& size, const Quali
     if (!camera) return glClear(GL_COLOR_BUFFER_BIT);
 
     const FrameView view = SetUpFrame(*camera, static_cast<float>(size.y), quality.hasShadows);
-    const Terrain* const terrain = engine_.Get<OnStage<Terrain>>().First();
+    const Terrain* const terrain = engine_.Get<ActiveList<Terrain>>().First();
     ground_.Bind(terrain);
     shapes_.Collect(engine_, view, sprites_);
     if (quality.hasGrass) device.RunKernels(shaders_);
@@ -92,7 +92,7 @@ void WorldPainter::SetCamera(const Camera& camera) {
 
 void WorldPainter::SetDaylight() {
     const Light* sun = nullptr;
-    engine_.Get<OnStage<Light>>().Walk([&](const Light& light) {
+    engine_.Get<ActiveList<Light>>().Walk([&](const Light& light) {
         if (!sun && light.type == LightType::Directional) sun = &light;
     });
     const float hour = sun ? sun->Hour() : 12;
@@ -115,7 +115,7 @@ void WorldPainter::SetDaylight() {
 
 void WorldPainter::SetLamps(const Vector3& focus) {
     lamps_.clear();
-    engine_.Get<OnStage<Light>>().Walk([&](const Light& light) {
+    engine_.Get<ActiveList<Light>>().Walk([&](const Light& light) {
         const float distance = glm::distance(light.GetTransform().Position(), focus);
         if (light.type == LightType::Point && light.range > 0 && distance < 200) lamps_.emplace_back(distance, &light);
     });

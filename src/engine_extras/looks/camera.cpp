@@ -5,8 +5,8 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
+#include "engine_extras/active_list.h"
 #include "engine_extras/input.h"
-#include "engine_extras/looks/on_stage.h"
 
 namespace tessary::engine {
 
@@ -18,11 +18,11 @@ const ClassInfo& Camera::Class() {
     return info;
 }
 
-void Camera::OnEnabled() { GetEngine().Get<OnStage<Camera>>().Add(*this, placeOnStage_); }
+void Camera::OnEnabled() { GetEngine().Get<ActiveList<Camera>>().Add(*this, listPlace_); }
 
-void Camera::OnDisabled() { GetEngine().Get<OnStage<Camera>>().Remove(placeOnStage_); }
+void Camera::OnDisabled() { GetEngine().Get<ActiveList<Camera>>().Remove(listPlace_); }
 
-Ref<Camera> Camera::Main(Engine& engine) { return engine.Get<OnStage<Camera>>().First(); }
+Ref<Camera> Camera::Main(Engine& engine) { return engine.Get<ActiveList<Camera>>().First(); }
 
 Vector3 Camera::Right() const { return GetTransform().Rotation() * Vector3(-1, 0, 0); }
 

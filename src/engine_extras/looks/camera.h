@@ -41,7 +41,7 @@ private:
     float FocalPixels() const;
     Vector2 WindowSize() const;
 
-    ListPlace placeOnStage_;
+    ListPlace listPlace_;
 };
 
 }  // namespace tessary::engine

@@ -2,7 +2,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
-#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/active_list.h"
 
 namespace tessary::engine {
 
@@ -15,9 +15,9 @@ const ClassInfo& Light::Class() {
     return info;
 }
 
-void Light::OnEnabled() { GetEngine().Get<OnStage<Light>>().Add(*this, placeOnStage_); }
+void Light::OnEnabled() { GetEngine().Get<ActiveList<Light>>().Add(*this, listPlace_); }
 
-void Light::OnDisabled() { GetEngine().Get<OnStage<Light>>().Remove(placeOnStage_); }
+void Light::OnDisabled() { GetEngine().Get<ActiveList<Light>>().Remove(listPlace_); }
 
 float Light::Hour() const {
     const Quaternion rotation = GetTransform().Rotation();

@@ -29,7 +29,7 @@ public:
     float range = 7.5f;  ///< the range of a lamp, in metres
 
 private:
-    ListPlace placeOnStage_;
+    ListPlace listPlace_;
 };
 
 }  // namespace tessary::engine

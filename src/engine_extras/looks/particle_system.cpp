@@ -2,7 +2,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
-#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/active_list.h"
 #include "engine_extras/physics/collider.h"
 #include "engine_extras/physics/physics.h"
 
@@ -39,10 +39,10 @@ const ClassInfo& ParticleSystem::Class() {
     return info;
 }
 
-void ParticleSystem::OnEnabled() { GetEngine().Get<OnStage<ParticleSystem>>().Add(*this, placeOnStage_); }
+void ParticleSystem::OnEnabled() { GetEngine().Get<ActiveList<ParticleSystem>>().Add(*this, listPlace_); }
 
 void ParticleSystem::OnDisabled() {
-    GetEngine().Get<OnStage<ParticleSystem>>().Remove(placeOnStage_);
+    GetEngine().Get<ActiveList<ParticleSystem>>().Remove(listPlace_);
     particles_.clear();
 }
 

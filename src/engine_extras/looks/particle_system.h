@@ -73,7 +73,7 @@ private:
     float played_ = 0, due_ = 0;
     bool hasBurst_ = false;
     uint32_t chance_ = 1;
-    ListPlace placeOnStage_;
+    ListPlace listPlace_;
 };
 
 }  // namespace tessary::engine

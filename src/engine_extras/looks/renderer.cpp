@@ -2,7 +2,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
-#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/active_list.h"
 
 namespace tessary::engine {
 
@@ -14,9 +14,9 @@ const ClassInfo& Renderer::Class() {
     return info;
 }
 
-void Renderer::OnEnabled() { GetEngine().Get<OnStage<Renderer>>().Add(*this, placeOnStage_); }
+void Renderer::OnEnabled() { GetEngine().Get<ActiveList<Renderer>>().Add(*this, listPlace_); }
 
-void Renderer::OnDisabled() { GetEngine().Get<OnStage<Renderer>>().Remove(placeOnStage_); }
+void Renderer::OnDisabled() { GetEngine().Get<ActiveList<Renderer>>().Remove(listPlace_); }
 
 void Renderer::OnDestroyed() {
     for (const auto& [index, own] : own_) Destroy(own.copy);

@@ -35,7 +35,7 @@ private:
     Ref<Material> SharedMaterial(size_t index) const;
 
     std::map<size_t, Own> own_;  ///< separate from `materials`, so that copies of the object never share them
-    ListPlace placeOnStage_;
+    ListPlace listPlace_;
 };
 
 }  // namespace tessary::engine

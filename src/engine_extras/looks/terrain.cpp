@@ -4,7 +4,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
-#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/active_list.h"
 
 namespace tessary::engine {
 namespace {
@@ -62,12 +62,12 @@ const ClassInfo& Terrain::Class() {
 
 void Terrain::OnEnabled() {
     Collider::OnEnabled();
-    GetEngine().Get<OnStage<Terrain>>().Add(*this, placeOnStage_);
+    GetEngine().Get<ActiveList<Terrain>>().Add(*this, listPlace_);
 }
 
 void Terrain::OnDisabled() {
     Collider::OnDisabled();
-    GetEngine().Get<OnStage<Terrain>>().Remove(placeOnStage_);
+    GetEngine().Get<ActiveList<Terrain>>().Remove(listPlace_);
 }
 
 float Terrain::Height(float x, float z) const {

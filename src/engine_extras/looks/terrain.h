@@ -42,7 +42,7 @@ private:
     Vector2 ToLocal(float x, float z) const;
 
     mutable std::shared_ptr<const HeightGrid> heights_, pathDistances_;
-    ListPlace placeOnStage_;
+    ListPlace listPlace_;
 };
 
 }  // namespace tessary::engine

@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "engine/engine.h"
-#include "engine_extras/frame_work.h"
 #include "engine_extras/physics/simulation.h"
 #include "engine_extras/physics/trigger_events.h"
+#include "engine_extras/run_after_step.h"
 
 namespace tessary::engine {
 namespace {

@@ -5,8 +5,8 @@
 #include "engine/describe.h"
 #include "engine/engine.h"
 #include "engine/guarded_call.h"
+#include "engine_extras/active_list.h"
 #include "engine_extras/input.h"
-#include "engine_extras/looks/on_stage.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/screen.h"
@@ -65,17 +65,17 @@ const ClassInfo& EventSystem::Class() {
 
 void EventSystem::OnEnabled() {
     GetEngine().Get<Screen>();
-    GetEngine().Get<OnStage<EventSystem>>().Add(*this, placeOnStage_);
+    GetEngine().Get<ActiveList<EventSystem>>().Add(*this, listPlace_);
 }
 
 void EventSystem::OnDisabled() {
-    GetEngine().Get<OnStage<EventSystem>>().Remove(placeOnStage_);
+    GetEngine().Get<ActiveList<EventSystem>>().Remove(listPlace_);
     Release(pressed_);
     Release(struck_);
     reached_ = nullptr;
 }
 
-Ref<EventSystem> EventSystem::Current(Engine& engine) { return engine.Get<OnStage<EventSystem>>().First(); }
+Ref<EventSystem> EventSystem::Current(Engine& engine) { return engine.Get<ActiveList<EventSystem>>().First(); }
 
 void EventSystem::Reach(const Ref<Control>& control) {
     reached_ = control;

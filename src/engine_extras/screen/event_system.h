@@ -62,7 +62,7 @@ private:
     double clickTime_ = -1;
     bool hasPointer_ = false;
     bool showsHover_ = false;  ///< whether the pointer has moved since the last Tab and is not a finger
-    ListPlace placeOnStage_;
+    ListPlace listPlace_;
 };
 
 }  // namespace tessary::engine

@@ -2,7 +2,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
-#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/active_list.h"
 
 namespace tessary::engine {
 
@@ -15,8 +15,8 @@ const ClassInfo& Rectangle::Class() {
     return info;
 }
 
-void Rectangle::OnEnabled() { GetEngine().Get<OnStage<Rectangle>>().Add(*this, placeOnStage_); }
+void Rectangle::OnEnabled() { GetEngine().Get<ActiveList<Rectangle>>().Add(*this, listPlace_); }
 
-void Rectangle::OnDisabled() { GetEngine().Get<OnStage<Rectangle>>().Remove(placeOnStage_); }
+void Rectangle::OnDisabled() { GetEngine().Get<ActiveList<Rectangle>>().Remove(listPlace_); }
 
 }  // namespace tessary::engine

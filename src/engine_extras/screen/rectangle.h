@@ -17,7 +17,7 @@ struct Rectangle : Component {
     Vector2 size{100, 100};
 
 private:
-    ListPlace placeOnStage_;
+    ListPlace listPlace_;
 };
 
 }  // namespace tessary::engine

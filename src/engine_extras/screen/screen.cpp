@@ -3,8 +3,8 @@
 #include <ranges>
 
 #include "engine/engine.h"
+#include "engine_extras/active_list.h"
 #include "engine_extras/input.h"
-#include "engine_extras/looks/on_stage.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/elements.h"
 #include "engine_extras/screen/rectangle.h"
@@ -101,7 +101,7 @@ void Screen::MoveTo(Rectangle& rectangle, const Vector2& point) {
 
 std::span<const ScreenElement> Screen::LayOut() {
     roots_.clear();
-    engine_.Get<OnStage<Rectangle>>().Walk([&](const Rectangle& rectangle) {
+    engine_.Get<ActiveList<Rectangle>>().Walk([&](const Rectangle& rectangle) {
         Transform* top = &rectangle.GetTransform();
         while (Transform* const parent = top->Parent().OrNull()) top = parent;
         if (std::ranges::find(roots_, &top->GetObject()) == roots_.end()) roots_.push_back(&top->GetObject());

@@ -2,7 +2,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
-#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/active_list.h"
 
 namespace tessary::engine {
 
@@ -17,8 +17,8 @@ const ClassInfo& TextLabel::Class() {
     return info;
 }
 
-void TextLabel::OnEnabled() { GetEngine().Get<OnStage<TextLabel>>().Add(*this, placeOnStage_); }
+void TextLabel::OnEnabled() { GetEngine().Get<ActiveList<TextLabel>>().Add(*this, listPlace_); }
 
-void TextLabel::OnDisabled() { GetEngine().Get<OnStage<TextLabel>>().Remove(placeOnStage_); }
+void TextLabel::OnDisabled() { GetEngine().Get<ActiveList<TextLabel>>().Remove(listPlace_); }
 
 }  // namespace tessary::engine

@@ -31,7 +31,7 @@ struct TextLabel : Component {
     std::optional<size_t> caret;
 
 private:
-    ListPlace placeOnStage_;
+    ListPlace listPlace_;
 };
 
 }  // namespace tessary::engine

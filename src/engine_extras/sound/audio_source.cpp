@@ -2,7 +2,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
-#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/active_list.h"
 #include "engine_extras/sound/audio_clip.h"
 
 namespace tessary::engine {
@@ -21,12 +21,12 @@ const ClassInfo& AudioSource::Class() {
 }
 
 void AudioSource::OnEnabled() {
-    GetEngine().Get<OnStage<AudioSource>>().Add(*this, placeOnStage_);
+    GetEngine().Get<ActiveList<AudioSource>>().Add(*this, listPlace_);
     if (playsWhenEnabled) Play();
 }
 
 void AudioSource::OnDisabled() {
-    GetEngine().Get<OnStage<AudioSource>>().Remove(placeOnStage_);
+    GetEngine().Get<ActiveList<AudioSource>>().Remove(listPlace_);
     Stop();
 }
 

@@ -57,7 +57,7 @@ private:
     int64_t lastId_ = 0;
     double nextFrom_ = 0;
     bool hasMissedClip_ = false;
-    ListPlace placeOnStage_;
+    ListPlace listPlace_;
 };
 
 }  // namespace tessary::engine

@@ -4,7 +4,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
-#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/active_list.h"
 #include "game/world/grass_tile.h"
 
 namespace tessary::game {
@@ -141,13 +141,13 @@ const engine::ClassInfo& FarGrass::Class() {
 }
 
 engine::Ref<FarGrass> FarGrass::instance(engine::Engine& engine) {
-    return engine.Get<engine::OnStage<FarGrass>>().Last();
+    return engine.Get<engine::ActiveList<FarGrass>>().Last();
 }
 
-void FarGrass::OnEnabled() { GetEngine().Get<engine::OnStage<FarGrass>>().Add(*this, placeOnStage_); }
+void FarGrass::OnEnabled() { GetEngine().Get<engine::ActiveList<FarGrass>>().Add(*this, listPlace_); }
 
 void FarGrass::OnDisabled() {
-    GetEngine().Get<engine::OnStage<FarGrass>>().Remove(placeOnStage_);
+    GetEngine().Get<engine::ActiveList<FarGrass>>().Remove(listPlace_);
     GrassRenderer::OnDisabled();
 }
 
@@ -165,18 +165,18 @@ const engine::ClassInfo& NearGrass::Class() {
 }
 
 engine::Ref<NearGrass> NearGrass::instance(engine::Engine& engine) {
-    return engine.Get<engine::OnStage<NearGrass>>().Last();
+    return engine.Get<engine::ActiveList<NearGrass>>().Last();
 }
 
 void NearGrass::OnEnabled() {
-    GetEngine().Get<engine::OnStage<NearGrass>>().Add(*this, placeOnStage_);
-    GetEngine().Get<engine::OnStage<InstancedIndirectGrassPosDefine>>().Walk([this](auto& tile) {
+    GetEngine().Get<engine::ActiveList<NearGrass>>().Add(*this, listPlace_);
+    GetEngine().Get<engine::ActiveList<InstancedIndirectGrassPosDefine>>().Walk([this](auto& tile) {
         if (!Holds(tile.TileId())) tile.QueueNearGrass(*this);
     });
 }
 
 void NearGrass::OnDisabled() {
-    GetEngine().Get<engine::OnStage<NearGrass>>().Remove(placeOnStage_);
+    GetEngine().Get<engine::ActiveList<NearGrass>>().Remove(listPlace_);
     GrassRenderer::OnDisabled();
 }
 

@@ -55,7 +55,7 @@ protected:
     /// Fills visibleCellIDList, in ascending order.
     virtual void ChooseCells(const engine::Camera& camera) = 0;
 
-    engine::ListPlace placeOnStage_;
+    engine::ListPlace listPlace_;
 
 private:
     struct Buffers {

@@ -2,7 +2,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
-#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/active_list.h"
 #include "foundation/random.h"
 #include "game/world/grass.h"
 
@@ -28,14 +28,14 @@ const engine::ClassInfo& GrassTile::Class() {
 }
 
 void GrassTile::OnEnabled() {
-    GetEngine().Get<engine::OnStage<GrassTile>>().Add(*this, placeOnStage_);
+    GetEngine().Get<engine::ActiveList<GrassTile>>().Add(*this, listPlace_);
     if (const auto far = InstancedIndirectGrassRenderer::instance(GetEngine()))
         QueueWith(*far, grassPos, perSquareMetre);
     if (const auto near = Near_InstancedIndirectGrassRenderer::instance(GetEngine())) QueueNearGrass(*near);
 }
 
 void GrassTile::OnDisabled() {
-    GetEngine().Get<engine::OnStage<GrassTile>>().Remove(placeOnStage_);
+    GetEngine().Get<engine::ActiveList<GrassTile>>().Remove(listPlace_);
     if (const auto far = InstancedIndirectGrassRenderer::instance(GetEngine())) far->QueueRemoval(TileId());
     if (const auto near = Near_InstancedIndirectGrassRenderer::instance(GetEngine())) near->QueueRemoval(TileId());
 }

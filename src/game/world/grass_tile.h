@@ -33,7 +33,7 @@ private:
     void QueueWith(GrassRenderer& renderer, const std::vector<Vector3>& stored, float density) const;
     std::vector<Vector3> Scatter(float density) const;
 
-    engine::ListPlace placeOnStage_;
+    engine::ListPlace listPlace_;
 };
 
 }  // namespace tessary::game

@@ -2,7 +2,7 @@
 
 #include "engine/describe.h"
 #include "engine/engine.h"
-#include "engine_extras/looks/on_stage.h"
+#include "engine_extras/active_list.h"
 #include "packages/dialogue/conversation.h"
 #include "packages/dialogue/dialogue.h"
 
@@ -14,9 +14,9 @@ const ClassInfo& Usable::Class() {
     return info;
 }
 
-void Usable::OnEnabled() { GetEngine().Get<OnStage<Usable>>().Add(*this, placeOnStage_); }
+void Usable::OnEnabled() { GetEngine().Get<ActiveList<Usable>>().Add(*this, listPlace_); }
 
-void Usable::OnDisabled() { GetEngine().Get<OnStage<Usable>>().Remove(placeOnStage_); }
+void Usable::OnDisabled() { GetEngine().Get<ActiveList<Usable>>().Remove(listPlace_); }
 
 const ClassInfo& Selector::Class() {
     static const ClassInfo info = Describe<Selector, Component>("OrvelEngine.Selector")
@@ -32,7 +32,7 @@ void Selector::OnUpdate() {
     const Vector3 here = GetTransform().Position();
     Ref<Usable> nearest;
     float least = range;
-    GetEngine().Get<OnStage<Usable>>().Walk([&](Usable& usable) {
+    GetEngine().Get<ActiveList<Usable>>().Walk([&](Usable& usable) {
         const float distance = glm::distance(here, usable.GetTransform().Position());
         if (distance <= least) {
             nearest = usable;

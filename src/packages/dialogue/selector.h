@@ -17,7 +17,7 @@ public:
     Ref<Conversation> conversation;
 
 private:
-    ListPlace placeOnStage_;
+    ListPlace listPlace_;
 };
 
 /// Selects the nearest usable object in range, or none during a conversation. Put it on the player's object.

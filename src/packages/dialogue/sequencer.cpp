@@ -1,8 +1,8 @@
 #include "packages/dialogue/sequencer.h"
 
 #include "engine/engine.h"
-#include "engine_extras/frame_work.h"
 #include "engine_extras/looks/camera.h"
+#include "engine_extras/run_after_step.h"
 #include "packages/dialogue/dialogue.h"
 
 namespace tessary::engine {

@@ -7,10 +7,10 @@ namespace tessary::engine {
 class Engine;
 
 /// Lists the active components of one class, so that no code has to search a scene during a frame:
-/// engine.Get<OnStage<Light>>(). A component adds itself when it is enabled and removes itself when it is disabled.
+/// engine.Get<ActiveList<Light>>(). A component adds itself when it is enabled and removes itself when it is disabled.
 template <class T>
-struct OnStage : WalkedList<T> {
-    explicit OnStage(Engine&) {}
+struct ActiveList : WalkedList<T> {
+    explicit ActiveList(Engine&) {}
 
     /// Returns the component that has been active for longest, or null.
     T* First() {

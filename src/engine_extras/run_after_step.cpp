@@ -1,4 +1,4 @@
-#include "engine_extras/frame_work.h"
+#include "engine_extras/run_after_step.h"
 
 #include "engine/engine.h"
 
