@@ -15,8 +15,7 @@ namespace {
 
 constexpr float farthestShape = 250;  ///< so that a camera far below the land does not see its trees in the sky
 constexpr float leastPixels = 3.5f, leastOutlined = 0.09f, leastCaster = 0.06f;
-constexpr float fadingDistance = 0.8f;  ///< from the end of the foreground to the first solid figure
-constexpr float headBelowEye = 1;       ///< the head of a trainer whom the camera follows
+constexpr float headBelowEye = 1;  ///< the head of a trainer whom the camera follows
 
 int DetailFor(float pixels) { return pixels > 130 ? 0 : pixels > 70 ? 1 : pixels > 36 ? 2 : 3; }
 
@@ -92,8 +91,7 @@ ShapePainter::Body ShapePainter::PlacedBody(const Transform& root) {
 }
 
 float ShapePainter::PresenceOf(const Body& body, const Figure& figure, const FrameView& view) {
-    if (figure.yieldsToCamera)
-        return glm::smoothstep(0.0f, fadingDistance, DistanceFromEye(body, view.eye) - view.foreground);
+    if (figure.yieldsToCamera) return view.Presence(DistanceFromEye(body, view.eye));
     const Transform* const parent = body.root->Parent().OrNull();
     const Figure* const carrier = parent ? parent->GetObject().Get<Figure>(Where::Parents).OrNull() : nullptr;
     return carrier ? PresenceOf(PlacedBody(carrier->GetTransform()), *carrier, view) : 1;

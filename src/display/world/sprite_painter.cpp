@@ -26,12 +26,13 @@ void SpritePainter::AddGroundDisc(const Transform& body, const Vector3& place, f
     sprites_.push_back({place + Vector3(0, 0.04f, 0), radius, {0.09f, 0.13f, 0.2f, 0.4f}, groundDiscShape});
 }
 
-void SpritePainter::AddLamps(Engine& engine) {
+void SpritePainter::AddLamps(Engine& engine, const FrameView& view) {
     engine.Get<ActiveList<Light>>().Walk([&](const Light& light) {
         if (light.type != LightType::Point) return;
         const Color& c = light.color;
-        const float strength = std::min(light.intensity, 1.0f);
         const Vector3 place = light.GetTransform().Position();
+        const float distance = std::hypot(place.x - view.eye.x, place.z - view.eye.z);
+        const float strength = std::min(light.intensity, 1.0f) * view.Presence(distance);
         sprites_.push_back({place, 1.5f, {c.r, c.g, c.b, 0.6f * strength}, glowShape});
         sprites_.push_back({place, 0.5f, {1, 0.92f, 0.74f, 0.75f * strength}, glowShape});
     });
@@ -51,7 +52,7 @@ void SpritePainter::AddParticles(Engine& engine) {
 }
 
 void SpritePainter::Draw(Engine& engine, const FrameView& view, Shaders& shaders) {
-    AddLamps(engine);
+    AddLamps(engine, view);
     AddParticles(engine);
     const auto distance = [&](const Sprite& sprite) { return glm::distance(sprite.place, view.eye); };
     std::erase_if(sprites_, [&](const Sprite& sprite) {

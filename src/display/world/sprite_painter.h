@@ -27,7 +27,7 @@ private:
         Color color;
         float shape, turn;
     };
-    void AddLamps(Engine& engine);
+    void AddLamps(Engine& engine, const FrameView& view);
     void AddParticles(Engine& engine);
 
     std::vector<Sprite> sprites_;
