@@ -22,6 +22,7 @@ void main() {
         p += eyeRight.xyz * q.x + eyeUp.xyz * q.y;
     }
     color = vec4(spriteColor.rgb, spriteColor.a * (1. - .8 * Fog(p).a));
+    if (shape == Dot) color.rgb *= sqrt(min(Ambient(up) + LampLight(p, up) + sunLight.rgb, 1.));
     if (shape == Glow) color.a *= smoothstep(1., 5., distance(eye.xyz, p));  // a near one would blind the player
     // Towards the eye, so that neither the ground nor the lamp itself cuts into it.
     p += normalize(eye.xyz - p) * min(placeAndRadius.w * (shape >= Ring ? .15 : .5), .6);

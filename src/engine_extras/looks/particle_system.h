@@ -9,7 +9,8 @@
 
 namespace tessary::engine {
 
-/// The shape of the particles. All face the camera except the ring, which is horizontal.
+/// The shape of the particles. All face the camera except the ring, which is horizontal. All shine except dots, which
+/// are lit by their surroundings.
 TESSARY_ENUM(ParticleShape, int32_t, Star, Glow, Dot, Ring)
 
 /// An interface for components that are notified when particles hit a collider on their object or its children.
