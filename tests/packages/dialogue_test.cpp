@@ -128,6 +128,8 @@ TEST_F(Talk, AConversationRaisesTheEventsOfItsChanges) {
 TEST_F(Talk, ResponsesUseTheLatestVariables) {
     dialogue->Run("Variable['main.progress'] = 1; Variable.apples = 1");
     Approach();
+    RunFrames();
+    EXPECT_FALSE(Named("Mark").IsActive()) << "while the guide speaks";
     dialogue->Continue();
     dialogue->Set("apples", 0);
     dialogue->Respond(0);
@@ -144,6 +146,7 @@ TEST_F(Talk, ResponsesUseTheLatestVariables) {
     dialogue->StartConversation(engine->assets.Load<Conversation>("Circle"));
     RunFrames(2);
     EXPECT_EQ(rounds, 3) << "one line a frame";
+    EXPECT_TRUE(Named("Mark").IsActive()) << "while the guide does not speak";
     RunFrames(5);
     EXPECT_EQ(rounds, 4);
     EXPECT_THAT(console, IsEmpty());

@@ -33,13 +33,16 @@ const ClassInfo& QuestIndicator::Class() {
 }
 
 void QuestIndicator::OnStart() {
-    Listen(GetEngine().Get<Dialogue>().onRefresh, [this] { isStale_ = true; });
+    Dialogue& dialogue = GetEngine().Get<Dialogue>();
+    Listen(dialogue.onRefresh, [this] { isStale_ = true; });
+    Listen(dialogue.onStarted, [this](const Ref<Transform>&) { isStale_ = true; });
 }
 
 // Delayed, so that the script that changed a quest has ended and the game has registered its functions.
 void QuestIndicator::OnLateUpdate() {
     if (!std::exchange(isStale_, false)) return;
-    const bool isShown = GetEngine().Get<Dialogue>().Holds(condition);
+    Dialogue& dialogue = GetEngine().Get<Dialogue>();
+    const bool isShown = dialogue.GetSpeech().actor != GetTransform() && dialogue.Holds(condition);
     if (sign) sign->SetActive(isShown);
 }
 

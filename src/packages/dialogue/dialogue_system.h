@@ -18,7 +18,8 @@ public:
     StoredEvent<Ref<Transform>> onStarted, onEnded;  ///< the argument is the actor of the conversation
 };
 
-/// Shows a sign, such as the mark above a head, while a condition holds. It checks on each tracker refresh.
+/// Shows a sign, such as the mark above a head, while a condition holds and its own object does not speak. It checks on
+/// each tracker refresh and when a conversation starts.
 class QuestIndicator : public Component {
 public:
     static const ClassInfo& Class();
