@@ -88,7 +88,9 @@ void CameraRig::OnLateUpdate() {
     const float growth = 1 + widening * growthPerMetre;
     Vector3 eye = middle + FromEulerAngles({lift, heading, 0}) * Vector3(0, view.height, -view.distance) * growth;
     eye.y = std::max(eye.y, LeastHeight(eye, place));
-    const Vector3 aim = middle + HeadingVector(heading) * view.aimAhead + Vector3(0, view.aimHeight - lift / 30, 0);
+    // From above, a point ahead is far up in the picture, and the buttons would hide the target.
+    const float aimAhead = view.aimAhead * (1 - lift / 60);
+    const Vector3 aim = middle + HeadingVector(heading) * aimAhead + Vector3(0, view.aimHeight - lift / 30, 0);
 
     Transform& transform = camera->GetTransform();
     const float share = isJump ? 1 : ShareOfTheWay(seconds, followSeconds);

@@ -39,6 +39,9 @@ TEST_F(CameraRigTest, ItCutsToFarTargetsAndGlidesToNearOnes) {
     companion.GetObject().SetActive(false);
     RunFrames(10, 0.1);
     EXPECT_LT(DistanceFrom({413.4f, 4.5f, 465}), 0.01f);
+    rig.lift = 35;
+    RunFrames(10, 0.1);
+    EXPECT_GT(camera.WorldToScreen({420, 2, 465}).y, 100) << "above the buttons";
 }
 
 TEST_F(CameraRigTest, ItFollowsTheProvidersAxesAndRecentresOnTheShorterWay) {
