@@ -346,6 +346,17 @@ TEST_F(Playing, CoinsAreTakenAutomaticallyAndOtherItemsWithTheButton) {
     EXPECT_FALSE(player->Sees("mobileCanvas/takeItemButton"));
     player->Press("mobileCanvas/Feed");
     EXPECT_EQ(Line(), "You have no apple...");
+
+    Story().SetQuestState("First Steps", "Active");
+    Command<&MPlayerController::UpdateCompanionExp>(64, true);
+    player->Rest(1);
+    const auto notices = [&] {
+        return player->Sees("levelUpPanel") + player->Sees("NotificationManager/ItemNotif") +
+               player->Sees("NotificationManager/QuestNotif");
+    };
+    EXPECT_EQ(notices(), 3);
+    player->Press("mobileCanvas/Bag");
+    EXPECT_EQ(notices(), 0) << "they would cover the items";
 }
 
 TEST_F(Playing, TheGuideAcceptsAnAppleThatThePlayerHasAlready) {
