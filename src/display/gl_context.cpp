@@ -69,6 +69,7 @@ GlContext::Video::Video(bool isOffscreen) {
     mallopt(M_TRIM_THRESHOLD, 512 << 20);
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
+    SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // or the click that focuses the window would press no button
     // By default, the library would switch off KDE's desktop effects and keep the screen from being locked.
     SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
