@@ -85,6 +85,7 @@ namespace {
 void FillPlates(const Page& page) {
     page.Hide("Sign In");
     page.Hide("Peek");
+    page.Hide("mobileCanvas/Quest Tracker");
     page.Write("Companion/companionLevelText", "7");
     page.Fill("Companion/Health", 0.74f);
     page.Fill("Companion/Mana", 0.55f);
@@ -227,7 +228,6 @@ void FillBattle(const Page& page) {
     page.Write("BattleNotificationsManager/Notif2/Title", "Tackle");
     page.Fill("mobileCanvas/Spark/Time Slider", 0.6f);
     page.ControlAt("mobileCanvas/Spark").isInteractable = false;
-    page.Hide("mobileCanvas/Quest Tracker");
     page.AddLabel("5", page.Over("sprig", 1.62f)).size = 28;
     engine::TextLabel& critical = page.AddLabel("24!", page.Over("mossback", 1.65f));
     critical.size = 44;
