@@ -12,6 +12,7 @@
 
 #include "engine/engine.h"
 #include "engine_extras/active_list.h"
+#include "engine_extras/looks/camera.h"
 #include "engine_extras/run_after_step.h"
 #include "engine_extras/sound/audio_clip.h"
 #include "engine_extras/sound/audio_source.h"
@@ -36,6 +37,14 @@ ALCdevice* OpenDeviceQuietly() {
     dup2(errors, STDERR_FILENO);
     close(errors);
     return device;
+}
+
+/// Returns the share of the source's volume that reaches the camera: 1 in full, 0 beyond its range.
+float ShareHeard(const AudioSource& source) {
+    const Ref<Camera> camera = source.range > 0 ? Camera::Main(source.GetEngine()) : nullptr;
+    if (!camera) return 1;
+    const float distance = glm::distance(camera->GetTransform().Position(), source.GetTransform().Position());
+    return std::clamp(2 - 2 * distance / source.range, 0.0f, 1.0f);
 }
 
 }  // namespace
@@ -72,7 +81,7 @@ private:
 
     void Follow(AudioSource& source, const AudioSource::Playback& playback, double now);
     bool Upload(Sound& sound) const;
-    ALuint MakeVoice(Sound& sound, const AudioSource::Playback& playback, double now) const;
+    ALuint MakeVoice(Sound& sound, const AudioSource::Playback& playback, float share, double now) const;
 
     bool isRecording_;
     std::unique_ptr<ALCdevice, decltype(&alcCloseDevice)> device_;
@@ -157,22 +166,24 @@ void Loudspeaker::Device::Follow(AudioSource& source, const AudioSource::Playbac
         return each.source == source.InstanceId() && each.playback == playback.id;
     });
     const bool isNew = channel == channels_.end();
+    const float share = ShareHeard(source);
     if (isNew) {
         Sound& sound = SoundOf(*playback.clip);
         if (!Upload(sound)) return;
-        channel = channels_.insert(channel, {source.InstanceId(), playback.id, MakeVoice(sound, playback, now)});
+        channel = channels_.insert(channel, {source.InstanceId(), playback.id, MakeVoice(sound, playback, share, now)});
     }
     channel->isWanted = true;
     if (!channel->voice) return;
-    alSourcef(channel->voice, AL_GAIN, source.volume > 0 ? std::min(source.volume, 1.0f) : 0);
+    alSourcef(channel->voice, AL_GAIN, source.volume > 0 ? std::min(source.volume, 1.0f) * share : 0);
     alSourcei(channel->voice, AL_LOOPING, source.isLooping && !playback.isOnce);
     if (isNew) alSourcePlay(channel->voice);
 }
 
-ALuint Loudspeaker::Device::MakeVoice(Sound& sound, const AudioSource::Playback& playback, double now) const {
+ALuint Loudspeaker::Device::MakeVoice(Sound& sound, const AudioSource::Playback& playback, float share,
+                                      double now) const {
     if (playback.isOnce) {
         if (now - sound.lastBegun < ShortestPause || channels_.size() >= MostChannels) return 0;
-        sound.lastBegun = now;
+        if (share == 1) sound.lastBegun = now;  // a distant effect must not silence a near one
     }
     ALuint voice = 0;
     alGenSources(1, &voice);

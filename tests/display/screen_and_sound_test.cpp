@@ -252,6 +252,16 @@ TEST_F(Loudspeakers, PlayTheSoundsOfTheSources) {
     source.PlayOnce(tone);
     source.PlayOnce(tone);
     EXPECT_NEAR(Listen(), 0.125, 0.02) << "equal effects at once are one";
+    source.Stop();
+
+    engine->Create("Camera").Add<Camera>();
+    source.range = 40;
+    source.GetTransform().SetPosition({0, 0, 50});
+    source.PlayOnce(tone);
+    engine->Create("Neighbour").Add<AudioSource>().PlayOnce(tone);
+    EXPECT_NEAR(Listen(), 0.25, 0.02) << "a distant effect neither is heard nor silences a near one";
+    source.GetTransform().SetPosition({0, 0, 30});
+    EXPECT_NEAR(Listen(), 0.3125, 0.02) << "the distant one has come nearer";
     DestroyNow(tone);
     EXPECT_NEAR(Listen(), 0, 0.02);
     EXPECT_THAT(console, IsEmpty());

@@ -12,6 +12,7 @@ const ClassInfo& AudioSource::Class() {
                                       .ExecutionOrder(-1000)
                                       .Field<&AudioSource::clip>("clip")
                                       .Field<&AudioSource::volume>("volume")
+                                      .Field<&AudioSource::range>("range")
                                       .Field<&AudioSource::isLooping>("isLooping")
                                       .Field<&AudioSource::playsWhenEnabled>("playsWhenEnabled")
                                       .Method<&AudioSource::Play>("Play")

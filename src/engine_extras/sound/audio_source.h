@@ -44,6 +44,9 @@ public:
 
     Ref<AudioClip> clip;  ///< a change takes effect with the next Play
     float volume = 1;
+    /// How far from the camera it can be heard, in metres; 0 means everywhere. The volume is full up to half of it, and
+    /// then falls evenly to silence.
+    float range = 0;
     bool isLooping = false;
     bool playsWhenEnabled = false;
 
