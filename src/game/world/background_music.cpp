@@ -62,7 +62,11 @@ void GvlBackgroundMusic::OnStart() {
 void GvlBackgroundMusic::OnUpdate() {
     if (!audioSource || !secondaryAudioSource) return;
     const bool isHushed = nextTrack_ || !nextSounds_.empty() || secondaryAudioSource->IsPlaying();
-    const float step = fadeSpeed > 0 ? GetEngine().clock.DeltaTime() * fadeSpeed : INFINITY;
+    const float seconds = GetEngine().clock.DeltaTime();
+    float step = fadeSpeed > 0 ? seconds * fadeSpeed : INFINITY;
+    // The fanfare comes a second after a victory, and must not find the next track playing.
+    if (nextTrack_ && audioSource->clip && IsOfBattle(audioSource->clip->Name()))
+        step = std::min(step, 0.8f * defaultVolume * seconds);
     float& volume = audioSource->volume;
     volume = isHushed && !audioSource->IsPlaying() ? 0 : MoveTowards(volume, isHushed ? 0 : defaultVolume, step);
     if (volume == 0) BeginWhatWaits();

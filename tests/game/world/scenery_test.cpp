@@ -415,6 +415,8 @@ TEST_F(SceneryTest, ABattleLeavesThePlacesTheirTracks) {
     const auto rest = [&] {
         music.player->ClearBattleUI(false);
         music.PlayPreviousMusic();
+        Pass(1);
+        EXPECT_EQ(music.audioSource->clip->Name(), "Battle") << "the fanfare comes now";
     };
     const std::pair<std::function<void()>, const char*> steps[] = {
         {enter, "Night"},     {fight, "Battle"}, {rest, "Night"},     {leave, "DefaultBGM"}, {fight, "Battle"},
