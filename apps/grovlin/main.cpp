@@ -18,6 +18,7 @@
 #include "game/start.h"
 #include "game/trainer/sign_in.h"
 #include "game/trainer/trainer.h"
+#include "game/world/background_music.h"
 #include "local/harness/scripted_player.h"
 #include "local/harness/story.h"
 #include "toolkit/bridge/tessary_bridge.h"
@@ -118,6 +119,9 @@ void Play(std::string_view scene, int32_t windowNumber, int32_t frames, const Ad
         throw Exception("There is no window to play in. Only --walkthrough and --alone need none.");
     engine.Get<Loudspeaker>().Open();
     Begin(engine, scene, addresses);
+    // Further windows would play the music out of step with the first one.
+    const auto music = game::GvlBackgroundMusic::instance(engine);
+    if (music && windowNumber > 1) music->defaultVolume = 0;
     if (frames > 0) RoutineRunner::StartRoutine(engine, QuitAfter(frames, engine, window.title));
     // Synthesising a track takes most of a second, so the music of the first battle would be late.
     for (const auto& [path, track] : engine.assets.LoadAll<AudioClip>("Music"))
