@@ -232,8 +232,7 @@ Routine GoHomeState::Run(Ref<AIBrain> brain) {
         if (patrol && brain->target) walk.emplace(*brain, patrol->Run(brain));
         do {
             co_await engine::Seconds(secondsBetweenLooks);
-            if (actor && !actor.creature->IsDead())
-                actor.creature->AddTo("Health", actor.creature->maxHealth * shareRecovered);
+            if (actor) actor.creature->AddTo("Health", actor.creature->maxHealth * shareRecovered);
         } while (actor && actor.control->IsFollowing());
     }
 }

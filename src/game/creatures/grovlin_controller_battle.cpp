@@ -145,10 +145,10 @@ engine::Routine GrovlinController::BattleMakeDecision() {
     std::optional<size_t> affordable;
     while (!(affordable = ChooseAffordable(options, choice, Mana(), dice))) {
         co_await engine::Seconds(secondsToWaitForMana);
-        if (IsDead() || !HasLivingTarget()) co_return;
+        if (!HasLivingTarget()) co_return;
     }
     co_await engine::NextFrame();
-    if (const Ref<Move> move = moves[*affordable]; move && !IsDead() && HasLivingTarget()) Perform(*move);
+    if (const Ref<Move> move = moves[*affordable]; move && HasLivingTarget()) Perform(*move);
 }
 
 bool GrovlinController::HasLivingTarget() { return Target() && !LiesDead(Target()); }
