@@ -417,6 +417,8 @@ TEST_F(LobbiesTest, TheServerEnforcesEachPlayersPermissions) {
     EXPECT_THAT(outside.Attributes(), ElementsAre(attributes[0]));
     EXPECT_THAT(outside.Players()[0].Attributes(), ElementsAre(attributes[0]));
 
+    Await(session->LobbyOwnerActions()->StartGameSessionAsync({}, /*unlistLobby*/ true, /*closeLobby*/ true));
+    EXPECT_EQ(RefusalOf(stranger->JoinLobbyAsync(session->LobbyData(), {}, "hush")), no);
     EXPECT_EQ(RefusalOf(stranger->RefreshLobbyAsync(id + "?")), ErrorCode::LobbyNotFound);
     EXPECT_EQ(CountInLog("hush"), 0u);
 }

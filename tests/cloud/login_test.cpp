@@ -613,6 +613,21 @@ TEST_F(LoginTest, TheServerLimitsEachSocketAndItsOwnAnswers) {
     EXPECT_EQ(Probe(*player), 200);
 }
 
+TEST_F(LoginTest, RequestsOnAClosedSocketAreIgnored) {
+    int calls = 0;
+    server->Routes().Add("GET", "/end", [&](local::ApiCall& call) {
+        ++calls;
+        server->Connections().Close(call.connection);
+        return "";
+    });
+    const auto player = NewPlayer();
+    for (const char* path : {"/end?a", "/end?b"})
+        player->RequestFactory().SendRequest(
+            {.method = "GET", .path = path, .sessionToken = player->AuthClient().SessionToken().Serialize()}, {});
+    Settle();
+    EXPECT_EQ(calls, 1);
+}
+
 TEST_F(LoginTest, AnAccountThatCannotBeSavedIsUnchanged) {
     const auto player = NewPlayer();
     std::filesystem::remove_all(serverSettings.dataPath);

@@ -130,9 +130,9 @@ TEST(Json, AMismatchedValueIsAnError) {
 
 TEST(Json, ErrorsNeverQuoteTheText) {
     const std::string deep(1'000'000, '[');
-    for (const std::string& text :
-         {std::string(), std::string(R"({"password":"secret)"), std::string("secret"), std::string(R"({"a":1} secret)"),
-          std::string("[1,]"), std::string("\"\xFF\""), std::string("1e999"), deep}) {
+    for (const std::string& text : {std::string(), std::string(R"({"password":"secret)"), std::string("secret"),
+                                    std::string(R"({"a":1} secret)"), std::string("[1,]"), std::string("\"\xFF\""),
+                                    std::string("1e999"), deep, deep + std::string(deep.size(), ']')}) {
         try {
             TessaryJson::DeserializeObject<std::string>(text);
             ADD_FAILURE() << text;

@@ -474,6 +474,9 @@ TEST_F(PlayerServiceTest, ACompanionIsRestoredFromTheRecord) {
     for (int i = 0; i < 2; ++i) service->AddGvlExp(SyncOf(bens), INT32_MAX, INT32_MAX, false);
     EXPECT_EQ(RecordOf("ben@x").Integer(PlayerRecord::Experience), INT32_MAX);
 
+    StatOf(companion, "Health").value = 50;
+    service->UpdateGrovlinStats(companion->GetObject());
+    EXPECT_EQ(RecordOf("anna@x").Float(PlayerRecord::Health), 50);
     StatOf(companion, "Health").value = 0;
     for (const float mana : {90.0f, 7.0f}) {
         StatOf(companion, "Mana").value = mana;
@@ -947,7 +950,11 @@ TEST_F(PlayerServiceTest, InventoriesAndRecordsAgreeAfterRandomTrade) {
 
 class LocalPlayerServicesTest : public PlayerServiceTest {
 protected:
-    ~LocalPlayerServicesTest() override { games.clear(); }
+    LocalPlayerServicesTest() { setenv("http_proxy", "http://localhost:1", 1); }  // must see no password
+    ~LocalPlayerServicesTest() override {
+        games.clear();
+        unsetenv("http_proxy");
+    }
 
     void StartServices(const std::string& folder = "services") {
         local.emplace(Folder() / folder);
@@ -973,6 +980,7 @@ TEST_F(LocalPlayerServicesTest, AccountsAndRecordsSurviveAKill) {
     Serve();
     const Visitor dora = Arrive();
     EXPECT_THAT(SignIn(dora, "dora@x", "wrong"), ElementsAre("error Incorrect username or password."));
+    EXPECT_THAT(SignIn(dora, "dara@x"), ElementsAre("error Incorrect username or password."));
     EXPECT_THAT(SignIn(dora, "dora@x"), ElementsAre("item coin1 '' 10 False", "in 420,1.98,465 dora 0x0"));
     Run(10);  // an older row
     dora.Buy("apple1", 5, 1);
