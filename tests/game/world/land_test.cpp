@@ -6,6 +6,7 @@
 #include "game/classes.h"
 #include "game/world/grass.h"
 #include "game/world/grass_tile.h"
+#include "packages/animals/animal_controller.h"
 #include "tests/support/engine_fixture.h"
 
 namespace tessary::game {
@@ -50,6 +51,11 @@ TEST_F(LandTest, AServerHasOnlySolidScenery) {
     for (const Vector3 outside : {Vector3(299, 60, 400), {617, 60, 400}, {400, 60, 249}, {400, 60, 531}})
         EXPECT_EQ(NameOfHit({400, 60, 400}, outside), "Wall");
     EXPECT_EQ(NameOfHit({-1000, -999, -1000}, {-1000, -2000, -1000}), "nothing");
+    SceneObject& walker = engine->Create("Walker");
+    walker.GetTransform().SetPosition(land.At(472.3f, 450));
+    walker.Add<AnimalController>().inputAxis = {0.7f, 0.7f};
+    RunFrames(300, 0.02);
+    EXPECT_GT(walker.GetTransform().Position().x, 474) << "it slides along the fence and through the gate";
     EXPECT_FALSE(engine->scenes.FindByName("flower"));
     EXPECT_FALSE(engine->scenes.FindFirst<InstancedIndirectGrassPosDefine>());
     EXPECT_THAT(console, testing::IsEmpty());
