@@ -20,7 +20,7 @@ constexpr double secondsToReachFoe = 1, secondsToReachFood = 15;
 constexpr double secondsToCatchBreath = 0.6;
 constexpr double secondsBetweenLooks = 0.5, secondsToRecoverAtHome = 50;
 constexpr float distanceToFood = 0.7f, reachOfSmell = 10;
-constexpr float speedOfBackingAway = 2.5f;
+constexpr float speedOfBackingAway = 2.5f, roomBesideOther = 1;
 
 /// Runs a routine, and stops it when the state that started it ends.
 class Errand {
@@ -58,13 +58,38 @@ Ref<engine::AIState> StateAt(const AIBrain& brain, std::string_view path) {
     return brain.GetEngine().assets.Load<engine::AIState>(path);
 }
 
+/// Returns the horizontal direction from the target to the creature.
+Vector3 AwayFromTarget(const Actor& actor) {
+    const Vector3 away = actor.animal->GetTransform().Position() - actor.control->target->Position();
+    return engine::Normalized(Vector3(away.x, 0, away.z));
+}
+
+/// Moves the creature until a wall or fence stops it.
+void Shift(const Actor& actor, const Vector3& way) {
+    engine::Transform& body = actor.animal->GetTransform();
+    const Vector3 feet = body.Position();
+    body.SetPosition(feet + actor.animal->FreePartOf(way, feet));
+}
+
 void BackAway(const Actor& actor, float room) {
     const float step = std::min(room - actor.control->DistanceToTarget(), speedOfBackingAway * actor.clock.DeltaTime());
-    if (!(step > 0)) return;
-    engine::Transform& body = actor.animal->GetTransform();
-    const Vector3 feet = body.Position(), away = feet - actor.control->target->Position();
-    const Vector3 way = engine::Normalized(Vector3(away.x, 0, away.z)) * step;
-    body.SetPosition(feet + actor.animal->FreePartOf(way, feet));
+    if (step > 0) Shift(actor, AwayFromTarget(actor) * step);
+}
+
+/// Lets a companion walk around its foe while another creature, which has attacked the foe before it, stands in the
+/// same place. All walk to the same side, so that they do not block each other.
+void StepAside(const Actor& actor) {
+    const Ref<engine::SceneObject> self = actor.creature->GetObject();
+    const auto foe = actor.creature->player ? PartOf<GrovlinController>(actor.creature->Target()) : nullptr;
+    if (!foe) return;
+    for (const Ref<engine::SceneObject>& other : foe->possibleAttackers) {
+        if (other == self) return;
+        const float distance =
+            other ? glm::distance(other->GetTransform().Position(), self->GetTransform().Position()) : INFINITY;
+        if (distance >= roomBesideOther) continue;
+        const Vector3 away = AwayFromTarget(actor);
+        return Shift(actor, Vector3(away.z, 0, -away.x) * speedOfBackingAway * actor.clock.DeltaTime());
+    }
 }
 
 Ref<engine::Transform> NearestFood(std::span<const Ref<engine::SceneObject>> objects, const engine::Transform& from,
@@ -133,8 +158,11 @@ Routine MoveState::Run(Ref<AIBrain> brain) {
     if (!actor.creature->HasLivingTarget()) co_return brain->Play(StateAt(*brain, states::fight));
     if (isInReach()) {
         Strike(*actor.creature);
-        for (const double end = actor.clock.Time() + seconds; actor.clock.Time() < end; co_await engine::NextFrame())
-            if (actor) BackAway(actor, room);
+        for (const double end = actor.clock.Time() + seconds; actor.clock.Time() < end; co_await engine::NextFrame()) {
+            if (!actor) continue;
+            BackAway(actor, room);
+            StepAside(actor);
+        }
     } else if (!actor.creature->player) {
         actor.control->Stop();
         co_await engine::Seconds(secondsToCatchBreath);

@@ -266,6 +266,14 @@ TEST_F(CreatureTest, ACompanionDoesNotBiteAFoeThatAnotherHasJustKilled) {
     EXPECT_EQ(StateOf(sprig), following);
 }
 
+TEST_F(CreatureTest, CompanionsThatAttackTheSameFoeDoNotStandInOnePlace) {
+    AddDummy()->SetExp(ExperienceOf(21));  // no hit hurts it
+    const std::vector<Creature> sprigs{AddCompanion(), AddCompanion(), AddCompanion()};
+    for (const Creature& sprig : sprigs) sprig->AttackNow();
+    Pass(5);
+    for (const int i : {0, 1, 2}) EXPECT_GT(DistanceOf(*sprigs[i], *sprigs[(i + 1) % 3]), 0.9f) << i;
+}
+
 TEST_F(CreatureTest, EveryEndOfAFightClearsTheScreenOnce) {
     for (const auto leave : {&GrovlinController::EatFood, &GrovlinController::SetPlayerTargetAndFollow,
                              &GrovlinController::StopMoving, &GrovlinController::GrovlinDefaultState}) {
