@@ -79,7 +79,8 @@ engine::Routine TrainerCamera::FollowBattle() {
         const float turn = std::remainder(glm::degrees(std::atan2(way.x, way.z)) - rig->headingBias, 360.0f);
         if (!std::isfinite(turn + distance)) continue;
         isFoeShown = distance < (isFoeShown ? longestSpan : longestSpanAgain);
-        rig->headingBias += turn * share;
+        // After a battle, the companion runs to its trainer. The view must not turn round to the foe behind it.
+        if (trainer_.isInBattle()) rig->headingBias += turn * share;
         view->span = glm::mix(view->span, isFoeShown ? distance : 0, share);
     }
 }

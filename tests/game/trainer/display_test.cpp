@@ -137,8 +137,13 @@ TEST_F(Playing, TheBattleCameraShowsAFoeUntilItIsSixteenMetresAway) {
         player->Rest(4);
         EXPECT_NEAR(view.span, span, 0.5f) << distance;
     }
+    const float& heading = game->scenes.FindFirst<engine::CameraRig>()->headingBias;
     Command<&MPlayerController::ClearBattleUI>(false);
-    player->Rest(4);
+    foe.GetTransform().SetPosition(companion.GetTransform().Position() + Vector3(0, 0, 9));
+    player->Rest(3);
+    EXPECT_NEAR(heading, 90, 1) << "after the battle, the view does not turn";
+    EXPECT_NEAR(view.span, 9, 0.5f);
+    player->Rest(1);
     Command<&MPlayerController::SetBattleUI>();
     EXPECT_LT(view.span, 7) << "the next battle begins with the normal view";
 }
