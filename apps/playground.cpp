@@ -190,7 +190,7 @@ private:
 
     void Stop() {
         for (Member& member : members_ | std::views::reverse)
-            if (member.process) member.process->Terminate(20'000);  // a game server takes up to 5 s to save
+            if (member.process) member.process->Terminate(20'000);  // a game server takes up to 10 s to save
     }
 
     bool isVerbose_;

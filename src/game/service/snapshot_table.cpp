@@ -2,6 +2,7 @@
 
 #include <ctime>
 #include <nlohmann/json.hpp>
+#include <thread>
 
 #include "engine/clock.h"
 #include "foundation/log/console.h"
@@ -15,6 +16,7 @@ namespace {
 
 constexpr const char* tableOfSnapshots = "gvl";
 constexpr int64_t minute = 60'000, hour = 60 * minute;
+constexpr TimeSpan lastPause = std::chrono::milliseconds(500);  ///< between the attempts to store the last row
 
 /// A value in the format of the table: a string or a number.
 struct TableValue {
@@ -101,13 +103,21 @@ Task<> SnapshotTable::Write() {
 
 bool SnapshotTable::UploadAndWait() {
     if (!IsBehind()) return true;
-    try {
-        AwsClient::CallAndWait(service_, "PutItem", NextRow(), LastWait);
-        writtenChanges_ = records_.ChangeCount();
-    } catch (const Exception& error) {
-        LogFailedUpload(error);
+    const Json request = NextRow();  // the same for each attempt, because the answer to an earlier one may be lost
+    const auto end = std::chrono::steady_clock::now() + LastWait;
+    for (;;) {
+        try {
+            AwsClient::CallAndWait(service_, "PutItem", request, LastWait);
+            writtenChanges_ = records_.ChangeCount();
+            return true;
+        } catch (const Exception& error) {
+            if (std::chrono::steady_clock::now() + lastPause > end) {
+                LogFailedUpload(error);
+                return false;
+            }
+        }
+        std::this_thread::sleep_for(lastPause);
     }
-    return !IsBehind();
 }
 
 bool SnapshotTable::IsBehind() const { return isLoaded_ && writtenChanges_ != records_.ChangeCount(); }

@@ -11,6 +11,7 @@ class PlayerRecords;
 /// unwritten. Another game server that stores its records in the same partition is logged, too.
 class SnapshotTable {
 public:
+    /// How long UploadAndWait repeats a failed attempt, and how long each attempt may take.
     static constexpr TimeSpan LastWait = std::chrono::seconds(5);
 
     SnapshotTable(AwsClient& client, const DeploymentSettings& settings, PlayerRecords& records);

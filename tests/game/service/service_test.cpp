@@ -645,6 +645,12 @@ TEST_F(PlayerServiceTest, AnOrderlyStopLosesNothing) {
     again.Place({450, 1, 470});
     ASSERT_TRUE(
         RunUntil([&] { return CopyOf(again.sync, *server)->GetTransform().Position() == Vector3(450, 1, 470); }));
+    services.Answer("PutItem", 500);
+    const std::jthread repair([&, before = services.CountOf("PutItem")](const std::stop_token& end) {
+        while (services.CountOf("PutItem") == before && !end.stop_requested())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        services.Mend();
+    });
     Stop(*server);
     EXPECT_EQ(services.NewestSnapshot(),
               R"({"anna@x":{"items":["coin1:5","apple1:1"],"quests":["var#saved:1"],"pos":[450.0,1.0,470.0]}})");
