@@ -60,8 +60,11 @@ AccountStore::AccountStore(const CloudServerSettings& settings, std::shared_ptr<
 }
 
 void AccountStore::Load(const std::filesystem::path& path) {
+    // An unreadable file ends the start. If it were skipped, its player would get a new account for good.
+    const std::optional<std::string> content = ReadFileIfExists(path);
+    if (!content) return;  // it was removed meanwhile
     try {
-        auto account = TessaryJson::DeserializeObject<Account>(ReadFile(path));
+        auto account = TessaryJson::DeserializeObject<Account>(*content);
         if (account.id != path.stem()) throw FormatException("Its id does not match its file name.");
         Index(std::move(account));
     } catch (const Exception& error) {

@@ -41,7 +41,7 @@ struct Account {
 /// valid. A refused request throws an ApiError.
 class AccountStore {
 public:
-    /// Reads the folder. Logs unreadable files and does not change them.
+    /// Reads the folder. Logs damaged files and does not change them. Throws if a file cannot be read.
     AccountStore(const CloudServerSettings& settings, std::shared_ptr<const IDateTimeProvider> clock, Logger logger);
 
     const Account* Find(const std::string& id) const;

@@ -430,6 +430,13 @@ TEST_F(LoginTest, ASessionOutlivesTheServerButNotItsTime) {
     EXPECT_EQ(Requests("/account").size(), 1u);
 }
 
+TEST_F(LoginTest, AnUnreadableAccountPreventsAStart) {
+    const std::string file = NewPlayer()->AuthClient().UserId() + ".json";
+    FailingDisk(serverSettings.dataPath).Hide(file);
+    EXPECT_THAT(([&] { local::AccountStore(serverSettings, clock, Log::GetLogger("Test")); }),
+                testing::ThrowsMessage<IOException>(HasSubstr(file)));
+}
+
 TEST_F(LoginTest, EachConnectIsReportedAfterTheLogin) {
     const auto player = NewPlayer();
     RunUntil([&] { return Requests().size() == 2; });
