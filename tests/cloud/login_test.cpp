@@ -200,6 +200,21 @@ TEST_F(LoginTest, GuestAccountsSurviveACrash) {
     EXPECT_EQ(server->Accounts().Count(), 2u);
 }
 
+TEST_F(LoginTest, AGuestWhosePasswordWasUnreadableForAMomentIsKept) {
+    const std::string id = NewPlayer()->AuthClient().UserId();
+    ForgetTheDevice();
+    const FailingDisk disk;
+    disk.Hide("credentials.key");
+    server->Run({.path = "/account", .delayMs = 1000});
+    const auto other = NewClient(/*autoLoginAsGuest*/ true);
+    RunUntil([&] { return Requests("/account").size() == 2; });
+    disk.Show("credentials.key");
+    AdvanceUntil([&] { return other->IsLoggedIn(); });
+    EXPECT_NE(other->AuthClient().UserId(), id);
+    ForgetTheDevice();
+    EXPECT_EQ(NewPlayer()->AuthClient().UserId(), id);
+}
+
 TEST_F(LoginTest, ATemporaryGuestKeepsTheRememberedOne) {
     const auto regular = NewPlayer();
     const UserGuid id = regular->AuthClient().UniqueID();

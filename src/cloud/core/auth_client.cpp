@@ -272,7 +272,8 @@ LoginResult AuthClient::HandleLogin(const LoginRequest& request, const std::stri
     loginPeriod_ = AutomaticLoginPeriod;
     sessionToken_ = tessary::SessionToken(response.SessionToken);
     user_ = {response.UserId, uniqueId_, request.Username, sessionToken_};
-    if (request.Username == newGuest_.Username) SavePrefs(&request);
+    // The stored password may have been unreadable only for a moment. Its guest must not be replaced for good.
+    if (request.Username == newGuest_.Username && AutomaticGuest().Username == newGuest_.Username) SavePrefs(&request);
     const LoginResult result{.User = user_,
                              .Type = Result::Success,
                              .UserId = response.UserId,
