@@ -22,6 +22,9 @@ Database::Database(const std::filesystem::path& file) : file_(file), connection_
     // into memory, which would end the process with a signal when the disk is full.
     for (const char* setting : {"locking_mode = EXCLUSIVE", "journal_mode = WAL", "synchronous = FULL"})
         Run(Format("PRAGMA {0}", setting));
+    // Fails now if the log can only be read, and not at each change.
+    Run("BEGIN IMMEDIATE");
+    Run("COMMIT");
 }
 
 std::vector<Database::Row> Database::Run(std::string_view statement, std::initializer_list<std::string_view> values) {
