@@ -189,8 +189,8 @@ private:
         acceptor_.async_accept([this, self = shared_from_this()](const error_code& error, tcp::socket socket) {
             if (!acceptor_.is_open()) return;
             if (error) return AcceptLater();
+            Accept();  // first, because the rest may throw
             onAccepted_(std::make_shared<AsioStream>(context_, std::move(socket)));
-            Accept();
         });
     }
 
