@@ -206,13 +206,17 @@ TEST_F(ParentingTest, PreservedChildrenKeepTheirPosition) {
 }
 
 TEST_F(ParentingTest, PreservingChildrenDoesNotAffectGrandchildren) {
-    const Sync cart = Spawn(*anna, "cart"), box = Spawn(*bert, "crate"), gem = Spawn(*bert, "gem");
-    Attach(box, CopyOf(cart));
+    const Sync cart = Spawn(*anna, "cart"), newGem = Spawn(*bert, "gem"), box = Spawn(*bert, "crate"),
+               gem = Spawn(*bert, "gem");
     Attach(gem, box, "Arm");
-    Run();
-    engine::Destroy(cart->GetObject());
-    RunFrame();
-    EXPECT_EQ(Place(Twin(*anna, box)) + "," + Place(Twin(*anna, gem)), ",2/Arm");
+    for (const Sync& sync : {newGem, box}) {  // one after the other, so that the cart detaches the new gem first
+        Attach(sync, CopyOf(cart));
+        Run();
+    }
+    const Sync copy = Twin(*anna, newGem);
+    ReceiveLink(copy, Twin(*anna, box)->EntityID(), "0");  // it becomes a grandchild just before the cart ends
+    engine::DestroyNow(cart->GetObject());
+    EXPECT_EQ(Place(Twin(*anna, box)) + "," + Place(Twin(*anna, gem)) + "," + Place(copy), ",3/Arm,3/Leg");
 }
 
 TEST_F(ParentingTest, AParentSetOnACopyIsSentAfterATakeOver) {

@@ -24,6 +24,15 @@ bool IsBelow(Ref<Transform> transform, const Transform& ancestor) {
     return static_cast<bool>(transform);
 }
 
+/// Whether the transform, or one between it and the ancestor, is that of an object with an entity.
+bool HasEntityBelow(Ref<Transform> transform, const Transform& ancestor) {
+    for (; transform && &*transform != &ancestor; transform = transform->Parent()) {
+        const Ref<TessarySync> sync = transform->GetObject().Get<TessarySync>();
+        if (sync && sync->IsSynchronizedWithNetwork()) return IsBelow(transform, ancestor);
+    }
+    return false;
+}
+
 /// Returns the number of levels from the transform down, including its own. Stops counting beyond the limit.
 int LevelsBelow(const Transform& transform, int limit) {
     int below = 0;
@@ -97,6 +106,8 @@ void ParentLink::Detach(const Transform& ending) {
     const bool isRemote = !sync_.HasStateAuthority();
     if (isRemote) Apply();
     if (!sync_.IsAlive()) return;
+    // Apply may have attached it to another child of the ending object, which handles its own children.
+    if (isRemote && HasEntityBelow(TransformParent(), ending)) return;
     const Ref<Transform> oldSpace = Space();
     const bool isBelow = IsBelow(TransformParent(), ending);  // false if it came off with an object above it
     if (isBelow) SetParent({});
