@@ -37,7 +37,7 @@ std::string TroubleIn(const std::string& line) {
 }
 
 /// How the playground reacts when a program ends.
-enum class Part { Needed, Restarted, Player };
+enum class Part { Restarted, Player };
 
 /// A program that the playground runs.
 struct Member {
@@ -220,9 +220,11 @@ Arguments StartServers(Cast& cast, bool takesAnyPorts) {
 
     // The world has a process of its own, because the cloud waits for the disk whenever somebody logs in.
     const Member& world = cast.Start(
-        {Part::Needed, "The world", "serving a world",
+        {Part::Restarted, "The world", "serving a world",
          Command("replication-server", takesAnyPorts ? Arguments{"world", "--any-ports"} : Arguments{"world"})});
     const std::string worldPort = ToText(PortIn(world, " port="));
+    if (takesAnyPorts)
+        cast.RestartWith(Command("replication-server", {"world", "--any-ports", "--udp-port", worldPort}));
     const Member& cloud = cast.Start(
         {Part::Restarted, "The cloud", "serving the cloud",
          Command("cloud-server", takesAnyPorts ? Arguments{"--port", "0", "--world-port", worldPort} : Arguments{})});

@@ -208,12 +208,12 @@ TEST_F(ProgramsTest, PlayersGetInAfterTheCloudWasKilled) {
     EXPECT_THAT(game.Text(), Not(HasSubstr("apiPort=64001")));  // it may belong to another game
 }
 
-TEST_F(ProgramsTest, AKilledWorldIsNotBlamedOnItsLastLogLine) {
+TEST_F(ProgramsTest, AKilledWorldStartsAgain) {
     const Terminal game = WalkThrough();
     ASSERT_TRUE(game.Prints("client joined"));
     game.SignalChildren(SIGKILL, "replication-server");
-    ASSERT_TRUE(game.EndsWithCode(1));
-    EXPECT_EQ(game.Output().back(), "playground: The world ended on signal 9 (Killed).");
+    EXPECT_TRUE(game.Prints(" The world ended on signal 9 (Killed).")) << "its last log line is not the reason";
+    EXPECT_TRUE(game.Prints("The world started again."));
 }
 
 /// A game server prints all records when it has loaded them, which can be 400 kB.
