@@ -255,6 +255,8 @@ TEST_F(RequestTest, BacksOffFurtherAfterEachFailure) {
     RunUntil([&] { return CountInLog("RuntimeWebsocketOpenFailed") == 6; });
     StartServer();
     EXPECT_LE(AdvanceUntil([&] { return layer->IsReady(); }), 2250ms);
+    layer->Reconnect();
+    RunUntil([&] { return layer->IsReady(); });
 }
 
 TEST_F(RequestTest, OnlyARefusalOfItsParametersSwitchesTheSocketOff) {

@@ -52,7 +52,9 @@ void WebSocketManager::Disconnect() {
 }
 
 void WebSocketManager::Reconnect() {
-    if (isConnected_) Reset();
+    if (!isConnected_) return;
+    Reset();
+    lastAttempt_.reset();
 }
 
 void WebSocketManager::SendRequest(const CloudRequest& request, OnRequest callback) {
@@ -100,7 +102,7 @@ void WebSocketManager::Step() {
 void WebSocketManager::OpenSocket() {
     const DateTime now = Updater::UtcNow();
     // Refused attempts follow each other sooner, so the last connection has held.
-    if (lastAttempt_ && now - *lastAttempt_ > std::chrono::seconds(20)) connectBackoff_ = Constants::minBackoff;
+    if (!lastAttempt_ || now - *lastAttempt_ > std::chrono::seconds(20)) connectBackoff_ = Constants::minBackoff;
     lastAttempt_ = now;
     socket_ = std::make_unique<PlatformWebSocket>();
     socket_->OpenSocket(GetFinalWsEndpoint());
