@@ -264,6 +264,9 @@ void SignIn::Connect() {
                 "Couldn't find a TessaryBridge in your scene. This dialog will not function properly.");
         UseBridge(*found);
     }
+    // The device may have slept or changed its network, and must not wait for the old socket's timeout.
+    const std::shared_ptr<CloudService> cloud = bridge_->CloudService();
+    if (cloud && cloud->IsLoggedIn()) cloud->RequestFactory().Reconnect();
     trainer_.EndSequences();
     stage_ = Stage::Connecting;
     explanation_ = trainer_.StartSequence(ExplainTheWait(patience));
@@ -498,9 +501,6 @@ void SignIn::End(const std::string& why) {
     Show(trainer_.manualLoginButton, true);
     trainer_.onSignedOut.Raise();
     ReachFirstControl();
-    // The device may have changed its network, and the next attempt must not wait for the old socket's timeout.
-    const std::shared_ptr<CloudService> cloud = bridge_ ? bridge_->CloudService() : nullptr;
-    if (cloud && cloud->IsLoggedIn()) cloud->RequestFactory().Reconnect();
     if (HasConnection()) bridge_->Disconnect();
 }
 

@@ -136,10 +136,10 @@ TEST_F(SigningIn, AnUnreachableWorldEndsOnlyThisAttempt) {
     StartGameServer();
     StartPlayer();
     player->Fill("Sign In/Email/emailInput", "mira@example.com");
-    RequestFactory& cloud = Bridge().CloudService()->RequestFactory();
-    player->WaitForServers("the cloud", [&] { return cloud.IsReady(); });
+    CloudService& cloud = *Bridge().CloudService();
+    player->WaitForServers("the cloud", [&] { return cloud.IsLoggedIn(); });
     int connects = 0;
-    const Subscription listening = cloud.OnWebSocketConnect().Subscribe([&] { ++connects; });
+    const Subscription listening = cloud.RequestFactory().OnWebSocketConnect().Subscribe([&] { ++connects; });
     Bridge().Client()->DebugSetNetworkCondition({.sendDropRate = 1});
     EXPECT_EQ(Refusal(), "The world cannot be reached. Check the network, then Play.");
 
@@ -147,7 +147,7 @@ TEST_F(SigningIn, AnUnreachableWorldEndsOnlyThisAttempt) {
     player->SignIn();
     EXPECT_TRUE(player->Sees("mobileCanvas"));
     EXPECT_FALSE(player->Sees("errorDialog"));
-    EXPECT_EQ(connects, 1) << "after a change of the network, the old socket stays silent";
+    EXPECT_EQ(connects, 2) << "the network may change before each press, and the old socket then stays silent";
 }
 
 TEST_F(SigningIn, AnAccountCreatedAfterItsAttemptIsNotLost) {
