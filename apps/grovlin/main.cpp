@@ -113,7 +113,7 @@ WindowSettings SettingsOfWindow(int32_t number) {
 /// Runs the game until the window is closed or has drawn this many frames.
 void Play(std::string_view scene, int32_t windowNumber, int32_t frames, const Addresses& addresses) {
     Engine engine({.content = Platform::Current().contentPath});
-    if (windowNumber > 0) engine.Get<game::LocalPlayer>().SetNumber(windowNumber);
+    if (windowNumber > 0) engine.Get<game::LocalPlayer>().index = static_cast<size_t>(windowNumber) - 1;
     const WindowSettings window = SettingsOfWindow(windowNumber);
     if (!engine.Get<Window>().Open(window))
         throw Exception("There is no window to play in. Only --walkthrough and --alone need none.");

@@ -264,14 +264,15 @@ TEST_F(ProgramsTest, ADamagedFileEndsTheGameWithOneLineNamingIt) {
 }
 
 TEST_F(ProgramsTest, EachPlayerGetsANumberedWindowAndTheirOwnAccount) {
-    FilePrefs ofSecond(folder / "data/grovlin/players/2/grovlin/prefs.bin");  // as an earlier version stored them
-    for (const char* key : {"email", "password"}) ofSecond.SetString(key, "ben@example.com");
-    ofSecond.Save();
+    FilePrefs prefs(folder / "data/grovlin/prefs.bin");
+    for (const char* key : {"email", "password"}) prefs.SetString(key, "ben@example.com");
+    prefs.Save();
     const Terminal game = Run("playground", {"--any-ports", "--players", "2", "--frames", "5", "--verbose"});
     EXPECT_TRUE(game.EndsWithCode(0));
     EXPECT_THAT(game.Output(), IsSupersetOf({"Player 1: The window \"Grovlin - Player 1\" has shown 5 frames.",
                                              "Player 2: The window \"Grovlin - Player 2\" has shown 5 frames.",
-                                             "Player 2: setting email & pwd: ben@example.com"}));
+                                             "Player 1: setting email & pwd: ben@example.com"}));
+    EXPECT_THAT(game.Text(), Not(HasSubstr("Player 2: setting email")));
 }
 
 TEST_F(ProgramsTest, TheAvatarRoomOpensWithoutServersOrWarnings) {

@@ -30,9 +30,7 @@ using engine::SceneObject;
 namespace {
 
 const char* const emailKey = "email";  ///< the address of each local player's last account, in a line of its own
-/// Earlier versions stored the password of the first local player here, at first unencrypted.
-const char* const passwordKey = "password";
-const char* const protectedPasswordKey = "protected.password";
+const char* const plainPasswordKey = "password";  ///< the first local player's password, until it is encrypted
 const char* const sessionEnd = "Your session has ended. Press Play to begin another.";
 /// The seconds after which a login without an answer is repeated. On a bad network, the world drops a command that
 /// names a trainer whose creation is late. The player service ignores a repetition.
@@ -71,7 +69,7 @@ void ShowGroupOf(const Ref<SceneObject>& input, bool isShown) {
 
 /// Returns the key under which the device keeps the password of any address. Each has its own, so that no account can
 /// replace another one's.
-std::string PasswordKeyOf(const std::string& email) { return Format("{0}.{1}", protectedPasswordKey, email); }
+std::string PasswordKeyOf(const std::string& email) { return Format("protected.password.{0}", email); }
 
 /// Returns the address of each local player's last account, or an empty text. Contains at least this player's.
 std::vector<std::string> LastAddresses(size_t player = 0) {
@@ -82,39 +80,29 @@ std::vector<std::string> LastAddresses(size_t player = 0) {
     return addresses;
 }
 
-/// Returns the first local player's password as earlier versions stored it.
-std::optional<std::string> EarlierPassword() {
-    const std::optional<std::string> password = CredentialStore::GetString(protectedPasswordKey);
-    return password ? password : Prefs::GetString(passwordKey);
-}
-
-/// Encrypts the first local player's password if it is still stored as plain text. It gets its address's own key,
-/// because a full disk may delay this change until another account has been stored.
-void EncryptPlainPassword() {
-    const std::string first = LastAddresses().front(), plain = Prefs::GetString(passwordKey, "");
-    if (first.empty() || plain.empty()) return;
-    CredentialStore::SetString(PasswordKeyOf(first), plain);
-    Prefs::DeleteKey(passwordKey);
+/// Reads the preferences again, because the file may have been unreadable before, or changed by another window.
+/// Encrypts a plain password in it, which belongs to the first address: after a change of that address, it would
+/// replace another account's. Throws an IOException if the file cannot be read or the password cannot be encrypted.
+void ReloadPrefs() {
+    Prefs::Reload();
+    const std::string plain = Prefs::GetString(plainPasswordKey, "");
+    if (plain.empty()) return;
+    CredentialStore::SetString(PasswordKeyOf(LastAddresses().front()), plain);
+    Prefs::DeleteKey(plainPasswordKey);
     Prefs::Save();
     Prefs::Save();  // again, because the file's backup still has the plain text
 }
 
 /// Returns the password that the device has for the address, or an empty text.
 std::string StoredPassword(const std::string& email) {
-    const std::string first = LastAddresses().front();
-    std::optional<std::string> password;
-    if (first == email) password = EarlierPassword();
-    if (!password) password = CredentialStore::GetString(PasswordKeyOf(email));
-    // Earlier versions stored a new password with an empty address until the account existed.
-    if (!password && first.empty()) password = EarlierPassword();
-    return password.value_or("");
+    return CredentialStore::GetString(PasswordKeyOf(email)).value_or("");
 }
 
 /// Returns the password with which this device creates the account, or has created it. Throws if that password cannot
 /// be stored first, because nobody else knows it.
 std::string PasswordForNewAccount(const std::string& email) {
     try {
-        Prefs::Reload();  // the file may have been unreadable before, or changed by another window
+        ReloadPrefs();
         std::string password = StoredPassword(email);
         if (!password.empty()) return password;
         const std::string key = PasswordKeyOf(email);
@@ -137,14 +125,10 @@ void StoreSignIn(engine::Engine& game, const std::string& email, const std::stri
     try {
         // No other window may store its player between our read and write.
         const FileLock lock(Platform::Current().persistentDataPath / "sign_in.lock");
-        Prefs::Reload();  // throws if this could replace a password that cannot be read
+        ReloadPrefs();
         std::vector<std::string> addresses = LastAddresses(player);
-        const std::string first = addresses.front(), previous = addresses[player];
-        if (const auto earlier = EarlierPassword(); earlier && !first.empty())
-            CredentialStore::SetString(PasswordKeyOf(first), *earlier);
+        const std::string previous = addresses[player];
         CredentialStore::SetString(PasswordKeyOf(email), password);
-        if (!first.empty() || player == 0)  // otherwise the first player may still need it
-            for (const char* const key : {passwordKey, protectedPasswordKey}) Prefs::DeleteKey(key);
         std::ranges::replace(addresses, email, previous);  // or two windows would offer the same account
         addresses[player] = email;
         Prefs::SetString(emailKey, Join(addresses, "\n"));
@@ -182,21 +166,9 @@ std::string RefusalIn(const HttpResponse& response) {
 
 }  // namespace
 
-void LocalPlayer::SetNumber(int32_t number) {
-    const auto folder = Platform::Current().persistentDataPath / "players" / ToText(number) / "grovlin";
-    std::error_code unreadable;  // the folder may belong to another user
-    if (std::filesystem::exists(folder / "prefs.bin", unreadable) && FilePrefs(folder / "prefs.bin").HasKey(emailKey)) {
-        Platform::Current().persistentDataPath = folder;
-        Prefs::ResetPoolInOrvel();
-    } else {
-        index = static_cast<size_t>(number) - 1;
-    }
-}
-
 void SignIn::LoadStored() {
     try {
-        Prefs::Reload();  // another window may have taken over this one's player
-        EncryptPlainPassword();
+        ReloadPrefs();
     } catch (const IOException&) {
         // The values that this process has read before are good enough.
     }

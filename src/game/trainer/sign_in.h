@@ -23,11 +23,7 @@ class PlayerHandler;
 struct LocalPlayer {
     explicit LocalPlayer(engine::Engine&) {}
 
-    /// Call it before the first scene loads. Earlier versions gave each further player another data folder. If that one
-    /// contains an account, the game uses it, and this player is the first one there.
-    void SetNumber(int32_t number);
-
-    size_t index = 0;  ///< 0 for the first player
+    size_t index = 0;  ///< 0 for the first player. Set it before the first scene loads.
 };
 
 /// Takes the player from the sign-in screen into the game, and again whenever the bridge connects or the player service

@@ -47,16 +47,16 @@ protected:
     TessaryBridge& Bridge() const { return *game->scenes.FindFirst<TessaryBridge>(); }
     std::string Password() const { return player->At("Sign In/Password/passwordInput").Get<engine::TextField>()->text; }
     /// Starts the game in another window, and returns the address that it offers.
-    std::string OpenWindow(int32_t number) {
-        window_ = number;
+    std::string OpenWindow(size_t index) {
+        window_ = index;
         StartPlayerProcess();
         return Trainer().email;
     }
 
 private:
-    void PreparePlayer(engine::Engine& game) override { game.Get<LocalPlayer>().SetNumber(window_); }
+    void PreparePlayer(engine::Engine& game) override { game.Get<LocalPlayer>().index = window_; }
 
-    int32_t window_ = 1;
+    size_t window_ = 0;
 };
 
 TEST_F(SigningIn, EachFailedAttemptSaysWhyAndTheNextCanSucceed) {
@@ -252,38 +252,49 @@ TEST_F(SigningIn, ASecondPlayerOfTheDeviceGetsAnotherAccount) {
 TEST_F(SigningIn, EachWindowRemembersItsOwnPlayer) {
     services.AddAccount("ben@example.com", "sesame");
     StartGameServer();
-    disk.Hide("players");  // as if it belonged to another user
-    const std::string protectedKey = "protected.password";
-    std::string lea;
-    for (const auto& [email, key] : {std::pair<std::string, std::string>{"ben@example.com", "password"},
-                                     {"", protectedKey},
-                                     {"ben@example.com", protectedKey}}) {  // as earlier versions stored them
-        Prefs::DeleteAll();
-        Prefs::SetString("email", email);
-        key == protectedKey ? CredentialStore::SetString(key, "sesame") : Prefs::SetString(key, "sesame");
-        Prefs::Save();
-        EXPECT_EQ(OpenWindow(2), "");
-        player->SignIn(lea = Format("lea{0}@example.com", services.CountOf("accounts")));
-        EXPECT_EQ(OpenWindow(1), email);
-        player->SignIn(email.empty() ? "ben@example.com" : "");
-        player->Rest(0.1);
-        EXPECT_FALSE(Prefs::HasKey("password") || Prefs::HasKey(protectedKey));
-    }
+    EXPECT_EQ(OpenWindow(1), "");
+    player->SignIn("lea@example.com");
+    EXPECT_EQ(OpenWindow(0), "");
+    TypeAccount("ben@example.com", "sesame");
+    player->SignIn();
 
     Bridge().Disconnect();
     WaitForRefusal();
-    TypeAccount(lea, "");  // whom the other window remembers
+    TypeAccount("lea@example.com", "");  // whom the other window remembers
     player->SignIn();
     player->Rest(0.1);
-    EXPECT_EQ(OpenWindow(2), "ben@example.com");
+    EXPECT_EQ(OpenWindow(1), "ben@example.com");
     player->SignIn();
+}
 
-    disk.Show("players");
-    const std::filesystem::path device = folder / "device", earlier = device / "players/3/grovlin";
-    std::filesystem::create_directories(earlier);
-    for (const char* file : {"prefs.bin", "credentials.key"}) std::filesystem::copy(device / file, earlier / file);
-    EXPECT_EQ(OpenWindow(3), lea);
-    player->SignIn();
+TEST_F(SigningIn, APlainPasswordIsEncryptedAndReplacesNoOther) {
+    services.AddAccount("old@example.com", "sesame");
+    services.AddAccount("ben@example.com", "barley");
+    StartGameServer();
+    const std::function<void()> troubles[] = {[&] { disk.Hide("prefs.bin"); }, [&] { disk.Hide("credentials.key"); },
+                                              [&] { disk.Fill(); }};
+    for (const auto& trouble : troubles) {
+        // Without an address, nobody can know whose password it is.
+        for (const auto& [stored, email, password] :
+             {std::tuple{"old@example.com", "old@example.com", ""}, {"", "ben@example.com", "barley"}}) {
+            Prefs::DeleteAll();
+            Prefs::SetString("email", stored);
+            Prefs::SetString("password", "sesame");
+            Prefs::Save();
+            trouble();
+            StartPlayerProcess();
+            for (const char* file : {"prefs.bin", "credentials.key"}) disk.Show(file);
+            disk.Free();
+            TypeAccount(email, password);
+            player->SignIn();
+            player->Rest(0.1);
+            EXPECT_EQ(CredentialStore::GetString(Format("protected.password.{0}", stored)), "sesame");
+            EXPECT_FALSE(Prefs::HasKey("password"));
+            EXPECT_EQ(OpenWindow(0), email);
+            player->SignIn();
+        }
+    }
+    TakeProblems();
 }
 
 TEST_F(SigningIn, APlayerReturnsToAHostThatHasLostAllAccounts) {
@@ -354,7 +365,7 @@ TEST_F(SigningIn, BackReturnsFromTheManualLoginToTheFirstScreen) {
 TEST_F(SigningIn, WaitsForTheWorldAndThePlayerService) {
     services.AddAccount("old@example.com", "sesame");
     Prefs::SetString("email", "old@example.com");
-    Prefs::SetString("password", "sesame");  // as earlier versions kept it
+    Prefs::SetString("password", "sesame");
     Prefs::Save();
     StartPlayer();
     EXPECT_FALSE(FilePrefs(folder / "device/prefs.bin.bak").HasKey("password"));
