@@ -219,7 +219,8 @@ bool PlayerRecords::HasRoomFor(const PlayerRecord& record, const std::function<v
     *changed.json_ = *record.json_;
     change(changed);
     if (changed.Size() <= record.Size()) return true;
-    // Always true, unless an earlier version has admitted more accounts. They share the room that is left.
+    // Always true, unless roomForQuestsAndItems has been raised in a full world. The accounts share the room that is
+    // left.
     if (changed.Size() <= OwnRoomOf(record))
         return SumOf(std::mem_fn(&PlayerRecord::Size)) - record.Size() + changed.Size() <= snapshotBudget;
     return changed.Size() <= largestSize &&
@@ -252,7 +253,7 @@ void PlayerRecords::Load(std::string_view text) {
     for (auto& [email, record] : all.get_ref<Json::object_t&>()) {
         PlayerRecord& added = FindOrAdd(email);
         *added.json_ = std::move(record);
-        // Earlier versions stored longer numbers.
+        // Somebody may have edited the row, and longer numbers would need more than their room.
         if (const auto position = added.Position()) added.SetPosition(*position);
         for (const std::string_view stat : {PlayerRecord::Health, PlayerRecord::Mana})
             if (const auto value = added.Float(stat)) added.SetFloat(stat, *value);

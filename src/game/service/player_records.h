@@ -19,9 +19,8 @@ namespace tessary::game {
 /// more cost a full world about 15 accounts.
 inline constexpr size_t roomForQuestsAndItems = 400;
 
-/// The persistent data of one player. It is a JSON object, so that the key order and the keys of other versions are
-/// preserved, and it contains only the values that have been written so far. It accepts no value that could not be
-/// loaded again.
+/// The persistent data of one player. It is a JSON object, so that the key order and unknown keys are preserved, and it
+/// contains only the values that have been written so far. It accepts no value that could not be loaded again.
 class PlayerRecord {
 public:
     static constexpr std::string_view Place = "pos", Items = "items", Quests = "quests";

@@ -66,7 +66,7 @@ TEST_F(PrefsFile, KeepsSavedValues) {
     EXPECT_EQ(prefs.GetInt("deleted"), 0);
 }
 
-// Files of earlier versions must stay readable.
+// Existing files must stay readable.
 TEST_F(PrefsFile, KeepsItsFormat) {
     FilePrefs prefs(path_);
     prefs.SetInt("k1", 1);
