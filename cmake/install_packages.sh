@@ -5,7 +5,7 @@ packages=(g++ cmake ninja-build $boost nlohmann-json3-dev libssl-dev libglm-dev 
     libbenchmark-dev libbullet-dev liblua5.4-dev pkgconf ccache mold
     libsdl2-dev libepoxy-dev libpng-dev libgl1 libegl1 libegl-mesa0 libglx-mesa0 libgl1-mesa-dri
     libimgui-dev fonts-quicksand libopenal-dev curl libcurl4-openssl-dev ca-certificates
-    libsqlite3-dev sqlite3 libleveldb-dev)
+    libsqlite3-dev sqlite3)
 packages+=("${extra_packages[@]}")  # set by the sourcing script, if it needs more
 
 missing=()

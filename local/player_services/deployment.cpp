@@ -35,7 +35,6 @@ void Deployment::DescribeJson(JsonRecord& json) {
         json(name, *secret);
         if (secret->empty()) throw JsonException(Format("\"{0}\" is missing.", name));
     }
-    json("userPoolId", userPoolId);
 }
 
 }  // namespace tessary::local

@@ -14,7 +14,6 @@ struct Deployment {
 
     std::string appClientId, APP_CLIENT_SECRET;  ///< for the accounts
     std::string accessKeyId, CRED_SECRET;        ///< for the table
-    std::string userPoolId;                      ///< names the accounts of an earlier version
     void DescribeJson(JsonRecord& json);
 };
 

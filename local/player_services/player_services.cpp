@@ -8,7 +8,6 @@
 #include "local/player_services/accounts.h"
 #include "local/player_services/database.h"
 #include "local/player_services/deployment.h"
-#include "local/player_services/former_data.h"
 #include "local/player_services/refusal.h"
 #include "local/player_services/signature.h"
 #include "local/player_services/snapshots.h"
@@ -53,7 +52,6 @@ public:
                 "PRIMARY KEY (tableName, ts))");
             database_.Run(
                 "CREATE TABLE accounts (email TEXT PRIMARY KEY, salt TEXT NOT NULL, hash TEXT NOT NULL) WITHOUT ROWID");
-            TakeOverFormerData(services.folder_, deployment_.userPoolId, database_);
         });
     }
 

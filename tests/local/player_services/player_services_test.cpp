@@ -1,11 +1,9 @@
 #include "local/player_services/player_services.h"
 
 #include <gmock/gmock.h>
-#include <leveldb/db.h>
 #include <sys/resource.h>
 
 #include <csignal>
-#include <fstream>
 #include <future>
 #include <nlohmann/json.hpp>
 
@@ -24,7 +22,6 @@ namespace {
 namespace fs = std::filesystem;
 using testing::AllOf;
 using testing::ElementsAre;
-using testing::EndsWith;
 using testing::HasSubstr;
 using testing::SizeIs;
 using testing::StartsWith;
@@ -47,19 +44,8 @@ protected:
         return response->get_future().get();
     }
     /// Returns the status.
-    int32_t RequestAccount(const std::string& email, const std::string& password = "pass") const {
-        return Post("/accounts", Json{{"message", {{"email", email}, {"pwd", password}}}}.dump()).status;
-    }
-    /// Returns the data of the newest row in the stored table.
-    std::string NewestData(const std::string& world) const {
-        Database database(folder / "players.db");
-        const Json answer =
-            Query(database, {{"TableName", "gvl"},
-                             {"KeyConditionExpression", "tableName = :id and ts >= :ts"},
-                             {"ExpressionAttributeValues", {{":id", {{"S", world}}}, {":ts", {{"N", "0"}}}}},
-                             {"ScanIndexForward", false},
-                             {"Limit", 1}});
-        return answer["Items"].empty() ? "" : answer["Items"][0]["data"]["S"];
+    int32_t RequestAccount(const std::string& email) const {
+        return Post("/accounts", Json{{"message", {{"email", email}, {"pwd", "pass"}}}}.dump()).status;
     }
 
     const fs::path folder = fs::path(testing::TempDir()) / ("services-" + NewGuid());
@@ -158,64 +144,6 @@ TEST_F(PlayerServicesTest, HostileRequestsAreRefused) {
     for (const char* body : {"{}", R"({"AccessToken": "e30.e30.e30"})", R"({"AccessToken": 1})"})
         EXPECT_EQ(Post("/", body, {{"X-Amz-Target", "AWSCognitoIdentityProviderService.GetUser"}}).status, 400);
     EXPECT_EQ(RequestAccount("anna@x"), 200);
-}
-
-// The files of earlier versions.
-
-/// A folder with two worlds, an account, and another one that was never completed.
-class FormerDataTest : public PlayerServicesTest {
-protected:
-    FormerDataTest() {
-        fs::create_directories(folder / ".cognito/db");
-        std::ofstream(folder / "deployment.json")
-            << R"({"appClientId": "a", "APP_CLIENT_SECRET": "b", "accessKeyId": "c", "CRED_SECRET": "d",
-                   "userPoolId": "local_3ptfcaC1", "tablePartition": "players"})";
-        std::ofstream(folder / ".cognito/db/local_3ptfcaC1.json") << R"({"Users": {
-            "ca1c": {"Username": "ca1c", "UserStatus": "CONFIRMED", "RefreshTokens": [],
-                "Password": "8eea75fda4e4a9d7994263918309ef02a64666b045acc8236476583baf385b6b",
-                "Attributes": [{"Name": "custom:username", "Value": "anna"}, {"Name": "email", "Value": "anna@x"}]},
-            "1b0c": {"Username": "1b0c", "UserStatus": "FORCE_CHANGE_PASSWORD", "Password": "lost",
-                "Attributes": [{"Name": "email", "Value": "ben@x"}]}}})";
-        leveldb::Options options;
-        options.create_if_missing = true;
-        leveldb::DB* table = nullptr;
-        EXPECT_TRUE(leveldb::DB::Open(options, folder / "table", &table).ok());
-        const std::unique_ptr<leveldb::DB> owner(table);
-        for (const auto& [key, row] :
-             {std::pair{"item-gvl~0b5e43/706c6179657273/1c81798/", RowOf("players", 1798, "today", "old")},
-              {"item-gvl~0b5e43/706c6179657273/1c817981/", RowOf("players", 17981, "today", "new")},
-              {"item-gvl~0b5e43/706c617965727332/1c81/", RowOf("players2", 1, "today", "second")},
-              {"table~gvl", Json{{"TableStatus", "ACTIVE"}}}})
-            EXPECT_TRUE(table->Put({}, key, row.dump()).ok());
-    }
-};
-
-TEST_F(FormerDataTest, AccountsAndNewestRowsAreTakenOver) {
-    for (int start = 0; start < 2; ++start) {
-        services.emplace(folder);
-        EXPECT_EQ(RequestAccount("anna@x", "p1"), 200);
-        EXPECT_EQ(RequestAccount("anna@x", "p2"), 409);
-        EXPECT_EQ(RequestAccount("ben@x", "p2"), 200) << "nobody could use this account";
-        services.reset();
-        EXPECT_EQ(NewestData("players"), "new");
-        EXPECT_EQ(NewestData("players2"), "second");
-    }
-}
-
-TEST_F(FormerDataTest, ADamagedFileIsNamedAndLaterTakenOver) {
-    for (const char* file : {"table/CURRENT", ".cognito/db/local_3ptfcaC1.json", "deployment.json"}) {
-        fs::copy(folder / file, folder / "whole");
-        std::ofstream(folder / file) << "damaged";
-        const std::string named = file == std::string("table/CURRENT") ? "table" : file;
-        EXPECT_THAT([&] { PlayerServices failing(folder); },
-                    ThrowsMessage<IOException>(StartsWith((folder / named).string() + ": ")));
-        fs::rename(folder / "whole", folder / file);
-    }
-    fs::rename(folder / "table/CURRENT", folder / "whole");  // an earlier version was ended while it created the table
-    services.emplace(folder);
-    EXPECT_EQ(RequestAccount("anna@x", "p2"), 409);
-    services.reset();
-    EXPECT_EQ(NewestData("players"), "");
 }
 
 }  // namespace
