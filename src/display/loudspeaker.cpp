@@ -64,6 +64,7 @@ public:
         std::future<std::vector<int16_t>> samples;  ///< until they are uploaded
         ALuint buffer = 0;
         double lastBegun = -1;
+        float lastShare = 0;  ///< how much of the last effect was heard
         std::jthread maker;
     };
     Sound& SoundOf(const AudioClip& clip);
@@ -182,8 +183,11 @@ void Loudspeaker::Device::Follow(AudioSource& source, const AudioSource::Playbac
 ALuint Loudspeaker::Device::MakeVoice(Sound& sound, const AudioSource::Playback& playback, float share,
                                       double now) const {
     if (playback.isOnce) {
-        if (now - sound.lastBegun < ShortestPause || channels_.size() >= MostChannels) return 0;
-        if (share == 1) sound.lastBegun = now;  // a distant effect must not silence a near one
+        // A distant effect must not silence a near one.
+        const bool isRepeated = now - sound.lastBegun < ShortestPause && share <= sound.lastShare;
+        if (isRepeated || channels_.size() >= MostChannels) return 0;
+        sound.lastBegun = now;
+        sound.lastShare = share;
     }
     ALuint voice = 0;
     alGenSources(1, &voice);

@@ -258,6 +258,7 @@ TEST_F(Loudspeakers, PlayTheSoundsOfTheSources) {
     source.range = 40;
     source.GetTransform().SetPosition({0, 0, 50});
     source.PlayOnce(tone);
+    source.PlayOnce(tone);
     engine->Create("Neighbour").Add<AudioSource>().PlayOnce(tone);
     EXPECT_NEAR(Listen(), 0.25, 0.02) << "a distant effect neither is heard nor silences a near one";
     source.GetTransform().SetPosition({0, 0, 30});
