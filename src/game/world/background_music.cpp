@@ -65,7 +65,7 @@ void GvlBackgroundMusic::OnUpdate() {
     const float seconds = GetEngine().clock.DeltaTime();
     float step = fadeSpeed > 0 ? seconds * fadeSpeed : INFINITY;
     // The fanfare comes a second after a victory, and must not find the next track playing.
-    if (nextTrack_ && audioSource->clip && IsOfBattle(audioSource->clip->Name()))
+    if (defaultVolume > 0 && nextTrack_ && audioSource->clip && IsOfBattle(audioSource->clip->Name()))
         step = std::min(step, 0.8f * defaultVolume * seconds);
     float& volume = audioSource->volume;
     volume = isHushed && !audioSource->IsPlaying() ? 0 : MoveTowards(volume, isHushed ? 0 : defaultVolume, step);

@@ -43,7 +43,7 @@ public:
 
     std::string initialMusicFile = "DefaultBGM";
     float defaultVolume = 1;
-    float fadeSpeed = 2;  ///< volume per second; 0 means at once
+    float fadeSpeed = 2;  ///< volume per second; 0 means at once. The track of a battle fades more slowly.
     engine::Ref<MPlayerController> player;
 
     engine::Ref<engine::AudioSource> audioSource, secondaryAudioSource;  ///< for the music, and for the sounds
