@@ -6,6 +6,7 @@
 #include "game/creatures/move.h"
 #include "game/creatures/owner.h"
 #include "game/find.h"
+#include "game/level.h"
 #include "packages/animals/ai_brain.h"
 #include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"

@@ -1,4 +1,5 @@
 #include <nlohmann/json.hpp>
+#include <thread>
 
 #include "engine/clock.h"
 #include "engine/describe.h"
