@@ -51,7 +51,7 @@ Daylight Daylight::At(float hour) {
             .ground = mix(&HourRow::ground),
             .horizon = mix(&HourRow::horizon),
             .zenith = mix(&HourRow::zenith),
-            .glow = glm::mix(a.glow, b.glow, t),
+            .glow = glm::mix(a.glow, b.glow, t) * shining,
             .fogPerMetre = glm::mix(a.fogPerMetre, b.fogPerMetre, t),
             .stars = glm::mix(a.stars, b.stars, t)};
 }
