@@ -13,6 +13,7 @@ namespace {
 
 // The camera covers two thirds of the way in these times, and so never overshoots.
 constexpr float followSeconds = 0.1f, recentreSeconds = 0.35f;
+constexpr float startSeconds = 0.5f;                        ///< the time until it moves at full speed to another view
 constexpr float jumpDistance = 40;                          ///< beyond this distance the camera cuts instead of moving
 constexpr float normalSpan = 3.5f, growthPerMetre = 0.14f;  ///< the span of a view, and how it widens beyond that
 constexpr float degreesPerPixel = 0.25f;
@@ -28,6 +29,22 @@ constexpr float groundClearance = 0.5f;
 float ShareOfTheWay(float seconds, float pace) { return 1 - std::exp(-seconds / pace); }
 
 Vector3 HeadingVector(float degrees) { return {std::sin(glm::radians(degrees)), 0, std::cos(glm::radians(degrees))}; }
+
+/// Moves the camera by a share of the way to the view from `eye` towards `aim`. The target glides to its new place in
+/// the picture, so the camera goes around it. On a straight line, it would pass through the trainer.
+void Approach(Camera& camera, const Vector3& target, const Vector3& eye, const Vector3& aim, float share) {
+    Transform& transform = camera.GetTransform();
+    const auto targetInView = [&] { return glm::conjugate(transform.Rotation()) * (target - transform.Position()); };
+    const Quaternion rotation = transform.Rotation();
+    const Vector3 before = targetInView();
+    transform.SetPosition(eye);
+    camera.LookAt(aim);
+    const Vector3 after = targetInView();
+
+    const Quaternion turned = glm::slerp(rotation, transform.Rotation(), share);
+    camera.LookAt(eye + turned * Vector3(0, 0, glm::distance(eye, aim)));  // never rolls
+    transform.SetPosition(target - transform.Rotation() * glm::mix(before, after, share));
+}
 
 }  // namespace
 
@@ -66,7 +83,10 @@ const ClassInfo& CameraRig::Class() {
 }
 
 /// Forgets how far the pointer has moved meanwhile, because a drag may have lasted all the time.
-void CameraRig::OnEnabled() { lastPointer_ = GetEngine().Get<Input>().pointer; }
+void CameraRig::OnEnabled() {
+    lastPointer_ = GetEngine().Get<Input>().pointer;
+    speed_ = 0;
+}
 
 void CameraRig::OnLateUpdate() {
     const Ref<Camera> camera = Camera::Main(GetEngine());
@@ -92,14 +112,17 @@ void CameraRig::OnLateUpdate() {
     const float aimAhead = view.aimAhead * (1 - lift / 60);
     const Vector3 aim = middle + HeadingVector(heading) * aimAhead + Vector3(0, view.aimHeight - lift / 30, 0);
 
-    Transform& transform = camera->GetTransform();
-    const float share = isJump ? 1 : ShareOfTheWay(seconds, followSeconds);
-    const Vector3 aimNow = glm::mix(transform.Position() + transform.Forward() * aimDistance_, aim, share);
-    transform.SetPosition(glm::mix(transform.Position(), eye, share));
-    camera->LookAt(aimNow);
+    if (isJump) {
+        speed_ = 1;
+    } else if (last != target && speed_ == 1) {
+        speed_ = 0;
+    }
+    speed_ = std::min(speed_ + seconds / startSeconds, 1.0f);
+    const float share = isJump ? 1 : ShareOfTheWay(seconds * speed_, followSeconds);
+    Approach(*camera, place, eye, aim, share);
     camera->fieldOfView = glm::mix(camera->fieldOfView, view.fieldOfView, share);
-    camera->foreground = Camera::NormalForeground * growth;  // or trees would hide a wide view
-    aimDistance_ = glm::distance(transform.Position(), aimNow);
+    // In a wide view, trees would hide the fight.
+    camera->foreground = glm::mix(camera->foreground, Camera::NormalForeground * growth, share);
 }
 
 /// Returns by how many degrees the player turns the camera to the right and upwards, or nothing if no drag lasts.

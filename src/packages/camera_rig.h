@@ -67,7 +67,7 @@ private:
     const CameraTarget* followed_ = nullptr;  ///< only for comparison, because it may have been destroyed
     Vector3 lastTarget_{0, 0, 0};
     Vector2 lastPointer_{0, 0};
-    float aimDistance_ = 10;
+    float speed_ = 1;  ///< grows from 0 to 1 while the camera sets off to another view
 };
 
 }  // namespace tessary::engine

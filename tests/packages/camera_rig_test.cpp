@@ -31,14 +31,34 @@ TEST_F(CameraRigTest, ItCutsToFarTargetsAndGlidesToNearOnes) {
     EXPECT_LT(glm::distance(Vector2(camera.WorldToScreen({423, 3.55f, 465})), {480, 270}), 1);
 
     CameraTarget& companion = AddTarget({420, 2, 475});
-    for (int i = 0; i < 18; ++i) {
+    for (int i = 0; i < 36; ++i) {
         RunFrames(1, 1.0 / 60);
         ASSERT_LT(camera.GetTransform().Position().z, 475);
     }
     EXPECT_LT(DistanceFrom({413.4f, 4.5f, 475}), 0.51f);
+
+    // After a fight that it has shown from the other side, it goes around the trainer.
+    rig.heading = -60;
+    companion.GetTransform().SetPosition({422, 2, 466});
+    RunFrames(10, 0.1);
     companion.GetObject().SetActive(false);
+    rig.heading = 90;
+    for (int i = 0; i < 60; ++i) {
+        const Vector3 forward = camera.GetTransform().Forward();
+        RunFrames(1, 1.0 / 60);
+        ASSERT_GT(glm::dot(forward, camera.GetTransform().Forward()), std::cos(glm::radians(11.0f))) << i;
+        ASSERT_GT(DistanceFrom({420, 3, 465}), 3) << i;
+    }
     RunFrames(10, 0.1);
     EXPECT_LT(DistanceFrom({413.4f, 4.5f, 465}), 0.01f);
+
+    // A talk has moved the camera meanwhile.
+    rig.GetObject().SetActive(false);
+    camera.GetTransform().SetPosition({420, 4, 462});
+    rig.GetObject().SetActive(true);
+    RunFrames(1, 1.0 / 60);
+    EXPECT_LT(DistanceFrom({420, 4, 462}), 0.1f) << "it sets off slowly";
+    RunFrames(10, 0.1);
     rig.lift = 35;
     RunFrames(10, 0.1);
     EXPECT_GT(camera.WorldToScreen({420, 2, 465}).y, 100) << "above the buttons";
