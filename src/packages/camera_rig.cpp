@@ -20,6 +20,8 @@ constexpr float degreesPerPixel = 0.25f;
 /// How much of a turn a walking target causes, compared to a rope between it and the camera. With 1, the player would
 /// often miss what the target walks towards.
 constexpr float ropeShare = 0.5f;
+/// How much wider than high the window must be for a fight, so that both fighters are in the picture.
+constexpr float fightAspect = 1.6f;
 /// The more the target walks towards the camera, the faster that turns, up to this much more. So the player can turn
 /// round without a drag.
 constexpr float gainTowardsCamera = 3.1f;
@@ -105,7 +107,10 @@ void CameraRig::OnLateUpdate() {
     Turn(view, way, seconds);
     const float widening = isRecentring ? std::max(target->span - normalSpan, 0.0f) : 0;
     const Vector3 middle = place + HeadingVector(headingBias) * (isRecentring ? view.lead + widening / 2 : 0);
-    const float growth = 1 + widening * growthPerMetre;
+    const Vector2 window = GetEngine().Get<Input>().windowSize;
+    const bool isFight = isRecentring && view.turn != 0;
+    const float narrowness = isFight ? std::max(fightAspect * window.y / std::max(window.x, 1.0f), 1.0f) : 1;
+    const float growth = (1 + widening * growthPerMetre) * narrowness;
     Vector3 eye = middle + FromEulerAngles({lift, heading, 0}) * Vector3(0, view.height, -view.distance) * growth;
     eye.y = std::max(eye.y, LeastHeight(eye, place));
     // From above, a point ahead is far up in the picture, and the buttons would hide the target.

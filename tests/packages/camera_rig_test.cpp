@@ -138,16 +138,20 @@ TEST_F(CameraRigTest, AWideSpanStaysInThePicture) {
                    .lead = 0.9f,
                    .turn = 70};
     rig.isRecentring = true;
-    RunFrames(40, 0.1);
-    const Vector3 normal = camera.GetTransform().Position();
-    for (const float span : {3.5f, 6.0f, 12.0f, 16.0f}) {
-        target.span = span;
+    for (const auto& [window, limit] : {std::pair{Vector2(960, 540), Vector2(420, 200)}, {{540, 960}, {245, 200}}}) {
+        engine->Get<Input>().windowSize = window;
+        target.span = 0;
         RunFrames(40, 0.1);
-        EXPECT_EQ(DistanceFrom(normal) < 0.01f, span == 3.5f);
-        for (const Vector3 end : {Vector3(0, 0, 0), {0, 1.4f, 0}, {0, 0, span}, {0, 1.4f, span}}) {
-            const Vector2 point = camera.WorldToScreen(end);
-            EXPECT_LT(std::abs(point.x - 480), 420) << span;
-            EXPECT_LT(std::abs(point.y - 270), 200) << span;
+        const Vector3 normal = camera.GetTransform().Position();
+        for (const float span : {3.5f, 6.0f, 12.0f, 16.0f}) {
+            target.span = span;
+            RunFrames(40, 0.1);
+            EXPECT_EQ(DistanceFrom(normal) < 0.01f, span == 3.5f);
+            for (const Vector3 end : {Vector3(0, 0, 0), {0, 1.4f, 0}, {0, 0, span}, {0, 1.4f, span}}) {
+                const Vector2 fromCentre = glm::abs(Vector2(camera.WorldToScreen(end)) - window / 2.0f);
+                EXPECT_LT(fromCentre.x, limit.x) << span;
+                EXPECT_LT(fromCentre.y, limit.y) << span;
+            }
         }
     }
 }
