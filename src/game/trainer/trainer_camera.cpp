@@ -22,6 +22,7 @@ void TrainerCamera::SwitchCameraTarget(bool toMainTarget, float delay) {
 engine::Routine TrainerCamera::Switch(bool toMainTarget, float delay) {
     if (delay > 0) co_await engine::Seconds(delay);
     Show(ChildAt(trainer_.GetObject(), "Internal Components/CM Main Target"), toMainTarget);
+    // While the battle's routine still runs, so that trainers also yield to the camera on its way back.
     Aim(!toMainTarget && trainer_.companion);
     const bool hasShownBattle = !battle_.IsDone();
     battle_.Stop();
@@ -29,6 +30,7 @@ engine::Routine TrainerCamera::Switch(bool toMainTarget, float delay) {
     Show(ChildAt(trainer_.companion, "Internal Components/CM Target"), !toMainTarget);
     if (!toMainTarget) {
         battle_ = trainer_.StartSequence(FollowBattle());
+        YieldToCamera();
     } else if (hasShownBattle) {
         trainer_.StartSequence(PauseInput());
     }
@@ -51,10 +53,11 @@ void TrainerCamera::Aim(bool isAtBattle) const {
 void TrainerCamera::YieldToCamera() const {
     const Ref<engine::CameraRig> rig = Rig();
     if (!rig) return;
+    const bool showsBattle = !battle_.IsDone();
     for (const Ref<MPlayerController>& trainer : trainer_.GetEngine().scenes.FindAll<MPlayerController>()) {
         const Ref<engine::Figure> body = trainer->GetObject().Get<engine::Figure>(engine::Where::Children);
-        if (body) body->yieldsToCamera = rig->isRecentring && rig->IsActive();
-        Show(ChildAt(trainer->GetObject(), "Internal Components/Name"), !rig->isRecentring && rig->IsActive());
+        if (body) body->yieldsToCamera = showsBattle && rig->IsActive();
+        Show(ChildAt(trainer->GetObject(), "Internal Components/Name"), !showsBattle && rig->IsActive());
     }
 }
 
@@ -62,6 +65,7 @@ engine::Routine TrainerCamera::PauseInput() {
     trainer_.AllowInput(false);
     co_await engine::Seconds(0.5);
     trainer_.AllowInput(true);
+    YieldToCamera();  // the camera is behind the trainer again
 }
 
 /// Turns the camera with the fight, and shows both fighters while they are not too far apart.

@@ -164,6 +164,8 @@ TEST_F(Playing, OnlyABattleLetsTrainersDissolveNearTheCamera) {
     Command<&MPlayerController::ClearBattleUI>(false);
     EXPECT_TRUE(body.yieldsToCamera) << "the camera still looks at the companion";
     player->Rest(4);
+    EXPECT_TRUE(body.yieldsToCamera) << "the camera sets off";
+    player->Rest(0.5);
     EXPECT_FALSE(body.yieldsToCamera);
     EXPECT_TRUE(name.IsActive());
 
