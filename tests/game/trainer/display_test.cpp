@@ -253,8 +253,9 @@ TEST_F(Playing, NewsWaitsUntilThePlayerHasTimeForIt) {
 
     Trainer().Announce("Old news");
     player->TalkTo("Guide");
-    player->Press("Dialogue/Response 3");
+    player->Press("Dialogue/Response 2");
     player->Rest(6);
+    EXPECT_FALSE(player->Sees("Dialogue"));
     EXPECT_EQ(player->Read("Alert"), "");
 }
 
