@@ -22,6 +22,7 @@ void Notifications::Notify(const std::string& text) {
     if (!lineTemplate || !IsActive()) return;
     const bool isReplacement = static_cast<bool>(line_);
     Destroy(line_);
+    if (text.empty()) return;
     line_ = Instantiate(lineTemplate, {.parent = GetTransform()});
     SetText(line_, ToValidUtf8(text));
     line_->SetActive(true);
@@ -41,7 +42,7 @@ engine::Routine Notifications::Float(Ref<SceneObject> line, bool isReplacement) 
         label->color.a = label->outline.a = in.Share();
         co_await engine::NextFrame();
     }
-    co_await engine::Seconds(label && label->text.size() > 30 ? 3 : 1);
+    co_await engine::Seconds(label && label->text.size() >= 30 ? 3 : 1);
     for (Motion out(travelSeconds); label && out.Advance(clock.DeltaTime());) {
         label->color.a = label->outline.a = 1 - out.Share();
         co_await engine::NextFrame();

@@ -13,6 +13,7 @@ class Notifications : public engine::Component {
 public:
     static const engine::ClassInfo& Class();
 
+    /// An empty text only removes the last line.
     void Notify(const std::string& text);
 
     engine::Ref<engine::SceneObject> lineTemplate;  ///< a rectangle with a label

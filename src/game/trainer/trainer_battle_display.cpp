@@ -60,6 +60,7 @@ void MPlayerController::SetBattleUI() {
     // A companion sends this in each round, and another trainer may have appeared since the last one.
     if (std::exchange(isBattle_, true)) return camera_->YieldToCamera();
     OnBattleStart.Raise();
+    Notify("");  // because the line may say that there is nobody to attack
     RefreshUI();
     if (companion && IsOwn()) camera_->SwitchCameraTarget(false, 0);
 }

@@ -431,7 +431,7 @@ TEST_F(Playing, ALongNoticeStaysLongEnoughToRead) {
 }
 
 TEST_F(Playing, ANoticeCanBeReadWhileItsKeyIsPressedAgainAndAgain) {
-    const std::string refusal = "You can't attack now, you are in a Safe Zone...";
+    const std::string refusal = "No Grovlin to attack nearby...";
     Trainer().Notify("You have no apple...");
     for (int i = 0; i < 5; ++i) {
         Trainer().Notify(refusal);
@@ -445,6 +445,13 @@ TEST_F(Playing, ANoticeCanBeReadWhileItsKeyIsPressedAgainAndAgain) {
     EXPECT_EQ(Line(), refusal);
     player->Rest(1);
     EXPECT_EQ(Line(), "");
+
+    Trainer().Notify(refusal);
+    Command<&MPlayerController::SetBattleUI>();
+    EXPECT_EQ(player->At("Notifications").Get<engine::TextLabel>(engine::Where::Children), nullptr);
+    Trainer().Notify(refusal);
+    Command<&MPlayerController::SetBattleUI>();
+    EXPECT_EQ(Line(), refusal) << "the next round of the same battle";
 }
 
 TEST_F(Playing, ACompanionsReturnClosesBagChestAndConversation) {
