@@ -102,8 +102,12 @@ engine::Routine MPlayerController::ShowDeath(Vector3 spawnPoint) {
     Place(Vector3(-1000));
     co_await engine::Seconds(0.3);
     EngineConsole::Log(Format("resetting player position: {0}", spawnPoint));
+    GetTransform().SetEulerAngles({0, 90, 0});  // as at the first arrival; the camera then looks the same way
+    if (const auto animal = Animal()) animal->TurnToward(GetTransform().Forward());  // replaces an unfinished turn
     Place(spawnPoint);
+    AllowInput(false);  // or a held key would lead the trainer away in the dark
     co_await engine::Seconds(5);
+    AllowInput(true);
     Show(veil, false);
     SpawnCompanion();
 }

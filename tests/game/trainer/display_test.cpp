@@ -400,11 +400,17 @@ TEST_F(Playing, TheTrainerIsMovedOnlyWhileTheScreenIsDark) {
     Command<&MPlayerController::CompanionDied>(Vector3(338, 0, 270));
     player->Rest(2.3);
     EXPECT_NEAR(player->At("Fade").Get<engine::Image>()->color.a, 0.5f, 0.06f);
-    player->Rest(7.5);
+    player->Rest(2.6);
+    engine::Buttons<engine::Key>& keys = game->Get<engine::Input>().keys;
+    keys.Report(engine::Key::S, true);  // just before the trainer is placed, so that it is still turning
+    player->Rest(4.9);
     EXPECT_EQ(player->PlaceOf("Trainer"), Vector2(338, 270));
+    EXPECT_NEAR(Trainer().GetTransform().EulerAngles().y, 90, 0.1f);
     EXPECT_TRUE(player->Sees("Fade"));
     player->Rest(1);
     EXPECT_FALSE(player->Sees("Fade"));
+    EXPECT_LT(player->PlaceOf("Trainer").x, 337) << "the trainer can walk again";
+    keys.Report(engine::Key::S, false);
     EXPECT_EQ(Told("Companion spawn completed"), 2u);
 
     SceneObject& hill = game->Create("The Hill");
