@@ -68,7 +68,10 @@ TEST_F(Playing, ABattleShowsItsDisplaysUntilItEnds) {
     Command<&MPlayerController::SendBattleMoveNotification>("Fire", "Sprig", "Spark");
     EXPECT_FALSE(player->Sees(banners + "Notif")) << "only in a battle";
 
+    const std::string card = "mobileCanvas/Key Hint/Fight";
+    EXPECT_FALSE(player->Sees(card));
     Command<&MPlayerController::SetBattleUI>();
+    EXPECT_TRUE(player->Sees(card));
     EXPECT_TRUE(game->scenes.FindFirst<engine::CameraRig>()->isRecentring);
     EXPECT_TRUE(ChildAt(Trainer().companion, "Internal Components/CM Target")->IsActive());
     Command<&MPlayerController::AddStat>(foe, "Health", 42.0f, none);
@@ -90,6 +93,7 @@ TEST_F(Playing, ABattleShowsItsDisplaysUntilItEnds) {
     Command<&MPlayerController::AddStat>(foe, "Health", 0.0f, none);
     EXPECT_FALSE(player->Sees("Foe"));
     Command<&MPlayerController::ClearBattleUI>(false);
+    EXPECT_FALSE(player->Sees(card));
     Command<&MPlayerController::ClearBattleUI>(false);
     Command<&MPlayerController::SetBattleUI>();
     player->Rest(4.5);
