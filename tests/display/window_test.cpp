@@ -6,6 +6,7 @@
 #include "display/gl_objects.h"
 #include "engine_extras/input.h"
 #include "engine_extras/looks/figure.h"
+#include "engine_extras/looks/light.h"
 #include "engine_extras/looks/renderer.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/event_system.h"
@@ -115,6 +116,25 @@ TEST_F(WindowTest, ATreeDissolvesWithItsFruitCloseToTheCamera) {
         pine.GetTransform().SetPosition({0, -0.7f, z});
         RunFrames();
         EXPECT_EQ(ShowsBall(window.TakePicture()), isBallSeen) << z;
+    }
+}
+
+TEST_F(WindowTest, AGlowDissolvesWithAGateThatIsNotItsParent) {
+    Window& window = Open();
+    Transform& eye = engine->Create("Camera").Add<Camera>().GetTransform();
+    const SceneObject& gate = Instantiate(engine->assets.Load<SceneObject>("looks/bodies/gate"),
+                                          {Vector3(0, 0, 9), FromEulerAngles({0, 90, 0})});
+    SceneObject& lamps = engine->Create("Lamps");
+    for (const Ref<Light>& lamp : gate.GetAll<Light>(Where::Children)) {
+        lamp->GetTransform().SetParent(lamps.GetTransform());
+        lamp->range = 0;  // so that it does not light up the gate
+    }
+    for (const auto& [z, glows] : {std::pair(0, true), {2, false}, {0, true}}) {
+        eye.SetPosition({0, 2, z});
+        lamps.SetActive(true);
+        const Picture with = window.TakePicture();
+        lamps.SetActive(false);
+        EXPECT_EQ(ShareChanged(with, window.TakePicture()) > 0, glows) << z;
     }
 }
 

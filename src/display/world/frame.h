@@ -34,12 +34,6 @@ struct FrameView {
     bool IsShadowed(const Vector3& centre, float radius) const {
         return shadowed && shadowed->TouchesBall(centre, radius);
     }
-    /// Returns how solid something is that yields to the camera, from 0 to 1. The distance is that from the eye over
-    /// ground.
-    float Presence(float distance) const {
-        constexpr float fadingDistance = 0.8f;  // from the end of the foreground to the first solid figure
-        return glm::smoothstep(0.0f, fadingDistance, distance - foreground);
-    }
 };
 
 }  // namespace tessary::engine

@@ -90,11 +90,17 @@ ShapePainter::Body ShapePainter::PlacedBody(const Transform& root) {
             .feet = toWorld[3].y};
 }
 
+float ShapePainter::PresenceOf(const Figure* figure, const FrameView& view) {
+    return figure ? PresenceOf(PlacedBody(figure->GetTransform()), *figure, view) : 1;
+}
+
 float ShapePainter::PresenceOf(const Body& body, const Figure& figure, const FrameView& view) {
-    if (figure.yieldsToCamera) return view.Presence(DistanceFromEye(body, view.eye));
+    if (figure.yieldsToCamera) {
+        constexpr float fadingDistance = 0.8f;  // from the end of the foreground to the first solid figure
+        return glm::smoothstep(0.0f, fadingDistance, DistanceFromEye(body, view.eye) - view.foreground);
+    }
     const Transform* const parent = body.root->Parent().OrNull();
-    const Figure* const carrier = parent ? parent->GetObject().Get<Figure>(Where::Parents).OrNull() : nullptr;
-    return carrier ? PresenceOf(PlacedBody(carrier->GetTransform()), *carrier, view) : 1;
+    return PresenceOf(parent ? parent->GetObject().Get<Figure>(Where::Parents).OrNull() : nullptr, view);
 }
 
 float ShapePainter::DistanceFromEye(const Body& body, const Vector3& eye) {

@@ -32,6 +32,10 @@ public:
     void DrawShadows(Shaders& shaders) const;
     void Draw(Shaders& shaders) const;
 
+    /// Returns how solid a figure is, from 0 to 1. A figure that is attached to another one dissolves with it, like the
+    /// apples of a tree. Returns 1 without a figure.
+    static float PresenceOf(const Figure* figure, const FrameView& view);
+
 private:
     enum Pass { Shadowed, Plain, Yielding, Water, Cloud, Outline, Caster, PassCount };
     struct Instance {
@@ -63,7 +67,6 @@ private:
 
     static Body BodyOf(const Transform* root, const FrameView& view, SpritePainter& sprites);
     static Body PlacedBody(const Transform& root);
-    /// A figure that is attached to another one dissolves with it, like the apples of a tree.
     static float PresenceOf(const Body& body, const Figure& figure, const FrameView& view);
     /// On the ground, to the middle of the body or to the nearest part that is low enough to hide a trainer.
     static float DistanceFromEye(const Body& body, const Vector3& eye);

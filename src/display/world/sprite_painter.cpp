@@ -1,8 +1,10 @@
 #include "display/world/sprite_painter.h"
 
 #include "display/gl_objects.h"
+#include "display/world/shape_painter.h"
 #include "engine/engine.h"
 #include "engine_extras/active_list.h"
+#include "engine_extras/looks/figure.h"
 #include "engine_extras/looks/light.h"
 #include "engine_extras/looks/particle_system.h"
 
@@ -31,8 +33,7 @@ void SpritePainter::AddLamps(Engine& engine, const FrameView& view) {
         if (light.type != LightType::Point) return;
         const Color& c = light.color;
         const Vector3 place = light.GetTransform().Position();
-        const float distance = std::hypot(place.x - view.eye.x, place.z - view.eye.z);
-        const float strength = std::min(light.intensity, 1.0f) * view.Presence(distance);
+        const float strength = std::min(light.intensity, 1.0f) * ShapePainter::PresenceOf(light.figure.OrNull(), view);
         sprites_.push_back({place, 1.5f, {c.r, c.g, c.b, 0.6f * strength}, glowShape});
         sprites_.push_back({place, 0.5f, {1, 0.92f, 0.74f, 0.75f * strength}, glowShape});
     });

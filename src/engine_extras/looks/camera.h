@@ -34,7 +34,7 @@ public:
     float nearClip = 0.15f, farClip = 700;
     /// A little less than the distance to a trainer whom the camera follows.
     static constexpr float NormalForeground = 5;
-    /// The distance over ground up to which yielding figures and the glow of lamps are dissolved.
+    /// The distance over ground up to which yielding figures are dissolved.
     float foreground = NormalForeground;
 
 private:

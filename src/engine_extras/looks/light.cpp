@@ -3,6 +3,7 @@
 #include "engine/describe.h"
 #include "engine/engine.h"
 #include "engine_extras/active_list.h"
+#include "engine_extras/looks/figure.h"
 
 namespace tessary::engine {
 
@@ -14,6 +15,8 @@ const ClassInfo& Light::Class() {
                                       .Field<&Light::range>("range");
     return info;
 }
+
+void Light::OnWake() { figure = GetObject().Get<Figure>(Where::Parents); }
 
 void Light::OnEnabled() { GetEngine().Get<ActiveList<Light>>().Add(*this, listPlace_); }
 

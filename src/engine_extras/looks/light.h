@@ -6,6 +6,8 @@
 
 namespace tessary::engine {
 
+class Figure;
+
 TESSARY_ENUM(LightType, int32_t, Directional, Point)
 
 /// A directional or point light. The first directional light is the sun, which shines along its forward axis. Its
@@ -14,6 +16,7 @@ TESSARY_ENUM(LightType, int32_t, Directional, Point)
 class Light : public Component {
 public:
     static const ClassInfo& Class();
+    void OnWake() override;
     void OnEnabled() override;
     void OnDisabled() override;
 
@@ -27,6 +30,8 @@ public:
     float intensity = 1;  ///< a sun dims the scene only below 0.5, the value for which nights are designed
     Color color{1, 1, 1, 1};
     float range = 7.5f;  ///< the range of a lamp, in metres
+    /// The figure in which the light woke, if any. The glow dissolves with it, even once the light has another parent.
+    Ref<Figure> figure;
 
 private:
     ListPlace listPlace_;
