@@ -112,13 +112,14 @@ ScreenPainter::~ScreenPainter() {
 
 void ScreenPainter::Paint() {
     Screen& screen = engine_.Get<Screen>();
-    windowSize_ = engine_.Get<Input>().windowSize;
     if (!(screen.PixelsPerUnit() > 0)) return;
+    const Vector2 lastSize = std::exchange(windowSize_, engine_.Get<Input>().windowSize);
 
     ImGui::SetCurrentContext(context_);
     ImGuiIO& io = ImGui::GetIO();
     io.DisplaySize = {windowSize_.x, windowSize_.y};
-    lettering_.Prepare(*io.Fonts, screen.PixelsPerUnit());
+    // New glyphs take up to 20 ms, so the old ones are scaled while the player resizes the window.
+    if (lastSize == windowSize_ || lastSize == Vector2(0)) lettering_.Prepare(*io.Fonts, screen.PixelsPerUnit());
     ImGui_ImplOpenGL3_NewFrame();
     ImGui::NewFrame();
 

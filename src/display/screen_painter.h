@@ -46,7 +46,7 @@ private:
     Window& window_;
     Lettering lettering_;
     ImGuiContext* context_;
-    Vector2 windowSize_{0, 0};
+    Vector2 windowSize_{0, 0};  ///< that of the last picture
     std::vector<WorldLabel> worldLabels_;
     Subscription onDraw_;
 };

@@ -102,13 +102,17 @@ TEST_F(PaintedScreens, ControlsShowTheirState) {
     EXPECT_GT(Count(coral, page["Panel/Icons/heart"]), 300);
 }
 
-TEST_F(PaintedScreens, GlyphsAreCreatedAgainAfterAResize) {
+TEST_F(PaintedScreens, GlyphsAreCreatedAgainOnceTheSizeRests) {
     const gallery::Page page(*engine, "screens/Style");
     Look();
     const int before = Count(palette::ink, page["Panel/44"]);
     engine->Get<Input>().windowSize = {480, 400};
-    picture = engine->Get<Window>().TakePicture();
-    EXPECT_NEAR(Count(palette::ink, page["Panel/44"]), before / 4.5, before / 12.0);
+    for (int i = 0; i < 2; ++i) {
+        picture = engine->Get<Window>().TakePicture();
+        EXPECT_NEAR(Count(palette::ink, page["Panel/44"]), before / 4.5, before / 12.0);
+    }
+    Look();
+    EXPECT_NE(Count(palette::ink, page["Panel/44"]), before) << "the glyphs of the small window are scaled";
     Look();
     EXPECT_EQ(Count(palette::ink, page["Panel/44"]), before);
 }
