@@ -482,9 +482,7 @@ TEST_F(Client, LosesPendingChangesWithItsAuthority) {
     server->Update(frame);
     Exchange();
     events.clear();
-    core->UpdateReceiving();
-    core->UpdateSending();
-    Exchange();
+    Slot();
     EXPECT_EQ(events, (Lines{"destroyed 11 ClientDestroy", "updated 10: 2", "authority Input of 10"}));
     EXPECT_TRUE(server->Log.empty());
 }
