@@ -137,8 +137,8 @@ struct ClassInfo {
     bool isOnePerObject = false;
     std::vector<const ClassInfo& (*)()> requirements;  ///< the components that must be on the same object
     bool hasStart = false;                             ///< it overrides OnStart
-    std::array<bool, 3>
-        steps{};  ///< whether it overrides the callback of each ComponentStep; the others are never called
+    /// Whether it overrides the callback of each ComponentStep. The others are never called.
+    std::array<bool, 3> steps{};
 
     std::shared_ptr<Object> (*createObject)() = nullptr;  ///< null for records and abstract classes
     void* (*createRecord)() = nullptr;                    ///< null for objects and abstract records

@@ -63,15 +63,14 @@ FrameLoop Engine::DefaultFrameLoop() {
     using Wait = RoutineWait::Step;
     const auto call = [this](ComponentStep step) { return [this, step] { lifecycle_->steps.Run(step); }; };
     const auto resume = [this](Wait step) { return [this, step] { lifecycle_->routines.Run(step); }; };
+    const auto load = [this] { scenes.ContinueLoads(); };
     const auto destroy = [this] {
         scenes.FinishUnloads();
         lifecycle_->DestroyDue();
     };
 
     FrameStep start(FrameStart);
-    start.steps = {{Input}, {PostedWork, [] { MainThreadQueue::Instance().Drain(); }}, {SceneLoading, [this] {
-                                                                                            scenes.ContinueLoads();
-                                                                                        }}};
+    start.steps = {{Input}, {PostedWork, [] { MainThreadQueue::Instance().Drain(); }}, {SceneLoading, load}};
     FrameStep fixed(FixedUpdate);
     fixed.repeatWhile = [this] { return clock.NextFixedStep(); };
     fixed.steps = {{ComponentFixedUpdate, call(ComponentStep::FixedUpdate)},

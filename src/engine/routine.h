@@ -26,11 +26,8 @@ class Clock;
 /// on.
 class RoutineWait {
 public:
-    enum class Step {
-        DelayedTasks,
-        DelayedFixedWork,
-        EndOfFrame
-    };  ///< the place in the frame where the routine continues
+    /// The place in the frame where the routine continues.
+    enum class Step { DelayedTasks, DelayedFixedWork, EndOfFrame };
 
     explicit RoutineWait(Step step = Step::DelayedTasks) : step(step) {}
     virtual ~RoutineWait() = default;

@@ -163,8 +163,8 @@ Scene Scenes::LoadNow(std::string_view name) {
     return load.GetScene();
 }
 
-SceneOperation Scenes::Unload(
-    Scene scene, UnloadOptions options) {  // by value, because the argument may be a reference to the active scene
+/// Takes the scene by value, because the argument may be a reference to the active scene.
+SceneOperation Scenes::Unload(Scene scene, UnloadOptions options) {
     if (std::ranges::find(scenes_, scene) == scenes_.end())
         throw ArgumentException(Format("The scene \"{0}\" cannot be unloaded", scene.Name()), "scene");
     scene.state_->phase = SceneState::Unloading;
