@@ -130,7 +130,8 @@ TEST_F(Talk, ResponsesUseTheLatestVariables) {
     Approach();
     RunFrames();
     EXPECT_FALSE(Named("Mark").IsActive()) << "while the guide speaks";
-    dialogue->Continue();
+    Hands(*engine).Click(Vector2(1, 1));  // turns the camera
+    Hands(*engine).Press(Key::Return);
     dialogue->Set("apples", 0);
     dialogue->Respond(0);
     EXPECT_THAT(dialogue->GetSpeech().responses, ElementsAre("Later"));

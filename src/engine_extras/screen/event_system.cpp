@@ -128,7 +128,9 @@ void EventSystem::FollowPointer(const Input& input) {
     if (input.mouse.WentDown(0)) {
         const Ref<Control> control = ControlOf(receiver);
         const bool isSecondClick = BeginsSecondClick(input);
-        if (control != reached_ && !isSecondClick) reached_ = nullptr;  // the first click may have reached it
+        // A press beside all controls may begin a drag of the camera, so it takes the focus only from a text field.
+        const bool takesFocus = control ? control != reached_ : IsTyping();
+        if (takesFocus && !isSecondClick) reached_ = nullptr;  // the first click may have reached it
         if (!control || (control->IsUsable() && !(isSecondClick && control->newSince_ >= clickTime_)))
             TellTargets<&PointerTarget::OnPointerDown>(pressed_ = receiver, "OnPointerDown");
     }

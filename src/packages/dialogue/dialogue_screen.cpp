@@ -4,6 +4,7 @@
 #include "engine/engine.h"
 #include "engine_extras/screen/controls.h"
 #include "engine_extras/screen/elements.h"
+#include "engine_extras/screen/event_system.h"
 #include "engine_extras/screen/rectangle.h"
 #include "engine_extras/screen/sprite.h"
 #include "engine_extras/screen/text_label.h"
@@ -80,6 +81,8 @@ void SpeechPanel::Show() {
         if (const Ref<Button> button = PartAt<Button>(*this, ResponsePath(i))) button->Renew();
     }
     if (i < texts.size()) EngineConsole::Warning(Format("There is no button for the response \"{0}\"", texts[i]));
+    if (const Ref<EventSystem> events = EventSystem::Current(GetEngine()))
+        events->Reach(PartAt<Button>(*this, ResponsePath(0)));  // so that Enter gives the first answer
 }
 
 void SpeechPanel::Cover(bool isCovered) {
