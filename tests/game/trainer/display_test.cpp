@@ -266,7 +266,7 @@ TEST_F(Playing, NewsWaitsUntilThePlayerHasTimeForIt) {
 TEST_F(Playing, AChestGivesAllItsItemsAndTheBagDescribesThem) {
     player->Press("mobileCanvas/Bag");
     EXPECT_EQ(player->Read("InventoryManager/Panel/Items/Empty"), "Your bag is empty.");
-    player->Press("InventoryManager/Panel/Close");
+    player->Press("InventoryManager/Panel/Close/Key");
     ChestItems& chest = game->Create("Chest").Add<ChestItems>();
     for (const char* id : {"apple1", "hpbooster", "brokenchestarmor", "riddle", "gem1"})
         chest.items.push_back({.id = id, .name = id, .minAmount = 2, .maxAmount = 2});
