@@ -86,6 +86,7 @@ TEST_F(PlayTest, APlayerCanFinishAllQuests) {
     StartGameServer();
     StartPlayer();
     player->SignIn();
+    EXPECT_EQ(player->Health(), 0) << "not yet known, so a full bar would soon fall";
     // The first quest is over.
     const size_t quests = gameServer->assets.Load<engine::DialogueDatabase>("dialogue/Story")->quests.size() - 1;
     std::string story;
