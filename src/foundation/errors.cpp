@@ -1,5 +1,7 @@
 #include "foundation/errors.h"
 
+#include <filesystem>
+
 #include "foundation/type_name.h"
 
 namespace tessary {
@@ -37,6 +39,10 @@ ExceptionRef CurrentException() {
     } catch (const Exception& own) {
         return ExceptionRef(std::move(current), &own);
     } catch (const std::exception& foreign) {
+        const auto* const failure = dynamic_cast<const std::filesystem::filesystem_error*>(&foreign);
+        if (failure && !failure->path1().empty() && failure->path2().empty())
+            return std::make_shared<IOException>(
+                Format("Cannot access {0}: {1}", failure->path1().string(), failure->code().message()));
         return std::make_shared<Exception>(std::string(TypeName(typeid(foreign))) + ": " + foreign.what());
     } catch (...) {
         return std::make_shared<Exception>("Unknown error");

@@ -76,7 +76,7 @@ private:
 };
 
 /// Returns the exception that is being handled, as an object that can be stored. Call it inside a catch block. Other
-/// libraries' exceptions are converted to an Exception with the same message.
+/// libraries' exceptions are converted to an Exception that says the same.
 ExceptionRef CurrentException();
 
 /// Finds an error of kind T: the error itself, one of an aggregate's errors, or one further down the inner causes.
