@@ -71,7 +71,6 @@ public:
         accountEndpoint = services_.AccountEndpoint();
         // The base class silences the toolkit's log. Warnings are normal there when a server ends, but errors are not.
         Log::GetSettings().LogLevel = std::min(Log::GetSettings().LogLevel, LogLevel::Error);
-        EngineConsole::SetSink([this](const ConsoleEntry& entry) { Hear(entry); });
         if (pictures_.empty()) return;
         fs::create_directories(pictures_);
         lines_.open(pictures_ / "story.txt");
@@ -82,6 +81,7 @@ public:
     }
 
     void Play(double minutes) {
+        EngineConsole::SetSink([this](const ConsoleEntry& entry) { Hear(entry); });
         Tell("start", [&] {
             StartGameServer();
             StartWatchedPlayer();
