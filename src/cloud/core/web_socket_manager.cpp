@@ -138,7 +138,8 @@ void WebSocketManager::HandleReport(WebSocketReport& report) {
             logger_.Error(Error::RuntimeWebsocketReceiveException, {{"exception", report.text}});
             return Backoff(Error::RuntimeWebsocketReceiveException, report.text);
         case WebSocketEvent::OpenFailed:
-            return Backoff(Error::RuntimeWebsocketOpenFailed, report.text);
+            return Backoff(Error::RuntimeWebsocketOpenFailed,
+                           Format("{0}: {1}", settings_.webSocketEndpoint, report.text));
         case WebSocketEvent::Declined:
             if (!areParametersValid_) return ValidateWebSocketParameters(report.text);
             return Backoff(Error::RuntimeWebsocketCloudFailed, report.text);
