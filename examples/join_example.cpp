@@ -28,7 +28,7 @@ int Join(uint16_t port) {
     TessaryBridge& bridge = engine.Create("Bridge").Add<TessaryBridge>();
     bridge.Listen(bridge.onConnected, [](auto) { Say("Joined the world. Start another program to see its ball."); });
     bridge.Listen(bridge.onConnectionError, [&](auto, const ConnectionException& error) {
-        Say("No connection to the server: {0}.", error.Message());
+        Say("No connection to the server at port {0}: {1}.", port, error.Message());
         engine.Quit();
     });
     bridge.Listen(bridge.onNetworkEntityCreated, [](auto, const NetworkEntityState& entity) {

@@ -88,7 +88,8 @@ void Serve(const std::string& deploymentFile, bool logsStats, const Addresses& a
     subscriptions.Listen(bridge.onConnectionError, [&](auto, const ConnectionException& error) {
         const auto* const denial = dynamic_cast<const ConnectionDeniedException*>(&error);
         fail(denial ? Format("The world has ended the connection: {0}.", denial->CloseReason())
-                    : Format("The world cannot be reached: {0}.", error.Message()));
+                    : Format("The world at port {0} cannot be reached: {1}.",
+                             RuntimeSettings::Instance().localWorldUDPPort, error.Message()));
     });
     subscriptions.Listen(bridge.onDisconnected, [&](auto, ConnectionCloseReason reason) {
         fail(Format("The connection has ended: {0}.", reason));
