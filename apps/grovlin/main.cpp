@@ -166,7 +166,8 @@ void WalkThrough(const std::string& name, double aside, double minutes, const st
 int main() {
     SendMarkedConsoleToOutput();
     Addresses addresses;
-    std::string scene = "Client", deployment, name = "mira";
+    std::string scene = "Client", name = "mira";
+    std::string deployment = game::DeploymentSettings::DefaultPath();
     std::string pictures = Platform::Current().contentPath.parent_path() / "build/pictures";
     double minutes = 0, aside = 0;
     uint64_t seed = 1;
@@ -178,7 +179,7 @@ int main() {
         .Option("--frames N", "close the window after N frames", frames)
         .Option("--world-port N", "the port of the local world (default: as in runtime.json)", addresses.worldPort)
         .Option("--accounts URL", "where a player creates an account (default: as in the scene)", addresses.accounts)
-        .Option("--deployment FILE", "the game server's services and secrets (default: in the data folder)", deployment)
+        .Option("--deployment FILE", "the game server's services and secrets", deployment)
         .Option("--log-stats", "the game server also logs each report of a companion's Health", logsStats)
         .Option("--walkthrough", "play a new player's first day automatically, without a window", isWalkthrough)
         .Option("--name NAME", "the player's name in the walkthrough", name)
