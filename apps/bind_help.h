@@ -5,7 +5,7 @@ namespace tessary {
 // The help texts of options that all programs with a replication server have.
 
 inline constexpr char bindHelp[] =
-    "the address to listen on. Open it only to players you trust:\n"
+    "the IP address to listen on. Open it only to players you trust:\n"
     "anyone who has content/settings/development.json can sign a simulator's\n"
     "token, bypass all rules for players and receive their sign-ins. The limits\n"
     "apply per connection, so about 30 cheating connections delay responses.\n"

@@ -40,7 +40,7 @@ Server::Server(const ServerSettings& settings, const Logger& logger, std::shared
 
 void Server::OpenPorts() {
     const auto address = IPEndpoint::Parse(settings_.bind, 0);
-    if (!address) throw ArgumentException(Format("{0} is not an address", settings_.bind), "Bind");
+    if (!address) throw ArgumentException(Format("{0} is not an IP address", settings_.bind), "Bind");
     const auto at = [&](uint16_t port) {
         IPEndpoint endpoint = *address;
         endpoint.port = port;
