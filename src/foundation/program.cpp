@@ -60,7 +60,7 @@ void StartUpProcess() {
     try {
         StartLog(keepsTraceRecords ? LogLevel::Trace : keepsDebugRecords ? LogLevel::Debug : LogLevel::Info);
     } catch (const ArgumentException& error) {
-        throw UsageException(error.Message());
+        throw UsageException(Format("{0}: {1}", error.ParamName(), error.Message()));
     }
 }
 

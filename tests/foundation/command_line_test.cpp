@@ -61,7 +61,8 @@ TEST_F(ProgramTest, RunsOnlyWithAValidCommandLine) {
         {"p a --port 0", R"(2 p: --port does not take the value "0". See --help.)"},
         {"p a --port 65536", R"(2 p: --port does not take the value "65536". See --help.)"},
         {"p a --seconds NaN", R"(2 p: --seconds does not take the value "NaN". See --help.)"},
-        {"p a --tessary-file-log-level loud", "2 p: Value loud is not a valid enum value. See --help."},
+        {"p a --tessary-file-log-level loud",
+         "2 p: --tessary-file-log-level: Value loud is not a valid enum value. See --help."},
     };
     for (const auto& [commandLine, outcome] : cases) EXPECT_EQ(Run(commandLine), outcome);
     EXPECT_THAT(Run("p --port 5 --help"),

@@ -64,14 +64,14 @@ void LogSettings::ProcessSourceFilters() {
 void LogSettings::ReadCommandLine() {
     CommandLine::ForEach([&](const std::string& option, const std::string* value) {
         if (option != "--tessary-log-file-path" && option != "--tessary-file-log-level") return;
-        if (!value) throw ArgumentException(Format("Missing value of {0} argument.", option));
+        if (!value) throw ArgumentException(Format("Missing value of {0} argument.", option), option);
         if (option == "--tessary-log-file-path") {
             LogToFile = true;
             LogFilePath = *value;
             return;
         }
         const auto level = ParseEnum<tessary::LogLevel>(*value, true);
-        if (!level) throw ArgumentException(Format("Value {0} is not a valid enum value.", *value));
+        if (!level) throw ArgumentException(Format("Value {0} is not a valid enum value.", *value), option);
         FileLogLevel = *level;
     });
 }
