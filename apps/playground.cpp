@@ -24,9 +24,10 @@ constexpr const char* playerNames[] = {"mira", "tom", "ines", "karl", "yuki", "o
 std::string WithAdvice(const std::string& failure) {
     const char* const stop = failure.ends_with('.') ? "" : ".";
     if (failure.find("ddress already in use") != failure.npos)
-        return failure + stop + " Is the game already running? Stop it, or whatever else uses that port.";
-    if (failure.starts_with(Platform::Current().contentPath.string()))
-        return failure + stop + " Fix that file, or restore it with git checkout.";
+        return failure + stop +
+               " Is the game running? Join it with build/release/grovlin --window 2, or stop what uses that port.";
+    if (failure.find(Platform::Current().contentPath / "") != failure.npos)
+        return failure + stop + " Fix that file, or run git status to see what has changed.";
     return failure;
 }
 
