@@ -313,7 +313,8 @@ int main() {
             cast.Start(isWalkthrough ? WalkthroughPlayer(i, pictures, arguments) : WindowPlayer(i, players, arguments));
         }
         cast.Follow(end);
-        if (isWalkthrough && !pictures.empty()) Say("The pictures are in {0}", pictures);
+        std::error_code ignored;
+        if (isWalkthrough && std::filesystem::is_directory(pictures, ignored)) Say("The pictures are in {0}", pictures);
         return cast.Finish();
     });
 }
