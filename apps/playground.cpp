@@ -281,7 +281,9 @@ int main() {
     bool showsAvatars = false, isWalkthrough = false, takesAnyPorts = false, isVerbose = false;
     std::string pictures = Platform::Current().contentPath.parent_path() / "build/pictures";
     Program program("Starts the local services, a game server and the game. All stop when the windows are closed.");
-    program.Option("--players N", "open N windows, each with its own account", players, 1, std::size(playerNames))
+    program
+        .Option("--players N", Format("open 1 to {0} windows, each with its own account", std::size(playerNames)),
+                players, 1, std::size(playerNames))
         .Option("--avatars", "open the avatar room instead, which needs no servers", showsAvatars)
         .Option("--seconds N", "stop after N seconds; 0 for never", seconds)
         .Option("--frames N", "close each window after N frames", frames)
