@@ -303,7 +303,7 @@ int main() {
                 Say("New players play their first day by themselves: {0}, or until Ctrl+C.",
                     seconds > 0 && seconds < 180 ? Format("{0} seconds", seconds) : "three minutes");
             } else {
-                Say("Type any e-mail address and press Play. The arrow keys walk, and a drag turns the camera.");
+                Say("Press Play. New players first type any e-mail address.");
             }
         }
         const std::chrono::duration<double> limit(seconds > 0 ? std::min(seconds, 1e9) : 1e9);
