@@ -398,6 +398,11 @@ TEST_F(WholeContent, ObjectsStandOnTheGroundAndSpawnersCreateNetworkedOnes) {
         return sync && sync->tessarySyncConfig;
     };
     for (const auto& person : player.scenes.FindAll<engine::AnimalController>()) expectGroundUnder(*person);
+    for (const auto& person : player.scenes.FindAll<engine::Usable>()) {
+        const Vector3 hip = person->GetTransform().Position() + Vector3(0, 1, 0);
+        EXPECT_TRUE(world.Get<engine::Physics>().Raycast(hip + Vector3(1, 0, 0), hip))
+            << "Companions walk through " << person->Name() << ": add a collider there to scenes/World.json";
+    }
     for (const auto& spawner : world.scenes.FindAll<GvlSpawner>()) {
         expectGroundUnder(*spawner);
         EXPECT_TRUE(isNetworked(spawner->templateToSpawn)) << spawner->Name();
