@@ -160,7 +160,9 @@ void ScreenPainter::PaintWorldLabels(ImDrawList& list, std::span<const ScreenEle
     engine_.Get<ActiveList<TextLabel>>().Walk([&](const TextLabel& label) {
         if (!label.text.empty() && !label.GetObject().Get<Rectangle>()) AddWorldLabel(label, *camera, {list});
     });
-    std::ranges::sort(worldLabels_, {}, [](const WorldLabel& each) { return std::pair(each.distance, each.name); });
+    std::ranges::sort(worldLabels_, {}, [](const WorldLabel& each) {
+        return std::pair(each.distance - each.label->priority, each.name);
+    });
     RemoveCoveredLabels(elements);
     for (const auto& [label, name, distance, scale, text] : worldLabels_ | std::views::reverse) {
         const Brush brush{list, std::min(1.0f, (labelsEndAt - distance) / 4)};

@@ -36,8 +36,8 @@ private:
     void PaintWorldLabels(ImDrawList& list, std::span<const ScreenElement> elements);
     /// Adds the label to the list if the camera can see it.
     void AddWorldLabel(const TextLabel& label, const Camera& camera, const Brush& brush);
-    /// Removes a label that would be painted across a nearer one or be cut off by an element of the screen, and a level
-    /// without its name. Expects the nearest label first.
+    /// Removes a label that would be painted across an earlier one or be cut off by an element of the screen, and a
+    /// level without its name. Expects the nearest label first, by its distance less its priority.
     void RemoveCoveredLabels(std::span<const ScreenElement> elements);
     void PaintElement(ImDrawList& list, const ScreenElement& element, bool isMarked);
     PixelBox ToPixels(const ScreenBox& box) const;

@@ -191,6 +191,12 @@ TEST_F(PaintedScreens, ALabelBehindANearerOneIsLeftOut) {
     farther.SetPosition({1, 0, 9});
     Look();
     EXPECT_GT(Count(blue), 50);
+
+    farther.SetPosition({0, 0, 9});
+    farther.GetObject().Get<TextLabel>()->priority = 2;
+    Look();
+    EXPECT_GT(Count(blue), 50);
+    EXPECT_EQ(Count(red), 0);
 }
 
 TEST_F(PaintedScreens, ALongNameIsShortenedBeforeTheLevel) {

@@ -13,7 +13,8 @@ const ClassInfo& TextLabel::Class() {
                                       .Field<&TextLabel::outline>("outline")
                                       .Field<&TextLabel::size>("size")
                                       .Field<&TextLabel::alignment>("alignment")
-                                      .Field<&TextLabel::offset>("offset");
+                                      .Field<&TextLabel::offset>("offset")
+                                      .Field<&TextLabel::priority>("priority");
     return info;
 }
 
