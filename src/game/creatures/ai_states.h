@@ -58,7 +58,7 @@ struct FollowState : engine::AIState {
     engine::Routine Run(engine::Ref<engine::AIBrain> brain) override;
 
     float restSeconds = 5;                                  ///< the time between two gains of health and mana
-    float health = 0.02f, mostHealth = 0.6f, mana = 0.15f;  ///< shares of the maxima
+    float health = 0.04f, mostHealth = 0.6f, mana = 0.15f;  ///< shares of the maxima
 
 private:
     void Recover(GrovlinController& creature) const;

@@ -145,7 +145,7 @@ TEST_F(CreatureTest, ATiredCompanionRecoversHoweverOftenItIsOrderedToAttack) {
         Set(sprig, "Health", 1);
         const auto canFight = [&] { return sprig->Health() >= 10; };
         while (game->engine->clock.Time() < 40 && !PassUntil(canFight, secondsBetweenOrders)) sprig->AttackNow();
-        EXPECT_NEAR(game->engine->clock.Time(), 25, 3) << "it gains 2 Health every 5 s";
+        EXPECT_NEAR(game->engine->clock.Time(), 15, 3) << "it gains 4 Health every 5 s";
     }
 }
 
