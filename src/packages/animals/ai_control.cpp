@@ -13,22 +13,11 @@ constexpr float slack = 0.5f;  ///< how far a target may move away before the an
 /// The animal slows down over the last metre, so that it keeps pace with a slower target instead of stopping
 /// repeatedly.
 constexpr float slowingDistance = 1, slowestPace = 0.35f;
-constexpr float leastProgress = 0.5f, secondsUntilHop = 1, lengthOfHop = 2;
+constexpr float leastSpeed = 0.5f, secondsUntilHop = 1, lengthOfHop = 2;
 
 Vector2 WayOverGround(const Vector3& from, const Vector3& to) { return {to.x - from.x, to.z - from.z}; }
 
 }  // namespace
-
-bool StuckWatch::IsStuck(const Vector3& place, float seconds) {
-    secondsInVain_ += seconds;
-    if (glm::distance(place, place_) >= leastProgress) {
-        place_ = place;
-        secondsInVain_ = 0;
-    }
-    if (secondsInVain_ < secondsUntilHop) return false;
-    secondsInVain_ = 0;
-    return true;
-}
 
 const ClassInfo& AIControl::Class() {
     static const ClassInfo info = Describe<AIControl, Component>("OrvelEngine.AIControl")
@@ -54,12 +43,13 @@ void AIControl::OnUpdate() {
                 left = distance - (place_ || beside_ ? nearEnoughToPlace : stoppingDistance);
     // A place beside the target may be behind a fence or inside a rock. Then wait near it, until it has moved.
     if (unreachable_ && (distance > lengthOfHop || glm::distance(goal, *unreachable_) > slack)) unreachable_.reset();
+    const bool isStuck = IsStuck();
     hasArrived_ = unreachable_ || left <= (hasArrived_ ? slack : 0);
     Steer(hasArrived_ ? Vector2(0, 0) : way / distance * std::min(slowestPace + left / slowingDistance, 1.0f));
     if (hasArrived_) {
         place_.reset();
-        watch_ = {};
-    } else if (IsStuck()) {
+        secondsInVain_ = 0;
+    } else if (isStuck) {
         if (beside_ && distance <= lengthOfHop) {
             unreachable_ = goal;
         } else {
@@ -70,9 +60,17 @@ void AIControl::OnUpdate() {
 }
 
 bool AIControl::IsStuck() {
-    if (!animal_ || !animal_->IsActive() || animal_->IsDead() || animal_->PlayingMode()) return false;
+    if (!animal_) return false;
+    const Vector2 axis = animal_->inputAxis;
+    const Vector3 from = std::exchange(lastPlace_, animal_->GetTransform().Position());
+    // A new order has just set the axis to 0, which says nothing about the way so far.
+    if (!animal_->IsActive() || animal_->IsDead() || animal_->PlayingMode() || axis == Vector2(0, 0)) return false;
     const float seconds = GetEngine().clock.DeltaTime() * animal_->timeMultiplier;
-    return watch_.IsStuck(animal_->GetTransform().Position(), seconds);
+    const float progress = glm::dot(WayOverGround(from, lastPlace_), glm::normalize(axis));
+    secondsInVain_ = progress > leastSpeed * glm::length(axis) * seconds ? 0 : secondsInVain_ + seconds;
+    if (secondsInVain_ < secondsUntilHop) return false;
+    secondsInVain_ = 0;
+    return true;
 }
 
 void AIControl::OnDisabled() {

@@ -9,17 +9,6 @@ namespace tessary::engine {
 
 class AnimalController;
 
-/// Detects that an animal is walking without making progress.
-class StuckWatch {
-public:
-    /// Call it in each frame in which the animal tries to walk. Returns true if it has tried for too long in one place.
-    bool IsStuck(const Vector3& place, float seconds);
-
-private:
-    Vector3 place_{0, 0, 0};
-    float secondsInVain_ = 0;
-};
-
 /// Steers an animal in a straight line to a target or position, and makes it hop over a fence or rock that blocks it.
 /// The animal is on the same object or on an ancestor.
 class AIControl : public Component {
@@ -52,10 +41,13 @@ public:
 
 private:
     void Steer(const Vector2& axis);
+    /// Whether the animal has hardly moved in the direction of its inputAxis for a second. Call it in each frame,
+    /// before Steer changes the axis.
     bool IsStuck();
 
     Ref<AnimalController> animal_;
-    StuckWatch watch_;  ///< kept across orders, because a chase is ordered again in every round
+    Vector3 lastPlace_{0, 0, 0};  ///< where the animal was in the last frame
+    float secondsInVain_ = 0;     ///< kept across orders, because a chase is ordered again in every round
     std::optional<Vector3> place_, beside_;
     std::optional<Vector3> unreachable_;  ///< the place beside the target at which it has given up
     bool isFollowing_ = false, hasArrived_ = false;

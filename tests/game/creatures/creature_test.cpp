@@ -458,6 +458,9 @@ TEST_F(CreatureTest, CreaturesCrossFencesToReachTheirGoals) {
     trainer->GetTransform().SetPosition({0, 0, 4.5f});
     Pass(3);
     EXPECT_EQ(sprig->Animal->inputAxis, Vector2(0, 0)) << "its place beside the trainer is behind the fence";
+    trainer->GetTransform().SetPosition({0, 0, 20});
+    trainer->GetObject().Get<engine::AnimalController>()->inputAxis = {1, 0};
+    EXPECT_TRUE(PassUntil([&] { return sprig->GetTransform().Position().z > 5; }, 3)) << "it slides along the fence";
 
     wild->AIBrain->SetEnabled(false);
     sprig->AttackNow();
