@@ -53,7 +53,6 @@ void Participant::HandlePacket(PooledInStream packet) {
 
 void Participant::HandlePayloads(std::vector<PooledInStream>& payloads) {
     for (const PooledInStream& payload : payloads) {
-        if (connection_->Ended()) return;
         try {
             in_.ProcessIncomingPacket(*payload);
             ChangeAuthority();
