@@ -103,6 +103,9 @@ protected:
             throw InvalidOperationException("on purpose");
         } else if (request.target == "/largest") {
             exchange->Respond({200, std::string(HttpClient::MaxBodySize, 'x')});
+        } else if (request.target == "/slow") {
+            std::this_thread::sleep_for(5ms);
+            exchange->Respond({200});
         } else if (request.target == "/moved") {
             exchange->Respond({302, "", {{"Location", Address("http", "/")}}});
         } else {
@@ -176,6 +179,16 @@ TEST_F(ConcurrentWebTest, EveryRequestGetsExactlyOneResponse) {
         EXPECT_TRUE(response.body + response.error == c.text) << c.request.target << response.error;
     }
     EXPECT_EQ(Fetch({"GET", Address("http", "/never")}, 50ms).error, "Request timeout");
+}
+
+TEST_F(ConcurrentWebTest, SlowAnswersDoNotBlockTheOwner) {
+    std::vector<Task<HttpResponse>> answers;
+    for (int i = 0; i < 50; ++i) answers.push_back(HttpClient::SendAsync({"GET", Address("http", "/slow")}, 20s));
+    const auto count = [&] { return std::ranges::count_if(answers, &Task<HttpResponse>::IsCompleted); };
+    std::this_thread::sleep_for(100ms);  // until all requests have been sent
+    server.Update();
+    EXPECT_LT(count(), 25);
+    RunUntil([&] { return count() == 50; });
 }
 
 TEST_F(ConcurrentWebTest, ReadsTheResponsesOfOtherServers) {

@@ -239,9 +239,11 @@ void PolledContext::WhenReadable(int handle, std::function<void()> callback) {
 }
 
 void PolledContext::Poll() {
-    constexpr int maxHandlers = 4096;  // a peer that never stops sending must not block the owner
+    // Peers that never stop sending must not block the owner.
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(10);
     context_->restart();
-    for (int count = 0; count < maxHandlers && context_->poll_one() > 0;) ++count;
+    while (context_->poll_one() > 0 && std::chrono::steady_clock::now() < end) {
+    }
 }
 
 }  // namespace tessary

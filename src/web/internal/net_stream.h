@@ -68,8 +68,8 @@ public:
     ~PolledContext();
 
     boost::asio::io_context& Get() { return *context_; }
-    /// Runs the handlers that are ready. If there are none, this takes one system call, regardless of the number of
-    /// sockets.
+    /// Runs the handlers that are ready, but starts none after 10 ms. If there are none, this takes one system call,
+    /// regardless of the number of sockets.
     void Poll();
     /// Calls back once, in the first poll in which the socket has something to read or accept.
     void WhenReadable(int handle, std::function<void()> callback);
