@@ -325,7 +325,7 @@ void Room::DestroyAlone(WorldEntity& ending, DestroyReason reason) {
     uniqueIds_.erase(entity->uniqueId);
     ids_.ReleaseEntity(id);
     if (Participant* maker = Find(entity->maker); maker && !entity->isConnection) --maker->madeCount;
-    if (HasQuery(entity->State())) AssignQueries(*entity, ClientID::Server);
+    AssignQueries(*entity, ClientID::Server);  // also without a query, because the last change may have removed it
     for (const auto& [client, participant] : participants_)
         if (participant->View().Sees(id)) participant->View().Hide(id, reason);
 }

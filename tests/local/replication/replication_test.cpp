@@ -465,7 +465,8 @@ TEST(ReplicationServerTest, SendsOnlyEntitiesThatQueriesSelect) {
     const Entity far = anna.Create(Component(position, {50, 0, 0}), Component(number, 2));
     const Entity tagged = anna.Create(Component(position, {99, 0, 0}), Component(number, 3), Component(tag, "mine"));
     const Entity child = anna.Create(Component(parent, far), Component(position, {1, 0, 0}), Component(number, 4));
-    const Entity global = anna.Create(Component(number, 5), ComponentRecord(FindComponent("Global")));
+    const Entity global =
+        anna.Create(Component(number, 5), ComponentRecord(FindComponent("Global")), Component(unique, "door"));
     EXPECT_TRUE(sees("1234"));
     EXPECT_EQ(ben.ConnectionCount(), 1u);
 
@@ -491,8 +492,12 @@ TEST(ReplicationServerTest, SendsOnlyEntitiesThatQueriesSelect) {
     const uint32_t marks[] = {Type("Global")};
     anna.core->RemoveComponents(global, marks);
     EXPECT_TRUE(sees("12345"));  // it stands in the area
-    ben.Destroy(query);
+    // The same packet removes the queries and makes their entity a duplicate, which the server destroys.
+    const uint32_t queries[] = {Type("WorldPositionQuery"), Type("TagQuery"), Type("GlobalQuery")};
+    ben.core->RemoveComponents(query, queries);
+    ben.Update(query, Component(unique, "door"));
     EXPECT_TRUE(sees("12345"));
+    EXPECT_TRUE(ben.Has("destroyed DuplicateDestroy"));
     EXPECT_EQ(ben.ConnectionCount(), 1u);
 
     for (int i = 0; i < 60; ++i) ben.Create(Component(wantedTag, "mine"));
