@@ -18,6 +18,8 @@ namespace {
 constexpr int clientCount = 50, entityCount = 20;
 constexpr auto position = FindField<Vector3>("WorldPosition", "value");
 constexpr auto orientation = FindField<Quaternion>("WorldOrientation", "value");
+constexpr auto queryCenter = FindField<Vector3>("WorldPositionQuery", "position");
+constexpr auto queryRadius = FindField<float>("WorldPositionQuery", "radius");
 constexpr std::string_view secret = "secret of the benchmark";
 
 struct Client {
@@ -65,6 +67,17 @@ public:
             if (i % 8 == 0) Run(std::chrono::milliseconds(16));
         }
         Run(std::chrono::seconds(3));
+    }
+
+    /// Gives each client a live query of a place where nothing is.
+    void LimitQueries() {
+        for (const Client& client : clients_) {
+            ComponentRecord query(FindComponent("WorldPositionQuery"));
+            query.Set(queryCenter, {-1000, 0, 0}, 0);
+            query.Set(queryRadius, 10, 0);
+            client.core->CreateEntity({&query, 1});
+        }
+        Run(std::chrono::seconds(1));
     }
 
     /// The clients work every 16 ms.
@@ -188,6 +201,15 @@ void HundredPlayersWithThousandEntities(benchmark::State& state) {
     Measure(state, world, 100);
 }
 BENCHMARK(HundredPlayersWithThousandEntities)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// Players whose queries reach none of the resting entities, which the server compares with them for each packet.
+void FarScenery(benchmark::State& state) {
+    World world(clientCount, 0);
+    world.LimitQueries();
+    world.AddScenery(static_cast<int>(state.range()));
+    Measure(state, world, clientCount);
+}
+BENCHMARK(FarScenery)->Arg(0)->Arg(4000)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 /// "entity" is the server's time for each entity that the newcomer is sent: it stays the same as the room grows.
 void JoinARoom(benchmark::State& state) {

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "core/incoming/in_connection.h"
@@ -31,10 +32,15 @@ public:
 
     /// Which entities the client wants to receive, according to the queries on its own entities. The room updates this.
     struct Interest {
-        EntitySet queries;      ///< the client's entities that have queries
-        bool hasArea = false;   ///< false if the client receives entities from everywhere
-        bool isGlobal = false;  ///< whether it also receives global entities and other clients
-        bool isStale = true;    ///< whether the selection of entities must be updated
+        struct Area {
+            Vector3d center;
+            double radius;
+        };
+        EntitySet queries;              ///< the client's entities that have queries
+        std::vector<Area> areas;        ///< empty if the client receives entities from everywhere
+        std::vector<std::string> tags;  ///< which it receives in addition to those in the areas
+        bool isGlobal = false;          ///< whether it also receives global entities and other clients
+        bool isStale = true;            ///< whether the selection of entities must be updated
     };
     Interest interest;
     bool isLiveQuerySynced = false, isGlobalQuerySynced = false;  ///< whether that was sent to the client

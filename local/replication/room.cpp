@@ -483,16 +483,25 @@ void Room::AssignQueries(const WorldEntity& entity, ClientID asking) {
 
 void Room::ReadQueries(Participant& participant) {
     Participant::Interest& interest = participant.interest;
-    bool hasArea = false, isUnlimited = false;
     const bool wasGlobal = std::exchange(interest.isGlobal, false);
+    bool isUnlimited = false;
+    size_t tagCount = 0;
+    interest.areas.clear();
     for (size_t i = 0; i < interest.queries.Count(); ++i) {
         const ComponentChanges& query = Find(interest.queries.At(i))->State();
         interest.isGlobal |= query.Contains(globalQuery);
-        const ComponentRecord* area = query.Find(areaQuery);
-        hasArea |= area != nullptr;
-        isUnlimited |= area && !(area->Get(queryRadius) > 0);
+        if (const ComponentRecord* area = query.Find(areaQuery)) {
+            interest.areas.push_back({Vector3d(area->Get(queryCenter)), area->Get(queryRadius)});
+            isUnlimited |= !(area->Get(queryRadius) > 0);
+        }
+        if (const ComponentRecord* wanted = query.Find(tagQuery)) {
+            // Areas move with each step of a player, so the texts keep their memory.
+            if (++tagCount > interest.tags.size()) interest.tags.emplace_back();
+            interest.tags[tagCount - 1] = wanted->Get(queryTag);
+        }
     }
-    interest.hasArea = hasArea && !isUnlimited;
+    interest.tags.resize(tagCount);
+    if (isUnlimited) interest.areas.clear();
     interest.isStale = true;
     if (interest.isGlobal != wasGlobal) participant.View().EndSync();  // there are more entities to wait for
 }
@@ -500,21 +509,17 @@ void Room::ReadQueries(Participant& participant) {
 bool Room::IsWanted(const Participant& participant, const WorldEntity& entity) const {
     const Participant::Interest& interest = participant.interest;
     if (entity.AuthorityOf(participant.ClientID()) != AuthorityType::None) return true;
-    if (entity.isConnection || entity.State().Contains(global)) return interest.isGlobal;
-    if (!interest.hasArea) return true;
-    const ComponentRecord* tagged = entity.State().Find(tag);
-    for (size_t i = 0; i < interest.queries.Count(); ++i) {
-        const ComponentChanges& query = Find(interest.queries.At(i))->State();
-        if (const ComponentRecord* area = query.Find(areaQuery)) {
-            const Vector3d center(area->Get(queryCenter));
-            const double radius = area->Get(queryRadius);
-            const Vector3d way = entity.TopPosition() - participant.View().FloatingOrigin() - center;
-            if (way.x * way.x + way.y * way.y + way.z * way.z <= radius * radius) return true;
-        }
-        const ComponentRecord* wanted = query.Find(tagQuery);
-        if (wanted && tagged && wanted->Get(queryTag) == Definition::ExtractTessaryTag(*tagged)) return true;
+    if (entity.isConnection || entity.isGlobal) return interest.isGlobal;
+    if (interest.areas.empty()) return true;
+    const Vector3d place = entity.TopPosition() - participant.View().FloatingOrigin();
+    for (const auto& [center, radius] : interest.areas) {
+        const Vector3d way = place - center;
+        if (way.x * way.x + way.y * way.y + way.z * way.z <= radius * radius) return true;
     }
-    return false;
+    // Records are far apart in memory, and this is asked about all entities for each packet.
+    if (interest.tags.empty()) return false;
+    const ComponentRecord* tagged = entity.State().Find(tag);
+    return tagged && std::ranges::find(interest.tags, Definition::ExtractTessaryTag(*tagged)) != interest.tags.end();
 }
 
 void Room::SelectAgain() {
@@ -522,7 +527,7 @@ void Room::SelectAgain() {
 }
 
 void Room::UpdateSelection(Participant& participant) {
-    if (!participant.interest.hasArea && !participant.interest.isStale) return;
+    if (participant.interest.areas.empty() && !participant.interest.isStale) return;
     participant.interest.isStale = false;
 
     // Entities that a wanted entity refers to are wanted too, because the client holds it back until it has them. So

@@ -15,6 +15,7 @@ constexpr auto linkPosition = FindField<Vector3>("ConnectedEntity", "pos");
 constexpr auto linkRotation = FindField<Quaternion>("ConnectedEntity", "rot");
 constexpr auto linkScale = FindField<Vector3>("ConnectedEntity", "scale");
 constexpr auto fromGroupField = FindField<bool>("AssetId", "isFromGroup");
+constexpr uint32_t globalMark = FindComponent("Global").id;
 
 }  // namespace
 
@@ -33,6 +34,8 @@ void WorldEntity::Apply(ComponentChanges& changes, const Vector3d& origin, Clien
                       [&](Change& change) { return change.componentType == type && (change.fields &= ~fields) == 0; });
         changes_.push_back({time, type, fields, sender});
     }
+    isGlobal = state_.Contains(globalMark);
+    hasParent_ = LinkedEntity().IsValid();
     if (const auto value = changes.TryGet(positionField))
         position = Vector3d(*value) + (HasParent() ? Vector3d() : origin);
 }

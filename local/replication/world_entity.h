@@ -25,6 +25,7 @@ public:
     bool isOrphan = false;
     bool isReferenced = false;  ///< whether an entity has referred to it
     bool isConnection = false;  ///< represents a client; created by the server
+    bool isGlobal = false;      ///< whether it has the component Global
     /// Which clients have requested which authority. A request stays until its client has been sent the answer.
     std::set<std::pair<ClientID, AuthorityType>> requests;
 
@@ -53,7 +54,7 @@ public:
     /// Returns the parent in the entity's link, which may no longer exist, or the invalid entity without a link.
     Entity LinkedEntity() const;
     /// Whether it has a parent, which may no longer exist. Its position is then relative to the parent.
-    bool HasParent() const { return LinkedEntity().IsValid(); }
+    bool HasParent() const { return hasParent_; }
     /// Returns null if there is no parent or it was destroyed.
     const WorldEntity* Parent() const { return parent_; }
     const EntitySet& Children() const { return children_; }
@@ -99,6 +100,7 @@ private:
     ComponentChanges state_;
     std::vector<Change> changes_;  // each field of a component is in at most one of them
     uint64_t lastChange_ = 0;
+    bool hasParent_ = false;
     WorldEntity* parent_ = nullptr;
     EntitySet children_;
     Place endedParent_;
