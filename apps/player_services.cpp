@@ -4,6 +4,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <thread>
@@ -35,11 +36,13 @@ int main() {
         const local::PlayerServices services(data, port);
         Say("serving the player services at http://localhost:{0}", services.Port());
         auto end = Clock::time_point::max();
-        while (!isTerminated && Clock::now() < end) {
+        while (Clock::now() < end) {
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
             MainThreadQueue::Instance().Drain();
-            // Ctrl+C or a closed terminal reaches a game server at the same moment, which then needs the table for its
-            // last snapshot. The program that started both ends this one sooner, with SIGTERM.
+            // A shutdown, Ctrl+C or a closed terminal reaches a game server at the same moment, which then needs the
+            // table for its last snapshot. After SIGTERM it has only a moment, because the program that started both
+            // sends that signal when the game server has already ended.
+            if (isTerminated) end = std::min(end, Clock::now() + std::chrono::milliseconds(300));
             if (Program::IsStopping() && end == Clock::time_point::max())
                 end = Clock::now() + std::chrono::seconds(isatty(STDOUT_FILENO) ? 0 : 7);
         }

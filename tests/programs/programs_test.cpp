@@ -155,6 +155,9 @@ TEST_F(ProgramsTest, ProgressSurvivesKilledServicesAndAClosedTerminal) {
     const Terminal game = WalkThrough();
     ASSERT_TRUE(game.Prints("The game server: item: "));
     EXPECT_THAT(game.Output(), Contains(AllOf(StartsWith("The game server: item: "), HasSubstr("main.progress"))));
+    ASSERT_TRUE(game.Prints(hasTakenTheQuest));
+    game.SignalAll(SIGTERM);  // as the system does at a shutdown
+    EXPECT_TRUE(game.EndsWithCode(0));
 }
 
 TEST_F(ProgramsTest, ASecondGameServerIsRefusedUntilTheFirstHasEnded) {
