@@ -112,7 +112,7 @@ void CameraRig::OnLateUpdate() {
     const float narrowness = isFight ? std::max(fightAspect * window.y / std::max(window.x, 1.0f), 1.0f) : 1;
     const float growth = (1 + widening * growthPerMetre) * narrowness;
     Vector3 eye = middle + FromEulerAngles({lift, heading, 0}) * Vector3(0, view.height, -view.distance) * growth;
-    eye.y = std::max(eye.y, LeastHeight(eye, place));
+    eye = AboveGround(eye, place);
     // From above, a point ahead is far up in the picture, and the buttons would hide the target.
     const float aimAhead = view.aimAhead * (1 - lift / 60);
     const Vector3 aim = middle + HeadingVector(heading) * aimAhead + Vector3(0, view.aimHeight - lift / 30, 0);
@@ -125,6 +125,8 @@ void CameraRig::OnLateUpdate() {
     speed_ = std::min(speed_ + seconds / startSeconds, 1.0f);
     const float share = isJump ? 1 : ShareOfTheWay(seconds * speed_, followSeconds);
     Approach(*camera, place, eye, aim, share);
+    // There may be a hill on its way around the target, too.
+    camera->GetTransform().SetPosition(AboveGround(camera->GetTransform().Position(), place));
     camera->fieldOfView = glm::mix(camera->fieldOfView, view.fieldOfView, share);
     // In a wide view, trees would hide the fight.
     camera->foreground = glm::mix(camera->foreground, Camera::NormalForeground * growth, share);
@@ -158,11 +160,12 @@ void CameraRig::Turn(const CameraView& view, const Vector3& way, float seconds) 
     lift = std::clamp(lift - axes.y, -12.0f, 35.0f);
 }
 
-/// Returns the lowest height at which the camera is not inside a hill, unless its target is below the ground too.
-float CameraRig::LeastHeight(const Vector3& eye, const Vector3& target) const {
+/// Returns the position, lifted out of the ground unless the target is below it too.
+Vector3 CameraRig::AboveGround(Vector3 eye, const Vector3& target) const {
     const Terrain* const terrain = GetEngine().Get<ActiveList<Terrain>>().First();
-    if (!terrain || target.y < terrain->Height(target.x, target.z) - 1) return eye.y;
-    return terrain->Height(eye.x, eye.z) + groundClearance;
+    if (terrain && target.y >= terrain->Height(target.x, target.z) - 1)
+        eye.y = std::max(eye.y, terrain->Height(eye.x, eye.z) + groundClearance);
+    return eye;
 }
 
 }  // namespace tessary::engine

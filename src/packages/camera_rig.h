@@ -62,7 +62,7 @@ public:
 private:
     std::optional<Vector2> ReadDrag();
     void Turn(const CameraView& view, const Vector3& way, float seconds);
-    float LeastHeight(const Vector3& eye, const Vector3& target) const;
+    Vector3 AboveGround(Vector3 eye, const Vector3& target) const;
 
     const CameraTarget* followed_ = nullptr;  ///< only for comparison, because it may have been destroyed
     Vector3 lastTarget_{0, 0, 0};

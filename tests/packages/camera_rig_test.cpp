@@ -157,13 +157,23 @@ TEST_F(CameraRigTest, AWideSpanStaysInThePicture) {
 }
 
 TEST_F(CameraRigTest, ItAvoidsHillsUnlessItsTargetIsBelowThem) {
-    engine->Create("Ground").Add<Terrain>().hills = {{0, -6.6f, 5, 4}};
+    Terrain& ground = engine->Create("Ground").Add<Terrain>();
+    ground.hills = {{0, -6.6f, 5, 4}};
     CameraTarget& target = AddTarget({0, 0, 0});
     RunFrames();
     EXPECT_LT(DistanceFrom({0, 4.5f, -6.6f}), 0.01f);
     target.GetTransform().SetPosition({0, -300, 0});
     RunFrames();
     EXPECT_LT(DistanceFrom({0, -297.5f, -6.6f}), 0.01f);
+
+    for (const float x : {-10.0f, 10.0f}) {
+        AddTarget({x, 0, 0});
+        for (int i = 0; i < 60; ++i) {
+            RunFrames(1, 1.0 / 60);
+            const Vector3 eye = camera.GetTransform().Position();
+            ASSERT_GT(eye.y, ground.Height(eye.x, eye.z)) << "on its way to " << x;
+        }
+    }
 }
 
 }  // namespace
