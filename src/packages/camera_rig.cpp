@@ -100,7 +100,10 @@ void CameraRig::OnLateUpdate() {
     const Vector3 way = place - std::exchange(lastTarget_, place);
     const bool isJump = !last || glm::length(way) > jumpDistance;
     // A cut to another target keeps the heading, so that the movement keys keep their directions.
-    if (isJump && (!last || last == target)) heading = target->GetTransform().EulerAngles().y;
+    if (isJump && (!last || last == target)) {
+        heading = target->GetTransform().EulerAngles().y;
+        lift = 0;
+    }
 
     const CameraView& view = target->view;
     const float seconds = GetEngine().clock.DeltaTime();

@@ -57,7 +57,7 @@ public:
     bool isRecentring = false;  ///< whether the camera turns towards the heading bias
     float headingBias = 0;      ///< in degrees about y, from the world's forward axis
     float heading = 0;          ///< the direction of the camera, in the same form; after a jump, that of the target
-    float lift = 0;             ///< degrees above the normal height of the view
+    float lift = 0;             ///< degrees above the normal height of the view; after a jump, 0
 
 private:
     std::optional<Vector2> ReadDrag();

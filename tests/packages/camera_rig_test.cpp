@@ -162,6 +162,7 @@ TEST_F(CameraRigTest, ItAvoidsHillsUnlessItsTargetIsBelowThem) {
     CameraTarget& target = AddTarget({0, 0, 0});
     RunFrames();
     EXPECT_LT(DistanceFrom({0, 4.5f, -6.6f}), 0.01f);
+    rig.lift = 35;
     target.GetTransform().SetPosition({0, -300, 0});
     RunFrames();
     EXPECT_LT(DistanceFrom({0, -297.5f, -6.6f}), 0.01f);
