@@ -14,6 +14,7 @@
 #include "game/world/tree_controller.h"
 #include "packages/animals/ai_control.h"
 #include "packages/animals/animal_controller.h"
+#include "packages/animals/runtime_set.h"
 #include "packages/dialogue/dialogue.h"
 
 namespace tessary::game {
@@ -36,6 +37,11 @@ void MPlayerController::SpawnCompanion() { AskService<&PlayerHandler::SpawnCompa
 void MPlayerController::AssignCompanion(ObjectRef creature) {
     if (!IsOwn()) return;
     companion = creature;
+    // On a bad line, its Health may have arrived before, as that of a foe.
+    if (statSet && std::ranges::count(statSet->All(), companion) > 0) {
+        statSet->Remove(companion);
+        RefreshGrovlinStats();
+    }
     // Other trainers have equal companions with the same name.
     if (const auto name = PartOf<engine::TextLabel>(ChildAt(companion, "Internal Components/Name")))
         name->color = engine::palette::honey;

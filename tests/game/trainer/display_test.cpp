@@ -113,6 +113,18 @@ TEST_F(Playing, ABattleShowsItsDisplaysUntilItEnds) {
     EXPECT_THAT(TakeProblems(), ElementsAre("[AddStat] Failed to find gvl object"));
 }
 
+TEST_F(Playing, ACompanionWhoseHealthArrivesFirstIsNoFoe) {
+    SceneObject& companion = SpawnAtServer("templates/Sprig", {424, 2, 467});
+    companion.Get<GrovlinController>()->SetEnabled(false);  // it reports no other Health
+    player->Rest(0.5);
+    Command<&MPlayerController::AddStat>(companion.Get<TessarySync>(), "Health", 42.0f, Ref<SceneObject>());
+    Command<&MPlayerController::AssignCompanion>(Ref(companion));
+    Command<&MPlayerController::SetBattleUI>();
+    player->Rest(1);
+    EXPECT_FALSE(player->Sees("Foe"));
+    EXPECT_FLOAT_EQ(Bar("Companion/Health"), 0.42f);
+}
+
 TEST_F(Playing, TheBattleCameraDoesNotChangeTheDirectionsOfTheKeys) {
     Command<&MPlayerController::SetBattleUI>();
     // So far that the camera has to cut back.
