@@ -221,6 +221,7 @@ constinit const std::span<const ScreenShow> screenShows = shows;
 
 void FillBattle(const Page& page) {
     FillPlates(page);
+    page.Show("mobileCanvas/Key Hint/Fight");
     page.Write("Foe/Name", "Mossback");
     page.Write("Foe/Level", "lvl. 3");
     page.Fill("Foe/Health", 0.42f);
@@ -253,7 +254,6 @@ void FillTalk(const Page& page) {
     talk.Listen(dialogue.onSpeechChanged, count);
     talk.Listen(talk.onClicked, begin);
     begin();
-    page.Focus("Dialogue/Response 1");
 }
 
 }  // namespace tessary::gallery
