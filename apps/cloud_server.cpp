@@ -2,6 +2,7 @@
 
 #include "local/cloud/cloud_server.h"
 
+#include <algorithm>
 #include <thread>
 
 #include "apps/bind_help.h"
@@ -60,6 +61,9 @@ int main() {
         .Option("--data FOLDER", "where accounts and their data are stored", data)
         .Option("--session-seconds N", "the lifetime of a session", sessionSeconds, 1);
     return program.CatchStopSignals().Run([&] {
+        const std::string& name = settings.worldAddress;
+        if (name.find('/') != name.npos || std::ranges::count(name, ':') == 1)  // an IPv6 address has more colons
+            throw UsageException("--world-address takes a name such as play.example.org, without https:// or a port.");
         settings.dataPath = data;
         settings.sessionLife = std::chrono::seconds(sessionSeconds);
         settings.disconnectTimeout = std::chrono::milliseconds(disconnectMilliseconds);
