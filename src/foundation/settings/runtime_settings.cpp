@@ -31,7 +31,8 @@ bool RuntimeSettings::OnEnable() {
 void RuntimeSettings::LoadCliOverrides() {
     if (const auto endpoint = CommandLine::FindValue("--tessary-play-api-endpoint")) {
         playApiEndpoint = *endpoint;
-    } else if (const auto host = CommandLine::FindValue("--tessary-play-endpoint")) {
+    } else if (auto host = CommandLine::FindValue("--tessary-play-endpoint")) {
+        if (host->ends_with('/')) host->pop_back();
         playApiEndpoint = *host + "/api/v1";
     }
     for (const char* option : {"--tessary-http-server-port", "--tessary-multi-room-sim-port"}) {

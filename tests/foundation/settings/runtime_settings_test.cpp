@@ -33,6 +33,7 @@ TEST_F(RuntimeSettingsTest, CommandLineDecidesEndpointsAndPort) {
         {{}, api, webSocket},
         {{"--tessary-play-api-endpoint"}, api, webSocket},
         {{"--tessary-play-endpoint", "https://h/play"}, "https://h/play/api/v1", "wss://h/play/ws/v1"},
+        {{"--tessary-play-endpoint", "https://h/play/"}, "https://h/play/api/v1", "wss://h/play/ws/v1"},
         {{"--tessary-play-endpoint", "https://a", "--tessary-play-api-endpoint", "http://h/play"},
          "https://h/play",
          "wss://h/play/ws"},
