@@ -219,8 +219,11 @@ bool NetStream::IsEnd(const error_code& error) {
 }
 
 std::shared_ptr<NetListener> NetListener::Open(asio::io_context& context, const std::string& address, uint16_t port) {
+    error_code isNoAddress;
+    const asio::ip::address ip = asio::ip::make_address(address, isNoAddress);
+    if (isNoAddress) throw IOException(Format("{0} is not an IP address", address));
     try {
-        return std::make_shared<AsioListener>(context, tcp::endpoint(asio::ip::make_address(address), port));
+        return std::make_shared<AsioListener>(context, tcp::endpoint(ip, port));
     } catch (const boost::system::system_error& error) {
         throw IOException(Format("TCP port {0} of {1} cannot be opened: {2}", port, address, error.code().message()));
     }
