@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "foundation/tasks/gcc12_guard.h"
+
 /// The request and response bodies for the dedicated game servers that the cloud hosts.
 namespace tessary {
 
@@ -16,12 +18,14 @@ struct GameServerDeployOptions {
     std::optional<GameServerKV> KV;
     int32_t MaxPlayers = 0;
     std::optional<std::string> Region, Size, Slug, Tag;
+    Gcc12Guard guard{};
     void DescribeJson(JsonRecord& json);
 };
 
 struct GameServerMatchOptions {
     int32_t MaxPlayers = 0;
     std::optional<std::string> Region, Size, Slug, Tag;
+    Gcc12Guard guard{};
     void DescribeJson(JsonRecord& json);
 };
 
@@ -41,6 +45,7 @@ struct GameServerListOptions {
     std::string Region, Size, Slug;
     bool Suspended = false;
     std::string Tag;
+    Gcc12Guard guard{};
     std::string QueryParams() const;
 };
 

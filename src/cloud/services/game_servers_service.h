@@ -24,7 +24,7 @@ public:
     ~GameServersService();
 
     Task<GameServerDeployResult> DeployAsync(const GameServerDeployOptions& options);
-    /// The default has no braces, because GCC 12 would destroy its texts twice in a co_await expression.
+    /// The default has no braces, because GCC 12 would refuse them in a statement with a co_await.
     Task<std::vector<GameServerData>> ListAsync(const GameServerListOptions& options = GameServerListOptions());
     Task<OptionalGameServerData> MatchAsync(const GameServerMatchOptions& options);
     Task<GameServerData> GetAsync(uint64_t serverId);

@@ -7,6 +7,7 @@
 
 #include "cloud/services/endpoint_records.h"
 #include "cloud/services/lobbies/lobby_filter.h"
+#include "foundation/tasks/gcc12_guard.h"
 
 /// The cloud's records of lobbies and their players, and the options for finding or creating a lobby.
 namespace tessary {
@@ -85,6 +86,7 @@ struct CreateLobbyOptions {
     std::optional<std::string> Secret;
     std::optional<std::string> SimulatorSlug;  ///< by default that of the settings
     std::optional<CloudAttributes> LobbyAttributes, PlayerAttributes;
+    Gcc12Guard guard{};
     void DescribeJson(JsonRecord& json);
 };
 
