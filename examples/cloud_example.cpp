@@ -32,7 +32,8 @@ Task<> Visit(CloudService& cloud) {
     const StorageObjectId id("diary", 1);
     const auto before = co_await storage.LoadObjectAsync<Diary>(id);
     if (before.HasFailed() && *before.Error() != StorageErrorType::ObjectNotFound) before.Error()->Throw();
-    const auto save = co_await storage.SaveObjectAsync(id, Diary{before.Result().visits + 1});
+    const Diary diary{before.Result().visits + 1};
+    const auto save = co_await storage.SaveObjectAsync(id, diary);
     if (save.HasFailed()) save.Error()->Throw();
     const auto after = co_await storage.LoadObjectAsync<Diary>(id);
     if (after.HasFailed()) after.Error()->Throw();
