@@ -89,13 +89,10 @@ private:
     enum class WakeState : uint8_t { Asleep, Waking, Awake, Failed } wakeState_ = WakeState::Asleep;
     bool isRunning_ = false;  ///< between OnEnabled and OnDisabled
     bool hasStarted_ = false;
-    enum class DestroyedCall : uint8_t {
-        Pending,
-        Running,
-        Over
-    } destroyedCall_ = DestroyedCall::Pending;     ///< its OnDestroyed
-    bool hasWork_ = false;                         ///< routines, handlers or tasks, which may have ended
-    ListPlace placeInWaiting_, placesInSteps_[3];  ///< in the lists of ComponentSteps
+    enum class DestroyedCall : uint8_t { Pending, Running, Over };
+    DestroyedCall destroyedCall_ = DestroyedCall::Pending;  ///< its OnDestroyed
+    bool hasWork_ = false;                                  ///< routines, handlers or tasks, which may have ended
+    ListPlace placeInWaiting_, placesInSteps_[3];           ///< in the lists of ComponentSteps
 
     std::vector<RoutineHandle> routines_;  ///< some may have ended
     Subscriptions subscriptions_;

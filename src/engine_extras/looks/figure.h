@@ -30,9 +30,8 @@ public:
 
     Ref<Poses> poses;  ///< used if the animator has none
     bool hasOutline = true;
-    bool yieldsToCamera =
-        false;                  ///< whether it dissolves close to the camera, so that a tree does not fill the picture
-    float groundRadius = 0.5f;  ///< the radius of the soft shadow on the ground
+    bool yieldsToCamera = false;  ///< whether it dissolves close to the camera, so as not to fill the picture
+    float groundRadius = 0.5f;    ///< the radius of the soft shadow on the ground
 
 private:
     struct Playing {

@@ -24,9 +24,8 @@ struct TextLabel : Component {
     Color outline;
     float size = 20;
     TextAlignment alignment = TextAlignment::Middle;
-    Vector2 offset{
-        0, 0};  ///< the offset of a label in the world, in screen units, so that it is the same from any distance
-    float priority = 0;  ///< how many metres nearer a label in the world counts where it would cross another
+    Vector2 offset{0, 0};  ///< of a label in the world, in screen units, so that it is the same from any distance
+    float priority = 0;    ///< how many metres nearer a label in the world counts where it would cross another
     /// The position of a text field's caret, in octets. The text is then a single line, scrolled so that the caret is
     /// visible.
     std::optional<size_t> caret;
