@@ -403,6 +403,23 @@ TEST_F(WholeContent, ObjectsStandOnTheGroundAndSpawnersCreateNetworkedOnes) {
         EXPECT_TRUE(world.Get<engine::Physics>().Raycast(hip + Vector3(1, 0, 0), hip))
             << "Companions walk through " << person->Name() << ": add a collider there to scenes/World.json";
     }
+    const auto placesIn = [&](const char* scene) {
+        std::map<std::string, std::vector<std::string>> places;
+        const Json json = Json::parse(TextOf(content / scene));
+        for (const Json& thing : json["objects"]) {
+            std::string name;
+            Vector3 place(0, 0, 0);
+            JsonRecord members(thing);
+            members("name", name)("position", place);
+            if (!name.empty()) places[name].push_back(ToText(place));
+        }
+        return places;
+    };
+    auto atServer = placesIn("scenes/World.json");
+    for (const auto& [name, places] : placesIn("scenes/Client.json"))
+        for (const std::string& place : places)
+            EXPECT_THAT(atServer[name], testing::AnyOf(testing::IsEmpty(), testing::Contains(place)))
+                << name << " is elsewhere in scenes/World.json. Move it in both scenes.";
     for (const auto& spawner : world.scenes.FindAll<GvlSpawner>()) {
         expectGroundUnder(*spawner);
         EXPECT_TRUE(isNetworked(spawner->templateToSpawn)) << spawner->Name();
